@@ -1,0 +1,18 @@
+import path from 'node:path';
+import tailwindcss from '@tailwindcss/vite';
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+const pageRoot = path.join(import.meta.dirname, 'app/page');
+
+export default defineConfig({
+  root: pageRoot,
+  publicDir: path.join(pageRoot, 'public'),
+  plugins: [react(), tailwindcss()],
+  build: {
+    outDir: path.join(import.meta.dirname, 'app/build'),
+    emptyOutDir: true,
+    chunkSizeWarningLimit: 1500,
+  },
+  server: { port: 3020, strictPort: true, host: '127.0.0.1' },
+});
