@@ -35,9 +35,9 @@ export function judgeImport(from, to) {
 
   if (fromArea === 'page') {
     if (toArea !== 'page') return 'The page imports only app/shared and page code.';
-    if (to.length === 2 || fromSecond === toSecond || pageShells.has(fromSecond)) return null;
+    if (fromSecond === toSecond || toSecond === 'foundation' || pageShells.has(fromSecond))
+      return null;
     if (fromSecond === 'foundation') return 'page/foundation imports no page area.';
-    if (toSecond === 'foundation') return null;
     return isDoor(to.slice(1)) ? null : `Import page/${toSecond} through its index.`;
   }
   if (toArea === 'page') return 'Server code imports no page code.';
