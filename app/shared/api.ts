@@ -1,0 +1,13 @@
+/** The body of every failed call under `/api`. Single routes add fields of their own. */
+export interface ApiErrorReply {
+  success: false;
+  /** For the user, in English. */
+  error: string;
+  /** Machine-readable, such as `BETA_ACCESS_DENIED`. */
+  code?: string;
+  details?: string | Record<string, unknown>;
+}
+
+export interface SuccessReply {
+  success: true;
+}

@@ -1,0 +1,212 @@
+export type BrokerId = 'ib' | 'alpaca' | 'simulation';
+
+/** Whose answer it is; stamped on every reply of a broker. */
+export interface BrokerMeta {
+  broker: BrokerId;
+  brokerLabel: string;
+  tradingMode: 'paper' | 'live' | 'simulation';
+  /** No real money is at stake. */
+  paper: boolean;
+}
+
+export interface BrokerHealth extends BrokerMeta {
+  id: BrokerId;
+  label: string;
+  configured: boolean;
+  /** Calls may be sent to it: it is configured, though perhaps not connected. */
+  available: boolean;
+  /** It works right now. */
+  operational: boolean;
+  missingCredentials: string[];
+  status: 'ok' | 'disconnected' | 'missing_credentials';
+  error: string | null;
+  errorAt: string | null;
+  active: boolean;
+  /** Alpaca only. */
+  baseUrl?: string | null;
+  liveTradingAcknowledged?: boolean;
+  /** Simulation only. */
+  storagePath?: string;
+  tradeStoragePath?: string;
+}
+
+/** The reply of GET `/api/brokers` and `/api/broker-status`. */
+export interface BrokerStatusReport {
+  success: true;
+  activeBroker: BrokerId;
+  tradingMode: BrokerMeta['tradingMode'];
+  paper: boolean;
+  providers: BrokerHealth[];
+  timestamp: string;
+}
+
+export type OrderId = string | number;
+export type OrderAction = 'BUY' | 'SELL';
+export type OrderRole = 'parent' | 'take-profit' | 'stop-loss';
+
+export interface BrokerOrder {
+  orderId: OrderId;
+  brokerOrderId: OrderId | null;
+  clientOrderId: string | null;
+  symbol: string;
+  action: OrderAction;
+  /** `MKT`, `LMT`, `STP LMT`, `STP`, or another type of the broker's. */
+  orderType: string;
+  totalQuantity: number;
+  lmtPrice: number | null;
+  /** Stop price. */
+  auxPrice: number | null;
+  /** Such as `Submitted`, `PartiallyFilled`, `Filled`, `Cancelled`. */
+  status: string;
+  filled: number;
+  remaining: number;
+  avgFillPrice: number | null;
+  /** The order that this take-profit or stop-loss belongs to. */
+  parentId: OrderId | null;
+  /** Time in force. */
+  tif: string;
+  outsideRth: boolean;
+  /** Interactive Brokers only. */
+  permId: OrderId | null;
+  orderRef: string | null;
+  /** ISO 8601. */
+  execTime: string | null;
+  orderTime: string | null;
+  orderClass: 'bracket' | 'oto' | null;
+  role: OrderRole;
+}
+
+/** One fill. */
+export interface BrokerExecution {
+  execId: string;
+  orderId: OrderId;
+  symbol: string;
+  action: OrderAction;
+  quantity: number;
+  price: number;
+  avgPrice: number;
+  /** Filled so far over the whole order. */
+  cumQty: number;
+  execTime: string;
+  commission: number | null;
+  realizedPnL: number | null;
+  orderRef: string | null;
+}
+
+export interface BrokerPosition {
+  symbol: string;
+  /** Signed: below 0 is short. */
+  position: number;
+  marketPrice: number | null;
+  marketValue: number | null;
+  averageCost: number | null;
+  unrealizedPnL: number | null;
+  realizedPnL: number | null;
+  /** Empty when unknown. */
+  account: string;
+  openTime: string | null;
+  /** Alpaca only. */
+  assetClass?: string | null;
+  exchange?: string | null;
+  /** Simulation only. */
+  previousClose?: number | null;
+  dailyPnL?: number | null;
+  dailyPnLPercent?: number | null;
+}
+
+/** The account with its open positions. */
+export interface AccountSnapshot extends BrokerMeta {
+  success: true;
+  positions: BrokerPosition[];
+  count: number;
+  netLiquidation: number | null;
+  priorDayNetLiquidation: number | null;
+  baseCurrency: string;
+  buyingPower: number | null;
+  cashBalance: number | null;
+  realizedPnL: number | null;
+  unrealizedPnL: number | null;
+  availableFunds: number | null;
+  excessLiquidity: number | null;
+  dailyPnL: number | null;
+  dailyRealizedPnL: number | null;
+  dailyUnrealizedPnL: number | null;
+  accountId: string | null;
+  /** Simulation only. */
+  epochId?: string;
+  storagePath?: string;
+  /** Interactive Brokers only: where the day's profit comes from. */
+  dailyPnLSource?: string;
+  dailyPnLPositionCount?: number;
+  dailyPnLExpectedPositionCount?: number;
+}
+
+/** The orders and fills of the day. */
+export interface DailyTradesSnapshot extends BrokerMeta {
+  success: true;
+  openOrders: BrokerOrder[];
+  openCount: number;
+  completedOrders: BrokerOrder[];
+  completedCount: number;
+  executions: BrokerExecution[];
+  /** Simulation only. */
+  epochId?: string;
+}
+
+/** A broker that couldn't be read. The lists are empty where a route adds them. */
+export interface BrokerReadFailure extends Partial<BrokerMeta> {
+  success: false;
+  error: string;
+}
+
+export type AccountReply = AccountSnapshot | BrokerReadFailure;
+export type DailyTradesReply = DailyTradesSnapshot | BrokerReadFailure;
+
+/** One order made by a submission. */
+export interface SubmittedOrder {
+  orderId: OrderId;
+  brokerOrderId: OrderId | null;
+  status: string;
+  /** The order type, as in `BrokerOrder`. */
+  type: string;
+  action: OrderAction;
+  lmtPrice: number | null;
+  auxPrice: number | null;
+  role: OrderRole;
+  transmit: boolean;
+  filled: number;
+  avgFillPrice: number | null;
+}
+
+export interface BrokerSubmitResult extends BrokerMeta {
+  success: true;
+  symbol: string;
+  /** The parent first, then its legs. */
+  orders: SubmittedOrder[];
+  entryLimitPrice: number | null;
+  capturedPrice: number | null;
+  lockCapturedPrice: boolean;
+  quoteBid: number | null;
+  quoteAsk: number | null;
+  takeProfitPrice: number | null;
+  stopLossTriggerPrice: number | null;
+  stopLossLimitPrice: number | null;
+  stopLossQuantity: number | null;
+  tif: string;
+  outsideRth: boolean;
+  /** Alpaca's own answer. */
+  rawOrder?: unknown;
+  /** Simulation only. */
+  epochId?: string;
+}
+
+/** The answer to a cancel or a change. */
+export interface BrokerActionResult extends Partial<BrokerMeta> {
+  success: boolean;
+  message?: string;
+  error?: string;
+  orderId?: OrderId;
+  order?: BrokerOrder;
+  /** The changed order with its legs. */
+  orders?: BrokerOrder[];
+}

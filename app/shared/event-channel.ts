@@ -1,0 +1,37 @@
+import type { AccountReply, DailyTradesReply } from './broker-records';
+import type {
+  LiveBarEvent,
+  LiveBarsRequest,
+  LiveBarStatusEvent,
+  LiveBarsSubscribeAck,
+  LiveBarsUnsubscribeAck,
+  LiveTickEvent,
+} from './live-bars';
+import type { StrategySignal } from './python-strategy-signals';
+
+/** What the page sends. The server can't rely on the types: other local callers connect too. */
+export interface PageToServerEvents {
+  'subscribe-live-bars': (
+    request: LiveBarsRequest,
+    acknowledge: (reply: LiveBarsSubscribeAck) => void,
+  ) => void;
+  'unsubscribe-live-bars': (
+    request: LiveBarsRequest,
+    acknowledge?: (reply: LiveBarsUnsubscribeAck) => void,
+  ) => void;
+}
+
+export interface ServerToPageEvents {
+  /** Once, as soon as a connection stands. */
+  'test-connection': (greeting: { message: string }) => void;
+
+  // To the subscribers of the symbol and bar size.
+  'live-bar': (event: LiveBarEvent) => void;
+  'live-tick': (event: LiveTickEvent) => void;
+  'live-bar-status': (event: LiveBarStatusEvent) => void;
+
+  // To every page.
+  'positions-updated': (account: AccountReply) => void;
+  'daily-trades-updated': (trades: DailyTradesReply) => void;
+  'python-strategy-signal': (signal: StrategySignal) => void;
+}

@@ -1,0 +1,94 @@
+import type { MarketBar } from './market-bars';
+import type { MarketDataMode, MarketDataProviderId } from './market-data-providers';
+
+/** Bars of one symbol over a range of trading dates. Dates and times are Eastern Time. */
+export interface HistoricalBarsRequest {
+  symbol?: string;
+  /** YYYY-MM-DD, both included. */
+  startDate?: string;
+  endDate?: string;
+  barSize?: string;
+  /** With premarket and after-hours bars. */
+  extendedHours?: boolean;
+  /** Clock window of each day, HH:MM or HH:MM:SS. */
+  startTime?: string;
+  endTime?: string;
+  whatToShow?: string;
+  forceRefresh?: boolean;
+  /** Another bar size will do when this one can't be served. */
+  allowBarSizeFallback?: boolean;
+  /** `interactive`, `high`, `user` and `chart` go first; `background`, `low` and `preload` last. */
+  priority?: string;
+  requestPriority?: string;
+  /** Names one provider: that one alone, without fallback. */
+  provider?: string;
+  /** Names a provider whose chain is used. */
+  dataProvider?: string;
+  marketDataProvider?: string;
+  /** `delayed`, `live`, `auto` or the name of a provider. */
+  dataMode?: string;
+  profile?: string;
+  providerId?: string;
+  cacheProviderId?: string;
+  clientId?: number;
+  historicalTimeoutMs?: number;
+  timeoutMs?: number;
+  host?: string;
+  port?: number;
+  parquetRoot?: string;
+  /** Callers may add fields for one provider. */
+  [field: string]: unknown;
+}
+
+/** Where the bars came from, counted in days. Dates are YYYY-MM-DD in Eastern Time. */
+export interface HistoricalBarsCache {
+  hits?: number;
+  misses?: number;
+  fetched?: number;
+  errors?: number;
+  empty?: number;
+  cachedDates?: string[];
+  fetchedDates?: string[];
+  missingDates?: string[];
+  unresolvedDates?: string[];
+  cacheMissDates?: string[];
+  skippedDates?: string[];
+  cacheStore?: string;
+}
+
+export interface HistoricalBarsCoverage {
+  /** Dates of the first and last bar. */
+  firstBar: string | null;
+  lastBar: string | null;
+  daysRequested: number;
+  daysReturned: number;
+}
+
+/** What a provider answers, before the router adds who it was. */
+export interface ProviderBarsPayload {
+  success: boolean;
+  request: Record<string, unknown>;
+  /** In order of time, empty after a failure. */
+  data: MarketBar[];
+  count: number;
+  cache: HistoricalBarsCache;
+  coverage: HistoricalBarsCoverage;
+  warnings: string[];
+  error?: string;
+  timestamp: string;
+  /** Diagnostics of a helper process. */
+  stderr?: string;
+  dataMode?: MarketDataMode | null;
+  dataDelay?: number | null;
+}
+
+export interface HistoricalBarsPayload extends ProviderBarsPayload {
+  /** Ids joined by "+" when the bars of several providers were merged, null when none answered. */
+  provider: string | null;
+  /** Labels joined by " + " likewise. */
+  providerLabel: string | null;
+  dataMode: MarketDataMode | null;
+  /** Seconds. */
+  dataDelay: number | null;
+  fallbackChain: MarketDataProviderId[];
+}

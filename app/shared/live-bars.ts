@@ -1,0 +1,60 @@
+import type { MarketBar, MarketTick } from './market-bars';
+import type { MarketDataProviderId, MarketDataSource } from './market-data-providers';
+
+/** Asks for, or gives up, the live bars of one symbol in one bar size. */
+export interface LiveBarsRequest {
+  symbol: string;
+  barSize: string;
+}
+
+/** The source that serves a live subscription. */
+export interface LiveBarsSource extends MarketDataSource {
+  /** The providers considered, in order of preference. */
+  fallbackChain: MarketDataProviderId[];
+}
+
+export type LiveBarsSubscribeAck =
+  ({ success: true } & LiveBarsSource) | { success: false; error: string };
+
+export type LiveBarsUnsubscribeAck = { success: true } | { success: false; error: string };
+
+export interface LiveBarEvent extends MarketDataSource {
+  symbol: string;
+  /** Exactly as subscribed. */
+  barSize: string;
+  bar: MarketBar;
+  /** False while the bar is still forming. */
+  isFinal: boolean;
+}
+
+export interface LiveTickEvent extends MarketDataSource {
+  symbol: string;
+  barSize: string;
+  /** The same update also went into the bars. */
+  aggregateBar: boolean;
+  tick: MarketTick;
+}
+
+export type LiveBarStatus = 'connecting' | 'streaming' | 'idle' | 'error' | 'stopped';
+
+/** Without a source when a subscription couldn't be renewed. */
+export interface LiveBarStatusEvent extends Partial<MarketDataSource> {
+  symbol: string;
+  barSize: string;
+  status: LiveBarStatus;
+  /** With the status `error` only. */
+  error?: string;
+  /** Only when the subscription moves: the provider that served it before. */
+  fallbackFrom?: MarketDataProviderId;
+  fallbackChain?: MarketDataProviderId[];
+}
+
+/** Every price that reaches the server, for those who fill or value at the market. */
+export interface MarketPriceEvent extends MarketDataSource {
+  symbol: string;
+  price: number;
+  /** ISO 8601 UTC. */
+  timestamp: string;
+  previousClose: number | null;
+  source: 'tick' | 'bar';
+}

@@ -1,0 +1,117 @@
+import type { BrokerId, BrokerMeta, BrokerSubmitResult } from './broker-records';
+
+export type OrderSide = 'buy' | 'sell';
+export type OrderType = 'market' | 'limit' | 'stop';
+
+export interface TakeProfitRequest {
+  enabled?: boolean;
+  percent?: number | null;
+  targetPrice?: number | null;
+}
+
+export interface StopLossRequest {
+  enabled?: boolean;
+  percent?: number | null;
+  triggerPrice?: number | null;
+  limitPrice?: number | null;
+  quantity?: number | null;
+  quantityMultiplier?: number | null;
+}
+
+/** The body of POST `/api/manual-orders`, as our own page writes it. */
+export interface ManualOrderRequest {
+  symbol: string;
+  side: OrderSide;
+  orderType: OrderType;
+  quantity: number;
+  limitPrice?: number | null;
+  stopPrice?: number | null;
+  /** The price the user saw when the order was made. */
+  capturedPrice?: number | null;
+  /** Sends a market or limit order at the captured price. */
+  lockCapturedPrice?: boolean;
+  referencePrice?: number | null;
+  tif?: string;
+  includeOutsideRth?: boolean;
+  outsideRth?: boolean;
+  orderRef?: string | null;
+  clientTag?: string | null;
+  enableTakeProfit?: boolean;
+  takeProfit?: TakeProfitRequest | null;
+  enableStopLoss?: boolean;
+  stopLoss?: StopLossRequest | null;
+  /** The active broker when absent. */
+  broker?: BrokerId;
+}
+
+/** A checked order as every broker carries it out. Prices are rounded to their tick. */
+export interface ManualOrderPayload {
+  symbol: string;
+  side: OrderSide;
+  orderType: OrderType;
+  /** Whole shares, at least 1. */
+  quantity: number;
+  limitPrice: number | null;
+  stopPrice: number | null;
+  /** Not rounded. */
+  referencePrice: number | null;
+  capturedPrice: number | null;
+  lockCapturedPrice: boolean;
+  outsideRth: boolean;
+  tif: string;
+  // The legs, null when switched off.
+  takeProfitPercent: number | null;
+  takeProfitPrice: number | null;
+  stopLossPercent: number | null;
+  stopLossTriggerPrice: number | null;
+  stopLossLimitPrice: number | null;
+  stopLossQuantity: number | null;
+  clientTag: string | null;
+  orderRef: string;
+}
+
+/** How the prices of an order came about. */
+export interface ManualOrderSummary {
+  /** The price from which the legs were computed. */
+  entryPrice: number | null;
+  capturedPrice: number | null;
+  lockCapturedPrice: boolean;
+  /** A locked market order that was turned into a limit order. */
+  syntheticLimitFromMarket: boolean;
+  takeProfitEnabled: boolean;
+  takeProfitPrice: number | null;
+  stopLossEnabled: boolean;
+  stopLossTriggerPrice: number | null;
+  stopLossLimitPrice: number | null;
+  stopLossQuantity: number | null;
+}
+
+export interface ManualOrderReply {
+  success: true;
+  message: string;
+  orderRef: string;
+  broker: BrokerMeta['broker'] | null;
+  brokerLabel: string | null;
+  tradingMode: BrokerMeta['tradingMode'] | null;
+  paper: boolean;
+  summary: {
+    symbol: string;
+    side: OrderSide;
+    orderType: OrderType;
+    quantity: number;
+    limitPrice: number | null;
+    capturedPrice: number | null;
+    lockCapturedPrice: boolean;
+    quoteBid: number | null;
+    quoteAsk: number | null;
+    takeProfitPrice: number | null;
+    takeProfitEnabled: boolean;
+    stopLossTriggerPrice: number | null;
+    stopLossLimitPrice: number | null;
+    stopLossQuantity: number | null;
+    stopLossEnabled: boolean;
+    tif: string;
+    outsideRth: boolean;
+  };
+  brokerResponse: BrokerSubmitResult;
+}

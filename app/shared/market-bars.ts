@@ -1,0 +1,42 @@
+interface QuoteFigures {
+  change?: number;
+  changePercent?: number;
+  /** As the data provider words it. */
+  marketHours?: unknown;
+  afterHoursChange?: number;
+  afterHoursChangePercent?: number;
+  regularMarketPrice?: number;
+  bid?: number;
+  ask?: number;
+}
+
+/** Open, high, low, close and volume of one interval. */
+export interface MarketBar extends QuoteFigures {
+  /** Start of the interval, ISO 8601 UTC with milliseconds. */
+  date: string;
+  open: number;
+  high: number;
+  low: number;
+  close: number;
+  volume: number;
+  prevClose?: number;
+}
+
+/** One price update. */
+export interface MarketTick extends QuoteFigures {
+  /** ISO 8601 UTC with milliseconds. */
+  date: string;
+  open: number;
+  high: number;
+  low: number;
+  close: number;
+  volume: number;
+  last_price: number;
+  prevClose: number | null;
+}
+
+export interface BarAggregatorEvent {
+  bar: MarketBar;
+  /** The interval is over and the bar won't change any more. */
+  isFinal: boolean;
+}

@@ -1,0 +1,100 @@
+import type { ManualOrderReply, ManualOrderRequest } from './manual-orders';
+
+/** The order that follows from a match, ready to be sent as a manual order. */
+export interface StrategyOrderIntent extends ManualOrderRequest {
+  /** `entry`, `exit`, or the strategy's own word. */
+  intent: string;
+  /** The amount of money by which a strategy sized the order. */
+  positionCash?: number | null;
+}
+
+export type StrategyExecutionStatus =
+  | 'pending_manual'
+  | 'submitting'
+  | 'live_submitted'
+  | 'paper_submitted'
+  | 'alert_only'
+  | 'error'
+  | 'expired'
+  | 'rejected'
+  | 'handled';
+
+/** What became of one match of a strategy. */
+export interface StrategyExecutionRecord {
+  /** The same as `executionKey`. */
+  id: string;
+  executionKey: string;
+  strategyId: string;
+  strategyName: string;
+  symbol: string;
+  /** ISO 8601 UTC. */
+  createdAt: string;
+  status: StrategyExecutionStatus;
+  summary: string;
+  payload: StrategyOrderIntent;
+  response: ManualOrderReply | null;
+  error: string | null;
+}
+
+/** One line of the server's log. An execution has one for each change of its status. */
+export interface StrategyExecutionLogEntry extends Partial<StrategyExecutionRecord> {
+  strategyId: string;
+  serverReceivedAt: string;
+  // After the trade was closed.
+  exitPrice?: number;
+  pnl?: number;
+  closedAt?: string;
+  closedStatus?: 'closed';
+}
+
+export interface StrategyExecutionListReply {
+  success: true;
+  executions: StrategyExecutionLogEntry[];
+  /** All that match, before the limit. */
+  total: number;
+}
+
+/** Results of one strategy, from the log. Amounts are rounded to two decimals. */
+export interface ClientStrategyPerformance {
+  strategyId: string;
+  strategyName: string;
+  totalSignals: number;
+  submitted: number;
+  liveSubmitted: number;
+  paperSubmitted: number;
+  rejected: number;
+  errors: number;
+  symbols: string[];
+  firstSignal: string | null;
+  lastSignal: string | null;
+  closedTrades: number;
+  wins: number;
+  losses: number;
+  /** A fraction, null without trades. */
+  winRate: number | null;
+  totalPnl: number;
+  grossProfit: number;
+  grossLoss: number;
+  avgWin: number | null;
+  avgLoss: number | null;
+  profitFactor: number | null;
+  /** For each trade, not annualised. */
+  sharpeRatio: number | null;
+  expectancy: number | null;
+  trades: {
+    pnl: number;
+    symbol: string;
+    side: string | null;
+    createdAt: string;
+    closedAt: string | null;
+    entryPrice: number | null;
+    exitPrice: number | null;
+    quantity: number;
+  }[];
+}
+
+export interface StrategyExecutionPerformanceReply {
+  success: true;
+  performance: ClientStrategyPerformance[];
+  totalExecutions: number;
+}
