@@ -1,0 +1,81 @@
+import type { ClientStrategyDocument } from './client-strategies';
+import type { StrategyContext } from './strategy-context';
+
+export type StrategySignalDirection = 'long' | 'short' | 'exit';
+
+/** Something that a strategy asks for. */
+export interface StrategyAction {
+  type:
+    | 'alert'
+    | 'signal'
+    | 'manual_approval'
+    | 'paper_order'
+    | 'live_order'
+    | 'order'
+    | 'cancel_order'
+    | 'close_position'
+    | 'log';
+  summary: string;
+  payload?: Record<string, unknown>;
+  signal?: StrategySignalDirection;
+}
+
+/** As the strategy wrote it, so nothing about it is certain. */
+export interface StrategyLogEntry {
+  level: unknown;
+  message: unknown;
+  context?: unknown;
+}
+
+export interface StrategyEvaluationResult {
+  matched: boolean;
+  title: string;
+  summary: string;
+  signal: StrategySignalDirection | null;
+  // Suggested prices.
+  entry?: number | null;
+  stop?: number | null;
+  target?: number | null;
+  actions: StrategyAction[];
+  /** Goes into the strategy's state. */
+  stateUpdates: Record<string, unknown>;
+  debug?: unknown;
+}
+
+/** One run of a strategy. */
+export interface StrategyEvaluationReport {
+  ok: boolean;
+  durationMs: number;
+  result: StrategyEvaluationResult;
+  logs: StrategyLogEntry[];
+  nextState: Record<string, unknown>;
+  /** Only when the run failed. */
+  error?: string;
+}
+
+export interface StrategyConsoleEvent {
+  id: string;
+  timestamp: string;
+  /** HH:MM:SS. */
+  timestampEt: string | null;
+  strategyId: string;
+  strategyName: string;
+  symbol: string;
+  level: 'error' | 'info' | 'warn' | 'state' | 'match' | 'skip';
+  label: 'COMPILE' | 'EVAL' | 'LOG' | 'ERROR' | 'STATE' | 'MATCH' | 'SKIP';
+  message: string;
+  details?: unknown;
+}
+
+/** Where one strategy stands on one symbol. */
+export interface ClientStrategyEvaluation {
+  strategy: ClientStrategyDocument;
+  context: StrategyContext;
+  /** The last run; null before the first, and when the strategy doesn't compile. */
+  report: StrategyEvaluationReport | null;
+  compilationError: string | null;
+  lastEvaluatedAt: string | null;
+  evaluationKey: string;
+  stateKey: string;
+  consoleEvents: StrategyConsoleEvent[];
+}
