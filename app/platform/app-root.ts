@@ -1,14 +1,17 @@
 import path from 'node:path';
 
+/** Compiled files lie below `dist`, this source file in `platform`; both stand in the app folder. */
+const ownFolders = ['dist', 'platform'];
+
 /**
- * The app folder: `app/` in a checkout, the app archive in a package. This file runs from
- * `platform/` as source and from `dist/` or a folder below it when bundled.
+ * The folder of the server, its helpers and the page build: `app/` in a checkout, the app archive
+ * when packaged, wherever the running file lies below it.
  */
-export function findAppRoot(file: string = import.meta.filename): string {
-  let folder = path.dirname(file);
-  while (!['dist', 'platform'].includes(path.basename(folder))) {
+export function findAppRoot(startFolder: string = import.meta.dirname): string {
+  let folder = startFolder;
+  while (!ownFolders.includes(path.basename(folder))) {
     const parent = path.dirname(folder);
-    if (parent === folder) throw new Error(`No app folder above ${file}.`);
+    if (parent === folder) throw new Error(`No app folder lies above ${startFolder}.`);
     folder = parent;
   }
   return path.dirname(folder);
