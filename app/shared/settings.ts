@@ -1,0 +1,52 @@
+export type SettingType = 'number' | 'string' | 'select' | 'password' | 'textarea';
+
+/** A setting that the user can change. Its key is also the name of its environment variable. */
+export interface SettingDefinition {
+  section: string;
+  key: string;
+  label: string;
+  description: string;
+  type: SettingType;
+  /** The allowed values of a select; the empty one leaves the choice to whoever reads it. */
+  options?: readonly string[];
+  /** What a select shows for each option that isn't empty. */
+  valueLabels?: Readonly<Record<string, string>>;
+  defaultValue: string;
+  placeholder?: string;
+}
+
+export interface SettingField extends SettingDefinition {
+  /** The saved value, empty when none is saved. */
+  value: string;
+  /** The value that holds after the next start: from the environment, the settings or the default. */
+  effectiveValue: string;
+  isSaved: boolean;
+  requiresRestart: true;
+}
+
+export interface SettingsPayload {
+  success: true;
+  settingsFile: string;
+  fields: SettingField[];
+  /** What the settings file holds, without secrets. */
+  envText: string;
+  restartRequired: true;
+}
+
+export interface SettingsSaveRequest {
+  /** By key. Replaces all saved settings, except that a secret is kept unless it is given. */
+  values: Record<string, string>;
+}
+
+export interface SettingsSaveReply {
+  success: true;
+  savedValues: Record<string, string>;
+  settings: SettingsPayload;
+  restartRequired: true;
+}
+
+/** Stands for a held secret in replies; sent back, it keeps the secret. */
+export const SECRET_VALUE_MASK = '•'.repeat(8);
+
+/** The market-news accounts on X that are followed when the user chose none. */
+export const DEFAULT_X_ACCOUNTS: readonly string[] = ['ReutersBiz', 'CNBC', 'MarketWatch'];
