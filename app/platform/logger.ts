@@ -1,9 +1,16 @@
 /* eslint-disable no-console -- the one place of server and desktop code that writes to the console */
-export type Logger = Record<'info' | 'warn' | 'error', (message: string, ...details: unknown[]) => void>;
+type Write = (message: string, ...details: unknown[]) => void;
 
-/** Writes plain lines that begin with the tag: `[Settings] Could not read …`. */
-export function createLogger(tag: string): Logger {
-  const prefix = `[${tag}]`;
+export interface Logger {
+  info: Write;
+  warn: Write;
+  error: Write;
+}
+
+/** Writes plain lines that begin with the tags: `[MarketData][Stream] Starting …`. */
+export function createLogger(...tags: [string, ...string[]]): Logger {
+  // Its own argument, so that the console reads no message as a format with placeholders.
+  const prefix = tags.map((tag) => `[${tag}]`).join('');
   return {
     info: (message, ...details) => console.info(prefix, message, ...details),
     warn: (message, ...details) => console.warn(prefix, message, ...details),

@@ -1,0 +1,28 @@
+import type { Response } from 'express';
+
+/** A reply that stays open and tells its reader one event after the other. */
+export interface EventStream {
+  /** Sends a value as JSON, under a name when the reader listens for names. */
+  send(data: unknown, name?: string): void;
+  end(): void;
+}
+
+/** Starts the reply at once, so that the reader knows that its request was accepted. */
+export function openEventStream(reply: Response): EventStream {
+  reply.writeHead(200, {
+    'Content-Type': 'text/event-stream',
+    'Cache-Control': 'no-cache, no-transform',
+    Connection: 'keep-alive',
+    // Proxies that collect replies let this one through.
+    'X-Accel-Buffering': 'no',
+  });
+  reply.flushHeaders();
+  return {
+    send(data, name) {
+      // Late news of work that went on after the reader had left.
+      if (reply.writableEnded || reply.destroyed) return;
+      reply.write(`${name ? `event: ${name}\n` : ''}data: ${JSON.stringify(data)}\n\n`);
+    },
+    end: () => void reply.end(),
+  };
+}

@@ -1,0 +1,197 @@
+/**
+ * Files that are only ever whole: a crash or a full disk leaves the old one as it was. Use either
+ * the waiting or the synchronous functions for a file, not both.
+ */
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { AppError, errorMessage } from '../shared/errors';
+
+export interface ReplaceOptions {
+  /** `0o600` for what only the user may read. */
+  mode?: number;
+}
+
+/** The file is there but holds something else than it should. Never taken for a missing one. */
+export class DamagedFileError extends AppError {
+  override name = 'DamagedFileError';
+
+  constructor(
+    readonly file: string,
+    cause: unknown,
+  ) {
+    super(`${file} is damaged: ${errorMessage(cause, 'unreadable')}`, { cause });
+  }
+}
+
+/** The text of the file, or null when there is none. */
+export function readTextFileSync(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch (error) {
+    return nullWhenMissing(error);
+  }
+}
+
+export async function readTextFile(file: string): Promise<string | null> {
+  try {
+    return await readFile(file, 'utf8');
+  } catch (error) {
+    return nullWhenMissing(error);
+  }
+}
+
+/** What the file holds, or undefined when there is none. Fails with a `DamagedFileError`. */
+export async function readJsonFile(file: string): Promise<unknown> {
+  return parseJson(file, await readTextFile(file));
+}
+
+/** Writes the whole file anew, and its folder when that is missing. */
+export function replaceFileSync(
+  file: string,
+  content: string | Uint8Array,
+  { mode }: ReplaceOptions = {},
+): void {
+  mkdirSync(path.dirname(file), { recursive: true });
+  const temporary = temporaryNameFor(file);
+  try {
+    writeFileSync(temporary, content, { mode, flag: 'wx', flush: true });
+    renameOverSync(temporary, file);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** Writes the whole file anew, and its folder when that is missing, after all earlier changes. */
+export function replaceFile(
+  file: string,
+  content: string | Uint8Array,
+  options?: ReplaceOptions,
+): Promise<void> {
+  return runAlone(file, () => write(file, content, options));
+}
+
+export function writeJsonFile(
+  file: string,
+  value: unknown,
+  options?: ReplaceOptions,
+): Promise<void> {
+  return replaceFile(file, formatJson(value), options);
+}
+
+/**
+ * Reads the file, changes its text and writes it back. Nothing else changes the file meanwhile, so
+ * `change` must not write it itself. It gets null when there is no file.
+ */
+export function updateFile(
+  file: string,
+  change: (text: string | null) => string | Promise<string>,
+  options?: ReplaceOptions,
+): Promise<void> {
+  return runAlone(file, async () => {
+    await write(file, await change(await readTextFile(file)), options);
+  });
+}
+
+/** `updateFile` for JSON: `change` gets undefined when there is no file, and answers the new value. */
+export async function updateJsonFile<Value>(
+  file: string,
+  change: (value: unknown) => Value | Promise<Value>,
+  options?: ReplaceOptions,
+): Promise<Value> {
+  let changed: Value;
+  await updateFile(
+    file,
+    async (text) => formatJson((changed = await change(parseJson(file, text)))),
+    options,
+  );
+  return changed!;
+}
+
+function formatJson(value: unknown): string {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}
+
+function parseJson(file: string, text: string | null): unknown {
+  if (text === null) return undefined;
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new DamagedFileError(file, error);
+  }
+}
+
+function nullWhenMissing(error: unknown): null {
+  if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+  throw error;
+}
+
+/** The last change of each file that is still under way. */
+const lastChanges = new Map<string, Promise<unknown>>();
+
+function runAlone<Result>(file: string, task: () => Promise<Result>): Promise<Result> {
+  const key = path.resolve(file);
+  const change = (lastChanges.get(key) ?? Promise.resolve()).then(task, task);
+  const forget = (): void => {
+    if (lastChanges.get(key) === change) lastChanges.delete(key);
+  };
+  lastChanges.set(key, change);
+  change.then(forget, forget);
+  return change;
+}
+
+async function write(
+  file: string,
+  content: string | Uint8Array,
+  { mode }: ReplaceOptions = {},
+): Promise<void> {
+  await mkdir(path.dirname(file), { recursive: true });
+  const temporary = temporaryNameFor(file);
+  try {
+    await writeFile(temporary, content, { mode, flag: 'wx', flush: true });
+    await renameOver(temporary, file);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** In the same folder, because a file is renamed whole only on its own disk. */
+function temporaryNameFor(file: string): string {
+  return `${file}.${randomUUID().slice(0, 8)}.tmp`;
+}
+
+/** Windows refuses to replace a file while a virus scanner or another reader has it open. */
+const retriesAfterMs = [10, 20, 50, 100, 200, 400];
+
+function isHeldOpen(error: unknown): boolean {
+  const code = (error as NodeJS.ErrnoException).code ?? '';
+  return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code);
+}
+
+async function renameOver(from: string, to: string): Promise<void> {
+  for (const waitMs of retriesAfterMs) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (!isHeldOpen(error)) throw error;
+      await wait(waitMs);
+    }
+  }
+  await rename(from, to);
+}
+
+function renameOverSync(from: string, to: string): void {
+  for (const waitMs of retriesAfterMs) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      if (!isHeldOpen(error)) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, waitMs);
+    }
+  }
+  renameSync(from, to);
+}

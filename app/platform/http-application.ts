@@ -1,0 +1,40 @@
+import { createServer, type Server } from 'node:http';
+import express, { type Express, type RequestHandler, type Response } from 'express';
+import type { ApiErrorReply } from '../shared/api';
+import { namesLoopbackHost } from './loopback';
+
+export interface HttpApplication {
+  /** Paths match in any letter case, for middleware and routes alike. */
+  application: Express;
+  /** Also carries the event channel. It listens when its owner says so. */
+  httpServer: Server;
+}
+
+/** An Express application that answers only requests made to the loopback host by its name. */
+export function createHttpApplication(): HttpApplication {
+  const application = express();
+  application.disable('x-powered-by');
+  application.use((request, reply, next) => {
+    if (namesLoopbackHost(request.headers.host)) return next();
+    const refusal: ApiErrorReply = {
+      success: false,
+      error: 'This server answers only under 127.0.0.1 and localhost.',
+    };
+    reply.status(403).json(refusal);
+  });
+  return { application, httpServer: createServer(application) };
+}
+
+/** Reads JSON bodies. The limit leaves room for a chart's bars and a conversation. */
+export function parseJsonBodies(): RequestHandler {
+  return express.json({ limit: '25mb' });
+}
+
+/** Aborts when the client goes away before the reply is complete. */
+export function signalOfDisconnect(reply: Response): AbortSignal {
+  const controller = new AbortController();
+  reply.once('close', () => {
+    if (!reply.writableFinished) controller.abort();
+  });
+  return controller.signal;
+}

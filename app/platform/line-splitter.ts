@@ -1,0 +1,30 @@
+export interface LineSplitter {
+  push(text: string): void;
+  /** Hands on what stands after the last line feed, if anything. */
+  flush(): void;
+}
+
+/** Cuts text that arrives in pieces into lines, trimmed and without the blank ones. */
+export function createLineSplitter(onLine: (line: string) => void): LineSplitter {
+  // Pieces are joined once a line is whole: a long one comes in hundreds of them.
+  let pieces: string[] = [];
+
+  function flush(): void {
+    const line = pieces.join('').trim();
+    pieces = [];
+    if (line) onLine(line);
+  }
+
+  return {
+    push(text) {
+      let start = 0;
+      for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
+        pieces.push(text.slice(start, end));
+        start = end + 1;
+        flush();
+      }
+      if (start < text.length) pieces.push(text.slice(start));
+    },
+    flush,
+  };
+}

@@ -1,0 +1,111 @@
+import type { Readable } from 'node:stream';
+import {
+  endProcess,
+  FORCED_END_MS,
+  LAST_OUTPUT_MS,
+  startProcess,
+  whenEnded,
+  type StartOptions,
+} from './child-process';
+
+/** A longer timer would fire at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+/** In characters. A text can't grow beyond some 536 million. */
+const MOST_OUTPUT = 100_000_000;
+
+export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env'> {
+  /** When it passes, the process ends with all that it started. */
+  timeoutMs: number;
+  /** Written to the standard input, which is closed then. Without it the process has none. */
+  input?: string | undefined;
+  /** Ends the process too; the run then fails with the signal's reason. */
+  signal?: AbortSignal | undefined;
+  /** Output as it comes, in pieces that end anywhere. */
+  onOutput?: (text: string) => void;
+  onErrorOutput?: (text: string) => void;
+  /** Characters kept of each output stream; what comes after them is dropped. */
+  maxOutput?: number;
+}
+
+export interface RunResult {
+  /** Null when a signal ended the process. */
+  exitCode: number | null;
+  endedBySignal: NodeJS.Signals | null;
+  timedOut: boolean;
+  stdout: string;
+  stderr: string;
+  /** True when output was dropped. */
+  isCut: boolean;
+}
+
+/**
+ * Runs a process to its end. Fails when it can't be started (`code` is `ENOENT` for a missing
+ * command) or is aborted. A time-out and any exit code are results, for the caller to judge.
+ */
+export async function runToCompletion(
+  command: string,
+  args: readonly string[],
+  options: RunOptions,
+): Promise<RunResult> {
+  const { cwd, env, input, signal, maxOutput = MOST_OUTPUT } = options;
+  signal?.throwIfAborted();
+  const child = startProcess(command, args, {
+    cwd,
+    env,
+    stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+  });
+  const stdout = collect(child.stdout, maxOutput, options.onOutput);
+  const stderr = collect(child.stderr, maxOutput, options.onErrorOutput);
+  child.stdin?.end(input);
+
+  let timedOut = false;
+  let stop = (): void => {};
+  const stopped = new Promise<void>((resolve) => {
+    stop = () => {
+      endProcess(child);
+      // A process that can't even be forced to end must not hold its caller.
+      setTimeout(resolve, FORCED_END_MS + LAST_OUTPUT_MS).unref();
+    };
+  });
+  const limit = setTimeout(
+    () => {
+      timedOut = true;
+      stop();
+    },
+    Math.min(options.timeoutMs, LONGEST_TIMER_MS),
+  );
+  signal?.addEventListener('abort', stop, { once: true });
+  try {
+    await Promise.race([whenEnded(child), stopped]);
+  } finally {
+    clearTimeout(limit);
+    signal?.removeEventListener('abort', stop);
+    child.stdout?.destroy();
+    child.stderr?.destroy();
+  }
+  signal?.throwIfAborted();
+  return {
+    exitCode: child.exitCode,
+    endedBySignal: child.signalCode,
+    timedOut,
+    stdout: stdout.text,
+    stderr: stderr.text,
+    isCut: stdout.isCut || stderr.isCut,
+  };
+}
+
+function collect(
+  stream: Readable | null,
+  maxLength: number,
+  onText?: (text: string) => void,
+): { text: string; isCut: boolean } {
+  const collected = { text: '', isCut: false };
+  // Decoded by the stream, which keeps a letter together that arrives in two pieces.
+  stream?.setEncoding('utf8').on('data', (text: string) => {
+    const room = maxLength - collected.text.length;
+    collected.text += text.length > room ? text.slice(0, room) : text;
+    collected.isCut ||= text.length > room;
+    onText?.(text);
+  });
+  return collected;
+}

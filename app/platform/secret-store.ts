@@ -1,0 +1,57 @@
+import { createRequire } from 'node:module';
+import { AppError, errorMessage } from '../shared/errors';
+
+/** Small secrets by name. Every operation fails, rather than pretend, when the store refuses it. */
+export interface SecretStore {
+  /** Null when no secret of that name is held. */
+  get(name: string): string | null;
+  set(name: string, secret: string): void;
+  /** Does nothing when none is held. */
+  delete(name: string): void;
+}
+
+/** The system's keychain: Keychain, Credential Manager or, on Linux, the secret service. */
+export function createKeychainSecretStore(service: string): SecretStore {
+  function access<Result>(
+    name: string,
+    action: string,
+    use: (entry: import('@napi-rs/keyring').Entry) => Result,
+  ): Result {
+    try {
+      // Loaded at its first use: a system without its binary can still do all that needs no secret.
+      const { Entry } = createRequire(import.meta.url)(
+        '@napi-rs/keyring',
+      ) as typeof import('@napi-rs/keyring');
+      // On Linux the kernel's key ring would forget the secret with the session.
+      return use(new Entry(service, name, { linux: { store: 'secret-service' } }));
+    } catch (error) {
+      const reason = errorMessage(error, 'unknown error');
+      throw new AppError(`The system's credential store could not ${action} ${name}: ${reason}`, {
+        code: 'SECRET_STORE_UNAVAILABLE',
+        cause: error,
+      });
+    }
+  }
+
+  return {
+    // Its `getPassword` answers a refusal like a missing entry; the bytes come with an error.
+    get: (name) => {
+      const secret = access(name, 'read', (entry) => entry.getSecret());
+      return secret === null ? null : Buffer.from(secret).toString('utf8');
+    },
+    set: (name, secret) => access(name, 'keep', (entry) => entry.setPassword(secret)),
+    delete: (name) => {
+      access(name, 'remove', (entry) => entry.deleteCredential());
+    },
+  };
+}
+
+/** For tests and throw-away runs. */
+export function createMemorySecretStore(secrets: Record<string, string> = {}): SecretStore {
+  const held = new Map(Object.entries(secrets));
+  return {
+    get: (name) => held.get(name) ?? null,
+    set: (name, secret) => void held.set(name, secret),
+    delete: (name) => void held.delete(name),
+  };
+}
