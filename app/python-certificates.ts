@@ -2,10 +2,15 @@
  * Root certificates for a Python that comes with none: the one frozen into the app, the one from
  * Python's own macOS installer, and any on a Linux without a certificate package.
  */
-import { mkdirSync, realpathSync, renameSync, writeFileSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import path from 'node:path';
 import { rootCertificates } from 'node:tls';
+import { replaceFileSync } from './platform/files';
+import { createLogger } from './platform/logger';
 import { thisMachine, type Machine } from './search-path';
+import { errorMessage } from './shared/errors';
+
+const logger = createLogger('PythonRuntime');
 
 const linuxBundles = [
   '/etc/ssl/certs/ca-certificates.crt',
@@ -38,14 +43,6 @@ export function hasRootCertificates(file: string, machine: Machine = thisMachine
   return linuxBundles.some(exists);
 }
 
-/** Writes Node's root certificates once a process: a few hundred kilobytes, the same until an update. */
-function writeRootCertificates(file: string): void {
-  const unfinished = `${file}.${process.pid}`;
-  mkdirSync(path.dirname(file), { recursive: true });
-  writeFileSync(unfinished, `${rootCertificates.join('\n')}\n`);
-  renameSync(unfinished, file);
-}
-
 let writtenFile: string | undefined;
 
 /** The variables that lead an interpreter to certificates, none when it has its own. */
@@ -57,7 +54,13 @@ export function buildCertificateEnv(
   if (hasRootCertificates(resolveLinks(interpreter ?? ''))) return {};
   const file = path.join(dataRoot, 'root-certificates.pem');
   if (writtenFile !== file) {
-    writeRootCertificates(file);
+    try {
+      replaceFileSync(file, `${rootCertificates.join('\n')}\n`);
+    } catch (error) {
+      // Helpers that stay on this computer work without.
+      logger.warn('Could not write root certificates:', errorMessage(error, 'unknown reason'));
+      return {};
+    }
     writtenFile = file;
   }
   return { SSL_CERT_FILE: file };

@@ -1,6 +1,7 @@
 /** The app's folders, the Python that runs its helpers, and what every child process is given. */
 import type { SpawnOptions } from 'node:child_process';
 import path from 'node:path';
+import { SECRET_SETTING_KEYS } from './app-settings-schema';
 import { findAppRoot } from './platform/app-root';
 import { buildCertificateEnv } from './python-certificates';
 import {
@@ -81,7 +82,7 @@ export function getPythonCandidates(
  * run without asking for permission.
  */
 const withheldVariables = [
-  'ALPACA_API_SECRET_KEY',
+  ...SECRET_SETTING_KEYS,
   'ALPACA_MARKET_DATA_API_SECRET_KEY',
   'ALPACA_DATA_API_SECRET_KEY',
 ];

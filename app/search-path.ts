@@ -121,3 +121,29 @@ export function getSearchPathEntries(machine: Machine = thisMachine): string[] {
 export function buildDesktopPath(machine: Machine = thisMachine): string {
   return getSearchPathEntries(machine).join(pathsOf(machine).delimiter);
 }
+
+/**
+ * The file names under which a command may lie. Windows leaves out the ending; a file without one
+ * comes last there, as it is often the same command for another shell, which Windows can't start.
+ */
+function commandNameCandidates(command: string, { platform, env }: Machine): string[] {
+  if (platform !== 'win32' || windows.extname(command)) return [command];
+  const endings = (env['PATHEXT'] || '.EXE;.CMD;.BAT;.COM').split(';');
+  const names = endings.map((ending) => ending.trim().toLowerCase()).filter(Boolean);
+  return [...names.map((ending) => command + ending), command];
+}
+
+/** The full path of a command, given as a path or as a bare name, when it exists. */
+export function resolveExistingCommand(
+  command: string,
+  machine: Machine = thisMachine,
+): string | undefined {
+  const text = command.trim();
+  if (!text) return undefined;
+  const names = commandNameCandidates(text, machine);
+  if (isPathLike(text)) return names.find(machine.exists);
+  const paths = pathsOf(machine);
+  return getSearchPathEntries(machine)
+    .flatMap((folder) => names.map((name) => paths.join(folder, name)))
+    .find(machine.exists);
+}
