@@ -1,0 +1,239 @@
+"""One connection to the Gateway under one client id: handshake, requests and their answers."""
+from __future__ import annotations
+
+import asyncio
+from typing import Callable, Dict, List, Mapping, Optional, Set
+
+from .errors import CLIENT_ID_IN_USE, IbError, IbNotConnected, is_notice
+from .messages import Record, decode
+from .pacing import MessagePacer
+from .requests import encode
+from .wire import MAX_FRAME_BYTES, PROTOCOL_VERSION, greeting, split_fields
+
+Listener = Callable[[str, Record], None]
+
+CONNECT_SECONDS = 10.0
+ANSWER_SECONDS = 12.0
+
+
+class _Answer:
+    """Gathers the rows of one request until its last message."""
+
+    def __init__(self, rows: str, end: str, request_id: Optional[int]) -> None:
+        self.request_id = request_id
+        self._rows = rows
+        self._last = end
+        self._records: List[Record] = []
+        self.done: asyncio.Future[List[Record]] = asyncio.get_running_loop().create_future()
+
+    def take(self, name: str, record: Record) -> None:
+        if name == self._rows:
+            self._records.append(record)
+        if name == self._last and not self.done.done():
+            self.done.set_result(self._records)
+
+    def fail(self, problem: IbError) -> None:
+        if not self.done.done():
+            self.done.set_exception(problem)
+
+
+class IbConnection:
+    """`listeners` hear, as (name, fields), every message that isn't the answer to a request."""
+
+    def __init__(self, host: str, port: int, client_id: int) -> None:
+        self.host = host
+        self.port = port
+        self.client_id = client_id
+        self.accounts: List[str] = []
+        self.listeners: Set[Listener] = set()
+        # Why the connection ended; None while it lives.
+        self.ended: Optional[IbError] = None
+        self._has_ended = asyncio.Event()
+        self._next_id = 0
+        self._answers: List[_Answer] = []
+        self._streams: Dict[int, Listener] = {}
+        self._snapshot_turn = asyncio.Lock()
+        self._pacer = MessagePacer()
+        self._reader: Optional[asyncio.StreamReader] = None
+        self._writer: Optional[asyncio.StreamWriter] = None
+        self._receiving: Optional[asyncio.Task[None]] = None
+
+    async def __aenter__(self) -> IbConnection:
+        await self.open()
+        return self
+
+    async def __aexit__(self, *_: object) -> None:
+        await self.close()
+
+    async def open(self, timeout: float = CONNECT_SECONDS) -> None:
+        """Connects and waits until the Gateway takes requests."""
+        try:
+            await asyncio.wait_for(self._handshake(), timeout)
+        except asyncio.TimeoutError:
+            await self.close()
+            raise self._unreachable('no answer in time') from None
+        except OSError as problem:
+            await self.close()
+            raise self._unreachable(str(problem)) from None
+        except BaseException:
+            await self.close()
+            raise
+        self._receiving = asyncio.create_task(self._receive())
+
+    async def close(self) -> None:
+        if self._receiving:
+            self._receiving.cancel()
+        self.end(IbNotConnected('Not connected: the connection was closed.'))
+        if self._writer:
+            self._writer.close()
+            try:
+                await self._writer.wait_closed()
+            except OSError:
+                pass  # the other side was faster
+
+    async def wait_ended(self) -> None:
+        await self._has_ended.wait()
+
+    def end(self, problem: IbError) -> None:
+        """Takes the connection as lost, for this reason."""
+        if self.ended:
+            return
+        self.ended = problem
+        self._has_ended.set()
+        for answer in self._answers:
+            answer.fail(problem)
+
+    def next_id(self) -> int:
+        """Orders and requests share one row of numbers, so that an error names one of them."""
+        self._next_id += 1
+        return self._next_id - 1
+
+    async def send(self, *messages: bytes) -> None:
+        """Sends the messages together. When this raises, none of them was sent."""
+        await self._pacer.take(len(messages))
+        if self.ended or not self._writer or self._writer.transport.is_closing():
+            raise self.ended or IbNotConnected('Not connected to IB Gateway.')
+        self._writer.write(b''.join(messages))
+
+    async def ask(
+        self,
+        request: str,
+        values: Mapping[str, object],
+        rows: str,
+        end: str,
+        timeout: float = ANSWER_SECONDS,
+    ) -> List[Record]:
+        """The rows of an answer that carries the request's id."""
+        request_id = self.next_id()
+        answer = _Answer(rows, end, request_id)
+        return await self._await_answer(
+            answer, request, {**values, 'reqId': request_id}, timeout
+        )
+
+    async def snapshot(
+        self,
+        request: str,
+        values: Mapping[str, object],
+        rows: str,
+        end: str,
+        timeout: float = ANSWER_SECONDS,
+    ) -> List[Record]:
+        """The rows of an answer without an id; two at a time couldn't be told apart."""
+        async with self._snapshot_turn:
+            return await self._await_answer(_Answer(rows, end, None), request, values, timeout)
+
+    async def _await_answer(
+        self, answer: _Answer, request: str, values: Mapping[str, object], timeout: float
+    ) -> List[Record]:
+        self._answers.append(answer)
+        try:
+            await self.send(encode(request, values))
+            return await asyncio.wait_for(answer.done, timeout)
+        except asyncio.TimeoutError:
+            raise IbError(f'IB Gateway did not answer within {timeout:g} s ({request}).') from None
+        finally:
+            self._answers.remove(answer)
+
+    async def start_stream(
+        self, request: str, values: Mapping[str, object], listener: Listener
+    ) -> int:
+        """Sends a request whose messages, errors included, go to the listener from now on."""
+        request_id = self.next_id()
+        self._streams[request_id] = listener
+        await self.send(encode(request, {**values, 'reqId': request_id}))
+        return request_id
+
+    async def stop_stream(self, request: str, request_id: int) -> None:
+        if self._streams.pop(request_id, None):
+            await self.send(encode(request, {'reqId': request_id}))
+
+    async def _handshake(self) -> None:
+        self._reader, self._writer = await asyncio.open_connection(self.host, self.port)
+        self._writer.write(greeting())
+        version = int((await self._read_fields())[0])
+        if version != PROTOCOL_VERSION:
+            raise IbError(
+                f'IB Gateway speaks API version {version} where {PROTOCOL_VERSION} is needed.'
+                ' Please update it.'
+            )
+        self._writer.write(encode('startApi', {'clientId': self.client_id}))
+        while not (self._next_id and self.accounts):
+            name, record = decode(await self._read_fields())
+            if name == 'nextOrderId':
+                self._next_id = max(1, int(record['orderId'] or 0))
+            elif name == 'managedAccounts':
+                self.accounts = [one for one in str(record['accounts']).split(',') if one]
+            elif name == 'error' and record['code'] == CLIENT_ID_IN_USE:
+                raise IbError(
+                    f'Error {CLIENT_ID_IN_USE}: client id is already in use ({self.client_id}).',
+                    CLIENT_ID_IN_USE,
+                )
+
+    async def _read_fields(self) -> List[str]:
+        assert self._reader
+        try:
+            size = int.from_bytes(await self._reader.readexactly(4), 'big')
+            if size > MAX_FRAME_BYTES:
+                raise self._unreachable(f'a message of {size} bytes arrived')
+            return split_fields(await self._reader.readexactly(size))
+        except (asyncio.IncompleteReadError, ConnectionError):
+            raise self._unreachable('peer closed connection') from None
+
+    async def _receive(self) -> None:
+        try:
+            while True:
+                self._dispatch(await self._read_fields())
+        except IbError as problem:
+            self.end(problem)
+        except Exception as fault:  # a listener's: going on deaf would hide it
+            self.end(IbNotConnected(f'API connection failed: {fault!r}'))
+
+    def _dispatch(self, fields: List[str]) -> None:
+        try:
+            name, record = decode(fields)
+        except ValueError as problem:
+            self._tell('unreadable', {'message': str(problem)})
+            return
+        request_id = record.get('reqId')
+        if request_id in self._streams:
+            self._streams[request_id](name, record)
+            return
+        answered = [one for one in self._answers if one.request_id == request_id]
+        if name == 'error':
+            answered = [one for one in answered if one.request_id is not None]
+            if answered and not is_notice(int(record['code']), str(record['message'])):
+                answered[0].fail(IbError(str(record['message']), int(record['code'])))
+        for answer in answered:
+            answer.take(name, record)
+        if request_id is None or not answered:
+            self._tell(name, record)
+
+    def _tell(self, name: str, record: Record) -> None:
+        for listener in list(self.listeners):
+            listener(name, record)
+
+    def _unreachable(self, reason: str) -> IbNotConnected:
+        return IbNotConnected(
+            f'API connection failed at {self.host}:{self.port}: {reason}. Make sure API port and'
+            ' socket clients are enabled in IB Gateway or TWS.'
+        )

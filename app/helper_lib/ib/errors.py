@@ -1,0 +1,35 @@
+"""What the Gateway reports: failures that reach the caller, and notices that don't."""
+from __future__ import annotations
+
+from typing import Optional
+
+CLIENT_ID_IN_USE = 326
+HISTORY_FAILURE = 162
+CONNECTIVITY_LOST = 1100
+CONNECTIVITY_RESTORED_DATA_LOST = 1101
+CONNECTIVITY_RESTORED = 1102
+
+# Sent like errors, yet the request or order goes on. 2100 to 2199 are all notices.
+_NOTICES = {
+    399,  # order message, such as "will not be placed at the exchange until ..."
+    404,  # held while shares are located for a short sale
+    10090,  # part of the requested market data is not subscribed
+    10167,  # delayed market data is shown instead
+    10349,  # the time in force was set by the user's order preset
+}
+
+
+class IbError(Exception):
+    """A failure with the Gateway's own text; `code` is None for faults of the connection."""
+
+    def __init__(self, message: str, code: Optional[int] = None) -> None:
+        super().__init__(message)
+        self.code = code
+
+
+class IbNotConnected(IbError):
+    """No connection, or it ended before the answer came."""
+
+
+def is_notice(code: int, message: str) -> bool:
+    return 2100 <= code < 2200 or code in _NOTICES or 'Warning:' in message

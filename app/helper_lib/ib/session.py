@@ -1,0 +1,108 @@
+"""Keeps one client id connected: after a drop and after the Gateway's daily restart as well."""
+from __future__ import annotations
+
+import asyncio
+from typing import Awaitable, Callable, Optional
+
+from .client import IbClient
+from .errors import (
+    CONNECTIVITY_LOST,
+    CONNECTIVITY_RESTORED,
+    CONNECTIVITY_RESTORED_DATA_LOST,
+    IbError,
+    IbNotConnected,
+)
+from .messages import Record
+
+FIRST_RETRY_SECONDS = 1.0
+LONGEST_RETRY_SECONDS = 15.0
+# A connection that died without a word, as after the computer's sleep, is found within this.
+HEARTBEAT_SECONDS = 30.0
+
+
+class IbSession:
+    """`on_connected` prepares each new connection (subscriptions, listeners) before it is used;
+    `on_lost` hears why a connection ended or an attempt failed. A changed `client_id` counts from
+    the next attempt on."""
+
+    def __init__(
+        self,
+        host: str,
+        port: int,
+        client_id: int,
+        on_connected: Callable[[IbClient], Awaitable[None]],
+        on_lost: Callable[[IbError], None],
+    ) -> None:
+        self.host = host
+        self.port = port
+        self.client_id = client_id
+        self._on_connected = on_connected
+        self._on_lost = on_lost
+        self._attempt: asyncio.Future[IbClient] = asyncio.get_running_loop().create_future()
+        self._retry = asyncio.Event()
+        # The Gateway is there, but its own link to IB is down.
+        self._cut_off: Optional[str] = None
+        self._keeping = asyncio.create_task(self._keep())
+
+    async def client(self) -> IbClient:
+        """The live connection; without one the next attempt starts at once and decides."""
+        self._retry.set()
+        client = await asyncio.shield(self._attempt)
+        if self._cut_off:
+            raise IbNotConnected(f'Not connected to IB: {self._cut_off}')
+        return client
+
+    async def stop(self) -> None:
+        self._keeping.cancel()
+        await asyncio.gather(self._keeping, return_exceptions=True)
+
+    async def _keep(self) -> None:
+        delay = FIRST_RETRY_SECONDS
+        while True:
+            client = IbClient(self.host, self.port, self.client_id)
+            client.listeners.add(lambda name, record: self._hear(client, name, record))
+            self._cut_off = None
+            try:
+                await client.open()
+                await self._on_connected(client)
+                self._attempt.set_result(client)
+                delay = FIRST_RETRY_SECONDS
+                await self._watch(client)
+            except Exception as fault:
+                problem = fault if isinstance(fault, IbError) else IbError(f'API connection failed: {fault!r}')
+                if not self._attempt.done():
+                    self._attempt.set_exception(problem)
+                    self._attempt.exception()  # nobody need have asked for it
+                # Whoever asks from here on waits for the next attempt and starts it.
+                self._attempt = asyncio.get_running_loop().create_future()
+                self._retry.clear()
+                self._on_lost(problem)
+            finally:
+                await client.close()
+            try:
+                await asyncio.wait_for(self._retry.wait(), delay)
+            except asyncio.TimeoutError:
+                delay = min(delay * 2, LONGEST_RETRY_SECONDS)
+
+    async def _watch(self, client: IbClient) -> None:
+        """Returns never; raises what ended the connection."""
+        while not client.ended:
+            try:
+                await asyncio.wait_for(client.wait_ended(), HEARTBEAT_SECONDS)
+            except asyncio.TimeoutError:
+                try:
+                    await client.check_alive()
+                except IbError as problem:
+                    raise IbNotConnected(f'API connection failed: {problem}') from None
+        raise client.ended
+
+    def _hear(self, client: IbClient, name: str, record: Record) -> None:
+        if name != 'error':
+            return
+        if record['code'] == CONNECTIVITY_LOST:
+            self._cut_off = str(record['message'])
+        elif record['code'] == CONNECTIVITY_RESTORED:
+            self._cut_off = None
+        elif record['code'] == CONNECTIVITY_RESTORED_DATA_LOST:
+            # The subscriptions are gone; a new connection asks for them again.
+            client.end(IbNotConnected('API connection failed: IB dropped the subscriptions.'))
