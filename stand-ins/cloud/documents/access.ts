@@ -1,0 +1,59 @@
+import { decodeJwt } from 'jose';
+import { CloudError } from '../errors';
+import type { CloudContext } from '../context';
+import type { DocumentWrite } from './store';
+
+/** Who asks: a signed-in user, the app's own server with its service account, or nobody. */
+export type Caller = { kind: 'user'; uid: string } | { kind: 'service' } | { kind: 'nobody' };
+
+export async function identifyCaller(
+  cloud: CloudContext,
+  authorization: string | undefined,
+): Promise<Caller> {
+  const token = authorization?.match(/^Bearer (.+)$/)?.[1];
+  if (!token) return { kind: 'nobody' };
+  try {
+    const serviceEmail = cloud.serviceAccount.client_email;
+    if (decodeJwt(token).iss === serviceEmail) {
+      // A service account signs its own tokens, for the address of the document service.
+      const audience = 'https://firestore.googleapis.com/';
+      await cloud.signer.verify(token, { issuer: serviceEmail, audience });
+      return { kind: 'service' };
+    }
+    const claims = await cloud.signer.verify(token, {
+      issuer: cloud.issuer,
+      audience: cloud.projectId,
+    });
+    return { kind: 'user', uid: claims.sub };
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    throw new CloudError(401, 'UNAUTHENTICATED', `Invalid authentication token: ${reason}`);
+  }
+}
+
+function refuse(): never {
+  throw new CloudError(403, 'PERMISSION_DENIED', 'Missing or insufficient permissions.');
+}
+
+function isOwn(caller: Caller, path: string): boolean {
+  return caller.kind === 'user' && `${path}/`.startsWith(`users/${caller.uid}/`);
+}
+
+/** Users read and write below their own document only. */
+export function assertMayRead(caller: Caller, path: string): void {
+  if (caller.kind !== 'service' && !isOwn(caller, path)) refuse();
+}
+
+/** Beyond their own documents, users may file new support tickets in their own name. */
+export function assertMayWrite(caller: Caller, path: string, write: DocumentWrite): void {
+  if (caller.kind === 'service' || isOwn(caller, path)) return;
+  const author = write.update.fields?.['userId'];
+  const isOwnTicket =
+    caller.kind === 'user' &&
+    /^supportTickets\/[^/]+$/.test(path) &&
+    write.currentDocument?.exists === false &&
+    author !== undefined &&
+    'stringValue' in author &&
+    author.stringValue === caller.uid;
+  if (!isOwnTicket) refuse();
+}
