@@ -65,7 +65,10 @@ test(
     });
     await new Promise<void>((resolve) => pageServer.listen(0, '127.0.0.1', resolve));
     const executablePath = findBrowser() ?? undefined;
-    const browser = await chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 });
+    const browser = await chromium.launch({
+      executablePath,
+      chromiumSandbox: process.getuid?.() !== 0,
+    });
     let cloud = await startCloudStandIn({ folder });
     try {
       const { url, firebaseOptions, googleCredentialUrl } = cloud;
