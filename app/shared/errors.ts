@@ -1,0 +1,62 @@
+import type { ApiErrorReply } from './api';
+
+export interface AppErrorOptions {
+  httpStatus?: number;
+  /** Machine-readable, such as `BETA_ACCESS_DENIED`. */
+  code?: string;
+  details?: ApiErrorReply['details'];
+  /** What went wrong underneath. */
+  cause?: unknown;
+}
+
+/**
+ * A failure whose message is meant for the user. Names are written out, because a minified build
+ * renames the classes.
+ */
+export class AppError extends Error {
+  override name = 'AppError';
+  readonly httpStatus: number;
+  readonly code: string | undefined;
+  readonly details: ApiErrorReply['details'];
+
+  constructor(message: string, options: AppErrorOptions = {}) {
+    super(message, 'cause' in options ? { cause: options.cause } : undefined);
+    this.httpStatus = options.httpStatus ?? 500;
+    this.code = options.code;
+    this.details = options.details;
+  }
+}
+
+/** The caller asked for something that can't be done as asked. */
+export class InvalidInputError extends AppError {
+  override name = 'InvalidInputError';
+
+  constructor(message: string, options: AppErrorOptions = {}) {
+    super(message, { httpStatus: 400, ...options });
+  }
+}
+
+export class NotFoundError extends AppError {
+  override name = 'NotFoundError';
+
+  constructor(message: string, options: AppErrorOptions = {}) {
+    super(message, { httpStatus: 404, ...options });
+  }
+}
+
+/** The text of anything that was thrown, or the fallback when it has none. */
+export function errorMessage(error: unknown, fallback: string): string {
+  if (typeof error === 'string') return error || fallback;
+  if (typeof error !== 'object' || error === null || !('message' in error)) return fallback;
+  return typeof error.message === 'string' && error.message ? error.message : fallback;
+}
+
+/** The body of a failed call. Fields without a value stay out of it. */
+export function toApiErrorReply(error: unknown, fallback: string): ApiErrorReply {
+  const reply: ApiErrorReply = { success: false, error: errorMessage(error, fallback) };
+  if (error instanceof AppError) {
+    if (error.code !== undefined) reply.code = error.code;
+    if (error.details !== undefined) reply.details = error.details;
+  }
+  return reply;
+}

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { normalizeTelemetryEndpointGroup, redactText } from './redaction';
+
+const googleKey = `AI${'za'}${'x1'.repeat(15)}`;
+
+test.each([
+  ['Sold 100 shares of AAPL at $1,234.50', 'Sold <quantity> of <symbol> at <money>'],
+  ['mail jo.do+x@example.co.uk now', 'mail <email> now'],
+  ['sent Bearer abc.DEF-123== twice', 'sent <auth> twice'],
+  [`key ${googleKey}!`, 'key <api_key>!'],
+  ['HTTP error', '<symbol> error'],
+  ['Request failed with status code 503', 'Request failed with status code 503'],
+  ['order 12345 of BTC-USD at 187.46', 'order <num> of <symbol> at <num>'],
+  // Secrets, by their names.
+  ['password: hunter2, then', '<secret>, then'],
+  ['Authorization: Bearer abc', '<secret>'],
+  ['{"token":"abc","user":1}', '{"<secret>","user":1}'],
+  [String.raw`{\"api_key\": \"abc\"}`, String.raw`{\"<secret>"}`],
+  ["{ 'password' : 'two words' }", "{ '<secret>' }"],
+  ['client_secret=abc&x', 'client_<secret>'],
+  // Home folders, by their owners.
+  ['at /Users/jo/app/x.js', 'at /Users/<user>/app/x.js'],
+  [String.raw`at C:\Users\jo\x.js`, String.raw`at C:\Users\<user>\x.js`],
+  [String.raw`"C:\\Users\\Jo Do\\x.js"`, String.raw`"C:\\Users\\<user>\\x.js"`],
+  [String.raw`no file C:\Users\JO there`, String.raw`no file C:\Users\<user> there`],
+])('%s leaves as %s', (text, expected) => {
+  expect(redactText(text, 200)).toBe(expected);
+});
+
+test('a text is cut after its secrets are gone', () => {
+  expect(redactText('a token=abcdef', 10)).toBe('a <secret>');
+  expect(redactText('x'.repeat(200), 96, '…')).toBe(`${'x'.repeat(95)}…`);
+  expect(redactText('x'.repeat(96), 96, '…')).toBe('x'.repeat(96));
+});
+
+test.each([
+  ['/api/orders/12345/cancel', '/api/orders/:id/cancel'],
+  ['/api/research/AAPL/snapshot?force=true', '/api/research/:symbol/snapshot'],
+  ['/api/x/BTC-USD/BRK-B/aapl', '/api/x/:symbol/BRK-B/aapl'],
+  ['/api/jobs/deadBEEF01/', '/api/jobs/:id/'],
+  [`/api/jobs/${'job-'.repeat(6)}`, '/api/jobs/:id'],
+  ['', 'unknown'],
+  [undefined, 'unknown'],
+])('%s is counted as %s', (url, expected) => {
+  expect(normalizeTelemetryEndpointGroup(url)).toBe(expected);
+});

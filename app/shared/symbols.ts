@@ -1,0 +1,20 @@
+import { readText } from './value-readers';
+
+/** Upper case, without the characters that no ticker has. May come out empty. */
+export function normalizeSymbol(value: unknown): string {
+  return readText(value)
+    .toUpperCase()
+    .replace(/[^A-Z0-9._-]/g, '');
+}
+
+/** Each symbol once, in order, trimmed and in upper case. Anything but a list is empty. */
+export function normalizeSymbolList(symbols: unknown): string[] {
+  if (!Array.isArray(symbols)) return [];
+  const normalized = symbols.map((symbol) => readText(symbol).trim().toUpperCase());
+  return [...new Set(normalized)].filter(Boolean);
+}
+
+/** Pairs such as BTC-USD trade around the clock. */
+export function isCryptoPair(symbol: string): boolean {
+  return /^[A-Z0-9]+-(USD|USDT|USDC|BTC|ETH|EUR|GBP|JPY)$/i.test(symbol.trim());
+}

@@ -1,0 +1,77 @@
+/** Readers for values from outside, whose type nobody promises. */
+
+/** Texts, numbers and flags as text; anything else reads as empty. */
+export function readText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  return typeof value === 'number' || typeof value === 'bigint' || typeof value === 'boolean'
+    ? String(value)
+    : '';
+}
+
+const notDecimal = /^\s*0[box]/i;
+
+/** A number, or a decimal text with blanks around it. A text of blanks only reads as 0. */
+export function toFiniteNumberOrNull(value: unknown): number | null {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
+  if (typeof value === 'boolean') return Number(value);
+  if (typeof value !== 'string' || value === '' || notDecimal.test(value)) return null;
+  const number = Number(value);
+  return Number.isFinite(number) ? number : null;
+}
+
+/** Only the text "false" and empty values are false, so "0" and "no" are true. */
+export function toBooleanFlag(value: unknown): boolean {
+  if (typeof value !== 'string') return Boolean(value);
+  const text = value.trim().toLowerCase();
+  if (text === 'true') return true;
+  return text !== 'false' && value !== '';
+}
+
+/** A setting that is switched on or off by one of the usual words. */
+export function parseBooleanSetting(value: unknown, fallback: boolean): boolean {
+  switch (readText(value).trim().toLowerCase()) {
+    case '1':
+    case 'true':
+    case 'yes':
+    case 'on':
+    case 'enabled':
+      return true;
+    case '0':
+    case 'false':
+    case 'no':
+    case 'off':
+    case 'disabled':
+      return false;
+    default:
+      return fallback;
+  }
+}
+
+/**
+ * The value under the first key that is there. It counts even when it makes no sense: a later key
+ * doesn't stand in for it.
+ */
+export function firstPresent(record: Record<string, unknown>, keys: readonly string[]): unknown {
+  for (const key of keys) {
+    const value = record[key];
+    if (value !== undefined && value !== null) return value;
+  }
+  return null;
+}
+
+/** A date, its milliseconds since 1970, or a date-time text. */
+export type Instant = Date | number | string;
+
+/** Milliseconds since 1970, or null for what isn't a time. */
+export function toMilliseconds(value: Instant | null | undefined): number | null {
+  if (value === null || value === undefined || value === '') return null;
+  const date = typeof value === 'object' ? value : new Date(value);
+  const milliseconds = date.getTime();
+  return Number.isNaN(milliseconds) ? null : milliseconds;
+}
+
+/** ISO 8601 UTC with milliseconds, or null for what isn't a time. */
+export function safeIsoDate(value: Instant | null | undefined): string | null {
+  const milliseconds = toMilliseconds(value);
+  return milliseconds === null ? null : new Date(milliseconds).toISOString();
+}
