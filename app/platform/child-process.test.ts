@@ -1,0 +1,37 @@
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { endAllProcesses, startProcess, whenEnded } from './child-process';
+import { isProcessAlive } from './is-process-alive';
+import { runToCompletion } from './run-to-completion';
+
+const sleeper = ['-e', 'setTimeout(() => {}, 60000)'];
+
+test('when the app ends, its processes end with it and the independent ones stay', async () => {
+  const module = JSON.stringify(path.join(import.meta.dirname, 'child-process.ts'));
+  const app = `
+    import { startProcess } from ${module};
+    const start = (options) =>
+      startProcess(process.execPath, ${JSON.stringify(sleeper)}, { stdio: 'ignore', ...options });
+    console.log(JSON.stringify([start().pid, start({ independent: true }).pid]));
+    process.exit();`;
+  const { stdout, stderr } = await runToCompletion(
+    process.execPath,
+    ['--import', 'tsx', '--input-type=module', '-e', app],
+    { timeoutMs: 20_000 },
+  );
+  expect(stderr).toBe('');
+  const [owned, independent] = JSON.parse(stdout) as [number, number];
+  await vi.waitFor(() => expect(isProcessAlive(owned)).toBe(false));
+  expect(isProcessAlive(independent)).toBe(true);
+  process.kill(independent);
+});
+
+test('a stop ends all running processes but the independent ones', async () => {
+  const run = runToCompletion(process.execPath, sleeper, { timeoutMs: 20_000 });
+  const independent = startProcess(process.execPath, sleeper, { independent: true });
+  endAllProcesses();
+  expect(await run).toMatchObject({ endedBySignal: 'SIGTERM', timedOut: false });
+  expect(isProcessAlive(independent.pid!)).toBe(true);
+  independent.kill();
+  await whenEnded(independent);
+});

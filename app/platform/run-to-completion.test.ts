@@ -1,0 +1,101 @@
+import { expect, test, vi } from 'vitest';
+import { isProcessAlive } from './is-process-alive';
+import { runToCompletion, type RunOptions } from './run-to-completion';
+
+/** Runs a piece of JavaScript in a process of its own. */
+const run = (code: string, options: Partial<RunOptions> = {}) =>
+  runToCompletion(process.execPath, ['-e', code], { timeoutMs: 20_000, ...options });
+
+/** Starts a process that would go on for a minute, with our pipes, and prints its id. */
+const startHelper = (options = '') => `
+  const code = 'process.on("SIGTERM", () => {}); setTimeout(() => {}, 60000)';
+  const helper = require('child_process').spawn(process.execPath, ['-e', code], {
+    stdio: 'inherit', ${options}
+  });
+  console.log(helper.pid);`;
+
+test('hands over input and arguments, and answers output and exit code', async () => {
+  const code = `
+    process.stdin.pipe(process.stdout);
+    console.error(process.argv[1], process.env.COLOUR);
+    process.exitCode = 3;`;
+  const args = ['-e', code, 'a "b" $HOME'];
+  const options = { timeoutMs: 20_000, input: 'שלום', env: { COLOUR: 'red' } };
+  expect(await runToCompletion(process.execPath, args, options)).toEqual({
+    exitCode: 3,
+    endedBySignal: null,
+    timedOut: false,
+    stdout: 'שלום',
+    stderr: 'a "b" $HOME red\n',
+    isCut: false,
+  });
+});
+
+test('keeps a letter whole that arrives in two pieces', async () => {
+  const pieces: string[] = [];
+  const code = `
+    process.stdout.write(Buffer.from([0x31, 0xe2, 0x82]));
+    setTimeout(() => process.stdout.write(Buffer.from([0xac])), 100);`;
+  const { stdout } = await run(code, { onOutput: (text) => pieces.push(text) });
+  expect(stdout).toBe('1€');
+  expect(pieces).toEqual(['1', '€']);
+});
+
+test('keeps only as much output as asked, and says so', async () => {
+  const code = `process.stdout.write('x'.repeat(1e6)); console.error('why')`;
+  const result = await run(code, { maxOutput: 1000 });
+  expect(result).toMatchObject({ stdout: 'x'.repeat(1000), stderr: 'why\n', isCut: true });
+});
+
+test('a command that can not be started is an error with its code', async () => {
+  const start = runToCompletion('no-such-command', [], { timeoutMs: 1000, input: 'x' });
+  await expect(start).rejects.toMatchObject({ code: 'ENOENT' });
+});
+
+test('a process that ends before it has read its input is judged by its exit alone', async () => {
+  const result = await run('process.exit(4)', { input: 'x'.repeat(5_000_000) });
+  expect(result.exitCode).toBe(4);
+});
+
+test('the time limit ends a process and its helper, also when both refuse to', async () => {
+  const code = `process.on('SIGTERM', () => {}); ${startHelper()} setTimeout(() => {}, 60000);`;
+  const result = await run(code, { timeoutMs: 500 });
+  expect(result).toMatchObject({ timedOut: true, exitCode: null, endedBySignal: 'SIGKILL' });
+  await vi.waitFor(() => expect(isProcessAlive(Number(result.stdout))).toBe(false));
+});
+
+test('a time limit of many weeks is no limit of a moment', async () => {
+  expect((await run('', { timeoutMs: 2 ** 40 })).timedOut).toBe(false);
+});
+
+test('an abort ends the process and fails with its reason', async () => {
+  const controller = new AbortController();
+  const reason = new Error('The page was closed.');
+  let pid = 0;
+  const running = run('console.log(process.pid); setTimeout(() => {}, 60000)', {
+    signal: controller.signal,
+    onOutput: (text) => {
+      pid = Number(text);
+      controller.abort(reason);
+    },
+  });
+  await expect(running).rejects.toBe(reason);
+  expect(isProcessAlive(pid)).toBe(false);
+
+  const onOutput = vi.fn();
+  await expect(run('console.log(1)', { signal: controller.signal, onOutput })).rejects.toBe(reason);
+  expect(onOutput).not.toHaveBeenCalled();
+});
+
+test('what a finished process left behind ends too, and does not hold the result', async () => {
+  const { stdout, exitCode } = await run(`${startHelper()} helper.unref();`);
+  expect(exitCode).toBe(0);
+  await vi.waitFor(() => expect(isProcessAlive(Number(stdout))).toBe(false), { timeout: 5000 });
+});
+
+test('a service that detached itself with our pipes does not hold the result', async () => {
+  const { stdout, exitCode } = await run(`${startHelper('detached: true')} helper.unref();`);
+  expect(exitCode).toBe(0);
+  expect(isProcessAlive(Number(stdout))).toBe(true);
+  process.kill(Number(stdout), 'SIGKILL');
+});
