@@ -1,0 +1,103 @@
+import { readTextFileSync } from '../platform/files';
+import { createLogger, type Logger } from '../platform/logger';
+import { errorMessage } from '../shared/errors';
+import { readBetaSettings } from './config';
+import { extractEmails, normalizeEmail, parseEmailList } from './email-lists';
+import type { BetaAllowlist } from './types';
+
+const fetchTimeoutMs = 10_000;
+
+export interface BetaAllowlistOptions {
+  envEmails?: string;
+  /** The first of these files that can be read counts. */
+  filePaths?: readonly string[];
+  /** A document that grants and revokes access without a new release. */
+  remoteUrl?: string;
+  /** Lets nobody in without an entry, even when no list is configured. */
+  enforcedFlag?: boolean;
+  refreshIntervalMs?: number;
+  /** Null turns the remote list off. */
+  fetch?: typeof globalThis.fetch | null;
+  logger?: Logger;
+  now?: () => number;
+}
+
+export function createBetaAllowlist(options: BetaAllowlistOptions = {}): BetaAllowlist {
+  const settings = readBetaSettings();
+  const {
+    envEmails = settings.allowedEmails,
+    filePaths = [],
+    enforcedFlag = settings.isEnforced,
+    refreshIntervalMs = 5 * 60_000,
+    fetch = globalThis.fetch,
+    logger = createLogger('BetaAccess'),
+    now = Date.now,
+  } = options;
+  const remoteUrl = (options.remoteUrl ?? settings.allowlistUrl).trim() || null;
+
+  const envList = new Set(parseEmailList(envEmails));
+  const fileList = readFileList(filePaths, logger);
+  let remoteList: Set<string> | null = null;
+  let lastRefreshAt: number | null = null;
+  let isRefreshing = false;
+
+  async function refreshRemote(url: string, fetchDocument: typeof globalThis.fetch): Promise<void> {
+    try {
+      const response = await fetchDocument(url, {
+        headers: { Accept: 'application/json' },
+        signal: AbortSignal.timeout(fetchTimeoutMs),
+      });
+      if (!response.ok) throw new Error(`HTTP ${response.status}`);
+      remoteList = new Set(extractEmails(await response.json()));
+      logger.info(`Remote allowlist refreshed: ${remoteList.size} account(s).`);
+    } catch (error) {
+      logger.warn('Remote allowlist refresh failed:', errorMessage(error, 'unknown reason'));
+    }
+  }
+
+  /** The interval counts from the start of the last refresh, also of one that failed. */
+  function ensureRemoteFresh(): void {
+    if (!remoteUrl || !fetch || isRefreshing) return;
+    // The distance either way: a clock that was set back must not hold up a revocation.
+    if (lastRefreshAt !== null && Math.abs(now() - lastRefreshAt) < refreshIntervalMs) return;
+    lastRefreshAt = now();
+    isRefreshing = true;
+    void refreshRemote(remoteUrl, fetch).finally(() => (isRefreshing = false));
+  }
+
+  const isEnforced = () =>
+    enforcedFlag || envList.size > 0 || fileList !== null || remoteUrl !== null;
+
+  ensureRemoteFresh();
+  return {
+    isEnforced,
+    isEmailAllowed(address) {
+      ensureRemoteFresh();
+      const email = normalizeEmail(address);
+      return [envList, fileList, remoteList].some((list) => list?.has(email));
+    },
+    describe: () => ({
+      enforced: isEnforced(),
+      envEntries: envList.size,
+      fileEntries: fileList?.size ?? 0,
+      remoteUrl,
+      remoteEntries: remoteList?.size ?? null,
+    }),
+  };
+}
+
+/** Null when no file could be read. */
+function readFileList(files: readonly string[], logger: Logger): Set<string> | null {
+  for (const file of files) {
+    try {
+      const text = readTextFileSync(file);
+      if (text === null) continue;
+      const list = new Set(extractEmails(JSON.parse(text)));
+      logger.info(`Loaded ${list.size} allowlisted account(s) from ${file}`);
+      return list;
+    } catch (error) {
+      logger.warn(`Could not read allowlist file ${file}:`, errorMessage(error, 'unknown reason'));
+    }
+  }
+  return null;
+}
