@@ -1,14 +1,11 @@
 import express, { type ErrorRequestHandler, type RequestHandler } from 'express';
+import { namesLoopbackHost } from '../../app/platform/loopback';
 import type { CloudContext } from './context';
 import { documentRoutes } from './documents/routes';
 import type { DocumentStore } from './documents/store';
 import { CloudError } from './errors';
 import { googleSignInRoutes } from './google-sign-in';
 import { identityRoutes } from './identity';
-
-function isLoopback(hostname: string): boolean {
-  return hostname === '127.0.0.1' || hostname === 'localhost';
-}
 
 /**
  * Only pages of this machine get through: a sign-in here opens the local server, and any web site
@@ -17,8 +14,8 @@ function isLoopback(hostname: string): boolean {
 const admitLocalPages: RequestHandler = (request, response, next) => {
   const { origin } = request.headers;
   const isForeign =
-    origin !== undefined && !(URL.canParse(origin) && isLoopback(new URL(origin).hostname));
-  if (isForeign || !isLoopback(request.hostname)) {
+    origin !== undefined && !(URL.canParse(origin) && namesLoopbackHost(new URL(origin).host));
+  if (isForeign || !namesLoopbackHost(request.headers.host)) {
     throw new CloudError(403, 'PERMISSION_DENIED', 'Only pages of this computer are served.');
   }
   if (origin) {

@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { readTextFileSync, replaceFileSync } from '../../app/platform/files';
 import type { CloudUser } from './accounts';
 import type { StoredDocument } from './documents/store';
 import { makePrivateKey } from './signer';
@@ -10,22 +10,14 @@ interface SavedState {
   documents: Record<string, StoredDocument>;
 }
 
-function readSavedState(file: string): SavedState | null {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8')) as SavedState;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw new Error(`The local cloud can't read ${file}.`, { cause: error });
-  }
-}
-
 /**
  * All that the cloud remembers. With a folder it outlives the process: the signing key too, or a
  * page that is still signed in would be signed out by the next start.
  */
 export function openState(folder?: string) {
   const file = folder ? path.join(folder, 'cloud.json') : null;
-  const saved = file ? readSavedState(file) : null;
+  const text = file ? readTextFileSync(file) : null;
+  const saved = text === null ? null : (JSON.parse(text) as SavedState);
   const privateKey = saved?.privateKey ?? makePrivateKey();
   const users = new Map(Object.entries(saved?.users ?? {}));
   const documents = new Map(Object.entries(saved?.documents ?? {}));
@@ -37,9 +29,7 @@ export function openState(folder?: string) {
       users: Object.fromEntries(users),
       documents: Object.fromEntries(documents),
     };
-    mkdirSync(path.dirname(file), { recursive: true });
-    writeFileSync(`${file}.new`, JSON.stringify(state), { mode: 0o600 });
-    renameSync(`${file}.new`, file);
+    replaceFileSync(file, JSON.stringify(state), { mode: 0o600 });
   }
 
   if (!saved) save();
