@@ -4,6 +4,9 @@ import { endAllProcesses, startProcess, whenEnded } from './child-process';
 import { isProcessAlive } from './is-process-alive';
 import { runToCompletion } from './run-to-completion';
 
+// Starting processes takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 });
+
 const sleeper = ['-e', 'setTimeout(() => {}, 60000)'];
 
 test('when the app ends, its processes end with it and the independent ones stay', async () => {

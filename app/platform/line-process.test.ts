@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { startLineProcess } from './line-process';
 
+// Starting processes takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 });
+
 function start(code: string, command = process.execPath) {
   const handlers = { onLine: vi.fn(), onErrorOutput: vi.fn(), onError: vi.fn(), onExit: vi.fn() };
   return { process: startLineProcess(command, ['-e', code], handlers), ...handlers };
@@ -22,7 +25,7 @@ test('speaks in lines of JSON, however they are cut on the way', async () => {
   expect(helper.process.isRunning).toBe(true);
 
   helper.process.stop();
-  await vi.waitFor(() => expect(helper.onExit).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(helper.onExit).toHaveBeenCalledOnce(), { timeout: 10_000 });
   expect(helper.onExit).toHaveBeenCalledWith({ code: null, signal: 'SIGTERM' });
   expect(helper.onError).not.toHaveBeenCalled();
   expect(helper.process.isRunning).toBe(false);

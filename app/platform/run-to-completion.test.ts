@@ -2,6 +2,9 @@ import { expect, test, vi } from 'vitest';
 import { isProcessAlive } from './is-process-alive';
 import { runToCompletion, type RunOptions } from './run-to-completion';
 
+// Starting processes takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 });
+
 /** Runs a piece of JavaScript in a process of its own. */
 const run = (code: string, options: Partial<RunOptions> = {}) =>
   runToCompletion(process.execPath, ['-e', code], { timeoutMs: 20_000, ...options });

@@ -34,11 +34,7 @@ export function createKeychainSecretStore(service: string): SecretStore {
   }
 
   return {
-    // Its `getPassword` answers a refusal like a missing entry; the bytes come with an error.
-    get: (name) => {
-      const secret = access(name, 'read', (entry) => entry.getSecret());
-      return secret === null ? null : Buffer.from(secret).toString('utf8');
-    },
+    get: (name) => access(name, 'read', (entry) => entry.getPassword()),
     set: (name, secret) => access(name, 'keep', (entry) => entry.setPassword(secret)),
     delete: (name) => {
       access(name, 'remove', (entry) => entry.deleteCredential());

@@ -1,0 +1,80 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, describe, expect, test } from 'vitest';
+import {
+  DamagedFileError,
+  readJsonFile,
+  readTextFile,
+  readTextFileSync,
+  replaceFile,
+  replaceFileSync,
+  updateFile,
+  updateJsonFile,
+  writeJsonFile,
+} from './files';
+
+const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-files-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+const inFolder = (name: string) => path.join(folder, name);
+
+type Replace = (...change: Parameters<typeof replaceFile>) => void | Promise<void>;
+
+describe.each<[string, Replace]>([
+  ['replaceFile', replaceFile],
+  ['replaceFileSync', replaceFileSync],
+])('%s', (name, replace) => {
+  test('writes the whole file anew, with its folder and for whom it is', async () => {
+    const file = inFolder(`${name}/new/settings.env`);
+    await replace(file, 'first and longer');
+    await replace(file, 'second', { mode: 0o600 });
+    expect(readFileSync(file, 'utf8')).toBe('second');
+    if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600);
+    expect(readdirSync(path.dirname(file))).toEqual(['settings.env']);
+  });
+
+  test('a failed write leaves nothing behind', async () => {
+    const file = inFolder(`${name}/taken`);
+    await replace(path.join(file, 'inside'), '');
+    await expect((async () => replace(file, 'x'))()).rejects.toThrow();
+    expect(readdirSync(path.dirname(file)).filter((entry) => entry.endsWith('.tmp'))).toEqual([]);
+  });
+});
+
+test('a missing file is told apart from a damaged and from an unreadable one', async () => {
+  const missing = inFolder('missing.json');
+  expect(readTextFileSync(missing)).toBeNull();
+  expect(await readTextFile(missing)).toBeNull();
+  expect(await readJsonFile(missing)).toBeUndefined();
+
+  const damaged = inFolder('damaged.json');
+  writeFileSync(damaged, '{"half":');
+  await expect(readJsonFile(damaged)).rejects.toThrow(DamagedFileError);
+  await expect(updateJsonFile(damaged, () => ({}))).rejects.toThrow(`${damaged} is damaged: `);
+  expect(readFileSync(damaged, 'utf8')).toBe('{"half":');
+
+  await expect(readTextFile(folder)).rejects.toMatchObject({ code: 'EISDIR' });
+  expect(() => readTextFileSync(folder)).toThrow(/EISDIR/);
+});
+
+test('changes of one file run one after the other, whichever way they come', async () => {
+  const file = inFolder('counter.json');
+  const count = (value: unknown) => ({ count: ((value as { count?: number })?.count ?? 0) + 1 });
+  const changes = Array.from({ length: 40 }, (_, index) =>
+    updateJsonFile(index % 2 ? file : path.relative(process.cwd(), file), count),
+  );
+  const failed = updateJsonFile(file, () => Promise.reject(new Error('no')));
+  const last = updateJsonFile(file, count);
+  await expect(failed).rejects.toThrow('no');
+  expect((await Promise.all(changes)).map(({ count }) => count)).toEqual(
+    Array.from({ length: 40 }, (_, index) => index + 1),
+  );
+  expect(await last).toEqual({ count: 41 });
+  expect(readFileSync(file, 'utf8')).toBe('{\n  "count": 41\n}\n');
+
+  const written = writeJsonFile(file, ['x'.repeat(1_000_000)]);
+  const appended = updateFile(file, (text) => `${text?.length}`);
+  const replaced = replaceFile(file, 'last');
+  await Promise.all([written, appended, replaced]);
+  expect(await readTextFile(file)).toBe('last');
+});
