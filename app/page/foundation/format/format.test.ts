@@ -1,0 +1,66 @@
+import { describe, expect, it } from 'vitest';
+import {
+  formatCompactUsd,
+  formatFixed,
+  formatInteger,
+  formatMoney,
+  formatPercent,
+  formatPlainMoney,
+  formatSignedFixed,
+  formatSignedPercent,
+  roundTo,
+} from './index';
+
+describe('rounding', () => {
+  it('rounds the digits that people see, halves away from zero, without a negative zero', () => {
+    const cases: [value: number, decimals: number, expected: number][] = [
+      [1.005, 2, 1.01],
+      [-1.005, 2, -1.01],
+      [8.345, 2, 8.35],
+      [-0.004, 2, 0],
+      [0.1 + 0.2, 2, 0.3],
+      [1e-7, 2, 0],
+      [1234567.891, 0, 1234568],
+      [0.00012345, 6, 0.000123],
+    ];
+    for (const [value, decimals, expected] of cases) {
+      expect(roundTo(value, decimals), String(value)).toBe(expected);
+    }
+  });
+
+  it('agrees with the digits for every half cent up to 100 dollars', () => {
+    for (let cents = 0; cents < 10_000; cents++) {
+      const price = Number(`${Math.floor(cents / 100)}.${String(cents % 100).padStart(2, '0')}5`);
+      expect(roundTo(price)).toBe((cents + 1) / 100);
+    }
+  });
+});
+
+describe('figures as text', () => {
+  it.each([
+    [formatMoney(-12.5), '($12.50)'],
+    [formatMoney(1234.5), '$1,234.50'],
+    [formatMoney(-12.5, true), '-$12.50'],
+    [formatMoney(0, true), '+$0.00'],
+    [formatMoney(-0.004), '$0.00'],
+    [formatMoney(-0.004, true), '+$0.00'],
+    [formatMoney(Number.NaN), '—'],
+    [formatPlainMoney(-1234.567), '-$1,234.57'],
+    [formatPlainMoney(null), '$0.00'],
+    [formatCompactUsd(1250), '$1.3k'],
+    [formatCompactUsd(-2_500_000), '-$2.5M'],
+    [formatCompactUsd(950.4), '$950'],
+    [formatCompactUsd(-0.2), '$0'],
+    [formatSignedFixed(-0.004), '+0.00'],
+    [formatSignedFixed(-0.006), '-0.01'],
+    [formatSignedFixed(1234.5), '+1234.50'],
+    [formatPercent(66.666), '66.7%'],
+    [formatPercent(undefined), '—'],
+    [formatSignedPercent(-12.345), '-12.35%'],
+    [formatSignedPercent(null), '—'],
+    [formatInteger(12345.5), '12,346'],
+    [formatFixed(1500.5), '1,500.50'],
+  ])('%s', (text, expected) => {
+    expect(text).toBe(expected);
+  });
+});

@@ -1,0 +1,14 @@
+export { formatCompactUsd, formatMoney, formatPlainMoney } from './money';
+export {
+  absentFigure,
+  formatCompact,
+  formatFixed,
+  formatInteger,
+  formatPercent,
+  formatSignedFixed,
+  formatSignedPercent,
+  isFigure,
+  roundTo,
+  type CompactStep,
+  type Figure,
+} from './numbers';

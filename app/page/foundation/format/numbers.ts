@@ -1,0 +1,70 @@
+/** What stands for a figure that isn't there. */
+export const absentFigure = '—';
+
+export type Figure = number | null | undefined;
+
+const formatters = new Map<string, Intl.NumberFormat>();
+
+function formatterFor(decimals: number, useGrouping: boolean): Intl.NumberFormat {
+  const key = `${decimals}${useGrouping}`;
+  let formatter = formatters.get(key);
+  if (!formatter) {
+    formatter = new Intl.NumberFormat('en-US', {
+      minimumFractionDigits: decimals,
+      maximumFractionDigits: decimals,
+      useGrouping,
+    });
+    formatters.set(key, formatter);
+  }
+  return formatter;
+}
+
+/**
+ * Handed over as text, a number is rounded by the digits that people see: 1.005 becomes 1.01,
+ * though its binary value lies a hair below the half.
+ */
+const asWritten = (value: number) => `${value}` as const;
+
+export function isFigure(value: Figure): value is number {
+  return typeof value === 'number' && Number.isFinite(value);
+}
+
+/** Halves away from zero; never negative zero. */
+export function roundTo(value: number, decimals = 2): number {
+  return Number(formatterFor(decimals, false).format(asWritten(value))) || 0;
+}
+
+/** Exactly that many decimals, in groups of three: 1,234.50. */
+export function formatFixed(value: number, decimals = 2): string {
+  return formatterFor(decimals, true).format(asWritten(roundTo(value, decimals)));
+}
+
+/** With a sign always, judged after rounding: -0.004 reads +0.00. Not grouped. */
+export function formatSignedFixed(value: number, decimals = 2): string {
+  const rounded = roundTo(value, decimals);
+  return (rounded < 0 ? '' : '+') + formatterFor(decimals, false).format(asWritten(rounded));
+}
+
+export function formatInteger(value: Figure): string {
+  return formatFixed(isFigure(value) ? value : 0, 0);
+}
+
+export function formatPercent(value: Figure, decimals = 1): string {
+  if (!isFigure(value)) return absentFigure;
+  return `${formatterFor(decimals, false).format(asWritten(roundTo(value, decimals)))}%`;
+}
+
+export function formatSignedPercent(value: Figure, decimals = 2): string {
+  return isFigure(value) ? `${formatSignedFixed(value, decimals)}%` : absentFigure;
+}
+
+/** One step of a short form: from this size on, divided by it, with these decimals and letter. */
+export type CompactStep = readonly [from: number, decimals: number, letter: string];
+
+/** Writes the size of a number in the first step that it reaches; below all, as a whole number. */
+export function formatCompact(value: number, steps: readonly CompactStep[]): string {
+  const size = Math.abs(value);
+  const step = steps.find(([from]) => size >= from);
+  const [divisor, decimals, letter] = step ?? [1, 0, ''];
+  return formatterFor(decimals, false).format(asWritten(size / divisor)) + letter;
+}

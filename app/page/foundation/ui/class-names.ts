@@ -1,0 +1,4 @@
+/** Joins class names, leaving out what doesn't apply. */
+export function classNames(...names: (string | false | null | undefined)[]): string {
+  return names.filter(Boolean).join(' ');
+}

@@ -1,0 +1,155 @@
+import { useId, type ComponentProps, type ReactNode } from 'react';
+import { classNames } from './class-names';
+
+interface FieldTexts {
+  label: ReactNode;
+  /** Keeps the label for screen readers only, where the place says enough. */
+  labelHidden?: boolean;
+  hint?: ReactNode;
+  /** What is wrong with the entry; turns the field red. */
+  error?: ReactNode;
+  className?: string;
+}
+
+interface ControlAttributes {
+  id: string;
+  'aria-invalid': true | undefined;
+  'aria-describedby': string | undefined;
+}
+
+interface FrameProps extends FieldTexts {
+  children: (attributes: ControlAttributes) => ReactNode;
+}
+
+const controlClasses =
+  'h-8 w-full min-w-0 rounded-sm border border-line-strong bg-page px-2.5 text-base text-ink transition-colors ' +
+  'placeholder:text-dim hover:border-white/16 focus:border-info focus:outline-none ' +
+  'disabled:opacity-40 aria-invalid:border-loss';
+
+function FieldFrame({ label, labelHidden, hint, error, className, children }: FrameProps) {
+  const id = useId();
+  const notes = error || hint;
+  return (
+    <div className={classNames('flex min-w-0 flex-col gap-1.5', className)}>
+      <label
+        htmlFor={id}
+        className={labelHidden ? 'sr-only' : 'lang-text text-sm font-medium text-soft'}
+      >
+        {label}
+      </label>
+      {children({
+        id,
+        'aria-invalid': error ? true : undefined,
+        'aria-describedby': notes ? `${id}-notes` : undefined,
+      })}
+      {notes && (
+        <p
+          id={`${id}-notes`}
+          role={error ? 'alert' : undefined}
+          className={classNames('lang-text text-sm', error ? 'text-loss' : 'text-muted')}
+        >
+          {notes}
+        </p>
+      )}
+    </div>
+  );
+}
+
+type InputProps = Omit<
+  ComponentProps<'input'>,
+  'value' | 'onChange' | 'type' | 'id' | 'className'
+> &
+  FieldTexts & { value: string; onChange: (text: string) => void };
+
+export function TextField({
+  type = 'text',
+  onChange,
+  label,
+  labelHidden,
+  hint,
+  error,
+  className,
+  ...rest
+}: InputProps & { type?: 'text' | 'search' | 'password' | 'email' | 'url' }) {
+  return (
+    <FieldFrame {...{ label, labelHidden, hint, error, className }}>
+      {(attributes) => (
+        <input
+          {...rest}
+          {...attributes}
+          type={type}
+          onChange={(event) => onChange(event.target.value)}
+          className={classNames(controlClasses, 'lang-text')}
+        />
+      )}
+    </FieldFrame>
+  );
+}
+
+/** The value stays as typed: an empty or unfinished number is the caller's to judge. */
+export function NumberField({
+  onChange,
+  label,
+  labelHidden,
+  hint,
+  error,
+  className,
+  ...rest
+}: InputProps) {
+  return (
+    <FieldFrame {...{ label, labelHidden, hint, error, className }}>
+      {(attributes) => (
+        <input
+          {...rest}
+          {...attributes}
+          type="number"
+          onChange={(event) => onChange(event.target.value)}
+          // A scroll over a focused field would change the number: an order must not.
+          onWheel={(event) => event.currentTarget.blur()}
+          className={classNames(
+            controlClasses,
+            'figure [text-align:var(--text-start,left)] [&::-webkit-inner-spin-button]:appearance-none',
+          )}
+        />
+      )}
+    </FieldFrame>
+  );
+}
+
+export interface SelectOption {
+  value: string;
+  label: string;
+}
+
+type SelectProps = Omit<ComponentProps<'select'>, 'value' | 'onChange' | 'id' | 'className'> &
+  FieldTexts & { value: string; onChange: (value: string) => void; options: SelectOption[] };
+
+export function SelectField({
+  options,
+  onChange,
+  label,
+  labelHidden,
+  hint,
+  error,
+  className,
+  ...rest
+}: SelectProps) {
+  return (
+    <FieldFrame {...{ label, labelHidden, hint, error, className }}>
+      {(attributes) => (
+        <select
+          {...rest}
+          {...attributes}
+          onChange={(event) => onChange(event.target.value)}
+          className={classNames(controlClasses, 'select lang-text')}
+        >
+          {options.map((option) => (
+            <option key={option.value} value={option.value}>
+              {option.label}
+            </option>
+          ))}
+        </select>
+      )}
+    </FieldFrame>
+  );
+}

@@ -1,0 +1,17 @@
+export { Badge } from './badge';
+export { Button } from './button';
+export { classNames } from './class-names';
+export { Dialog } from './dialog';
+export { EmptyState } from './empty-state';
+export { NumberField, SelectField, TextField, type SelectOption } from './field';
+export { IconButton } from './icon-button';
+export { Menu, type MenuItem } from './menu';
+export { Money } from './money';
+export { Panel } from './panel';
+export { Spinner } from './spinner';
+export { StatusDot } from './status-dot';
+export { Switch } from './switch';
+export { Table, type Column } from './table';
+export { Tabs, type Tab } from './tabs';
+export { Toast, ToastStack } from './toast';
+export type { Tone } from './tones';

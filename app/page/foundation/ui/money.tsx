@@ -1,0 +1,39 @@
+import {
+  absentFigure,
+  formatCompactUsd,
+  formatMoney,
+  formatPlainMoney,
+  isFigure,
+  roundTo,
+  type Figure,
+} from '../format';
+import { classNames } from './class-names';
+
+const forms = {
+  /** -$12.50: balances, prices. */
+  plain: formatPlainMoney,
+  /** +$12.50 or -$12.50: what was won or lost. */
+  signed: (value: number) => formatMoney(value, true),
+  /** ($12.50) below zero: statements. */
+  statement: (value: number) => formatMoney(value),
+  /** $1.3k: calendars and narrow columns. */
+  compact: formatCompactUsd,
+};
+
+interface MoneyProps {
+  value: Figure;
+  form?: keyof typeof forms;
+  /** Green above zero, red below, grey at zero, all judged in whole cents like the text. */
+  coloured?: boolean;
+  className?: string;
+}
+
+export function Money({ value, form = 'plain', coloured = false, className }: MoneyProps) {
+  const cents = isFigure(value) ? roundTo(value) : 0;
+  const colour = cents > 0 ? 'text-gain' : cents < 0 ? 'text-loss' : 'text-muted';
+  return (
+    <span className={classNames('figure', coloured && colour, className)}>
+      {isFigure(value) ? forms[form](value) : absentFigure}
+    </span>
+  );
+}

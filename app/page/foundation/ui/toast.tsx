@@ -1,0 +1,72 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
+import { useEffect, useState, type ReactNode } from 'react';
+import { classNames } from './class-names';
+import { IconButton } from './icon-button';
+import { toneText } from './tones';
+
+const icons = { gain: CircleCheck, info: Info, warn: TriangleAlert, loss: CircleAlert };
+
+interface ToastProps {
+  tone?: keyof typeof icons;
+  title: string;
+  children?: ReactNode;
+  actions?: ReactNode;
+  dismissLabel: string;
+  onDismiss: () => void;
+  /** Goes by itself after this time, but never under the pointer or while it holds the focus. */
+  durationMs?: number;
+}
+
+export function Toast({
+  tone = 'info',
+  title,
+  children,
+  actions,
+  dismissLabel,
+  onDismiss,
+  durationMs,
+}: ToastProps) {
+  const [held, setHeld] = useState(false);
+  const Icon = icons[tone];
+
+  useEffect(() => {
+    if (!durationMs || held) return;
+    const timer = setTimeout(onDismiss, durationMs);
+    return () => clearTimeout(timer);
+  }, [durationMs, held, onDismiss]);
+
+  return (
+    <div
+      role={tone === 'loss' ? 'alert' : 'status'}
+      onPointerEnter={() => setHeld(true)}
+      onPointerLeave={() => setHeld(false)}
+      onFocus={() => setHeld(true)}
+      onBlur={() => setHeld(false)}
+      className="pointer-events-auto lang-text flex gap-3 rounded-md border border-line-strong bg-float p-3 shadow-float transition-[opacity,translate] duration-200 ease-settle starting:translate-y-2 starting:opacity-0"
+    >
+      <Icon size={16} aria-hidden className={classNames('mt-0.5 shrink-0', toneText[tone])} />
+      <div className="min-w-0 flex-1">
+        <p className="font-medium">{title}</p>
+        {children && <div className="mt-0.5 text-sm text-soft">{children}</div>}
+        {actions && <div className="mt-2.5 flex gap-2">{actions}</div>}
+      </div>
+      <IconButton size="small" label={dismissLabel} onClick={onDismiss}>
+        <X size={14} />
+      </IconButton>
+    </div>
+  );
+}
+
+/** Where toasts stand: always in the page, so that screen readers hear what comes in. */
+export function ToastStack({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div
+      role="region"
+      aria-label={label}
+      aria-live="polite"
+      className="pointer-events-none fixed right-6 bottom-6 z-50 flex w-[360px] max-w-[calc(100vw-2rem)] flex-col gap-3"
+    >
+      {children}
+    </div>
+  );
+}
