@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { parseStreamMessage } from './stream-messages';
+
+test('missing numbers read as null, also where they are bare words', () => {
+  const line = '{"type":"tick","symbol":"AAPL","bid":NaN,"ask": -Infinity,"price":1}';
+  const message = { type: 'tick', symbol: 'AAPL', bid: null, ask: null, price: 1 };
+  expect(parseStreamMessage(line)).toEqual(message);
+});
+
+test('unknown messages are none, and what is no JSON is an error', () => {
+  expect(['1', 'null', '[]', '{"type":"hello"}'].map(parseStreamMessage)).toEqual(
+    Array(4).fill(null),
+  );
+  expect(() => parseStreamMessage('Traceback')).toThrow(SyntaxError);
+  expect(() => parseStreamMessage('[NaN]')).toThrow(SyntaxError);
+});
