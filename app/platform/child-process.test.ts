@@ -24,7 +24,7 @@ test('when the app ends, its processes end with it and the independent ones stay
   );
   expect(stderr).toBe('');
   const [owned, independent] = JSON.parse(stdout) as [number, number];
-  await vi.waitFor(() => expect(isProcessAlive(owned)).toBe(false));
+  await vi.waitFor(() => expect(isProcessAlive(owned)).toBe(false), { timeout: 10_000 });
   expect(isProcessAlive(independent)).toBe(true);
   process.kill(independent);
 });

@@ -30,6 +30,13 @@ export function createEventChannel({
   return new Server(httpServer, {
     serveClient: false,
     cors: { origin: (origin, reply) => reply(null, !origin || isAllowedOrigin(origin)) },
-    allowRequest: (request, decide) => decide(null, isAllowed(request)),
+    allowRequest: (request, decide) => {
+      const allowed = isAllowed(request);
+      if (!allowed && request.headers.upgrade) {
+        // The library itself would answer 400, as if the request were badly written.
+        request.socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
+      }
+      decide(null, allowed);
+    },
   });
 }

@@ -33,8 +33,11 @@ export function parseJsonBodies(): RequestHandler {
 /** Aborts when the client goes away before the reply is complete. */
 export function signalOfDisconnect(reply: Response): AbortSignal {
   const controller = new AbortController();
-  reply.once('close', () => {
+  const onClose = (): void => {
     if (!reply.writableFinished) controller.abort();
-  });
+  };
+  // The client may be gone already when a route comes to ask.
+  if (reply.destroyed) onClose();
+  else reply.once('close', onClose);
   return controller.signal;
 }

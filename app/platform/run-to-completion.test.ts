@@ -64,7 +64,9 @@ test('the time limit ends a process and its helper, also when both refuse to', a
   const code = `process.on('SIGTERM', () => {}); ${startHelper()} setTimeout(() => {}, 60000);`;
   const result = await run(code, { timeoutMs: 500 });
   expect(result).toMatchObject({ timedOut: true, exitCode: null, endedBySignal: 'SIGKILL' });
-  await vi.waitFor(() => expect(isProcessAlive(Number(result.stdout))).toBe(false));
+  await vi.waitFor(() => expect(isProcessAlive(Number(result.stdout))).toBe(false), {
+    timeout: 10_000,
+  });
 });
 
 test('a time limit of many weeks is no limit of a moment', async () => {

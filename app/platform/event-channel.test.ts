@@ -1,0 +1,90 @@
+import { once } from 'node:events';
+import { createServer, request, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { io, type ManagerOptions, type Socket } from 'socket.io-client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { PageToServerEvents, ServerToPageEvents } from '../shared/event-channel';
+import { createEventChannel, type EventChannel } from './event-channel';
+
+let channel: EventChannel;
+let address = '';
+let pages: Socket<ServerToPageEvents, PageToServerEvents>[] = [];
+
+beforeEach(async () => {
+  const httpServer = createServer();
+  channel = createEventChannel({
+    httpServer,
+    isAllowedOrigin: (origin) => origin === 'http://localhost:3020',
+  });
+  httpServer.listen(0, '127.0.0.1');
+  await once(httpServer, 'listening');
+  address = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}`;
+});
+
+afterEach(async () => {
+  for (const page of pages) page.disconnect();
+  pages = [];
+  await channel.close();
+});
+
+async function openPage(options: Partial<ManagerOptions> = {}) {
+  const page: (typeof pages)[number] = io(address, {
+    forceNew: true,
+    reconnection: false,
+    transports: ['websocket'],
+    ...options,
+  });
+  pages.push(page);
+  await new Promise<void>((resolve, reject) => {
+    page.once('connect', resolve);
+    page.once('connect_error', reject);
+  });
+  return page;
+}
+
+test('carries requests with replies, news for one page and news for all', async () => {
+  channel.on('connection', (connection) => {
+    connection.on('unsubscribe-live-bars', (_request, reply) => reply?.({ success: true }));
+  });
+  const first = await openPage();
+  const second = await openPage({ transports: ['polling'] });
+  expect(channel.engine.clientsCount).toBe(2);
+  const bars = { symbol: 'AAPL', barSize: '1 min' };
+  expect(await first.emitWithAck('unsubscribe-live-bars', bars)).toEqual({ success: true });
+
+  const heard: string[] = [];
+  first.on('test-connection', ({ message }) => heard.push(`first ${message}`));
+  second.on('test-connection', ({ message }) => heard.push(`second ${message}`));
+  channel.to(second.id!).emit('test-connection', { message: 'one' });
+  channel.emit('test-connection', { message: 'all' });
+  await vi.waitFor(() => expect(heard).toHaveLength(3));
+  expect(heard.sort()).toEqual(['first all', 'second all', 'second one']);
+});
+
+const upgrade = {
+  connection: 'Upgrade',
+  upgrade: 'websocket',
+  'sec-websocket-version': '13',
+  'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==',
+};
+
+test.each([
+  ['no origin', {}, true],
+  ['an allowed origin', { origin: 'http://localhost:3020' }, true],
+  ['another origin', { origin: 'https://site.example' }, false],
+  ['a sandboxed page', { origin: 'null' }, false],
+  ['a name pointed to this computer', { host: 'rebound.example' }, false],
+])('a handshake with %s, by request and by WebSocket', async (_, headers, isLetIn) => {
+  const handshake = async (transport: string, more: Record<string, string>) => {
+    const url = `${address}/socket.io/?EIO=4&transport=${transport}`;
+    const outgoing = request(url, { headers: { ...headers, ...more } }).end();
+    const [reply] = (await Promise.race([
+      once(outgoing, 'response'),
+      once(outgoing, 'upgrade'),
+    ])) as [IncomingMessage];
+    reply.socket.destroy();
+    return reply.statusCode;
+  };
+  expect(await handshake('polling', {})).toBe(isLetIn ? 200 : 403);
+  expect(await handshake('websocket', upgrade)).toBe(isLetIn ? 101 : 403);
+});
