@@ -6,16 +6,17 @@
 `connect_with_free_id` opens a connection whose id doesn't matter, `IbSession` keeps one up.
 Failures are `IbError` with the Gateway's text and code. Speed limits are kept inside.
 """
+
 from .client import IbClient, connect_with_free_id, stock, symbol_of
 from .errors import IbError, IbNotConnected
 from .session import IbSession
 
 __all__ = [
-    'IbClient',
-    'IbError',
-    'IbNotConnected',
-    'IbSession',
-    'connect_with_free_id',
-    'stock',
-    'symbol_of',
+    "IbClient",
+    "IbError",
+    "IbNotConnected",
+    "IbSession",
+    "connect_with_free_id",
+    "stock",
+    "symbol_of",
 ]

@@ -1,4 +1,5 @@
 """The calls of the IB API that the helper scripts use, each a plain question with its answer."""
+
 from __future__ import annotations
 
 from datetime import datetime, timezone
@@ -21,23 +22,23 @@ SPARE_ID_OFFSETS = (0, 1000, 2000, 3000, 4000)
 def stock(symbol: str) -> Contract:
     """A US stock or fund by our symbol. IB writes share classes with a blank: BRK.B is BRK B."""
     return {
-        'symbol': symbol.replace('.', ' ').replace('-', ' '),
-        'secType': 'STK',
-        'exchange': 'SMART',
-        'currency': 'USD',
+        "symbol": symbol.replace(".", " ").replace("-", " "),
+        "secType": "STK",
+        "exchange": "SMART",
+        "currency": "USD",
     }
 
 
 def symbol_of(record: Record) -> str:
-    """Our symbol of a contract that the Gateway names."""
-    return str(record['symbol']).replace(' ', '.').upper()
+    """Our symbol of a contract that the Gateway names. An option isn't its stock, nor is a
+    currency pair its first currency: those go by IB's own full name."""
+    name = record["symbol"] if record["secType"] == "STK" else record["localSymbol"]
+    return str(name).replace(" ", ".").upper()
 
 
 class IbClient(IbConnection):
     async def contract_details(self, contract: Contract) -> List[Record]:
-        return await self.ask(
-            'contractDetails', contract, 'contractDetails', 'contractDetailsEnd'
-        )
+        return await self.ask("contractDetails", contract, "contractDetails", "contractDetailsEnd")
 
     async def historical_bars(
         self,
@@ -45,7 +46,7 @@ class IbClient(IbConnection):
         duration: str,
         bar_size: str,
         end: Optional[datetime] = None,
-        what_to_show: str = 'TRADES',
+        what_to_show: str = "TRADES",
         regular_hours_only: bool = False,
         timeout: float = HISTORY_SECONDS,
     ) -> List[Record]:
@@ -54,14 +55,14 @@ class IbClient(IbConnection):
         longer the day as YYYY-MM-DD. An empty list says that IB has none for this time."""
         values = {
             **contract,
-            'includeExpired': False,
-            'endTime': f'{end.astimezone(timezone.utc):%Y%m%d-%H:%M:%S}' if end else None,
-            'barSize': bar_size,
-            'duration': duration,
-            'useRth': regular_hours_only,
-            'whatToShow': what_to_show,
-            'dateFormat': 2,
-            'keepUpToDate': False,
+            "includeExpired": False,
+            "endTime": f"{end.astimezone(timezone.utc):%Y%m%d-%H:%M:%S}" if end else None,
+            "barSize": bar_size,
+            "duration": duration,
+            "useRth": regular_hours_only,
+            "whatToShow": what_to_show,
+            "dateFormat": 2,
+            "keepUpToDate": False,
         }
         pacer = HistoryPacer(shared_ledger())
         try:
@@ -70,62 +71,62 @@ class IbClient(IbConnection):
             pacer.close()
         try:
             (answer,) = await self.ask(
-                'historicalBars', values, 'historicalBars', 'historicalBars', timeout
+                "historicalBars", values, "historicalBars", "historicalBars", timeout
             )
         except IbError as problem:
-            if problem.code == HISTORY_FAILURE and 'returned no data' in str(problem):
+            if problem.code == HISTORY_FAILURE and "returned no data" in str(problem):
                 return []
             raise
-        return [{**bar, 'time': _bar_time(str(bar['time']))} for bar in answer['bars']]
+        return [{**bar, "time": _bar_time(str(bar["time"]))} for bar in answer["bars"]]
 
     async def fundamentals(self, contract: Contract, report_type: str) -> str:
         """The report's XML; `report_type` is ReportSnapshot, ReportsFinSummary or another of IB."""
         (answer,) = await self.ask(
-            'fundamentals', {**contract, 'reportType': report_type}, 'fundamentals', 'fundamentals'
+            "fundamentals", {**contract, "reportType": report_type}, "fundamentals", "fundamentals"
         )
-        return str(answer['report'])
+        return str(answer["report"])
 
     async def open_orders(self) -> List[Record]:
         """The working orders of all client ids and of the workstation itself."""
-        return await self.snapshot('allOpenOrders', {}, 'openOrder', 'openOrdersEnd')
+        return await self.snapshot("allOpenOrders", {}, "openOrder", "openOrdersEnd")
 
     async def own_open_orders(self) -> List[Record]:
         """Those of this client id. Client id 0 takes over the workstation's orders with it, which
         gives them order ids."""
-        return await self.snapshot('openOrders', {}, 'openOrder', 'openOrdersEnd')
+        return await self.snapshot("openOrders", {}, "openOrder", "openOrdersEnd")
 
     async def completed_orders(self) -> List[Record]:
         return await self.snapshot(
-            'completedOrders', {'apiOnly': False}, 'completedOrder', 'completedOrdersEnd'
+            "completedOrders", {"apiOnly": False}, "completedOrder", "completedOrdersEnd"
         )
 
     async def executions(self) -> List[Record]:
         """Today's fills of all client ids. Their commissions reach the listeners."""
-        return await self.ask('executions', {}, 'execution', 'executionsEnd')
+        return await self.ask("executions", {}, "execution", "executionsEnd")
 
     async def check_alive(self) -> None:
-        await self.snapshot('currentTime', {}, 'currentTime', 'currentTime')
+        await self.snapshot("currentTime", {}, "currentTime", "currentTime")
 
     async def follow_account(self, account: str) -> None:
         """Account values and positions reach the listeners, and accountDownloadEnd once they are
         complete; later each change."""
-        await self.send(encode('accountUpdates', {'subscribe': True, 'account': account}))
+        await self.send(encode("accountUpdates", {"subscribe": True, "account": account}))
 
     async def follow_daily_pnl(self, account: str, listener: Listener) -> None:
-        await self.start_stream('dailyPnL', {'account': account}, listener)
+        await self.start_stream("dailyPnL", {"account": account}, listener)
 
     async def follow_quotes(self, contract: Contract, listener: Listener) -> int:
-        values = {**contract, 'snapshot': False, 'regulatorySnapshot': False}
-        return await self.start_stream('quotes', values, listener)
+        values = {**contract, "snapshot": False, "regulatorySnapshot": False}
+        return await self.start_stream("quotes", values, listener)
 
     async def follow_bars(self, contract: Contract, listener: Listener) -> int:
         """Bars of 5 seconds, in and outside regular hours."""
-        values = {**contract, 'barSize': 5, 'whatToShow': 'TRADES', 'useRth': False}
-        return await self.start_stream('realtimeBars', values, listener)
+        values = {**contract, "barSize": 5, "whatToShow": "TRADES", "useRth": False}
+        return await self.start_stream("realtimeBars", values, listener)
 
 
 def _bar_time(text: str) -> object:
-    return f'{text[:4]}-{text[4:6]}-{text[6:]}' if len(text) == 8 else int(text)
+    return f"{text[:4]}-{text[4:6]}-{text[6:]}" if len(text) == 8 else int(text)
 
 
 async def connect_with_free_id(host: str, port: int, client_id: int) -> IbClient:

@@ -1,4 +1,5 @@
 """One connection to the Gateway under one client id: handshake, requests and their answers."""
+
 from __future__ import annotations
 
 import asyncio
@@ -71,7 +72,7 @@ class IbConnection:
             await asyncio.wait_for(self._handshake(), timeout)
         except asyncio.TimeoutError:
             await self.close()
-            raise self._unreachable('no answer in time') from None
+            raise self._unreachable("no answer in time") from None
         except OSError as problem:
             await self.close()
             raise self._unreachable(str(problem)) from None
@@ -83,7 +84,7 @@ class IbConnection:
     async def close(self) -> None:
         if self._receiving:
             self._receiving.cancel()
-        self.end(IbNotConnected('Not connected: the connection was closed.'))
+        self.end(IbNotConnected("Not connected: the connection was closed."))
         if self._writer:
             self._writer.close()
             try:
@@ -102,6 +103,7 @@ class IbConnection:
         self._has_ended.set()
         for answer in self._answers:
             answer.fail(problem)
+        self._tell("ended", {"message": str(problem)})
 
     def next_id(self) -> int:
         """Orders and requests share one row of numbers, so that an error names one of them."""
@@ -112,8 +114,8 @@ class IbConnection:
         """Sends the messages together. When this raises, none of them was sent."""
         await self._pacer.take(len(messages))
         if self.ended or not self._writer or self._writer.transport.is_closing():
-            raise self.ended or IbNotConnected('Not connected to IB Gateway.')
-        self._writer.write(b''.join(messages))
+            raise self.ended or IbNotConnected("Not connected to IB Gateway.")
+        self._writer.write(b"".join(messages))
 
     async def ask(
         self,
@@ -126,9 +128,7 @@ class IbConnection:
         """The rows of an answer that carries the request's id."""
         request_id = self.next_id()
         answer = _Answer(rows, end, request_id)
-        return await self._await_answer(
-            answer, request, {**values, 'reqId': request_id}, timeout
-        )
+        return await self._await_answer(answer, request, {**values, "reqId": request_id}, timeout)
 
     async def snapshot(
         self,
@@ -150,7 +150,7 @@ class IbConnection:
             await self.send(encode(request, values))
             return await asyncio.wait_for(answer.done, timeout)
         except asyncio.TimeoutError:
-            raise IbError(f'IB Gateway did not answer within {timeout:g} s ({request}).') from None
+            raise IbError(f"IB Gateway did not answer within {timeout:g} s ({request}).") from None
         finally:
             self._answers.remove(answer)
 
@@ -160,12 +160,12 @@ class IbConnection:
         """Sends a request whose messages, errors included, go to the listener from now on."""
         request_id = self.next_id()
         self._streams[request_id] = listener
-        await self.send(encode(request, {**values, 'reqId': request_id}))
+        await self.send(encode(request, {**values, "reqId": request_id}))
         return request_id
 
     async def stop_stream(self, request: str, request_id: int) -> None:
         if self._streams.pop(request_id, None):
-            await self.send(encode(request, {'reqId': request_id}))
+            await self.send(encode(request, {"reqId": request_id}))
 
     async def _handshake(self) -> None:
         self._reader, self._writer = await asyncio.open_connection(self.host, self.port)
@@ -173,31 +173,31 @@ class IbConnection:
         version = int((await self._read_fields())[0])
         if version != PROTOCOL_VERSION:
             raise IbError(
-                f'IB Gateway speaks API version {version} where {PROTOCOL_VERSION} is needed.'
-                ' Please update it.'
+                f"IB Gateway speaks API version {version} where {PROTOCOL_VERSION} is needed."
+                " Please update it."
             )
-        self._writer.write(encode('startApi', {'clientId': self.client_id}))
+        self._writer.write(encode("startApi", {"clientId": self.client_id}))
         while not (self._next_id and self.accounts):
             name, record = decode(await self._read_fields())
-            if name == 'nextOrderId':
-                self._next_id = max(1, int(record['orderId'] or 0))
-            elif name == 'managedAccounts':
-                self.accounts = [one for one in str(record['accounts']).split(',') if one]
-            elif name == 'error' and record['code'] == CLIENT_ID_IN_USE:
+            if name == "nextOrderId":
+                self._next_id = max(1, int(record["orderId"] or 0))
+            elif name == "managedAccounts":
+                self.accounts = [one for one in str(record["accounts"]).split(",") if one]
+            elif name == "error" and record["code"] == CLIENT_ID_IN_USE:
                 raise IbError(
-                    f'Error {CLIENT_ID_IN_USE}: client id is already in use ({self.client_id}).',
+                    f"Error {CLIENT_ID_IN_USE}: client id is already in use ({self.client_id}).",
                     CLIENT_ID_IN_USE,
                 )
 
     async def _read_fields(self) -> List[str]:
         assert self._reader
         try:
-            size = int.from_bytes(await self._reader.readexactly(4), 'big')
+            size = int.from_bytes(await self._reader.readexactly(4), "big")
             if size > MAX_FRAME_BYTES:
-                raise self._unreachable(f'a message of {size} bytes arrived')
+                raise self._unreachable(f"a message of {size} bytes arrived")
             return split_fields(await self._reader.readexactly(size))
         except (asyncio.IncompleteReadError, ConnectionError):
-            raise self._unreachable('peer closed connection') from None
+            raise self._unreachable("peer closed connection") from None
 
     async def _receive(self) -> None:
         try:
@@ -206,23 +206,23 @@ class IbConnection:
         except IbError as problem:
             self.end(problem)
         except Exception as fault:  # a listener's: going on deaf would hide it
-            self.end(IbNotConnected(f'API connection failed: {fault!r}'))
+            self.end(IbNotConnected(f"API connection failed: {fault!r}"))
 
     def _dispatch(self, fields: List[str]) -> None:
         try:
             name, record = decode(fields)
         except ValueError as problem:
-            self._tell('unreadable', {'message': str(problem)})
+            self._tell("unreadable", {"message": str(problem)})
             return
-        request_id = record.get('reqId')
+        request_id = record.get("reqId")
         if request_id in self._streams:
             self._streams[request_id](name, record)
             return
         answered = [one for one in self._answers if one.request_id == request_id]
-        if name == 'error':
+        if name == "error":
             answered = [one for one in answered if one.request_id is not None]
-            if answered and not is_notice(int(record['code']), str(record['message'])):
-                answered[0].fail(IbError(str(record['message']), int(record['code'])))
+            if answered and not is_notice(int(record["code"]), str(record["message"])):
+                answered[0].fail(IbError(str(record["message"]), int(record["code"])))
         for answer in answered:
             answer.take(name, record)
         if request_id is None or not answered:
@@ -234,6 +234,6 @@ class IbConnection:
 
     def _unreachable(self, reason: str) -> IbNotConnected:
         return IbNotConnected(
-            f'API connection failed at {self.host}:{self.port}: {reason}. Make sure API port and'
-            ' socket clients are enabled in IB Gateway or TWS.'
+            f"API connection failed at {self.host}:{self.port}: {reason}. Make sure API port and"
+            " socket clients are enabled in IB Gateway or TWS."
         )

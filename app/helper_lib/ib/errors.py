@@ -1,4 +1,5 @@
 """What the Gateway reports: failures that reach the caller, and notices that don't."""
+
 from __future__ import annotations
 
 from typing import Optional
@@ -32,4 +33,4 @@ class IbNotConnected(IbError):
 
 
 def is_notice(code: int, message: str) -> bool:
-    return 2100 <= code < 2200 or code in _NOTICES or 'Warning:' in message
+    return 2100 <= code < 2200 or code in _NOTICES or "Warning:" in message

@@ -3,6 +3,7 @@
 A word is a field's name and kind: plain text, `:n` a number, `:i` a whole number, `:f` a flag;
 `_` is skipped. Unset numbers read as None.
 """
+
 from __future__ import annotations
 
 from typing import Callable, Dict, Iterator, List, Tuple
@@ -13,21 +14,23 @@ Record = Dict[str, object]
 Step = Callable[[Iterator[str], Record], None]
 
 _KINDS: Dict[str, Callable[[str], object]] = {
-    '': str,
-    'n': read_number,
-    'i': read_whole,
-    'f': lambda text: text not in ('', '0', 'false'),
-    'e': read_escaped,
+    "": str,
+    "n": read_number,
+    "i": read_whole,
+    "f": lambda text: text not in ("", "0", "false"),
+    "e": read_escaped,
 }
 
 
 def columns(layout: str) -> Step:
-    parsed = [(name, _KINDS[kind]) for name, _, kind in (word.partition(':') for word in layout.split())]
+    parsed = [
+        (name, _KINDS[kind]) for name, _, kind in (word.partition(":") for word in layout.split())
+    ]
 
     def read(fields: Iterator[str], record: Record) -> None:
         for name, convert in parsed:
             text = next(fields)
-            if name != '_':
+            if name != "_":
                 record[name] = convert(text)
 
     return read
@@ -67,186 +70,185 @@ def _conditions(fields: Iterator[str], record: Record) -> None:
     if count:
         next(fields)  # also outside regular hours
         next(fields)  # cancels the order instead of activating it
-    record['conditions'] = count
+    record["conditions"] = count
 
 
 def _pegged_to_benchmark(fields: Iterator[str], record: Record) -> None:
-    if str(record['orderType']).upper() in ('PEG BENCH', 'PEGBENCH'):
+    if str(record["orderType"]).upper() in ("PEG BENCH", "PEGBENCH"):
         for _ in range(5):
             next(fields)
 
 
-_INSTRUMENT = 'conId:i symbol secType expiry strike:n right multiplier'
-_LISTED = f'{_INSTRUMENT} exchange currency localSymbol tradingClass'
+_INSTRUMENT = "conId:i symbol secType expiry strike:n right multiplier"
+_LISTED = f"{_INSTRUMENT} exchange currency localSymbol tradingClass"
 _TERMS = (
-    'action totalQuantity:n orderType lmtPrice:n auxPrice:n tif ocaGroup account openClose'
-    ' origin:i orderRef'
+    "action totalQuantity:n orderType lmtPrice:n auxPrice:n tif ocaGroup account openClose"
+    " origin:i orderRef"
 )
 _SCALE = (
-    'scalePriceAdjustValue:n scalePriceAdjustInterval:i scaleProfitOffset:n scaleAutoReset:f'
-    ' scaleInitPosition:i scaleInitFillQty:i scaleRandomPercent:f'
+    "scalePriceAdjustValue:n scalePriceAdjustInterval:i scaleProfitOffset:n scaleAutoReset:f"
+    " scaleInitPosition:i scaleInitFillQty:i scaleRandomPercent:f"
 )
 _LEGS: Tuple[Step, ...] = (
-    columns('comboLegsDescription'),
-    each('comboLegs', 'conId:i ratio:i action exchange openClose:i shortSaleSlot:i designatedLocation exemptCode:i'),
-    each('orderComboLegs', 'price:n'),
-    each('smartComboRoutingParams', 'tag value'),
-    columns('scaleInitLevelSize:i scaleSubsLevelSize:i scalePriceIncrement:n'),
-    given('scalePriceIncrement', _SCALE),
-    columns('hedgeType'),
-    given('hedgeType', 'hedgeParam'),
+    columns("comboLegsDescription"),
+    each(
+        "comboLegs",
+        "conId:i ratio:i action exchange openClose:i shortSaleSlot:i designatedLocation exemptCode:i",
+    ),
+    each("orderComboLegs", "price:n"),
+    each("smartComboRoutingParams", "tag value"),
+    columns("scaleInitLevelSize:i scaleSubsLevelSize:i scalePriceIncrement:n"),
+    given("scalePriceIncrement", _SCALE),
+    columns("hedgeType"),
+    given("hedgeType", "hedgeParam"),
 )
 
 
 def _algorithm(fields: Iterator[str], record: Record) -> None:
-    record['algoStrategy'] = next(fields)
-    if record['algoStrategy']:
-        each('algoParams', 'tag value')(fields, record)
+    record["algoStrategy"] = next(fields)
+    if record["algoStrategy"]:
+        each("algoParams", "tag value")(fields, record)
 
 
 _HEDGED: Tuple[Step, ...] = (
-    columns('hasDeltaNeutralContract:f'),
-    given('hasDeltaNeutralContract', '_ _ _'),
+    columns("hasDeltaNeutralContract:f"),
+    given("hasDeltaNeutralContract", "_ _ _"),
     _algorithm,
 )
 
 _OPEN_ORDER: Tuple[Step, ...] = (
     columns(
-        f'orderId:i {_LISTED} {_TERMS} clientId:i permId:i outsideRth:f hidden:f discretionaryAmt:n'
-        ' goodAfterTime _ faGroup faMethod faPercentage _ modelCode goodTillDate rule80A'
-        ' percentOffset:n settlingFirm shortSaleSlot:i designatedLocation exemptCode:i'
-        ' auctionStrategy:i startingPrice:n stockRefPrice:n delta:n stockRangeLower:n'
-        ' stockRangeUpper:n displaySize:i blockOrder:f sweepToFill:f allOrNone:f minQty:i'
-        ' ocaType:i eTradeOnly:f firmQuoteOnly:f nbboPriceCap:n parentId:i triggerMethod:i'
-        ' volatility:n volatilityType:i deltaNeutralOrderType deltaNeutralAuxPrice:n'
+        f"orderId:i {_LISTED} {_TERMS} clientId:i permId:i outsideRth:f hidden:f discretionaryAmt:n"
+        " goodAfterTime _ faGroup faMethod faPercentage _ modelCode goodTillDate rule80A"
+        " percentOffset:n settlingFirm shortSaleSlot:i designatedLocation exemptCode:i"
+        " auctionStrategy:i startingPrice:n stockRefPrice:n delta:n stockRangeLower:n"
+        " stockRangeUpper:n displaySize:i blockOrder:f sweepToFill:f allOrNone:f minQty:i"
+        " ocaType:i eTradeOnly:f firmQuoteOnly:f nbboPriceCap:n parentId:i triggerMethod:i"
+        " volatility:n volatilityType:i deltaNeutralOrderType deltaNeutralAuxPrice:n"
     ),
-    given('deltaNeutralOrderType', '_ _ _ _ _ _ _ _'),
+    given("deltaNeutralOrderType", "_ _ _ _ _ _ _ _"),
     columns(
-        'continuousUpdate:i referencePriceType:i trailStopPrice:n trailingPercent:n'
-        ' basisPoints:n basisPointsType:i'
+        "continuousUpdate:i referencePriceType:i trailStopPrice:n trailingPercent:n"
+        " basisPoints:n basisPointsType:i"
     ),
     *_LEGS,
-    columns('optOutSmartRouting:f clearingAccount clearingIntent notHeld:f'),
+    columns("optOutSmartRouting:f clearingAccount clearingIntent notHeld:f"),
     *_HEDGED,
     columns(
-        'solicited:f whatIf:f status _ _ _ _ _ _ _ _ _ commission:n minCommission:n'
-        ' maxCommission:n commissionCurrency warningText:e randomizeSize:f randomizePrice:f'
+        "solicited:f whatIf:f status _ _ _ _ _ _ _ _ _ commission:n minCommission:n"
+        " maxCommission:n commissionCurrency warningText:e randomizeSize:f randomizePrice:f"
     ),
     _pegged_to_benchmark,
     _conditions,
     columns(
-        'adjustedOrderType triggerPrice:n _ lmtPriceOffset:n adjustedStopPrice:n'
-        ' adjustedStopLimitPrice:n adjustedTrailingAmount:n adjustableTrailingUnit:i'
-        ' softDollarName softDollarValue _ cashQty:n'
+        "adjustedOrderType triggerPrice:n _ lmtPriceOffset:n adjustedStopPrice:n"
+        " adjustedStopLimitPrice:n adjustedTrailingAmount:n adjustableTrailingUnit:i"
+        " softDollarName softDollarValue _ cashQty:n"
     ),
 )
 
 _COMPLETED_ORDER: Tuple[Step, ...] = (
     columns(
-        f'{_LISTED} {_TERMS} permId:i outsideRth:f hidden:f discretionaryAmt:n goodAfterTime'
-        ' faGroup faMethod faPercentage _ modelCode goodTillDate rule80A percentOffset:n'
-        ' settlingFirm shortSaleSlot:i designatedLocation exemptCode:i startingPrice:n'
-        ' stockRefPrice:n delta:n stockRangeLower:n stockRangeUpper:n displaySize:i'
-        ' sweepToFill:f allOrNone:f minQty:i ocaType:i triggerMethod:i volatility:n'
-        ' volatilityType:i deltaNeutralOrderType deltaNeutralAuxPrice:n'
+        f"{_LISTED} {_TERMS} permId:i outsideRth:f hidden:f discretionaryAmt:n goodAfterTime"
+        " faGroup faMethod faPercentage _ modelCode goodTillDate rule80A percentOffset:n"
+        " settlingFirm shortSaleSlot:i designatedLocation exemptCode:i startingPrice:n"
+        " stockRefPrice:n delta:n stockRangeLower:n stockRangeUpper:n displaySize:i"
+        " sweepToFill:f allOrNone:f minQty:i ocaType:i triggerMethod:i volatility:n"
+        " volatilityType:i deltaNeutralOrderType deltaNeutralAuxPrice:n"
     ),
-    given('deltaNeutralOrderType', '_ _ _ _'),
-    columns('continuousUpdate:i referencePriceType:i trailStopPrice:n trailingPercent:n'),
+    given("deltaNeutralOrderType", "_ _ _ _"),
+    columns("continuousUpdate:i referencePriceType:i trailStopPrice:n trailingPercent:n"),
     *_LEGS,
-    columns('clearingAccount clearingIntent notHeld:f'),
+    columns("clearingAccount clearingIntent notHeld:f"),
     *_HEDGED,
-    columns('solicited:f status randomizeSize:f randomizePrice:f'),
+    columns("solicited:f status randomizeSize:f randomizePrice:f"),
     _pegged_to_benchmark,
     _conditions,
     columns(
-        '_ lmtPriceOffset:n cashQty:n _ _ _ filledQuantity:n _ _ _ _ _ parentPermId:i'
-        ' completedTime completedStatus:e'
+        "_ lmtPriceOffset:n cashQty:n _ _ _ filledQuantity:n _ _ _ _ _ parentPermId:i"
+        " completedTime completedStatus:e"
     ),
 )
 
 MESSAGES: Dict[int, Tuple[str, Tuple[Step, ...]]] = {
-    1: ('tickPrice', (columns('_ reqId:i tickType:i price:n size:n attributes:i'),)),
-    2: ('tickSize', (columns('_ reqId:i tickType:i size:n'),)),
+    1: ("tickPrice", (columns("_ reqId:i tickType:i price:n size:n attributes:i"),)),
+    2: ("tickSize", (columns("_ reqId:i tickType:i size:n"),)),
     3: (
-        'orderStatus',
+        "orderStatus",
         (
             columns(
-                'orderId:i status filled:n remaining:n avgFillPrice:n permId:i parentId:i'
-                ' lastFillPrice:n clientId:i whyHeld marketCapPrice:n'
+                "orderId:i status filled:n remaining:n avgFillPrice:n permId:i parentId:i"
+                " lastFillPrice:n clientId:i whyHeld marketCapPrice:n"
             ),
         ),
     ),
-    4: ('error', (columns('_ reqId:i code:i message:e details'),)),
-    5: ('openOrder', _OPEN_ORDER),
-    6: ('accountValue', (columns('_ key value currency account'),)),
+    4: ("error", (columns("_ reqId:i code:i message:e details"),)),
+    5: ("openOrder", _OPEN_ORDER),
+    6: ("accountValue", (columns("_ key value currency account"),)),
     7: (
-        'portfolioValue',
+        "portfolioValue",
         (
             columns(
-                f'_ {_INSTRUMENT} primaryExchange currency localSymbol tradingClass position:n'
-                ' marketPrice:n marketValue:n averageCost:n unrealizedPnL:n realizedPnL:n account'
+                f"_ {_INSTRUMENT} primaryExchange currency localSymbol tradingClass position:n"
+                " marketPrice:n marketValue:n averageCost:n unrealizedPnL:n realizedPnL:n account"
             ),
         ),
     ),
-    9: ('nextOrderId', (columns('_ orderId:i'),)),
+    9: ("nextOrderId", (columns("_ orderId:i"),)),
     10: (
-        'contractDetails',
+        "contractDetails",
         (
             columns(
-                'reqId:i symbol secType expiry strike:n right exchange currency localSymbol'
-                ' marketName tradingClass conId:i minTick:n multiplier orderTypes validExchanges'
-                ' priceMagnifier:i underConId:i longName:e primaryExchange contractMonth industry'
-                ' category subcategory timeZoneId tradingHours liquidHours evRule evMultiplier:n'
+                "reqId:i symbol secType expiry strike:n right exchange currency localSymbol"
+                " marketName tradingClass conId:i minTick:n multiplier orderTypes validExchanges"
+                " priceMagnifier:i underConId:i longName:e primaryExchange contractMonth industry"
+                " category subcategory timeZoneId tradingHours liquidHours evRule evMultiplier:n"
             ),
-            each('secIdList', 'tag value'),
+            each("secIdList", "tag value"),
             columns(
-                'aggGroup:i underSymbol underSecType marketRuleIds realExpirationDate stockType'
-                ' minSize:n sizeIncrement:n suggestedSizeIncrement:n'
+                "aggGroup:i underSymbol underSecType marketRuleIds realExpirationDate stockType"
+                " minSize:n sizeIncrement:n suggestedSizeIncrement:n"
             ),
         ),
     ),
     11: (
-        'execution',
+        "execution",
         (
             columns(
-                f'reqId:i orderId:i {_LISTED} execId time account execExchange side shares:n'
-                ' price:n permId:i clientId:i liquidation:i cumQty:n avgPrice:n orderRef evRule'
-                ' evMultiplier:n modelCode lastLiquidity:i'
+                f"reqId:i orderId:i {_LISTED} execId time account execExchange side shares:n"
+                " price:n permId:i clientId:i liquidation:i cumQty:n avgPrice:n orderRef evRule"
+                " evMultiplier:n modelCode lastLiquidity:i"
             ),
         ),
     ),
-    15: ('managedAccounts', (columns('_ accounts'),)),
+    15: ("managedAccounts", (columns("_ accounts"),)),
     17: (
-        'historicalBars',
+        "historicalBars",
         (
-            columns('reqId:i start end'),
-            each('bars', 'time open:n high:n low:n close:n volume:n average:n count:i'),
+            columns("reqId:i start end"),
+            each("bars", "time open:n high:n low:n close:n volume:n average:n count:i"),
         ),
     ),
-    49: ('currentTime', (columns('_ time:i'),)),
+    49: ("currentTime", (columns("_ time:i"),)),
     50: (
-        'realtimeBar',
-        (
-            columns(
-                '_ reqId:i time:i open:n high:n low:n close:n volume:n average:n count:i'
-            ),
-        ),
+        "realtimeBar",
+        (columns("_ reqId:i time:i open:n high:n low:n close:n volume:n average:n count:i"),),
     ),
-    51: ('fundamentals', (columns('_ reqId:i report'),)),
-    52: ('contractDetailsEnd', (columns('_ reqId:i'),)),
-    53: ('openOrdersEnd', ()),
-    54: ('accountDownloadEnd', (columns('_ account'),)),
-    55: ('executionsEnd', (columns('_ reqId:i'),)),
-    59: ('commission', (columns('_ execId commission:n currency realizedPnL:n'),)),
-    94: ('dailyPnL', (columns('reqId:i dailyPnL:n unrealizedPnL:n realizedPnL:n'),)),
-    101: ('completedOrder', _COMPLETED_ORDER),
-    102: ('completedOrdersEnd', ()),
+    51: ("fundamentals", (columns("_ reqId:i report"),)),
+    52: ("contractDetailsEnd", (columns("_ reqId:i"),)),
+    53: ("openOrdersEnd", ()),
+    54: ("accountDownloadEnd", (columns("_ account"),)),
+    55: ("executionsEnd", (columns("_ reqId:i"),)),
+    59: ("commission", (columns("_ execId commission:n currency realizedPnL:n"),)),
+    94: ("dailyPnL", (columns("reqId:i dailyPnL:n unrealizedPnL:n realizedPnL:n"),)),
+    101: ("completedOrder", _COMPLETED_ORDER),
+    102: ("completedOrdersEnd", ()),
 }
 
 
 def decode(fields: List[str]) -> Tuple[str, Record]:
     """The message's name and fields; the name is empty for one that we have no use for."""
-    name, steps = MESSAGES.get(int(fields[0]), ('', ()))
+    name, steps = MESSAGES.get(int(fields[0]), ("", ()))
     record: Record = {}
     remaining = iter(fields)
     next(remaining)
@@ -254,5 +256,7 @@ def decode(fields: List[str]) -> Tuple[str, Record]:
         for step in steps:
             step(remaining, record)
     except (StopIteration, KeyError, ValueError) as problem:
-        raise ValueError(f'The Gateway sent a message {name} that does not read: {problem!r}') from None
+        raise ValueError(
+            f"The Gateway sent a message {name} that does not read: {problem!r}"
+        ) from None
     return name, record

@@ -1,4 +1,5 @@
 """The Gateway's speed limits. Who breaks them is cut off (messages) or refused (history)."""
+
 from __future__ import annotations
 
 import asyncio
@@ -44,20 +45,20 @@ class MessagePacer:
 def shared_ledger() -> str:
     """Where the history requests of all our processes are counted: the limit is the Gateway's,
     and each fetch is a process of its own."""
-    root = os.environ.get('QELT_DATA_ROOT')
-    folder = os.path.join(root, 'data') if root else tempfile.gettempdir()
+    root = os.environ.get("QELT_DATA_ROOT")
+    folder = os.path.join(root, "data") if root else tempfile.gettempdir()
     os.makedirs(folder, exist_ok=True)
-    return os.path.join(folder, 'ib-history-requests.sqlite')
+    return os.path.join(folder, "ib-history-requests.sqlite")
 
 
 class HistoryPacer:
     """60 requests in 10 minutes, and no identical one within 15 seconds."""
 
-    def __init__(self, ledger: str = ':memory:', now: Callable[[], float] = time.time) -> None:
+    def __init__(self, ledger: str = ":memory:", now: Callable[[], float] = time.time) -> None:
         self._now = now
         # Autocommit, so that each claim opens and ends its own transaction.
         self._ledger = sqlite3.connect(ledger, timeout=10, isolation_level=None)
-        self._ledger.execute('CREATE TABLE IF NOT EXISTS requests (sent REAL, request TEXT)')
+        self._ledger.execute("CREATE TABLE IF NOT EXISTS requests (sent REAL, request TEXT)")
 
     async def take(self, request: str) -> None:
         while True:
@@ -66,23 +67,26 @@ class HistoryPacer:
                 return
             if wait > HISTORY_PATIENCE_SECONDS:
                 raise IbError(
-                    f'IB takes {HISTORY_REQUESTS} history requests in 10 minutes; the next may go'
-                    f' in {math.ceil(wait)} seconds.'
+                    f"IB takes {HISTORY_REQUESTS} history requests in 10 minutes; the next may go"
+                    f" in {math.ceil(wait)} seconds."
                 )
             await asyncio.sleep(wait)
 
     def claim(self, request: str) -> float:
         """0 when the request may go now, and is counted; else the seconds to wait."""
-        self._ledger.execute('BEGIN IMMEDIATE')
+        self._ledger.execute("BEGIN IMMEDIATE")
         try:
             now = self._now()
             # A time ahead of the clock was written before the clock was set back.
             self._ledger.execute(
-                'DELETE FROM requests WHERE sent <= ? OR sent > ?', (now - HISTORY_WINDOW_SECONDS, now)
+                "DELETE FROM requests WHERE sent <= ? OR sent > ?",
+                (now - HISTORY_WINDOW_SECONDS, now),
             )
-            sent = [row[0] for row in self._ledger.execute('SELECT sent FROM requests ORDER BY sent')]
+            sent = [
+                row[0] for row in self._ledger.execute("SELECT sent FROM requests ORDER BY sent")
+            ]
             (identical,) = self._ledger.execute(
-                'SELECT MAX(sent) FROM requests WHERE request = ?', (request,)
+                "SELECT MAX(sent) FROM requests WHERE request = ?", (request,)
             ).fetchone()
             wait = 0.0
             if len(sent) >= HISTORY_REQUESTS:
@@ -90,10 +94,10 @@ class HistoryPacer:
             if identical is not None:
                 wait = max(wait, identical + IDENTICAL_REQUEST_SECONDS - now)
             if wait <= 0:
-                self._ledger.execute('INSERT INTO requests VALUES (?, ?)', (now, request))
+                self._ledger.execute("INSERT INTO requests VALUES (?, ?)", (now, request))
             return max(wait, 0.0)
         finally:
-            self._ledger.execute('COMMIT')
+            self._ledger.execute("COMMIT")
 
     def close(self) -> None:
         self._ledger.close()

@@ -2,6 +2,7 @@
 
 A word is the name of a value (absent: an empty field); `=x` always sends x, `=` an empty field.
 """
+
 from __future__ import annotations
 
 from typing import Dict, List, Mapping
@@ -9,8 +10,8 @@ from typing import Dict, List, Mapping
 from .wire import frame
 
 _CONTRACT = (
-    'conId symbol secType expiry strike right multiplier exchange primaryExchange currency'
-    ' localSymbol tradingClass'
+    "conId symbol secType expiry strike right multiplier exchange primaryExchange currency"
+    " localSymbol tradingClass"
 )
 
 _ORDER = f"""
@@ -42,30 +43,30 @@ _ORDER = f"""
 """
 
 _LAYOUTS = {
-    'startApi': '=71 =2 clientId =',
-    'currentTime': '=49 =1',
-    'accountUpdates': '=6 =2 subscribe account',
-    'dailyPnL': '=92 reqId account modelCode',
-    'openOrders': '=5 =1',
-    'allOpenOrders': '=16 =1',
-    'completedOrders': '=99 apiOnly',
-    'executions': '=7 =3 reqId clientId account time symbol secType exchange side',
-    'placeOrder': f'=3 {_ORDER}',
-    'cancelOrder': '=4 =1 orderId manualOrderCancelTime',
-    'contractDetails': f'=9 =8 reqId {_CONTRACT} includeExpired secIdType secId issuerId',
-    'marketDataType': '=59 =1 marketDataType',
-    'quotes': f'=1 =11 reqId {_CONTRACT} =0 genericTicks snapshot regulatorySnapshot =',
-    'cancelQuotes': '=2 =1 reqId',
-    'realtimeBars': f'=50 =3 reqId {_CONTRACT} barSize whatToShow useRth =',
-    'cancelRealtimeBars': '=51 =1 reqId',
-    'historicalBars': (
-        f'=20 reqId {_CONTRACT} includeExpired endTime barSize duration useRth whatToShow'
-        ' dateFormat keepUpToDate ='
+    "startApi": "=71 =2 clientId =",
+    "currentTime": "=49 =1",
+    "accountUpdates": "=6 =2 subscribe account",
+    "dailyPnL": "=92 reqId account modelCode",
+    "openOrders": "=5 =1",
+    "allOpenOrders": "=16 =1",
+    "completedOrders": "=99 apiOnly",
+    "executions": "=7 =3 reqId clientId account time symbol secType exchange side",
+    "placeOrder": f"=3 {_ORDER}",
+    "cancelOrder": "=4 =1 orderId manualOrderCancelTime",
+    "contractDetails": f"=9 =8 reqId {_CONTRACT} includeExpired secIdType secId issuerId",
+    "marketDataType": "=59 =1 marketDataType",
+    "quotes": f"=1 =11 reqId {_CONTRACT} =0 genericTicks snapshot regulatorySnapshot =",
+    "cancelQuotes": "=2 =1 reqId",
+    "realtimeBars": f"=50 =3 reqId {_CONTRACT} barSize whatToShow useRth =",
+    "cancelRealtimeBars": "=51 =1 reqId",
+    "historicalBars": (
+        f"=20 reqId {_CONTRACT} includeExpired endTime barSize duration useRth whatToShow"
+        " dateFormat keepUpToDate ="
     ),
-    'cancelHistoricalBars': '=25 =1 reqId',
-    'fundamentals': (
-        '=52 =2 reqId conId symbol secType exchange primaryExchange currency localSymbol'
-        ' reportType ='
+    "cancelHistoricalBars": "=25 =1 reqId",
+    "fundamentals": (
+        "=52 =2 reqId conId symbol secType exchange primaryExchange currency localSymbol"
+        " reportType ="
     ),
 }
 
@@ -77,4 +78,4 @@ def encode(name: str, values: Mapping[str, object]) -> bytes:
     unknown = set(values).difference(fields)
     if unknown:
         raise ValueError(f'The request {name} has no field {", ".join(sorted(unknown))}.')
-    return frame(field[1:] if field[0] == '=' else values.get(field) for field in fields)
+    return frame(field[1:] if field[0] == "=" else values.get(field) for field in fields)

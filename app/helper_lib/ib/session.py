@@ -1,4 +1,5 @@
 """Keeps one client id connected: after a drop and after the Gateway's daily restart as well."""
+
 from __future__ import annotations
 
 import asyncio
@@ -49,7 +50,7 @@ class IbSession:
         self._retry.set()
         client = await asyncio.shield(self._attempt)
         if self._cut_off:
-            raise IbNotConnected(f'Not connected to IB: {self._cut_off}')
+            raise IbNotConnected(f"Not connected to IB: {self._cut_off}")
         return client
 
     async def stop(self) -> None:
@@ -69,7 +70,11 @@ class IbSession:
                 delay = FIRST_RETRY_SECONDS
                 await self._watch(client)
             except Exception as fault:
-                problem = fault if isinstance(fault, IbError) else IbError(f'API connection failed: {fault!r}')
+                problem = (
+                    fault
+                    if isinstance(fault, IbError)
+                    else IbError(f"API connection failed: {fault!r}")
+                )
                 if not self._attempt.done():
                     self._attempt.set_exception(problem)
                     self._attempt.exception()  # nobody need have asked for it
@@ -93,16 +98,16 @@ class IbSession:
                 try:
                     await client.check_alive()
                 except IbError as problem:
-                    raise IbNotConnected(f'API connection failed: {problem}') from None
+                    raise IbNotConnected(f"API connection failed: {problem}") from None
         raise client.ended
 
     def _hear(self, client: IbClient, name: str, record: Record) -> None:
-        if name != 'error':
+        if name != "error":
             return
-        if record['code'] == CONNECTIVITY_LOST:
-            self._cut_off = str(record['message'])
-        elif record['code'] == CONNECTIVITY_RESTORED:
+        if record["code"] == CONNECTIVITY_LOST:
+            self._cut_off = str(record["message"])
+        elif record["code"] == CONNECTIVITY_RESTORED:
             self._cut_off = None
-        elif record['code'] == CONNECTIVITY_RESTORED_DATA_LOST:
+        elif record["code"] == CONNECTIVITY_RESTORED_DATA_LOST:
             # The subscriptions are gone; a new connection asks for them again.
-            client.end(IbNotConnected('API connection failed: IB dropped the subscriptions.'))
+            client.end(IbNotConnected("API connection failed: IB dropped the subscriptions."))

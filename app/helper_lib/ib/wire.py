@@ -2,6 +2,7 @@
 
 A message is a 4-byte length (big endian) and its fields as text, each ended by a NUL.
 """
+
 from __future__ import annotations
 
 import math
@@ -16,53 +17,53 @@ PROTOCOL_VERSION = 176
 # Far above any real answer (fundamentals reach a few megabytes); beyond it the stream is broken.
 MAX_FRAME_BYTES = 64 * 1024 * 1024
 
-_UNSET_TEXTS = {'', '2147483647', '9223372036854775807', '-9223372036854775808'}
+_UNSET_TEXTS = {"", "2147483647", "9223372036854775807", "-9223372036854775808"}
 # Unset floating-point and decimal numbers are sent as the largest ones of their kind.
 _UNSET_FROM = 1e38
 
 
 def greeting() -> bytes:
-    version = f'v{PROTOCOL_VERSION}'.encode('ascii')
-    return b'API\0' + len(version).to_bytes(4, 'big') + version
+    version = f"v{PROTOCOL_VERSION}".encode("ascii")
+    return b"API\0" + len(version).to_bytes(4, "big") + version
 
 
 def frame(fields: Iterable[object]) -> bytes:
-    body = b''.join(field_text(field).encode('ascii') + b'\0' for field in fields)
-    return len(body).to_bytes(4, 'big') + body
+    body = b"".join(field_text(field).encode("ascii") + b"\0" for field in fields)
+    return len(body).to_bytes(4, "big") + body
 
 
 def field_text(value: object) -> str:
     """The text of one field. A NUL or a sign outside printable ASCII would shift or spoil the
     fields behind it, and so the order: it is refused."""
     if value is None:
-        return ''
+        return ""
     if isinstance(value, bool):
-        return '1' if value else '0'
+        return "1" if value else "0"
     if isinstance(value, float):
         return _decimal_text(value)
     text = str(value)
-    if any(not ' ' <= sign <= '~' for sign in text):
-        raise ValueError(f'The IB API takes printable ASCII only, not {text!r}.')
+    if any(not " " <= sign <= "~" for sign in text):
+        raise ValueError(f"The IB API takes printable ASCII only, not {text!r}.")
     return text
 
 
 def _decimal_text(value: float) -> str:
     if not math.isfinite(value):
-        raise ValueError(f'The IB API takes finite numbers only, not {value}.')
+        raise ValueError(f"The IB API takes finite numbers only, not {value}.")
     if value.is_integer():
         return str(int(value))
     text = repr(value)
-    return format(Decimal(text), 'f') if 'e' in text else text
+    return format(Decimal(text), "f") if "e" in text else text
 
 
 def split_fields(body: bytes) -> List[str]:
-    return body.decode('utf-8', 'replace').split('\0')[:-1]
+    return body.decode("utf-8", "replace").split("\0")[:-1]
 
 
 def read_number(text: str) -> Optional[float]:
     if text in _UNSET_TEXTS:
         return None
-    value = float(text.replace(',', ''))
+    value = float(text.replace(",", ""))
     return value if abs(value) < _UNSET_FROM else None
 
 
@@ -73,4 +74,4 @@ def read_whole(text: str) -> Optional[int]:
 
 def read_escaped(text: str) -> str:
     """Signs outside ASCII arrive as \\uXXXX."""
-    return re.sub(r'\\u([0-9a-fA-F]{4})', lambda match: chr(int(match.group(1), 16)), text)
+    return re.sub(r"\\u([0-9a-fA-F]{4})", lambda match: chr(int(match.group(1), 16)), text)

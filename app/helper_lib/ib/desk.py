@@ -1,0 +1,227 @@
+"""Reads the account and trades on it, over connections that are kept up."""
+
+from __future__ import annotations
+
+import asyncio
+from contextlib import asynccontextmanager
+from typing import AsyncIterator, Callable, Dict, Mapping, Optional, Tuple
+
+from .account import AccountView
+from .client import IbClient
+from .errors import CLIENT_ID_IN_USE, IbError, IbNotConnected
+from .ledger import OrderLedger
+from .messages import Record
+from .orders import changed_order, order_group
+from .session import IbSession
+from .trading import OrderState, cancel_order, change_order, submit_group
+
+# The server waits 5 seconds longer than the time that it gives an order.
+CONNECT_SECONDS = 4.0
+CONFIRM_SECONDS = 6.0
+FIRST_FIGURES_SECONDS = 1.0
+COMMISSIONS_SECONDS = 0.5
+
+OnChanged = Callable[[str], None]
+
+
+class TradingDesk:
+    """Three client ids share the work: one reads, one places orders, and one listens. The Gateway
+    tells the last one of every client's orders when it is set there as the master client id.
+
+    `on_changed` hears "orders" or "positions", `on_lost` why a connection ended."""
+
+    def __init__(
+        self,
+        host: str,
+        port: int,
+        client_ids: Tuple[int, int, int],
+        on_changed: OnChanged,
+        on_lost: Callable[[IbError], None],
+    ) -> None:
+        self._address = (host, port)
+        self._reading, self._placing, _ = client_ids
+        self._on_changed = on_changed
+        self._ledger = OrderLedger(self._placing, lambda: on_changed("orders"))
+        self._account: Optional[AccountView] = None
+        self._sessions: Dict[int, IbSession] = {
+            client_id: IbSession(host, port, client_id, self._prepare, on_lost)
+            for client_id in client_ids
+        }
+
+    async def stop(self) -> None:
+        await asyncio.gather(*(session.stop() for session in self._sessions.values()))
+
+    async def ping(self) -> Record:
+        client = await self._client(self._reading)
+        await client.check_alive()
+        return {"success": True, "connected": True}
+
+    async def positions(self) -> Record:
+        await self._client(self._reading)
+        assert self._account
+        return self._account.snapshot()
+
+    async def daily_trades(self) -> Record:
+        client = await self._client(self._reading)
+        open_orders = {order["permId"]: order for order in await client.open_orders()}
+        await self._read_fills(client)
+        completed = [self._ledger.completed_order(one) for one in await client.completed_orders()]
+        return {
+            "success": True,
+            "openOrders": [self._ledger.open_order(one) for one in open_orders.values()],
+            "openCount": len(open_orders),
+            "completedOrders": completed,
+            "completedCount": len(completed),
+            "executions": self._ledger.executions(),
+        }
+
+    async def executions(self) -> Record:
+        await self._read_fills(await self._client(self._reading))
+        fills = self._ledger.executions()
+        return {"success": True, "executions": fills, "count": len(fills)}
+
+    async def submit(self, payload: Mapping[str, object], seconds: float) -> Record:
+        client = await self._client(self._placing)
+        first_id = client.next_id()
+        client.next_id(), client.next_id()  # for the two exits
+        group = order_group(payload, first_id, client.accounts[0])
+        states = await submit_group(client, group, seconds - CONNECT_SECONDS)
+        entry, stop = group[0].values, group[-1].values
+        has_stop = group[-1].role == "stop-loss"
+        return {
+            "success": True,
+            "symbol": payload["symbol"],
+            "orders": [
+                _submitted(order.role, order.values, states[int(order.values["orderId"])])
+                for order in group
+            ],
+            "entryLimitPrice": entry["lmtPrice"],
+            "capturedPrice": payload.get("capturedPrice"),
+            "lockCapturedPrice": bool(payload.get("lockCapturedPrice")),
+            "quoteBid": None,
+            "quoteAsk": None,
+            "takeProfitPrice": payload.get("takeProfitPrice"),
+            "stopLossTriggerPrice": stop["auxPrice"] if has_stop else None,
+            "stopLossLimitPrice": stop["lmtPrice"] if has_stop else None,
+            "stopLossQuantity": stop["totalQuantity"] if has_stop else None,
+            "tif": entry["tif"],
+            "outsideRth": bool(payload.get("outsideRth")),
+            "warnings": [text for state in states.values() for text in _warnings(state)],
+        }
+
+    async def cancel(self, order_id: int) -> Record:
+        async with self._owner_of(order_id) as (client, order):
+            status = await cancel_order(client, int(order["orderId"]), CONFIRM_SECONDS)
+        done = "is being cancelled" if status == "PendingCancel" else "cancelled"
+        return {
+            "success": True,
+            "orderId": order_id,
+            "status": status,
+            "message": f"Order {order_id} {done}.",
+        }
+
+    async def modify(self, order_id: int, price: float, quantity: Optional[int]) -> Record:
+        async with self._owner_of(order_id) as (client, order):
+            filled = self._ledger.open_order(order)["filled"]
+            values = changed_order({**order, "filled": filled}, price, quantity)
+            changed = await change_order(client, values, CONFIRM_SECONDS)
+        return {
+            "success": True,
+            "orderId": order_id,
+            "order": self._ledger.open_order(changed),
+            "message": f"Order {order_id} modified.",
+        }
+
+    async def _client(self, client_id: int) -> IbClient:
+        try:
+            return await asyncio.wait_for(self._sessions[client_id].client(), CONNECT_SECONDS)
+        except asyncio.TimeoutError:
+            host, port = self._address
+            raise IbNotConnected(f"Not connected to IB Gateway at {host}:{port}.") from None
+
+    async def _prepare(self, client: IbClient) -> None:
+        client.listeners.add(self._ledger.hear)
+        if client.client_id != self._reading:
+            return
+        account = AccountView(client.accounts[0], lambda: self._on_changed("positions"))
+        client.listeners.add(account.hear)
+        downloaded, figures = asyncio.Event(), asyncio.Event()
+
+        def watch(name: str, _: Record) -> None:
+            if name == "accountDownloadEnd":
+                downloaded.set()
+
+        def hear_pnl(name: str, record: Record) -> None:
+            account.hear_pnl(name, record)
+            figures.set()
+
+        client.listeners.add(watch)
+        await client.follow_account(account.account)
+        await client.follow_daily_pnl(account.account, hear_pnl)
+        try:
+            await asyncio.wait_for(downloaded.wait(), CONFIRM_SECONDS)
+        except asyncio.TimeoutError:
+            raise IbError("IB Gateway does not tell the account's values.") from None
+        try:
+            await asyncio.wait_for(figures.wait(), FIRST_FIGURES_SECONDS)
+        except asyncio.TimeoutError:
+            pass  # the day's profit may follow later; the account is complete without it
+        self._account = account
+
+    async def _read_fills(self, client: IbClient) -> None:
+        self._ledger.replace_fills(await client.executions())
+        for _ in range(5):
+            if not self._ledger.lacks_commissions():
+                return
+            await asyncio.sleep(COMMISSIONS_SECONDS / 5)
+
+    @asynccontextmanager
+    async def _owner_of(self, order_id: int) -> AsyncIterator[Tuple[IbClient, Record]]:
+        """The order, and a connection under the client id that placed it: IB takes changes and
+        cancels from no other."""
+        reader = await self._client(self._reading)
+        orders = await reader.open_orders()
+        order = next((one for one in orders if self._ledger.public_id(one) == order_id), None)
+        if not order:
+            raise IbError(f"Order {order_id} is not open any more.")
+        owner_id = int(order["clientId"] or 0)
+        if owner_id in self._sessions:
+            yield await self._client(owner_id), order
+            return
+        owner = IbClient(*self._address, owner_id)
+        try:
+            await owner.open(CONNECT_SECONDS)
+        except IbError as problem:
+            if problem.code != CLIENT_ID_IN_USE:
+                raise
+            raise IbError(
+                f"Order {order_id} was placed by another program (API client {owner_id}), which is"
+                " connected now. Only there can it be changed or cancelled."
+            ) from None
+        try:
+            # For the workstation's own orders this is what gives them an order id.
+            owned = await owner.own_open_orders()
+            order = next((one for one in owned if one["permId"] == order["permId"]), order)
+            yield owner, order
+        finally:
+            await owner.close()
+
+
+def _submitted(role: str, order: Mapping[str, object], state: OrderState) -> Record:
+    return {
+        "orderId": order["orderId"],
+        "brokerOrderId": state.terms and state.terms["permId"],
+        "status": state.status or "PendingSubmit",
+        "type": order["orderType"],
+        "action": order["action"],
+        "lmtPrice": order["lmtPrice"],
+        "auxPrice": order.get("auxPrice"),
+        "role": role,
+        "transmit": True,
+        "filled": state.filled,
+        "avgFillPrice": state.average_price,
+    }
+
+
+def _warnings(state: OrderState) -> Tuple[str, ...]:
+    return (*state.notices, *([str(state.problem)] if state.problem else []))

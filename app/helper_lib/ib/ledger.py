@@ -1,0 +1,157 @@
+"""The orders and fills of the day, gathered from all our connections, as the app's records."""
+
+from __future__ import annotations
+
+from typing import Callable, Dict, List
+
+from .client import symbol_of
+from .messages import Record
+from .times import iso_time
+
+
+class OrderLedger:
+    """IB numbers orders per client id, so two orders can have the same number. Here the orders of
+    `own_client_id` go by their number, and all others by the account-wide permanent id, negated.
+
+    `on_changed` is called when an order or a fill is new or different."""
+
+    def __init__(self, own_client_id: int, on_changed: Callable[[], None]) -> None:
+        self._own_client_id = own_client_id
+        self._on_changed = on_changed
+        self._statuses: Dict[object, Record] = {}
+        self._terms: Dict[object, tuple] = {}
+        self._fills: Dict[str, Record] = {}
+        self._commissions: Dict[str, Record] = {}
+        self._ids: Dict[object, int] = {}
+
+    def hear(self, name: str, record: Record) -> None:
+        if name == "openOrder":
+            self._note_id(record)
+            terms = tuple(
+                record[one] for one in ("totalQuantity", "lmtPrice", "auxPrice", "status")
+            )
+            self._keep(self._terms, record["permId"], terms)
+        elif name == "orderStatus":
+            self._keep(self._statuses, record["permId"], record)
+        elif name == "execution":
+            self._note_id(record)
+            self._keep(self._fills, _fill_key(record), {**record, "reqId": None})
+        elif name == "commission":
+            self._keep(self._commissions, record["execId"], record)
+
+    def replace_fills(self, fills: List[Record]) -> None:
+        """What the Gateway lists as the fills of its day."""
+        for fill in fills:
+            self._note_id(fill)
+        listed = {_fill_key(fill): {**fill, "reqId": None} for fill in fills}
+        if listed != self._fills:
+            self._fills = listed
+            self._on_changed()
+
+    def public_id(self, order: Record) -> int:
+        if order.get("clientId") == self._own_client_id and (order.get("orderId") or 0) > 0:
+            return int(order["orderId"])
+        return self._ids.get(order["permId"]) or -int(order["permId"] or 0)
+
+    def open_order(self, order: Record) -> Record:
+        status = self._statuses.get(order["permId"], {})
+        filled = status.get("filled") or 0
+        parent = order["parentId"]
+        if parent and order["clientId"] != self._own_client_id:
+            parent = self._ids.get((order["clientId"], parent))
+        return {
+            **self._common(order),
+            "orderId": self.public_id(order),
+            "status": status.get("status") or order["status"],
+            "filled": filled,
+            "remaining": max(order["totalQuantity"] - filled, 0),
+            "avgFillPrice": status.get("avgFillPrice") or None,
+            "parentId": parent or None,
+            "role": _role_of(parent, order),
+            "execTime": None,
+        }
+
+    def completed_order(self, order: Record) -> Record:
+        fills = [one for one in self._fills.values() if one["permId"] == order["permId"]]
+        filled = max([one["cumQty"] for one in fills], default=order["filledQuantity"] or 0)
+        last = max(fills, key=lambda one: one["cumQty"], default=None)
+        # The Gateway lists a filled order with a total of 0.
+        total = max(order["totalQuantity"] or 0, filled)
+        parent = self._ids.get(order["parentPermId"])
+        return {
+            **self._common(order),
+            "orderId": self.public_id(order),
+            "totalQuantity": total,
+            "status": order["status"],
+            "filled": filled,
+            "remaining": total - filled,
+            "avgFillPrice": last and last["avgPrice"],
+            "parentId": parent,
+            "role": _role_of(parent, order),
+            "execTime": iso_time(str(last["time"])) if last else None,
+        }
+
+    def executions(self) -> List[Record]:
+        return sorted(
+            (self._execution(one) for one in self._fills.values()),
+            key=lambda one: str(one["execTime"]),
+        )
+
+    def lacks_commissions(self) -> bool:
+        return any(one["execId"] not in self._commissions for one in self._fills.values())
+
+    def _execution(self, fill: Record) -> Record:
+        commission = self._commissions.get(fill["execId"], {})
+        return {
+            "execId": fill["execId"],
+            "orderId": self.public_id(fill),
+            "symbol": symbol_of(fill),
+            "action": "BUY" if fill["side"] == "BOT" else "SELL",
+            "quantity": fill["shares"],
+            "price": fill["price"],
+            "avgPrice": fill["avgPrice"],
+            "cumQty": fill["cumQty"],
+            "execTime": iso_time(str(fill["time"])) or fill["time"],
+            "commission": commission.get("commission"),
+            "realizedPnL": commission.get("realizedPnL"),
+            "orderRef": fill["orderRef"] or None,
+        }
+
+    def _common(self, order: Record) -> Record:
+        return {
+            "brokerOrderId": order["permId"],
+            "clientOrderId": None,
+            "symbol": symbol_of(order),
+            "action": order["action"],
+            "orderType": order["orderType"],
+            "totalQuantity": order["totalQuantity"],
+            "lmtPrice": order["lmtPrice"] or None,
+            "auxPrice": order["auxPrice"] or None,
+            "tif": str(order["tif"] or "DAY").upper(),
+            "outsideRth": order["outsideRth"],
+            "permId": order["permId"],
+            "orderRef": order["orderRef"] or None,
+            "orderTime": None,
+            "orderClass": None,
+        }
+
+    def _note_id(self, record: Record) -> None:
+        public = self.public_id(record)
+        self._ids[record["permId"]] = public
+        self._ids[(record["clientId"], record["orderId"])] = public
+
+    def _keep(self, table: Dict, key: object, value: object) -> None:
+        if table.get(key) != value:
+            table[key] = value
+            self._on_changed()
+
+
+def _fill_key(fill: Record) -> str:
+    """A correction repeats the fill with a higher last part of its id."""
+    return str(fill["execId"]).rpartition(".")[0]
+
+
+def _role_of(parent: object, order: Record) -> str:
+    if not parent:
+        return "parent"
+    return "take-profit" if order["orderType"] == "LMT" else "stop-loss"

@@ -1,0 +1,138 @@
+"""Builds orders: a new one with its exits as one group, and a changed one from what is known."""
+
+from __future__ import annotations
+
+import math
+from dataclasses import dataclass
+from typing import Dict, List, Mapping, Optional
+
+from .client import stock
+from .errors import IbError
+from .messages import Record
+
+_ORDER_TYPES = {"market": "MKT", "limit": "LMT"}
+
+
+@dataclass
+class GroupOrder:
+    """`role` is parent, take-profit or stop-loss; `values` are the fields of `placeOrder`."""
+
+    role: str
+    values: Dict[str, object]
+
+
+def order_group(payload: Mapping[str, object], first_id: int, account: str) -> List[GroupOrder]:
+    """The entry order and the exits that protect it, with order ids from `first_id` on.
+
+    Only the last one transmits, and it takes all before it along: until it has arrived, nothing
+    of the group can trade."""
+    side = "BUY" if payload["side"] == "buy" else "SELL"
+    kind = _ORDER_TYPES.get(str(payload["orderType"])) or _stop_type(payload["limitPrice"])
+    reference = _plain(payload.get("orderRef"))
+    common = {
+        **stock(str(payload["symbol"])),
+        "account": account,
+        "tif": payload.get("tif") or "DAY",
+        "transmit": False,
+    }
+    parent = {
+        "action": side,
+        "totalQuantity": payload["quantity"],
+        "orderType": kind,
+        "lmtPrice": payload["limitPrice"] if "LMT" in kind else None,
+        "auxPrice": payload["stopPrice"] if "STP" in kind else None,
+        "orderRef": reference,
+        # The Gateway ignores it for market orders, with a warning each time.
+        "outsideRth": bool(payload.get("outsideRth")) and kind != "MKT",
+    }
+    group = [GroupOrder("parent", parent)]
+    exit_side = {
+        "action": "SELL" if side == "BUY" else "BUY",
+        "parentId": first_id,
+        "outsideRth": bool(payload.get("outsideRth")),
+    }
+    if payload.get("takeProfitPrice") is not None:
+        target = {
+            "totalQuantity": payload["quantity"],
+            "orderType": "LMT",
+            "lmtPrice": payload["takeProfitPrice"],
+            "orderRef": f"{reference}-TP",
+        }
+        group.append(GroupOrder("take-profit", {**exit_side, **target}))
+    if payload.get("stopLossTriggerPrice") is not None:
+        stop = {
+            "totalQuantity": payload.get("stopLossQuantity") or payload["quantity"],
+            "orderType": _stop_type(payload.get("stopLossLimitPrice")),
+            "lmtPrice": payload.get("stopLossLimitPrice"),
+            "auxPrice": payload["stopLossTriggerPrice"],
+            "orderRef": f"{reference}-SL",
+        }
+        group.append(GroupOrder("stop-loss", {**exit_side, **stop}))
+    for offset, order in enumerate(group):
+        order.values = {**common, **order.values, "orderId": first_id + offset}
+    group[-1].values["transmit"] = True
+    return group
+
+
+def _stop_type(limit_price: object) -> str:
+    return "STP" if limit_price is None else "STP LMT"
+
+
+def _plain(text: object) -> str:
+    """A reference is the user's free text, but the API takes printable ASCII only."""
+    return "".join(sign if " " <= sign <= "~" else "?" for sign in str(text or ""))
+
+
+# An order is changed by sending it again as a whole: what is left out is switched off.
+_KEPT = (
+    "orderId conId symbol secType exchange currency action totalQuantity orderType lmtPrice"
+    " auxPrice tif account openClose orderRef parentId outsideRth hidden discretionaryAmt"
+    " goodAfterTime goodTillDate displaySize blockOrder sweepToFill allOrNone minQty triggerMethod"
+    " notHeld modelCode"
+).split()
+
+# Orders with one of these can't be sent again from what the Gateway tells of them.
+_NOT_CHANGEABLE = (
+    "conditions algoStrategy comboLegs hasDeltaNeutralContract hedgeType scalePriceIncrement"
+    " cashQty"
+).split()
+
+
+def changed_order(order: Record, price: float, quantity: Optional[int]) -> Dict[str, object]:
+    """The fields of `placeOrder` for a working order with a new price, and quantity if given.
+
+    For stops the price is the trigger. The limit behind it stays, unless it would then lie on the
+    wrong side of the trigger: then it moves along at its old distance."""
+    kind = order["orderType"]
+    if kind == "MKT":
+        raise IbError("A market order has no price to change.")
+    if any(order.get(name) for name in _NOT_CHANGEABLE) or kind not in ("LMT", "STP", "STP LMT"):
+        raise IbError(f"This {kind} order can only be changed where it was placed.")
+    values = {name: order[name] for name in _KEPT}
+    if order["ocaGroup"] and not order["parentId"]:
+        # Exits of a parent get their group from the Gateway, which takes no changes to it.
+        values.update(ocaGroup=order["ocaGroup"], ocaType=order["ocaType"])
+    price = round_price(price)
+    if kind == "LMT":
+        values["lmtPrice"] = price
+    else:
+        values["auxPrice"] = price
+        values["lmtPrice"] = _moved_limit(order, price) if kind == "STP LMT" else None
+    if quantity is not None:
+        if quantity <= order.get("filled", 0):
+            raise IbError(f'{order["filled"]:g} shares of this order are filled already.')
+        values["totalQuantity"] = quantity
+    values["transmit"] = True
+    return values
+
+
+def _moved_limit(order: Record, trigger: float) -> float:
+    limit, old_trigger = float(order["lmtPrice"]), float(order["auxPrice"])
+    wrong_side = limit < trigger if order["action"] == "BUY" else limit > trigger
+    return round_price(trigger + limit - old_trigger) if wrong_side else limit
+
+
+def round_price(price: float) -> float:
+    """To the nearest tick, a half one up: a hundredth of a cent below 1, else a cent."""
+    ticks = 10_000 if 0 < price < 1 else 100
+    return max(1, math.floor(price * ticks + 0.5 + 1e-6)) / ticks

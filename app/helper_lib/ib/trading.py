@@ -1,0 +1,191 @@
+"""Sends orders, changes and cancels, each exactly once, and waits for what becomes of them."""
+
+from __future__ import annotations
+
+import asyncio
+from dataclasses import dataclass, field
+from typing import Callable, Dict, List, Mapping, Optional, Sequence
+
+from .client import IbClient
+from .errors import IbError, IbNotConnected, is_notice
+from .messages import Record
+from .orders import GroupOrder
+from .requests import encode
+
+_WORKING = {"PreSubmitted", "Submitted"}
+_DEAD = {"Inactive", "Cancelled", "ApiCancelled"}
+_CANCELLED = 202
+# Answers to a cancel: done, or there is no such order.
+_GONE_CODES = {_CANCELLED, 135, 10147}
+
+UNCERTAIN = (
+    " The order may still have reached the broker. Check your open orders before you send it again."
+)
+
+# A refusal by IB's servers follows the Gateway's first "accepted" within this.
+SETTLING_SECONDS = 0.3
+# Market orders usually fill at once; the answer then tells the price.
+FILL_SECONDS = 1.0
+UNDO_SECONDS = 1.5
+
+
+@dataclass
+class OrderState:
+    status: str = ""
+    filled: float = 0
+    average_price: Optional[float] = None
+    """What the Gateway has against the order; it can be set while the order works on."""
+    problem: Optional[IbError] = None
+    notices: List[str] = field(default_factory=list)
+    """The order's fields as the Gateway last told them."""
+    terms: Optional[Record] = None
+
+    @property
+    def accepted(self) -> bool:
+        return self.status in _WORKING or self.status == "Filled"
+
+    @property
+    def refused(self) -> bool:
+        return self.status in _DEAD or (self.problem is not None and not self.accepted)
+
+    @property
+    def gone(self) -> bool:
+        """Certainly not working, now or later."""
+        return self.status in _DEAD or (
+            self.problem is not None and self.problem.code in _GONE_CODES
+        )
+
+
+class _OrderWatch:
+    """Hears what the Gateway says about some orders of a connection."""
+
+    def __init__(self, client: IbClient, order_ids: Sequence[int]) -> None:
+        self.states = {order_id: OrderState() for order_id in order_ids}
+        self._client = client
+        self._news = asyncio.Event()
+
+    def __enter__(self) -> _OrderWatch:
+        self._client.listeners.add(self._hear)
+        return self
+
+    def __exit__(self, *_: object) -> None:
+        self._client.listeners.discard(self._hear)
+
+    def _hear(self, name: str, record: Record) -> None:
+        if name == "ended":
+            self._news.set()
+        state = self.states.get(record.get("reqId" if name == "error" else "orderId"))
+        if not state or record.get("clientId", self._client.client_id) != self._client.client_id:
+            return  # the master client also hears other clients' orders, whose ids may be the same
+        if name == "orderStatus":
+            state.status = str(record["status"])
+            state.filled = record["filled"] or 0
+            state.average_price = record["avgFillPrice"] or None
+        elif name == "openOrder":
+            state.terms = record
+        elif name == "error":
+            code, text = int(record["code"]), str(record["message"])
+            if is_notice(code, text):
+                state.notices.append(text)
+            else:
+                state.problem = IbError(text, code)
+        self._news.set()
+
+    async def wait(self, condition: Callable[[], bool], seconds: float) -> None:
+        """Until the condition is true or the time is over. Raises when the connection ends."""
+        deadline = asyncio.get_running_loop().time() + seconds
+        while not condition():
+            if self._client.ended:
+                raise self._client.ended
+            self._news.clear()
+            left = deadline - asyncio.get_running_loop().time()
+            try:
+                await asyncio.wait_for(self._news.wait(), left)
+            except asyncio.TimeoutError:
+                return
+
+
+async def submit_group(
+    client: IbClient, group: Sequence[GroupOrder], seconds: float
+) -> Dict[int, OrderState]:
+    """What became of each order of the group, by order id. The group stands or falls as a whole:
+    when one order is refused the others are taken back, unless the entry has already traded."""
+    with _OrderWatch(client, [int(order.values["orderId"]) for order in group]) as watch:
+        states = list(watch.states.values())
+        entry = states[0]
+        await client.send(*(encode("placeOrder", order.values) for order in group))
+        try:
+            await watch.wait(
+                lambda: all(one.accepted for one in states) or any(one.refused for one in states),
+                seconds,
+            )
+            # A first "accepted" may be taken back, and a first complaint be a mere warning.
+            await watch.wait(lambda: any(one.status in _DEAD for one in states), SETTLING_SECONDS)
+            if group[0].values["orderType"] == "MKT" and entry.accepted:
+                await watch.wait(lambda: entry.status == "Filled", FILL_SECONDS)
+            refused = next((one for one in states if one.refused), None)
+            if refused and not entry.filled:
+                reason = refused.problem or IbError(f"IB refused the order ({refused.status}).")
+                await _take_back(watch, client)
+                if not entry.filled:
+                    certain = all(one.gone for one in states)
+                    raise IbError(str(reason) + ("" if certain else UNCERTAIN), reason.code)
+                refused.problem = reason
+        except IbNotConnected as problem:
+            raise IbError(f"{problem}{UNCERTAIN}") from None
+        if not any(one.status or one.terms for one in states):
+            raise IbError(f"IB Gateway has not confirmed the order.{UNCERTAIN}")
+        return watch.states
+
+
+async def _take_back(watch: _OrderWatch, client: IbClient) -> None:
+    """The entry first: should it trade in this moment, the exits that IB took must stay."""
+    ids = list(watch.states)
+    for some in (ids[:1], ids[1:]):
+        left = [order_id for order_id in some if watch.states[order_id].status not in _DEAD]
+        if left:
+            for order_id in left:
+                watch.states[order_id].problem = None
+            await client.send(*(encode("cancelOrder", {"orderId": one}) for one in left))
+            await watch.wait(lambda: all(watch.states[one].gone for one in left), UNDO_SECONDS)
+        if watch.states[ids[0]].filled:
+            return
+
+
+async def change_order(client: IbClient, values: Mapping[str, object], seconds: float) -> Record:
+    """The order's fields as the Gateway confirms them."""
+    order_id = int(values["orderId"])
+    wanted = ("lmtPrice", "auxPrice", "totalQuantity")
+    with _OrderWatch(client, [order_id]) as watch:
+        state = watch.states[order_id]
+
+        def confirmed() -> bool:
+            return state.terms is not None and all(
+                values[name] is None or state.terms[name] == values[name] for name in wanted
+            )
+
+        await client.send(encode("placeOrder", values))
+        await watch.wait(lambda: confirmed() or state.problem is not None, seconds)
+        if state.problem:
+            raise state.problem
+        if not confirmed() or not state.terms:
+            raise IbError("IB Gateway has not confirmed the change. Check your open orders.")
+        return state.terms
+
+
+async def cancel_order(client: IbClient, order_id: int, seconds: float) -> str:
+    """The status that the order has then: a cancel may wait for the exchange."""
+    with _OrderWatch(client, [order_id]) as watch:
+        state = watch.states[order_id]
+        await client.send(encode("cancelOrder", {"orderId": order_id}))
+        await watch.wait(
+            lambda: state.status in _DEAD or state.status == "Filled" or state.problem is not None,
+            seconds,
+        )
+        if state.problem and state.problem.code != _CANCELLED:
+            raise state.problem
+        if state.status == "Filled":
+            raise IbError("The order was filled before the cancel reached it.")
+        if not state.status and not state.problem:
+            raise IbError("IB Gateway has not confirmed the cancel. Check your open orders.")
+        return state.status or "Cancelled"
