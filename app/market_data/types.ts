@@ -78,19 +78,9 @@ export interface RealtimeStreamMessage {
   [field: string]: unknown;
 }
 
-export interface ProviderCatalogEntry {
-  id: MarketDataProviderId;
-  label: string;
-  capabilities: MarketDataCapability[];
-  dataMode: MarketDataMode;
-  /** Settings that must not be empty. */
-  requires: string[];
-}
-
 /** Which providers serve what, as the settings of this moment have it. */
 export interface MarketDataConfig {
   profile: 'auto' | 'yf';
-  activeBroker: 'ib' | 'non_ib';
   routes: MarketDataRoutes;
 }
 
