@@ -43,6 +43,14 @@ test('the last lines of a process come before its exit', async () => {
   expect(helper.onErrorOutput).toHaveBeenCalledWith('why\n');
 });
 
+test('a line that can not be handled is an error, and the next one follows', async () => {
+  const helper = start(`console.log('bad'); console.log('good')`);
+  helper.onLine.mockImplementationOnce((line: string) => JSON.parse(line) as unknown);
+  await vi.waitFor(() => expect(helper.onExit).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  expect(helper.onError).toHaveBeenCalledExactlyOnceWith(expect.any(SyntaxError));
+  expect(helper.onLine).toHaveBeenLastCalledWith('good');
+});
+
 test('a missing command shows at once, and its reason follows', async () => {
   const helper = start('', 'no-such-command');
   expect(helper.process.isRunning).toBe(false);

@@ -3,11 +3,14 @@ import { endProcess, startProcess, whenEnded, type StartOptions } from './child-
 import { createLineSplitter } from './line-splitter';
 
 export interface LineProcessOptions extends Pick<StartOptions, 'cwd' | 'env'> {
-  /** Each line of the standard output, trimmed; blank ones are left out. */
+  /**
+   * Each line of the standard output, trimmed; blank ones are left out. What it throws goes to
+   * `onError`, and the next line follows.
+   */
   onLine: (line: string) => void;
   /** The standard error as it comes. */
   onErrorOutput?: (text: string) => void;
-  /** The process could not be started, or its standard input failed. */
+  /** The process could not be started, its standard input failed, or a line could not be handled. */
   onError: (error: Error) => void;
   /** After the last line. Not called for a process that could not be started. */
   onExit: (exit: { code: number | null; signal: NodeJS.Signals | null }) => void;
@@ -29,7 +32,13 @@ export function startLineProcess(
   { cwd, env, onLine, onErrorOutput, onError, onExit }: LineProcessOptions,
 ): LineProcess {
   const child = startProcess(command, args, { cwd, env, stdio: 'pipe' });
-  const lines = createLineSplitter(onLine);
+  const lines = createLineSplitter((line) => {
+    try {
+      onLine(line);
+    } catch (error) {
+      onError(error instanceof Error ? error : new Error(String(error)));
+    }
+  });
   const isRunning = () =>
     child.pid !== undefined && child.exitCode === null && child.signalCode === null;
 

@@ -92,6 +92,13 @@ test('an abort ends the process and fails with its reason', async () => {
   expect(onOutput).not.toHaveBeenCalled();
 });
 
+test('an error in what is done with the output ends the process and fails the run', async () => {
+  const running = run('console.log(1); setTimeout(() => {}, 60000)', {
+    onOutput: (text) => void JSON.parse(`{${text}`),
+  });
+  await expect(running).rejects.toThrow(SyntaxError);
+});
+
 test('what a finished process left behind ends too, and does not hold the result', async () => {
   const { stdout, exitCode } = await run(`${startHelper()} helper.unref();`);
   expect(exitCode).toBe(0);

@@ -54,36 +54,41 @@ export async function runToCompletion(
     env,
     stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
   });
-  const stdout = collect(child.stdout, maxOutput, options.onOutput);
-  const stderr = collect(child.stderr, maxOutput, options.onErrorOutput);
+  /** Ends the run before its time: the caller's signal, or an error in what it does with output. */
+  const failure = new AbortController();
+  const fail = (reason: unknown): void => failure.abort(reason);
+  const stdout = collect(child.stdout, maxOutput, options.onOutput, fail);
+  const stderr = collect(child.stderr, maxOutput, options.onErrorOutput, fail);
   child.stdin?.end(input);
 
   let timedOut = false;
-  let stop = (): void => {};
+  let limit: NodeJS.Timeout | undefined;
+  const onAbort = (): void => fail(signal?.reason);
+  signal?.addEventListener('abort', onAbort, { once: true });
   const stopped = new Promise<void>((resolve) => {
-    stop = () => {
+    const stop = (): void => {
       endProcess(child);
       // A process that can't even be forced to end must not hold its caller.
       setTimeout(resolve, FORCED_END_MS + LAST_OUTPUT_MS).unref();
     };
+    failure.signal.addEventListener('abort', stop);
+    limit = setTimeout(
+      () => {
+        timedOut = true;
+        stop();
+      },
+      Math.min(options.timeoutMs, LONGEST_TIMER_MS),
+    );
   });
-  const limit = setTimeout(
-    () => {
-      timedOut = true;
-      stop();
-    },
-    Math.min(options.timeoutMs, LONGEST_TIMER_MS),
-  );
-  signal?.addEventListener('abort', stop, { once: true });
   try {
     await Promise.race([whenEnded(child), stopped]);
   } finally {
     clearTimeout(limit);
-    signal?.removeEventListener('abort', stop);
+    signal?.removeEventListener('abort', onAbort);
     child.stdout?.destroy();
     child.stderr?.destroy();
   }
-  signal?.throwIfAborted();
+  failure.signal.throwIfAborted();
   return {
     exitCode: child.exitCode,
     endedBySignal: child.signalCode,
@@ -97,7 +102,8 @@ export async function runToCompletion(
 function collect(
   stream: Readable | null,
   maxLength: number,
-  onText?: (text: string) => void,
+  onText: ((text: string) => void) | undefined,
+  fail: (reason: unknown) => void,
 ): { text: string; isCut: boolean } {
   const collected = { text: '', isCut: false };
   // Decoded by the stream, which keeps a letter together that arrives in two pieces.
@@ -105,7 +111,11 @@ function collect(
     const room = maxLength - collected.text.length;
     collected.text += text.length > room ? text.slice(0, room) : text;
     collected.isCut ||= text.length > room;
-    onText?.(text);
+    try {
+      onText?.(text);
+    } catch (error) {
+      fail(error);
+    }
   });
   return collected;
 }
