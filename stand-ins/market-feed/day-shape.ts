@@ -1,0 +1,99 @@
+import { isTradingDay, marketEarlyClose, sessionMinutes } from '../../app/shared/trading-calendar';
+import { shapeWalk, type WalkShape } from './walk';
+
+export const minutesPerDay = 24 * 60;
+
+/** In minutes after midnight. */
+export interface SessionHours {
+  premarketOpen: number;
+  regularOpen: number;
+  regularClose: number;
+  extendedClose: number;
+}
+
+/** How the movement and the volume of a day spread over its minutes. */
+export interface DayShape {
+  /** Null for a day without trading at the exchange, and for pairs that trade around the clock. */
+  hours: SessionHours | null;
+  /** Movement of the whole day, as a part of that of an ordinary trading day. */
+  deviation: number;
+  movement: WalkShape;
+  /** Of each minute, as a part of the volume of an ordinary day. */
+  volume: Float64Array;
+}
+
+function shapeDay(
+  hours: SessionHours | null,
+  deviation: number,
+  dayVolume: number,
+  movement: (minute: number) => number,
+  volume: (minute: number) => number,
+): DayShape {
+  const minutes = Array.from({ length: minutesPerDay }, (_, minute) => minute);
+  const volumes = minutes.map(volume);
+  // What only the market that never closes trades comes on top of the day's volume.
+  const isOpen = (minute: number) =>
+    !hours || (minute >= hours.premarketOpen && minute < hours.extendedClose);
+  const total = volumes.reduce((sum, part, minute) => sum + (isOpen(minute) ? part : 0), 0);
+  return {
+    hours,
+    deviation,
+    movement: shapeWalk(minutes.map(movement)),
+    volume: Float64Array.from(volumes, (part) => (part * dayVolume) / total),
+  };
+}
+
+/** Lively after the open, calm at noon, busy again before the close. */
+function exchangeCurve(hours: SessionHours, premarket: number, afterHours: number, night: number) {
+  const { premarketOpen, regularOpen, regularClose, extendedClose } = hours;
+  return (minute: number) => {
+    if (minute < premarketOpen || minute >= extendedClose) return night;
+    if (minute < regularOpen) {
+      return premarket * (0.2 + (minute - premarketOpen) / (regularOpen - premarketOpen));
+    }
+    if (minute >= regularClose) {
+      return afterHours * (0.2 + (extendedClose - minute) / (extendedClose - regularClose));
+    }
+    const passed = (minute - regularOpen) / (regularClose - regularOpen);
+    return 0.6 + 2.2 * Math.exp(-9 * passed) + 1.4 * Math.exp(10 * (passed - 1));
+  };
+}
+
+function shapeTradingDay(hours: SessionHours): DayShape {
+  return shapeDay(
+    hours,
+    1,
+    1,
+    exchangeCurve(hours, 0.35, 0.2, 0.02),
+    exchangeCurve(hours, 0.04, 0.07, 0.12),
+  );
+}
+
+const ordinaryDay = shapeTradingDay(sessionMinutes);
+const shortDay = shapeTradingDay({
+  ...sessionMinutes,
+  regularClose: sessionMinutes.regularClose - 3 * 60,
+  extendedClose: sessionMinutes.extendedClose - 3 * 60,
+});
+/** A weekend or holiday: news moves the next price a little. */
+const closedDay = shapeDay(
+  null,
+  0.3,
+  0.4,
+  () => 1,
+  () => 1,
+);
+
+export function shapeOfExchangeDay(date: string): DayShape {
+  if (!isTradingDay(date)) return closedDay;
+  return marketEarlyClose(date) ? shortDay : ordinaryDay;
+}
+
+/** A day in UTC; most is traded while Europe and America are both awake. */
+export const cryptoDay: DayShape = shapeDay(
+  null,
+  1,
+  1,
+  () => 1,
+  (minute) => 1 + 0.5 * Math.sin(((minute - 9 * 60) / minutesPerDay) * 2 * Math.PI),
+);

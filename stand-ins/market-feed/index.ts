@@ -1,0 +1,67 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import express from 'express';
+import { alpacaBarsRoutes } from './alpaca-bars';
+import { createFaults } from './faults';
+import { createMarket, type MarketOptions } from './market';
+import { yahooChartRoutes } from './yahoo-chart';
+import { serveYahooStream } from './yahoo-stream';
+
+export { createMarket, type Market, type MarketOptions, type Quote } from './market';
+export type { Fault } from './faults';
+
+export interface MarketFeedOptions extends MarketOptions {
+  /** A free one by default. */
+  port?: number;
+  /** How often each symbol's quote may change on the stream. */
+  updatesPerSecond?: number;
+  now?: () => number;
+}
+
+/**
+ * Plays the market on this machine: Yahoo's chart service and quote stream, and Alpaca's
+ * market-data service, all with the same prices. `environment` points the app at them.
+ */
+export async function startMarketFeedStandIn(options: MarketFeedOptions = {}) {
+  const { port = 0, updatesPerSecond = 4, now = Date.now } = options;
+  const market = createMarket(options);
+  const faults = createFaults();
+  const app = express();
+  app.disable('x-powered-by');
+  app.use(faults.handler);
+  app.use(yahooChartRoutes(market, now));
+  app.use(alpacaBarsRoutes(market, now));
+
+  const server = createServer(app);
+  const stream = serveYahooStream(server, market, { updatesPerSecond, now });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(port, '127.0.0.1', resolve);
+  });
+  const address = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const url = `http://${address}`;
+
+  return {
+    url,
+    environment: {
+      YAHOO_FINANCE_CHART_BASE: `${url}/v8/finance/chart`,
+      YAHOO_FINANCE_WS_URL: `ws://${address}/?version=2`,
+      ALPACA_MARKET_DATA_BASE_URL: url,
+      ALPACA_MARKET_DATA_API_KEY_ID: 'local-key',
+      ALPACA_MARKET_DATA_API_SECRET_KEY: 'local-secret',
+    },
+    market,
+    failNext: faults.failNext,
+    stream,
+
+    async stop(): Promise<void> {
+      stream.stop();
+      await new Promise((resolve) => {
+        server.close(resolve);
+        server.closeAllConnections();
+      });
+    },
+  };
+}
+
+export type MarketFeedStandIn = Awaited<ReturnType<typeof startMarketFeedStandIn>>;

@@ -1,0 +1,27 @@
+/**
+ * The market as a process of its own:
+ * `tsx stand-ins/market-feed/main.ts [--port N] [--seed N] [--always-open]`.
+ * It prints one line of JSON with its address and the environment that points the app at it.
+ */
+import { parseArgs } from 'node:util';
+import { startMarketFeedStandIn } from './index';
+
+const { values } = parseArgs({
+  options: {
+    port: { type: 'string' },
+    seed: { type: 'string' },
+    'always-open': { type: 'boolean' },
+  },
+});
+const feed = await startMarketFeedStandIn({
+  port: values.port ? Number(values.port) : undefined,
+  seed: values.seed ? Number(values.seed) : undefined,
+  alwaysOpen: values['always-open'],
+});
+console.log(JSON.stringify({ url: feed.url, environment: feed.environment }));
+
+const end = () => void feed.stop().then(() => process.exit(0));
+process.once('SIGINT', end);
+process.once('SIGTERM', end);
+// Started with a channel, it ends with its parent, however that ended.
+process.once('disconnect', end);

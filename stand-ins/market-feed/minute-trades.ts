@@ -1,0 +1,122 @@
+import type { Instrument } from './instruments';
+import type { DayPath } from './price-path';
+import { bell, mix, uniform } from './random';
+import { shapeWalk, walkBetween } from './walk';
+
+export const minuteMs = 60_000;
+const momentsPerMinute = 16;
+const momentShape = shapeWalk(new Array<number>(momentsPerMinute).fill(1));
+
+export interface PriceBar {
+  startsAt: number;
+  open: number;
+  high: number;
+  low: number;
+  close: number;
+  volume: number;
+}
+
+/** The smallest step of a price: a cent, or a hundredth of one below a dollar. */
+export function priceStep(price: number): number {
+  return price < 1 ? 0.0001 : 0.01;
+}
+
+export function roundPrice(price: number): number {
+  const steps = price < 1 ? 10_000 : 100;
+  return Math.round(price * steps) / steps;
+}
+
+/**
+ * The trades of one minute, spread evenly over it. Bars and live quotes are both read from here, so
+ * a bar built from the quotes is the bar that the history gives.
+ */
+export class MinuteTrades {
+  readonly startsAt: number;
+  readonly count: number;
+  /** Units in each trade. */
+  readonly size: number;
+  private readonly key: number;
+  private walked?: Float64Array;
+
+  constructor(
+    { seed }: Instrument,
+    private readonly path: DayPath,
+    readonly minute: number,
+  ) {
+    this.startsAt = path.startsAt + minute * minuteMs;
+    this.key = mix(seed, path.startsAt / 1000, minute);
+    this.size = 40 + Math.floor(100 * uniform(this.key, 1));
+    const volume = path.volumes[minute]! * Math.exp(bell(mix(this.key, 2)) / 2);
+    this.count = volume && Math.floor(volume / this.size + uniform(this.key, 3));
+  }
+
+  get volume(): number {
+    return this.count * this.size;
+  }
+
+  timeOf(trade: number): number {
+    return this.startsAt + Math.floor(((trade + 0.5) / this.count) * minuteMs);
+  }
+
+  priceOf(trade: number): number {
+    const position = ((trade + 0.5) / this.count) * momentsPerMinute;
+    const moment = Math.floor(position);
+    const before = this.levels[moment]!;
+    const level = before + (this.levels[moment + 1]! - before) * (position - moment);
+    return roundPrice(Math.exp(level));
+  }
+
+  /** How many of them have happened by then. */
+  countUntil(instant: number): number {
+    const passed = (instant - this.startsAt) / minuteMs;
+    return Math.max(0, Math.min(this.count, Math.floor(passed * this.count + 0.5)));
+  }
+
+  /** True when no price of this minute can lie outside the range. Far cheaper than its bar. */
+  staysWithin(low: number, high: number): boolean {
+    const { levels, deviations } = this.path;
+    const [start, end] = [levels[this.minute]!, levels[this.minute + 1]!];
+    // A walk with both ends given goes this far beyond them once in 60 million minutes.
+    const reach = 3 * deviations[this.minute]!;
+    return (
+      Math.exp(Math.max(start, end) + reach) < high && Math.exp(Math.min(start, end) - reach) > low
+    );
+  }
+
+  /** The bar of the first trades, or null without any. */
+  bar(done = this.count): PriceBar | null {
+    if (done === 0) return null;
+    const open = this.priceOf(0);
+    const close = this.priceOf(done - 1);
+    let [high, low] = [Math.max(open, close), Math.min(open, close)];
+    if (this.count <= momentsPerMinute) {
+      for (let trade = 1; trade < done; trade++) {
+        high = Math.max(high, this.priceOf(trade));
+        low = Math.min(low, this.priceOf(trade));
+      }
+    } else {
+      // Between two moments the price can't leave their range.
+      const last = Math.floor(((done - 0.5) / this.count) * momentsPerMinute);
+      let [highest, lowest] = [-Infinity, Infinity];
+      for (let moment = 1; moment <= last; moment++) {
+        highest = Math.max(highest, this.levels[moment]!);
+        lowest = Math.min(lowest, this.levels[moment]!);
+      }
+      high = Math.max(high, roundPrice(Math.exp(highest)));
+      low = Math.min(low, roundPrice(Math.exp(lowest)));
+    }
+    return { startsAt: this.startsAt, open, high, low, close, volume: done * this.size };
+  }
+
+  /** Logarithms of the price at 17 moments; between them it moves in a straight line. */
+  private get levels(): Float64Array {
+    const { levels, deviations } = this.path;
+    return (this.walked ??= walkBetween(
+      this.key,
+      levels[this.minute]!,
+      levels[this.minute + 1]!,
+      deviations[this.minute]!,
+      momentShape,
+    ));
+  }
+}

@@ -1,0 +1,180 @@
+import { Router, type Request, type Response } from 'express';
+import { addDays, weekdayOf } from '../../app/shared/calendar-dates';
+import { MARKET_TIME_ZONE } from '../../app/shared/market-time';
+import { sessionMinutes } from '../../app/shared/trading-calendar';
+import { bucketsOf, datesBetween, phaseWindows } from './history';
+import { firstTradeDate, type Instrument } from './instruments';
+import { joinBars, type Market } from './market';
+import { minuteMs, type PriceBar } from './minute-trades';
+import { dateAt, startOf } from './price-path';
+import {
+  ChartError,
+  checkKept,
+  dailyIntervals,
+  intradayIntervals,
+  readPeriod,
+  writePeriod,
+  type Period,
+} from './yahoo-period';
+
+interface Row {
+  at: number;
+  bar: PriceBar | null;
+}
+
+function* readIntraday(
+  market: Market,
+  instrument: Instrument,
+  minutes: number,
+  { from, to }: Period,
+  withExtended: boolean,
+  now: number,
+): Generator<Row> {
+  for (const date of datesBetween(instrument, from, Math.min(to, now))) {
+    const path = market.pathOf(instrument, date);
+    for (const window of phaseWindows(instrument, path)) {
+      if (window.phase !== 'regular' && !withExtended) continue;
+      for (const { startsAt, endsAt, bar } of bucketsOf(instrument, path, window, minutes, now)) {
+        if (startsAt < from || startsAt >= to) continue;
+        // A candle that is still open carries the current time.
+        const at = endsAt > now && minutes < 60 ? now : startsAt;
+        // Without a trade the regular session has an empty row, the rest of the day none.
+        if (bar || window.phase === 'regular') yield { at, bar };
+      }
+    }
+  }
+}
+
+/** The date that all days of one candle share. */
+function groupOf(interval: string, date: string): string {
+  if (interval === '1d') return date;
+  if (interval === '1mo') return `${date.slice(0, 7)}-01`;
+  if (interval === '3mo') {
+    const firstMonth = Math.floor((Number(date.slice(5, 7)) - 1) / 3) * 3 + 1;
+    return `${date.slice(0, 4)}-${String(firstMonth).padStart(2, '0')}-01`;
+  }
+  return addDays(date, -((weekdayOf(date) + 6) % 7));
+}
+
+function readDaily(
+  market: Market,
+  instrument: Instrument,
+  interval: string,
+  { from, to }: Period,
+  now: number,
+): Row[] {
+  const rows = new Map<string, Row>();
+  for (const date of datesBetween(instrument, from, Math.min(to, now))) {
+    const { session, volume } = market.dayOf(instrument, date, now);
+    if (!session || session.startsAt < from || session.startsAt >= to) continue;
+    const group = groupOf(interval, date);
+    const bar = joinBars(rows.get(group)?.bar ?? null, { ...session, volume });
+    // Days are stamped at their opening, longer candles at the midnight before them.
+    rows.set(group, { at: interval === '1d' ? session.startsAt : startOf(instrument, group), bar });
+  }
+  return [...rows.values()];
+}
+
+function describe(market: Market, instrument: Instrument, interval: string, now: number) {
+  const { symbol, name, kind } = instrument;
+  const isCrypto = kind === 'crypto';
+  const { trade, session, previousClose } = market.quote(instrument, now);
+  const midnight = startOf(instrument, dateAt(instrument, now));
+  const offset = isCrypto ? 0 : (Date.parse(dateAt(instrument, now)) - midnight) / 1000;
+  const timezone = isCrypto ? 'UTC' : offset === -4 * 3600 ? 'EDT' : 'EST';
+  const seconds = (minute: number) => (midnight + minute * minuteMs) / 1000;
+  const period = (start: number, end: number) => ({
+    timezone,
+    start: seconds(start),
+    end: seconds(end),
+    gmtoffset: offset,
+  });
+  const { premarketOpen, regularOpen, regularClose, extendedClose } = sessionMinutes;
+  return {
+    currency: 'USD',
+    symbol,
+    exchangeName: isCrypto ? 'CCC' : 'NMS',
+    instrumentType: { stock: 'EQUITY', fund: 'ETF', crypto: 'CRYPTOCURRENCY' }[kind],
+    firstTradeDate: startOf(instrument, firstTradeDate) / 1000,
+    regularMarketTime: Math.floor(trade.at / 1000),
+    hasPrePostMarketData: !isCrypto,
+    gmtoffset: offset,
+    timezone,
+    exchangeTimezoneName: isCrypto ? 'UTC' : MARKET_TIME_ZONE,
+    regularMarketPrice: session?.close ?? previousClose,
+    regularMarketDayHigh: session?.high,
+    regularMarketDayLow: session?.low,
+    regularMarketVolume: session?.volume,
+    longName: name,
+    shortName: name,
+    chartPreviousClose: previousClose,
+    previousClose,
+    priceHint: trade.price < 1 ? 4 : 2,
+    currentTradingPeriod: {
+      pre: period(premarketOpen, regularOpen),
+      regular: isCrypto ? period(0, 1440) : period(regularOpen, regularClose),
+      post: period(regularClose, extendedClose),
+    },
+    dataGranularity: interval,
+  };
+}
+
+function readChart(market: Market, request: Request, now: number) {
+  const { symbol } = request.params as { symbol: string };
+  const instrument = market.find(symbol.toUpperCase());
+  if (!instrument) {
+    throw new ChartError(404, 'Not Found', 'No data found, symbol may be delisted');
+  }
+  const query = new URLSearchParams(request.originalUrl.split('?')[1]);
+  const interval = query.get('interval') ?? '1d';
+  const intraday = intradayIntervals[interval];
+  if (!intraday && !dailyIntervals.includes(interval)) {
+    const valid = [...Object.keys(intradayIntervals), ...dailyIntervals].join(', ');
+    const description = `Invalid input - interval=${interval} is not supported. Valid intervals: [${valid}]`;
+    throw new ChartError(422, 'Unprocessable Entity', description);
+  }
+  const period = readPeriod(market, instrument, query, now);
+  if (intraday) checkKept(interval, period, now);
+  const withExtended = query.get('includePrePost') === 'true';
+  const rows = intraday
+    ? [...readIntraday(market, instrument, intraday.minutes, period, withExtended, now)]
+    : readDaily(market, instrument, interval, period, now);
+  const days = [...datesBetween(instrument, period.from, period.to)];
+  if (days.every((date) => !market.pathOf(instrument, date).volumes.some(Boolean))) {
+    const description = `Data doesn't exist for ${writePeriod(period)}`;
+    throw new ChartError(400, 'Bad Request', description);
+  }
+  const column = (name: 'open' | 'high' | 'low' | 'close' | 'volume') =>
+    rows.map(({ bar }) => bar?.[name] ?? null);
+  const columns = {
+    open: column('open'),
+    high: column('high'),
+    low: column('low'),
+    close: column('close'),
+    volume: column('volume'),
+  };
+  return {
+    meta: describe(market, instrument, interval, now),
+    // Without rows the service leaves the lists out.
+    ...(rows.length > 0 && { timestamp: rows.map(({ at }) => Math.floor(at / 1000)) }),
+    indicators: {
+      quote: [rows.length > 0 ? columns : {}],
+      ...(!intraday && { adjclose: [{ adjclose: columns.close }] }),
+    },
+  };
+}
+
+/** History in the form of Yahoo's chart service, with its limits and its refusals. */
+export function yahooChartRoutes(market: Market, now: () => number): Router {
+  const router = Router();
+  router.get('/v8/finance/chart/:symbol', (request: Request, response: Response) => {
+    try {
+      response.json({ chart: { result: [readChart(market, request, now())], error: null } });
+    } catch (error) {
+      if (!(error instanceof ChartError)) throw error;
+      const { status, code, message: description } = error;
+      response.status(status).json({ chart: { result: null, error: { code, description } } });
+    }
+  });
+  return router;
+}
