@@ -1,0 +1,130 @@
+import type {
+  HistoricalBarsPayload,
+  HistoricalBarsRequest,
+  ProviderBarsPayload,
+} from '../shared/historical-bars';
+import type { MarketDataProviderHealth } from '../shared/market-data-providers';
+import { errorMessage } from '../shared/errors';
+import {
+  emptyAnswer,
+  failureAnswer,
+  isEmptyAnswer,
+  isPartialAnswer,
+  saysNoData,
+  signAnswer,
+} from './historical-payloads';
+import { mergeAnswers, type ProviderAnswer } from './merge-historical-bars';
+import type { MarketDataHooks, MarketDataProvider } from './types';
+
+interface ChainRequest {
+  request: HistoricalBarsRequest;
+  /** In order of preference. */
+  chain: MarketDataProvider[];
+  readHealth: (provider: MarketDataProvider) => MarketDataProviderHealth;
+  hooks: Pick<MarketDataHooks, 'onProviderFailure' | 'onProviderSuccess'>;
+  signal?: AbortSignal | undefined;
+}
+
+type Outcome =
+  | { kind: 'complete'; payload: ProviderBarsPayload }
+  /** Some days are missing. */
+  | { kind: 'partial'; payload: ProviderBarsPayload }
+  /** The provider works, but there are no such bars. */
+  | { kind: 'empty'; payload: ProviderBarsPayload; reason: string }
+  /** Without a payload when the provider raised an error. */
+  | { kind: 'failed'; payload?: ProviderBarsPayload; reason: string };
+
+async function ask(
+  provider: MarketDataProvider,
+  { request, signal }: ChainRequest,
+): Promise<Outcome> {
+  const { label } = provider;
+  let payload: ProviderBarsPayload;
+  try {
+    payload = await provider.getHistoricalBars(request, signal);
+  } catch (error) {
+    signal?.throwIfAborted();
+    const reason = errorMessage(error, 'unknown error');
+    return saysNoData(reason)
+      ? { kind: 'empty', payload: emptyAnswer(request, reason), reason }
+      : { kind: 'failed', reason };
+  }
+  const [warning] = payload.warnings;
+  if (!payload.success) {
+    const reason = payload.error || warning || `${label} returned no usable historical data.`;
+    return isEmptyAnswer(payload)
+      ? { kind: 'empty', payload: { ...payload, success: true }, reason }
+      : { kind: 'failed', payload, reason };
+  }
+  if (payload.data.length === 0) {
+    const reason = warning || payload.error || `${label} returned no historical bars.`;
+    return { kind: 'empty', payload, reason };
+  }
+  return { kind: isPartialAnswer(payload) ? 'partial' : 'complete', payload };
+}
+
+/** Asks one provider alone: what it answers stands, complete or not. */
+export async function fetchFromProvider(
+  provider: MarketDataProvider,
+  chainRequest: ChainRequest,
+): Promise<HistoricalBarsPayload> {
+  const { request, readHealth, hooks } = chainRequest;
+  const { id, label } = provider;
+  const { available, runtimeError } = readHealth(provider);
+  if (!available) {
+    const reason = `${label} is unavailable${runtimeError ? `: ${runtimeError}` : '.'}`;
+    return failureAnswer(request, [id], [reason], provider);
+  }
+  const outcome = await ask(provider, chainRequest);
+  if (outcome.kind !== 'failed') {
+    hooks.onProviderSuccess(provider);
+    return signAnswer(provider, outcome.payload, [id]);
+  }
+  const { payload, reason } = outcome;
+  hooks.onProviderFailure(provider, reason);
+  const text = `${label}: ${reason}`;
+  if (!payload) return failureAnswer(request, [id], [text], provider);
+  return signAnswer(provider, { ...payload, warnings: [...payload.warnings, text] }, [id]);
+}
+
+/**
+ * Asks one provider after another until one has all bars. Otherwise the partial answers make one;
+ * failing these, it is an answer too that there are no bars.
+ */
+export async function fetchAlongChain(chainRequest: ChainRequest): Promise<HistoricalBarsPayload> {
+  const { request, chain, readHealth, hooks } = chainRequest;
+  const chainIds = chain.map(({ id }) => id);
+  const reasons: string[] = [];
+  const partialAnswers: ProviderAnswer[] = [];
+  let emptyAnswer: ProviderAnswer | null = null;
+
+  for (const provider of chain) {
+    const { label } = provider;
+    const { available, runtimeError, missingCredentials, missingFiles } = readHealth(provider);
+    if (!available) {
+      const missing = [...missingCredentials, ...missingFiles].join(', ');
+      reasons.push(`${label} unavailable: ${runtimeError ?? missing}`);
+      continue;
+    }
+    const outcome = await ask(provider, chainRequest);
+    if (outcome.kind === 'complete') {
+      hooks.onProviderSuccess(provider);
+      return signAnswer(provider, outcome.payload, chainIds);
+    }
+    if (outcome.kind === 'partial') {
+      partialAnswers.push({ provider, payload: outcome.payload });
+      continue;
+    }
+    reasons.push(`${label}: ${outcome.reason}`);
+    if (outcome.kind === 'empty') emptyAnswer = { provider, payload: outcome.payload };
+    else hooks.onProviderFailure(provider, outcome.reason);
+  }
+
+  const lastAnswer = partialAnswers.at(-1) ?? emptyAnswer;
+  if (!lastAnswer) return failureAnswer(request, chainIds, reasons);
+  hooks.onProviderSuccess(lastAnswer.provider);
+  const [first, ...others] = partialAnswers;
+  return first
+    ? mergeAnswers([first, ...others], chainIds)
+    : signAnswer(lastAnswer.provider, lastAnswer.payload, chainIds);
+}

@@ -1,0 +1,93 @@
+import { barSizeToSeconds } from '../shared/bar-sizes';
+import type {
+  HistoricalBarsCache,
+  HistoricalBarsPayload,
+  ProviderBarsPayload,
+} from '../shared/historical-bars';
+import type { MarketBar } from '../shared/market-bars';
+import type { MarketDataProviderId } from '../shared/market-data-providers';
+import { etDateOf } from '../shared/market-time';
+import { signAnswer } from './historical-payloads';
+import type { MarketDataProvider } from './types';
+
+export interface ProviderAnswer {
+  provider: MarketDataProvider;
+  payload: ProviderBarsPayload;
+}
+
+type DateList = Extract<keyof HistoricalBarsCache, `${string}Dates`>;
+
+function unique(texts: string[]): string[] {
+  return [...new Set(texts)].filter(Boolean);
+}
+
+/** Bars of another length, which a provider may send in place of the wanted ones, don't mix. */
+function keepOneBarSize(answers: ProviderAnswer[]): ProviderAnswer[] {
+  const secondsOf = ({ payload }: ProviderAnswer) => barSizeToSeconds(payload.request['barSize']);
+  return answers.filter((answer) => secondsOf(answer) === secondsOf(answers[0]!));
+}
+
+function mergeBars(payloads: ProviderBarsPayload[]): MarketBar[] {
+  const bars = new Map<string, MarketBar>();
+  for (const { data } of payloads) for (const bar of data) bars.set(bar.date, bar);
+  // All dates are UTC with milliseconds, so their texts sort by time.
+  return [...bars.values()].sort((a, b) => (a.date < b.date ? -1 : 1));
+}
+
+function tradingDatesOf(bars: MarketBar[]): string[] {
+  // New York is whole hours behind UTC: the bars of one hour share their date.
+  const hours = new Set(bars.map((bar) => bar.date.slice(0, 13)));
+  return [...hours].map((hour) => etDateOf(`${hour}:00:00.000Z`) ?? '');
+}
+
+/**
+ * Makes one answer of those that each lack some days. Where two providers have a bar, the later one
+ * in the chain is believed.
+ */
+export function mergeAnswers(
+  answers: [ProviderAnswer, ...ProviderAnswer[]],
+  fallbackChain: MarketDataProviderId[],
+): HistoricalBarsPayload {
+  const merged = keepOneBarSize(answers);
+  const payloads = merged.map(({ payload }) => payload);
+  const last = merged.at(-1)!;
+  const data = mergeBars(payloads);
+
+  const collect = (list: DateList) =>
+    unique(payloads.flatMap(({ cache }) => cache[list] ?? [])).sort();
+  const dates = {
+    cachedDates: collect('cachedDates'),
+    fetchedDates: collect('fetchedDates'),
+    cacheMissDates: collect('cacheMissDates'),
+    skippedDates: collect('skippedDates'),
+  };
+  const covered = unique([...dates.cachedDates, ...dates.fetchedDates, ...tradingDatesOf(data)]);
+  const missingDates = unique([...collect('missingDates'), ...collect('unresolvedDates')])
+    .filter((date) => !covered.includes(date))
+    .sort();
+
+  return {
+    ...signAnswer(last.provider, last.payload, fallbackChain),
+    success: true,
+    data,
+    count: data.length,
+    provider: merged.map(({ provider }) => provider.id).join('+'),
+    providerLabel: merged.map(({ provider }) => provider.label).join(' + '),
+    cache: {
+      ...last.payload.cache,
+      ...dates,
+      hits: dates.cachedDates.length,
+      fetched: dates.fetchedDates.length,
+      misses: missingDates.length,
+      errors: missingDates.length,
+      missingDates,
+    },
+    coverage: {
+      ...last.payload.coverage,
+      firstBar: data[0]?.date ?? null,
+      lastBar: data.at(-1)?.date ?? null,
+      daysReturned: covered.length,
+    },
+    warnings: missingDates.length > 0 ? unique(payloads.flatMap(({ warnings }) => warnings)) : [],
+  };
+}

@@ -1,0 +1,129 @@
+import type { HistoricalBarsPayload, HistoricalBarsRequest } from '../shared/historical-bars';
+import type {
+  MarketDataCapability,
+  MarketDataProviderHealth,
+  MarketDataProviderId,
+  MarketDataRoutes,
+  MarketDataStatusReport,
+  RealtimeSelection,
+} from '../shared/market-data-providers';
+import { normalizeSymbol } from '../shared/symbols';
+import { getMarketDataConfig } from './config';
+import { fetchAlongChain, fetchFromProvider } from './fetch-along-chain';
+import { failureAnswer } from './historical-payloads';
+import { findProviderId, resolveProviderChain } from './provider-chains';
+import type {
+  HistoricalBarsSource,
+  MarketDataConfig,
+  MarketDataHooks,
+  MarketDataProvider,
+  ProviderChoice,
+  RealtimeProviderSelector,
+} from './types';
+
+export interface MarketDataRouterOptions extends MarketDataHooks {
+  /** In the order of the status report. */
+  providers: MarketDataProvider[];
+  getConfig?: () => MarketDataConfig;
+}
+
+/**
+ * The one way to market data: knows which providers serve a request, in which order, and which of
+ * them can serve now. It keeps nothing, so changed settings hold from the next call on.
+ */
+export class MarketDataRouter implements RealtimeProviderSelector, HistoricalBarsSource {
+  private readonly options: Required<MarketDataRouterOptions>;
+  private readonly providers: Map<MarketDataProviderId, MarketDataProvider>;
+
+  constructor({ getConfig = getMarketDataConfig, ...options }: MarketDataRouterOptions) {
+    this.options = { ...options, getConfig };
+    this.providers = new Map(options.providers.map((provider) => [provider.id, provider]));
+  }
+
+  private readHealth = (provider: MarketDataProvider): MarketDataProviderHealth => {
+    const own = provider.health();
+    const runtime = this.options.getProviderRuntimeStatus(provider.id);
+    const operational = runtime.available && !runtime.blocked;
+    return {
+      ...own,
+      configured: own.available,
+      operational,
+      available: own.available && operational,
+      runtimeStatus: runtime.status,
+      runtimeError: runtime.error || null,
+      runtimeErrorAt: runtime.errorAt || null,
+    };
+  };
+
+  private findProviders(
+    capability: MarketDataCapability,
+    request: ProviderChoice,
+  ): MarketDataProvider[] {
+    return resolveProviderChain(capability, request, this.options.getConfig())
+      .map((id) => this.providers.get(id))
+      .filter((provider) => provider !== undefined)
+      .filter((provider) => provider.capabilities.includes(capability));
+  }
+
+  resolveChain(
+    capability: MarketDataCapability,
+    request: ProviderChoice = {},
+  ): MarketDataProviderId[] {
+    return this.findProviders(capability, request).map(({ id }) => id);
+  }
+
+  providerStatus(): MarketDataStatusReport {
+    const { profile, routes } = this.options.getConfig();
+    const routeNames = Object.keys(routes) as (keyof MarketDataRoutes)[];
+    return {
+      success: true,
+      profile,
+      routes,
+      providers: this.options.providers.map((provider) => ({
+        ...this.readHealth(provider),
+        activeRoutes: routeNames.filter((name) => routes[name].includes(provider.id)),
+      })),
+      timestamp: new Date().toISOString(),
+    };
+  }
+
+  selectRealtimeProvider(
+    request: ProviderChoice & { excludeProviders?: Iterable<string> },
+  ): RealtimeSelection<MarketDataProvider> {
+    const excluded = [...(request.excludeProviders ?? [])].map(findProviderId);
+    const candidates = this.findProviders('realtime', request).filter(
+      ({ id }) => !excluded.includes(id),
+    );
+    const chain = candidates.map(({ id }) => id);
+    const errors: string[] = [];
+    for (const provider of candidates) {
+      const health = this.readHealth(provider);
+      if (health.available) return { provider, chain, errors };
+      const missing = [...health.missingCredentials, ...health.missingFiles].join(', ');
+      const reason = health.runtimeError ?? `missing ${missing || 'availability'}`;
+      errors.push(`${provider.label}: ${reason}`);
+    }
+    return { provider: null, chain, errors };
+  }
+
+  async getHistoricalBars(
+    request: HistoricalBarsRequest,
+    signal?: AbortSignal,
+  ): Promise<HistoricalBarsPayload> {
+    const symbol = normalizeSymbol(request.symbol);
+    if (!/[A-Z0-9]/.test(symbol)) {
+      const error = `"${request.symbol ?? ''}" is not a symbol.`;
+      return { ...failureAnswer(request, [], [error]), error };
+    }
+    const chain = this.findProviders('historical', request);
+    const chainRequest = {
+      request: { ...request, symbol },
+      chain,
+      readHealth: this.readHealth,
+      hooks: this.options,
+      signal,
+    };
+    const [named] = findProviderId(request.provider) ? chain : [];
+    return named ? fetchFromProvider(named, chainRequest) : fetchAlongChain(chainRequest);
+  }
+}
