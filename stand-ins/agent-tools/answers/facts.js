@@ -1,0 +1,117 @@
+/** What an answer can be made of: the symbol, its figures and the language that the prompt names. */
+
+/** Words in capitals that are no tickers. */
+const capitals = new Set(
+  'A AI AND API CASH CSV EMA ET ETF FAQ GET I IB IF JSON MACD NO OR PM AM PNL RSI SMA THE TO USD VWAP'.split(
+    ' ',
+  ),
+);
+
+/** The prompt's JSON objects that hold no others. */
+function readRecords(prompt) {
+  return (prompt.match(/\{[^{}]*\}/g) ?? []).flatMap((text) => {
+    try {
+      return [JSON.parse(text)];
+    } catch {
+      return [];
+    }
+  });
+}
+
+const isNumber = (value) => typeof value === 'number' && Number.isFinite(value);
+
+function readQuote(record) {
+  const price = [record.lastPrice, record.price, record.marketPrice, record.last].find(isNumber);
+  if (typeof record.symbol !== 'string' || price === undefined) return [];
+  const { previousClose } = record;
+  const change = previousClose > 0 ? (price / previousClose - 1) * 100 : undefined;
+  const changePercent = isNumber(record.changePercent) ? record.changePercent : change;
+  return [{ symbol: record.symbol.toUpperCase(), price, changePercent }];
+}
+
+function findNumber(prompt, names) {
+  const pattern = new RegExp(
+    `"?\\b(?:${names})\\b"?(?: [^\\n:"]*)?:\\s*"?(-?\\d+(?:\\.\\d+)?)`,
+    'i',
+  );
+  const found = pattern.exec(prompt)?.[1];
+  return found === undefined ? undefined : Number(found);
+}
+
+/** What the user wrote, where the prompt marks it. */
+function findMessage(prompt) {
+  const marked = /^(?:Latest )?(?:user|follow-up) (?:question|message)[^:\n]*:\s*/im.exec(prompt);
+  if (!marked) return '';
+  const rest = prompt.slice(marked.index + marked[0].length);
+  return rest.split(/\n\s*\n(?=[A-Z][A-Z &-]+\b[^\n]*:)/)[0].trim();
+}
+
+function findSymbol(prompt, message, quotes) {
+  const ofMessage = (message.match(/\b[A-Z]{1,5}(?:[.-][A-Z]{1,4})?\b/g) ?? []).filter(
+    (word) => !capitals.has(word),
+  );
+  const known = ofMessage.find((word) => quotes.some(({ symbol }) => symbol === word));
+  return (
+    known ??
+    ofMessage[0] ??
+    /"(?:selectedSymbol|symbol)":\s*"([A-Z][\w.-]*)"/i.exec(prompt)?.[1] ??
+    /\bsymbol:\s*([A-Z][A-Z.-]*)/i.exec(prompt)?.[1] ??
+    /\(([A-Z][A-Z.-]{0,9})\)/.exec(prompt)?.[1] ??
+    ''
+  ).toUpperCase();
+}
+
+export function readFacts(prompt) {
+  const records = readRecords(prompt);
+  const message = findMessage(prompt);
+  const quotes = records.flatMap(readQuote);
+  const symbol = findSymbol(prompt, message, quotes);
+  const quote = quotes.find((candidate) => candidate.symbol === symbol);
+  const isSelected = new RegExp(`"(?:selectedSymbol|symbol)":\\s*"${symbol}"`).test(prompt);
+  const price =
+    quote?.price ??
+    (isSelected || !quotes.length
+      ? findNumber(prompt, 'reference price|referencePrice|lastPrice|currentPrice|price|close')
+      : undefined);
+  return {
+    isHebrew: /\b(?:in|language)\b[^.\n]{0,12}\bHebrew\b/.test(prompt),
+    message,
+    symbol,
+    price,
+    changePercent: quote?.changePercent,
+    quotes: [...new Map(quotes.map((entry) => [entry.symbol, entry])).values()],
+    sources: records.filter(({ url, title }) => /^https?:/.test(url) && typeof title === 'string'),
+    accountValue: findNumber(prompt, 'netLiquidation'),
+    dayResult: findNumber(prompt, 'dailyPnL'),
+  };
+}
+
+/** A price so many percent away, or null when there is none. */
+export function levelAt({ price }, percent) {
+  if (price === undefined) return null;
+  const level = price * (1 + percent / 100);
+  return Number(level.toFixed(level < 1 ? 4 : 2));
+}
+
+export function formatPercent(percent) {
+  return `${percent < 0 ? '-' : '+'}${Math.abs(percent).toFixed(2)}%`;
+}
+
+/** Every answer says what it is. */
+export function notice({ isHebrew }) {
+  return isHebrew
+    ? 'זוהי תשובת ההדגמה: היא חושבה מהנתונים שעל המסך, בלי מודל בינה מלאכותית.'
+    : "This is the demo's answer: calculated from the figures on your screen, without an AI model.";
+}
+
+/** The symbol's price and day in one sentence. */
+export function describeQuote({ isHebrew, symbol, price, changePercent }) {
+  if (!symbol) return isHebrew ? 'לא נבחר סימול.' : 'No symbol is selected.';
+  if (price === undefined) {
+    return isHebrew ? `אין כאן מחיר עבור ${symbol}.` : `${symbol} has no price here.`;
+  }
+  const trade = isHebrew ? `${symbol} נסחרת במחיר ${price}` : `${symbol} trades at ${price}`;
+  if (changePercent === undefined) return `${trade}.`;
+  const day = formatPercent(changePercent);
+  return isHebrew ? `${trade}, שינוי יומי ${day}.` : `${trade}, ${day} on the day.`;
+}

@@ -1,0 +1,47 @@
+/** Chooses what a prompt asks for, and answers it in the form that it names. */
+import { fillSchema } from '../schema.js';
+import { answerChat } from './chat.js';
+import { readFacts, notice } from './facts.js';
+import { writeMarkdown } from './markdown.js';
+import {
+  analyzeStock,
+  briefTheDay,
+  findNews,
+  predictDirection,
+  tellMarketStory,
+} from './structured.js';
+
+/** A member that only one kind of answer has, and who writes that. */
+const structuredAnswers = {
+  tradeIdea: analyzeStock,
+  upFirst: predictDirection,
+  themeLabel: tellMarketStory,
+  biggerPicture: briefTheDay,
+  primaryCatalystSummary: findNews,
+};
+
+const streamBegin = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_BEGIN>>>';
+const streamEnd = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_END>>>';
+const toolCallMarker = '<<<WATCHLIST_COPILOT_TOOL_CALLS_JSON>>>';
+
+export function createAnswer({ prompt, schema, isStreamed = false }, traits) {
+  if (traits.has('silent')) return '';
+  if (traits.has('refuse')) return "I can't help with that request.";
+  if (traits.has('garbage')) return '{"assistantMessage": "Half an ans\u0000\u001b[31m}}]';
+
+  const facts = readFacts(prompt);
+  if (!schema && prompt.includes(toolCallMarker)) return answerChat(facts, toolCallMarker);
+  const form = schema ? JSON.stringify(schema) : prompt;
+  const kind = Object.keys(structuredAnswers).find((member) => form.includes(member));
+  if (!kind) {
+    return schema
+      ? JSON.stringify(fillSchema(schema, notice(facts)))
+      : writeMarkdown(prompt, facts);
+  }
+  const answer = structuredAnswers[kind](facts);
+  const json = JSON.stringify(answer);
+  // The headline may be shown while the rest is still being written.
+  return isStreamed && prompt.includes(streamBegin)
+    ? `${streamBegin}${answer.assistantMessage}${streamEnd}\n${json}`
+    : json;
+}

@@ -1,0 +1,143 @@
+/** Answers that the app reads as JSON. */
+import { describeQuote, formatPercent, levelAt, notice } from './facts.js';
+
+/** Below this the day has no direction. */
+const FLAT_PERCENT = 0.3;
+
+const isUp = ({ changePercent = 0 }) => changePercent >= 0;
+const isFlat = ({ changePercent = 0 }) => Math.abs(changePercent) < FLAT_PERCENT;
+
+/** The quotes that have moved today, most of all first. */
+const findMovers = ({ quotes }) =>
+  quotes
+    .filter(({ changePercent }) => changePercent)
+    .toSorted((a, b) => Math.abs(b.changePercent) - Math.abs(a.changePercent));
+
+export function analyzeStock(facts) {
+  const { symbol, price, changePercent = 0, isHebrew } = facts;
+  const side = isFlat(facts) ? 'wait' : isUp(facts) ? 'long' : 'short';
+  const direction = side === 'short' ? -1 : 1;
+  const [support, resistance] = [levelAt(facts, -1), levelAt(facts, 1)];
+  const headline = describeQuote(facts);
+  const strength = Math.min(100, Math.round(50 + Math.abs(changePercent) * 10));
+  const evidence = [headline, notice(facts)];
+  const keyLevels = [
+    { kind: 'support', price: support, label: 'Price -1%', strength: 'medium' },
+    { kind: 'resistance', price: resistance, label: 'Price +1%', strength: 'medium' },
+  ];
+  return {
+    assistantMessage: headline,
+    symbol,
+    headline,
+    bias: side,
+    confidence: 50,
+    confidenceLabel: 'medium',
+    marketSession: isHebrew ? 'הדגמה' : 'Demo',
+    momentum: { score: strength, label: formatPercent(changePercent), summary: headline, evidence },
+    risk: { score: strength, label: 'Demo', summary: notice(facts), evidence: [] },
+    keyLevels: price === undefined ? [] : keyLevels,
+    tradeIdea: {
+      side,
+      entry: side === 'wait' ? null : (price ?? null),
+      stop: side === 'wait' ? null : levelAt(facts, -direction),
+      target: side === 'wait' ? null : levelAt(facts, 2 * direction),
+      rr: side === 'wait' || price === undefined ? null : 2,
+      trigger: headline,
+      invalidation: notice(facts),
+      timeFrame: 'intraday',
+    },
+    marketContext: { summary: notice(facts), factors: [] },
+    annotations: keyLevels
+      .filter((level) => level.price !== null)
+      .map((level) => ({
+        kind: 'level',
+        price: level.price,
+        priceLow: null,
+        priceHigh: null,
+        label: level.label,
+        color: null,
+      })),
+    followUpQuestions: [
+      isHebrew ? `מה עשתה ${symbol} אתמול?` : `What did ${symbol} do yesterday?`,
+      isHebrew ? `הצג גרף של ${symbol}` : `Show me a chart of ${symbol}`,
+    ],
+  };
+}
+
+export function predictDirection(facts) {
+  const lean = isFlat(facts) ? 0 : isUp(facts) ? 10 : -10;
+  const probabilities = { upFirst: 25 + lean, downFirst: 25 - lean, noEdge: 50 };
+  return {
+    verdict: 'no_edge',
+    probabilities,
+    summaryText: notice(facts),
+    evidenceLines: [describeQuote(facts)],
+  };
+}
+
+export function tellMarketStory(facts) {
+  const { isHebrew, quotes } = facts;
+  const rising = quotes.filter((quote) => quote.changePercent > 0).length;
+  const breadth = isHebrew
+    ? `${rising} מתוך ${quotes.length} סימולים עולים.`
+    : `${rising} of ${quotes.length} symbols are up.`;
+  return {
+    regime: rising * 2 >= quotes.length ? 'broad_rally' : 'risk_off',
+    themeLabel: isHebrew ? 'שוק ההדגמה' : 'The demo market',
+    headline: [isHebrew ? 'שוק ההדגמה' : 'The demo market', breadth],
+    narrative: [breadth, notice(facts)],
+    confidence: 50,
+    confidenceLabel: 'Moderate',
+    watch: findMovers(facts)
+      .slice(0, 5)
+      .map((quote) => ({
+        symbol: quote.symbol,
+        insight: describeQuote({ isHebrew, ...quote }),
+        severity: isFlat(quote) ? 'info' : isUp(quote) ? 'positive' : 'caution',
+        evidence: formatPercent(quote.changePercent),
+      })),
+    risks: [],
+    catalysts: [],
+    calendar: [],
+  };
+}
+
+export function briefTheDay(facts) {
+  const { isHebrew, quotes, accountValue, dayResult } = facts;
+  const total = quotes.reduce((sum, { changePercent = 0 }) => sum + changePercent, 0);
+  const average = { changePercent: quotes.length ? total / quotes.length : 0 };
+  const [mover] = findMovers(facts);
+  const day = formatPercent(average.changePercent);
+  const narrative = isHebrew
+    ? `שווי החשבון ${accountValue ?? 0}, תוצאת היום ${dayResult ?? 0}.`
+    : `Your account is worth ${accountValue ?? 0}; today's result is ${dayResult ?? 0}.`;
+  return {
+    mood: {
+      tone: isFlat(average) ? 'quiet' : isUp(average) ? 'up' : 'down',
+      headline: isHebrew ? `הסימולים שלך: ${day} בממוצע` : `Your symbols: ${day} on average`,
+      summary: notice(facts),
+    },
+    news: [],
+    portfolio: {
+      narrative,
+      ...(mover && {
+        biggestMover: {
+          symbol: mover.symbol,
+          direction: isUp(mover) ? 'up' : 'down',
+          reason: describeQuote({ isHebrew, ...mover }),
+        },
+      }),
+    },
+    watchToday: quotes
+      .slice(0, 3)
+      .map((quote) => ({ label: describeQuote({ isHebrew, ...quote }) })),
+    biggerPicture: notice(facts),
+    followUps: mover
+      ? [isHebrew ? `מה קורה עם ${mover.symbol}?` : `How is ${mover.symbol} doing?`]
+      : [],
+  };
+}
+
+export function findNews(facts) {
+  return { success: true, items: [], primaryCatalystSummary: notice(facts), riskFlags: [] };
+}

@@ -1,0 +1,125 @@
+/** Claude Code in print mode: a text, a JSON envelope or a stream of JSON lines. */
+import { randomUUID } from 'node:crypto';
+import { createAnswer } from './answers/index.js';
+import { findFailure, LIMIT_SECONDS } from './failures.js';
+import { begin, fail, hang, readInput, readOptions, writeInPieces } from './run.js';
+
+const VERSION = '99.0.0';
+
+const help = `Usage: claude [options] [command] [prompt]
+
+  -p, --print             Print the response and exit
+  --model <model>         An alias for the latest model ('fable', 'opus', 'sonnet' or 'haiku')
+                          or a full name ('claude-sonnet-4-6')
+  --effort <level>        low, medium, high, xhigh or max
+  --version               Print the version
+`;
+
+const grammar = {
+  flags: [
+    '-p',
+    '--print',
+    '--verbose',
+    '--include-partial-messages',
+    '--no-session-persistence',
+    '--version',
+    '--help',
+  ],
+  values: [
+    '--input-format',
+    '--output-format',
+    '--model',
+    '--effort',
+    '--tools',
+    '--allowedTools',
+    '--permission-mode',
+    '--json-schema',
+  ],
+};
+
+const allowed = {
+  '--input-format': ['text', 'stream-json'],
+  '--output-format': ['text', 'json', 'stream-json'],
+  '--effort': ['low', 'medium', 'high', 'xhigh', 'max'],
+  '--permission-mode': ['default', 'acceptEdits', 'plan', 'bypassPermissions'],
+};
+
+function findMistake(options) {
+  for (const [name, choices] of Object.entries(allowed)) {
+    const value = options[name]?.[0];
+    if (value !== undefined && !choices.includes(value)) {
+      return `option '${name}' argument '${value}' is invalid. Allowed: ${choices.join(', ')}.`;
+    }
+  }
+  if (options['--output-format']?.[0] === 'stream-json' && !('--verbose' in options)) {
+    return 'When using --print, --output-format=stream-json requires --verbose';
+  }
+  return undefined;
+}
+
+const send = (event) => console.log(JSON.stringify({ ...event, session_id: 'demo' }));
+
+function sendFailure(format, { kind, message, status }) {
+  if (format === 'text') return console.log(message);
+  if (format === 'stream-json' && kind === 'rate-limit') {
+    const resetsAt = Math.floor(Date.now() / 1000) + LIMIT_SECONDS;
+    send({ type: 'rate_limit_event', rate_limit_info: { status: 'rejected', resetsAt } });
+  }
+  return send({ type: 'result', is_error: true, api_error_status: status, result: message });
+}
+
+async function streamAnswer(answer, withPieces) {
+  if (withPieces) {
+    await writeInPieces(answer, (text) => {
+      const delta = { type: 'text_delta', text };
+      send({ type: 'stream_event', event: { type: 'content_block_delta', index: 0, delta } });
+    });
+  }
+  const message = {
+    id: randomUUID(),
+    role: 'assistant',
+    content: [{ type: 'text', text: answer }],
+  };
+  send({ type: 'assistant', message });
+}
+
+async function print(options, traits) {
+  const mistake = findMistake(options);
+  if (mistake) return fail(`Error: ${mistake}`);
+  const format = options['--output-format']?.[0] ?? 'text';
+  const schemaText = options['--json-schema']?.[0];
+  const schema = schemaText && JSON.parse(schemaText);
+  const prompt = await readInput();
+
+  if (format === 'stream-json') send({ type: 'system', subtype: 'init', cwd: process.cwd() });
+  if (traits.has('hang')) await hang();
+  const failure = findFailure(traits);
+  if (failure) {
+    sendFailure(format, failure);
+    process.exitCode = 1;
+    return undefined;
+  }
+
+  const isStreamed = format === 'stream-json';
+  const answer = createAnswer({ prompt, schema, isStreamed }, traits);
+  if (format === 'text') process.stdout.write(answer);
+  else {
+    if (isStreamed) await streamAnswer(answer, '--include-partial-messages' in options);
+    const isObject = schema && answer.startsWith('{') && answer.endsWith('}');
+    const structured = isObject ? { structured_output: JSON.parse(answer) } : {};
+    send({ type: 'result', is_error: false, result: answer, ...structured });
+  }
+  return traits.has('linger') ? hang() : undefined;
+}
+
+async function main() {
+  const traits = begin('claude');
+  const { options, words } = readOptions(process.argv.slice(2), grammar);
+  if ('--version' in options) return console.log(`${VERSION} (Claude Code)`);
+  if ('--help' in options) return process.stdout.write(help);
+  if (words[0] === 'update') return console.log('The demo is up to date.');
+  if ('-p' in options || '--print' in options) return print(options, traits);
+  return fail('The demo answers only in print mode (-p).');
+}
+
+await main().catch((error) => fail(`error: ${error.message}`));

@@ -1,0 +1,86 @@
+/** The conversation that `codex app-server` holds: one JSON object a line, each way. */
+import { createInterface } from 'node:readline';
+import { createAnswer } from './answers/index.js';
+import { findFailure } from './failures.js';
+import { hang, record, writeInPieces } from './run.js';
+import { findSchemaFault } from './schema.js';
+
+const sandboxes = ['read-only', 'workspace-write', 'danger-full-access'];
+const policies = ['readOnly', 'workspaceWrite', 'dangerFullAccess'];
+const efforts = [null, 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
+
+const send = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
+const notify = (method, params) => send({ method, params });
+
+async function takeTurn({ threadId, input, outputSchema }, traits) {
+  const turn = { threadId, turnId: 'turn-1', itemId: 'item-1' };
+  if (traits.has('hang')) await hang();
+  notify('turn/started', turn);
+  notify('item/reasoning/summaryTextDelta', {
+    ...turn,
+    delta: 'Reading the figures of the demo. ',
+  });
+
+  const failure = findFailure(traits);
+  if (failure) {
+    const error = { message: failure.message };
+    notify('turn/completed', { threadId, turn: { id: 'turn-1', status: 'failed', error } });
+    return;
+  }
+  const prompt = input.map(({ text }) => text).join('\n');
+  const answer = createAnswer({ prompt, schema: outputSchema, isStreamed: true }, traits);
+  await writeInPieces(answer, (delta) => notify('item/agentMessage/delta', { ...turn, delta }));
+  if (answer) {
+    notify('item/completed', {
+      ...turn,
+      item: { id: 'item-1', type: 'agentMessage', text: answer },
+    });
+  }
+  if (traits.has('linger')) await hang();
+  notify('turn/completed', { threadId, turn: { id: 'turn-1', status: 'completed', error: null } });
+}
+
+/** Serves until its input ends; it never ends by itself after a turn. */
+export async function serveConversation(traits) {
+  let isInitialized = false;
+  const threads = new Set();
+
+  /** Answers the result of a request; what it throws becomes the error of the reply. */
+  function handle(method, params) {
+    if (method === 'initialize') {
+      if (!params?.clientInfo?.name) throw new Error('clientInfo.name is missing.');
+      return { userAgent: 'codex (demo)' };
+    }
+    if (!isInitialized) throw new Error('Not initialized');
+    if (method === 'thread/start') {
+      if (!sandboxes.includes(params.sandbox)) throw new Error(`unknown sandbox ${params.sandbox}`);
+      const id = `thread-${threads.size + 1}`;
+      threads.add(id);
+      return { thread: { id } };
+    }
+    if (method !== 'turn/start') throw new Error(`unknown method ${method}`);
+    if (!threads.has(params.threadId)) throw new Error(`thread not found: ${params.threadId}`);
+    if (!policies.includes(params.sandboxPolicy?.type)) throw new Error('unknown sandboxPolicy');
+    if (!efforts.includes(params.effort)) throw new Error(`unknown effort ${params.effort}`);
+    const schemaFault = params.outputSchema && findSchemaFault(params.outputSchema);
+    if (schemaFault) throw new Error(schemaFault);
+    return { turn: { id: 'turn-1', status: 'inProgress' } };
+  }
+
+  for await (const line of createInterface({ input: process.stdin })) {
+    record({ input: `${line}\n` });
+    const { id, method, params } = JSON.parse(line);
+    if (id === undefined) {
+      isInitialized ||= method === 'initialized';
+      continue;
+    }
+    try {
+      send({ id, result: handle(method, params) });
+    } catch (error) {
+      send({ id, error: { code: -32600, message: error.message } });
+      continue;
+    }
+    // The next line may interrupt a turn, so nobody waits for its end.
+    if (method === 'turn/start') void takeTurn(params, traits);
+  }
+}

@@ -1,0 +1,87 @@
+/** The agent tools of this machine, played by small programs that follow their command lines. */
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+
+export type AgentTool = 'codex' | 'claude' | 'agy';
+
+/** How a tool misbehaves. Several go together. */
+export type AgentTrait =
+  /** Its model declines to answer. */
+  | 'refuse'
+  /** It ends with an error: nobody is signed in, the limit is used up, or anything else. */
+  | 'login'
+  | 'rate-limit'
+  | 'fail'
+  /** It ends well, with half an answer or with none. */
+  | 'garbage'
+  | 'silent'
+  /** The answer of `agy` lies only in its transcript, below the home folder. */
+  | 'transcript-only'
+  /** It never answers, or answers and doesn't end. */
+  | 'hang'
+  | 'linger'
+  | 'ignore-sigterm'
+  /** A process that it started goes on and holds its output open. */
+  | 'leave-child';
+
+export interface AgentCall {
+  pid: number;
+  tool: AgentTool;
+  args: string[];
+  /** All that it read: the prompt, or the lines of a conversation. */
+  input: string;
+  /** Its working folder, and the names of its environment variables. */
+  folder: string;
+  variables: string[];
+  childPid?: number;
+}
+
+/** Answers the settings that put these tools in the place of installed ones. */
+export function installAgentToolStandIns() {
+  const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-agent-tools-'));
+  const commandOf = (tool: AgentTool) => path.join(import.meta.dirname, 'bin', tool);
+
+  return {
+    env: {
+      QELT_CODEX_CLI: commandOf('codex'),
+      QELT_CLAUDE_CLI: commandOf('claude'),
+      QELT_CLAUDE_CODE_CLI: commandOf('claude'),
+      QELT_ANTIGRAVITY_CLI: commandOf('agy'),
+      NIMBREL_AGENT_STAND_INS: folder,
+    },
+
+    /** Applies to the calls from now on; without traits the tool answers again. */
+    behave(tool: AgentTool, ...traits: AgentTrait[]): void {
+      writeFileSync(path.join(folder, `${tool}.json`), JSON.stringify(traits));
+    },
+
+    /** All calls so far, in the order of their start. */
+    readCalls(): AgentCall[] {
+      const calls = new Map<number, AgentCall>();
+      for (const line of readLog(path.join(folder, 'calls.jsonl'))) {
+        const details = JSON.parse(line) as Partial<AgentCall> & { pid: number };
+        const known = calls.get(details.pid);
+        const input = (known?.input ?? '') + (details.input ?? '');
+        calls.set(details.pid, { ...known, ...details, input } as AgentCall);
+      }
+      return [...calls.values()];
+    },
+
+    /** Tools that still wait, and what they left behind, end with their folder. */
+    stop(): void {
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+export type AgentToolStandIns = ReturnType<typeof installAgentToolStandIns>;
+
+function readLog(file: string): string[] {
+  try {
+    return readFileSync(file, 'utf8').split('\n').filter(Boolean);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error;
+  }
+}
