@@ -1,0 +1,173 @@
+"""Holds the connections to IB Gateway for the server, which talks to it in JSON lines.
+
+Standard input:  {"requestId": "req_1_1700000000000", "action": "get_positions", ...parameters}
+Standard output: {"requestId": ..., "data": {...}}      the answer; `success` false with `error`
+                                                        when IB or the connection refuses
+                 {"requestId": ..., "error": "..."}     a command that doesn't read
+                 {"event": "broker_update", "payload": {"scopes": ["orders", "positions"]}}
+
+| action              | parameters                       | data                                    |
+| ping                |                                  | connected                               |
+| get_positions       |                                  | account figures and positions           |
+| get_orders          |                                  | as get_daily_trades                     |
+| get_daily_trades    |                                  | openOrders, completedOrders, executions |
+| get_executions_since| sinceTime or null, overlapSeconds| executions, count                       |
+| submit_manual_order | payload, timeout in seconds      | orders, the parent first; warnings      |
+| modify_order        | orderId, price, quantity?        | order, message                          |
+| cancel_order        | orderId                          | status, message                         |
+
+Order ids: the orders that this service places go by IB's number. All others (another program's,
+the workstation's own) go by their permanent id, negated, since IB's numbers repeat from client to
+client. Both are taken back by modify_order and cancel_order.
+
+An order is sent once and never again. When its fate is unknown, the error says so. It ends when
+its standard input ends. Standard error tells, for people, why a connection was lost.
+"""
+
+import argparse
+import asyncio
+import json
+import math
+import signal
+import sys
+import threading
+from datetime import datetime, timedelta
+from typing import Any, Dict, List, Optional, Set
+
+from helper_lib.ib.desk import TradingDesk
+from helper_lib.ib.errors import IbError
+
+# Changes come in bursts: a fill moves an order, an execution and a position.
+PUSH_DELAY_SECONDS = 0.1
+
+Record = Dict[str, Any]
+
+
+def write(line: Record) -> None:
+    sys.stdout.write(json.dumps(line, separators=(",", ":")) + "\n")
+    sys.stdout.flush()
+
+
+class Service:
+    def __init__(self, host: str, port: int, client_ids: List[int]) -> None:
+        self._desk = TradingDesk(host, port, tuple(client_ids), self._push_soon, self._tell_loss)
+        self._scopes: Set[str] = set()
+        self._told = ""
+        self._actions = {
+            "ping": lambda _: self._desk.ping(),
+            "get_positions": lambda _: self._desk.positions(),
+            "get_orders": lambda _: self._desk.daily_trades(),
+            "get_daily_trades": lambda _: self._desk.daily_trades(),
+            "get_executions_since": self._executions_since,
+            "submit_manual_order": lambda one: self._desk.submit(
+                one["payload"], float(one.get("timeout") or 15)
+            ),
+            "modify_order": self._modify,
+            "cancel_order": lambda one: self._desk.cancel(int(one["orderId"])),
+        }
+
+    async def stop(self) -> None:
+        await self._desk.stop()
+
+    async def carry_out(self, line: str) -> None:
+        command: Record = {}
+        try:
+            command = json.loads(line)
+            action = self._actions.get(command.get("action"))
+            if not action:
+                raise ValueError(f"Unknown action {command.get('action')}.")
+            answer = {"data": await action(command)}
+            self._told = ""
+        except IbError as problem:
+            failure = {"success": False, "error": str(problem), "code": problem.code}
+            answer = {"data": failure}
+        except Exception as fault:
+            answer = {"error": f"{command.get('action')}: {fault!r}"}
+        write({"requestId": command.get("requestId"), **answer})
+
+    async def _executions_since(self, command: Record) -> Record:
+        """Today's fills; IB keeps no older ones for the API."""
+        answer = await self._desk.executions()
+        if command.get("sinceTime"):
+            since = datetime.fromisoformat(command["sinceTime"].replace("Z", "+00:00"))
+            since -= timedelta(seconds=float(command.get("overlapSeconds") or 0))
+            answer["executions"] = [
+                one
+                for one in answer["executions"]
+                if datetime.fromisoformat(one["execTime"].replace("Z", "+00:00")) >= since
+            ]
+            answer["count"] = len(answer["executions"])
+        return answer
+
+    async def _modify(self, command: Record) -> Record:
+        price = positive(command.get("price"), "Price")
+        wanted = command.get("quantity")
+        quantity = None if wanted in (None, "") else int(positive(wanted, "Quantity"))
+        if quantity == 0:
+            raise IbError("Quantity must round to at least 1.")
+        return await self._desk.modify(int(command["orderId"]), price, quantity)
+
+    def _push_soon(self, scope: str) -> None:
+        if not self._scopes:
+            asyncio.get_running_loop().call_later(PUSH_DELAY_SECONDS, self._push)
+        self._scopes.add(scope)
+
+    def _push(self) -> None:
+        write({"event": "broker_update", "payload": {"scopes": sorted(self._scopes)}})
+        self._scopes = set()
+
+    def _tell_loss(self, problem: IbError) -> None:
+        """Once for each reason, not at every attempt to connect again."""
+        if str(problem) != self._told:
+            self._told = str(problem)
+            print(self._told, file=sys.stderr, flush=True)
+
+
+def positive(value: object, name: str) -> float:
+    try:
+        number = float(value)  # type: ignore[arg-type]
+    except (TypeError, ValueError):
+        number = 0.0
+    if not 0 < number < math.inf:
+        raise IbError(f"{name} must be a positive number.")
+    return number
+
+
+async def main() -> None:
+    parser = argparse.ArgumentParser()
+    parser.add_argument("--host", default="127.0.0.1")
+    parser.add_argument("--port", type=int, required=True)
+    parser.add_argument("--client-id", type=int, required=True)
+    parser.add_argument("--submit-client-id", type=int, required=True)
+    parser.add_argument("--cancel-client-id", type=int, required=True)
+    options = parser.parse_args()
+    client_ids = [options.client_id, options.submit_client_id, options.cancel_client_id]
+    service = Service(options.host, options.port, client_ids)
+
+    loop = asyncio.get_running_loop()
+    lines: "asyncio.Queue[Optional[str]]" = asyncio.Queue()
+
+    def read_lines() -> None:
+        # A thread, since Windows can't wait for a pipe and for sockets at once.
+        for line in sys.stdin:
+            loop.call_soon_threadsafe(lines.put_nowait, line)
+        loop.call_soon_threadsafe(lines.put_nowait, None)
+
+    threading.Thread(target=read_lines, daemon=True).start()
+    if sys.platform != "win32":
+        loop.add_signal_handler(signal.SIGTERM, lines.put_nowait, None)
+
+    running: Set["asyncio.Task[None]"] = set()
+    while True:
+        line = await lines.get()
+        if line is None:
+            break
+        if line.strip():
+            task = asyncio.ensure_future(service.carry_out(line))
+            running.add(task)
+            task.add_done_callback(running.discard)
+    await service.stop()
+
+
+if __name__ == "__main__":
+    asyncio.run(main())

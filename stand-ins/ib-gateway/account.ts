@@ -1,0 +1,99 @@
+import type { Market } from './market';
+import type { Execution, Order, Refusal } from './orders';
+
+export interface Holding {
+  symbol: string;
+  quantity: number;
+  averageCost: number;
+  realized: number;
+}
+
+/** One cash account with a margin of two to one. */
+export class Account {
+  readonly holdings = new Map<string, Holding>();
+  readonly commissions = new Map<string, { commission: number; realized: number | null }>();
+  private realized = 0;
+
+  constructor(
+    readonly id: string,
+    private readonly market: Market,
+    private readonly now: () => number,
+    private cash: number,
+  ) {}
+
+  hold(symbol: string, quantity: number, averageCost: number): void {
+    this.holdings.set(symbol, { symbol, quantity, averageCost, realized: 0 });
+  }
+
+  /** Books a fill and answers its commission. */
+  book({ order, shares, price, execId }: Execution): void {
+    const signed = order.action === 'BUY' ? shares : -shares;
+    const commission = Math.max(1, shares * 0.005);
+    const holding = this.holdings.get(order.symbol) ?? {
+      symbol: order.symbol,
+      quantity: 0,
+      averageCost: 0,
+      realized: 0,
+    };
+    const closing = holding.quantity * signed < 0;
+    let realized: number | null = null;
+    if (closing) {
+      const closed = Math.min(Math.abs(signed), Math.abs(holding.quantity));
+      realized = (price - holding.averageCost) * closed * Math.sign(holding.quantity) - commission;
+      holding.realized += realized;
+      this.realized += realized;
+      if (Math.abs(signed) > closed) holding.averageCost = price;
+    } else {
+      const total = Math.abs(holding.quantity) + shares;
+      holding.averageCost =
+        (holding.averageCost * Math.abs(holding.quantity) + price * shares + commission) / total;
+    }
+    holding.quantity += signed;
+    this.cash -= signed * price + commission;
+    this.holdings.set(order.symbol, holding);
+    this.commissions.set(execId, { commission, realized });
+  }
+
+  review(order: Order): Refusal | null {
+    const price = order.lmtPrice ?? this.market.quote(order.symbol, this.now())?.last ?? 0;
+    if (order.parentId || order.action !== 'BUY') return null;
+    if (order.totalQuantity * price <= this.figures().buyingPower) return null;
+    return {
+      code: 201,
+      text: 'Order rejected - reason:The account has too little buying power for this order.',
+    };
+  }
+
+  positions() {
+    return [...this.holdings.values()].map((holding) => {
+      const marketPrice = this.market.quote(holding.symbol, this.now())?.last ?? 0;
+      return {
+        ...holding,
+        marketPrice,
+        marketValue: marketPrice * holding.quantity,
+        unrealized: (marketPrice - holding.averageCost) * holding.quantity,
+      };
+    });
+  }
+
+  figures() {
+    const positions = this.positions();
+    const value = positions.reduce((sum, { marketValue }) => sum + marketValue, 0);
+    const unrealized = positions.reduce((sum, one) => sum + one.unrealized, 0);
+    const daily = positions.reduce((sum, { symbol, quantity, marketPrice }) => {
+      const previous = this.market.quote(symbol, this.now())?.previousClose ?? marketPrice;
+      return sum + (marketPrice - previous) * quantity;
+    }, this.realized);
+    const net = this.cash + value;
+    return {
+      cash: this.cash,
+      net,
+      value,
+      unrealized,
+      realized: this.realized,
+      daily,
+      available: Math.max(0, net - Math.abs(value) / 2),
+      buyingPower: Math.max(0, 2 * (net - Math.abs(value) / 2)),
+    };
+  }
+}

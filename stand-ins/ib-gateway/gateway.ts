@@ -1,0 +1,183 @@
+import { createServer, type Server } from 'node:net';
+import type { AddressInfo } from 'node:net';
+import { Account } from './account';
+import { createHistory } from './history';
+import type { Market } from './market';
+import { executionMessages, listingOf, orderMessages } from './order-messages';
+import { OrderBook } from './order-book';
+import type { OrderTerms, Refusal } from './orders';
+import { Session } from './session';
+
+/** How often followed quotes and orders look at the market. */
+const tickMs = 250;
+
+export interface ReceivedMessage {
+  clientId: number;
+  fields: string[];
+  bytes: Buffer;
+}
+
+export interface GatewayOptions {
+  market: Market;
+  accountId: string;
+  cash: number;
+  /** Hears the orders of every client, as set in the Gateway's own settings. */
+  masterClientId: number;
+  now: () => number;
+}
+
+/** What outlives a connection: the market, the account, the orders; and who is connected. */
+export class Gateway {
+  readonly sessions = new Set<Session>();
+  readonly received: ReceivedMessage[] = [];
+  readonly market: Market;
+  readonly now: () => number;
+  readonly account: Account;
+  readonly book: OrderBook;
+  readonly answerHistory: ReturnType<typeof createHistory>;
+  /** Refuses the next released orders, first in, first out. */
+  readonly refusals: Refusal[] = [];
+  /** Takes orders in but says nothing about them. */
+  silent = false;
+  private server: Server | null = null;
+  private readonly ticking: NodeJS.Timeout;
+
+  constructor(private readonly options: GatewayOptions) {
+    this.market = options.market;
+    this.now = options.now;
+    this.account = new Account(options.accountId, this.market, this.now, options.cash);
+    this.answerHistory = createHistory(this.market, this.now);
+    this.book = new OrderBook(
+      this.market,
+      {
+        changed: (order) => this.tellOrderClients(order.clientId, orderMessages(order)),
+        executed: (execution) => {
+          this.account.book(execution);
+          const data = executionMessages(-1, execution, this.account);
+          this.tellOrderClients(execution.order.clientId, data);
+          for (const session of this.sessions) {
+            if (session.followsAccount) this.tellAccount(session);
+            if (session.followsPositions) this.tellPositions(session);
+          }
+        },
+        refused: (clientId, orderId, { code, text }) => {
+          if (this.silent) return;
+          for (const session of this.sessions) {
+            if (session.clientId !== clientId) continue;
+            session.send('error', { reqId: orderId, code, message: text });
+          }
+        },
+        review: (order) => this.refusals.shift() ?? this.account.review(order),
+      },
+      this.now,
+    );
+    this.ticking = setInterval(() => this.tick(), tickMs);
+    this.ticking.unref();
+  }
+
+  async listen(port: number): Promise<number> {
+    const server = createServer((socket) => this.sessions.add(new Session(this, socket)));
+    this.server = server;
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(port, '127.0.0.1', resolve);
+    });
+    return (server.address() as AddressInfo).port;
+  }
+
+  /** Ends all connections and takes no new ones until it listens again. */
+  async close(): Promise<void> {
+    const server = this.server;
+    this.server = null;
+    for (const { socket } of this.sessions) socket.destroy();
+    if (server) await new Promise((resolve) => server.close(resolve));
+  }
+
+  async stop(): Promise<void> {
+    clearInterval(this.ticking);
+    await this.close();
+  }
+
+  start(session: Session, clientId: number): void {
+    if ([...this.sessions].some((other) => other.clientId === clientId)) {
+      const text =
+        'Unable to connect as the client id is already in use. Retry with a unique client id.';
+      session.send('error', { reqId: -1, code: 326, message: text });
+      session.socket.end();
+      return;
+    }
+    session.clientId = clientId;
+    session.send('managedAccounts', { accounts: this.account.id });
+    session.send('nextOrderId', { orderId: this.book.nextIdOf(clientId) });
+    const text = 'Market data farm connection is OK:usfarm';
+    session.send('error', { reqId: -1, code: 2104, message: text });
+  }
+
+  place(clientId: number, orderId: number, terms: OrderTerms, transmit: boolean): void {
+    this.book.place(clientId, orderId, terms, transmit);
+  }
+
+  tick(): void {
+    this.book.match();
+    for (const session of this.sessions) {
+      session.liveData.tell();
+      if (session.followedPnL.size) this.tellPnL(session);
+    }
+  }
+
+  tellAccount(session: Session): void {
+    const figures = this.account.figures();
+    const values = {
+      NetLiquidation: figures.net,
+      TotalCashValue: figures.cash,
+      BuyingPower: figures.buyingPower,
+      AvailableFunds: figures.available,
+      ExcessLiquidity: figures.available,
+      PreviousDayEquityWithLoanValue: figures.net - figures.daily,
+      RealizedPnL: figures.realized,
+      UnrealizedPnL: figures.unrealized,
+    };
+    const account = this.account.id;
+    for (const [key, value] of Object.entries(values)) {
+      session.send('accountValue', { key, value: value.toFixed(2), currency: 'USD', account });
+    }
+    for (const one of this.account.positions()) {
+      session.send('portfolioValue', {
+        ...listingOf(one.symbol),
+        ...one,
+        position: one.quantity,
+        unrealizedPnL: one.unrealized,
+        realizedPnL: one.realized,
+        account,
+      });
+    }
+  }
+
+  tellPositions(session: Session): void {
+    for (const one of this.account.positions()) {
+      session.send('position', {
+        ...listingOf(one.symbol),
+        account: this.account.id,
+        position: one.quantity,
+        averageCost: one.averageCost,
+      });
+    }
+  }
+
+  tellPnL(session: Session): void {
+    const { daily, unrealized, realized } = this.account.figures();
+    for (const reqId of session.followedPnL) {
+      const figures = { dailyPnL: daily, unrealizedPnL: unrealized, realizedPnL: realized };
+      session.send('dailyPnL', { reqId, ...figures });
+    }
+  }
+
+  private tellOrderClients(clientId: number, data: Buffer): void {
+    if (this.silent) return;
+    for (const session of this.sessions) {
+      if (session.clientId === clientId || session.clientId === this.options.masterClientId) {
+        session.write(data);
+      }
+    }
+  }
+}

@@ -1,0 +1,99 @@
+import { addDays } from '../../app/shared/calendar-dates';
+import { etDateOf, etToInstant } from '../../app/shared/market-time';
+import { isTradingDay } from '../../app/shared/trading-calendar';
+import { historyMessage, message } from './messages';
+import type { Market } from './market';
+
+const secondMs = 1000;
+const dayMs = 86_400 * secondMs;
+const unitsMs: Record<string, number> = {
+  sec: secondMs,
+  min: 60 * secondMs,
+  hour: 3600 * secondMs,
+  day: dayMs,
+  week: 7 * dayMs,
+  month: 30 * dayMs,
+};
+const spansMs: Record<string, number> = {
+  S: secondMs,
+  W: 7 * dayMs,
+  M: 30 * dayMs,
+  Y: 365 * dayMs,
+};
+
+export interface HistoryRequest {
+  reqId: string;
+  symbol: string;
+  endTime: string;
+  barSize: string;
+  duration: string;
+  useRth: string;
+  dateFormat: string;
+}
+
+const stamp = (at: number) => new Date(at).toISOString().replaceAll('-', '').replace('T', '-');
+
+/** `20260302-21:00:00` is UTC; an empty text is now. */
+function readEnd(text: string, now: number): number {
+  const [, year, month, day, time] = /^(\d{4})(\d\d)(\d\d)[- ](\d\d:\d\d:\d\d)/.exec(text) ?? [];
+  return year ? Date.parse(`${year}-${month}-${day}T${time}Z`) : now;
+}
+
+/** Days are trading days, the one in which the time ends among them. */
+function startOfDays(end: number, days: number): number {
+  let date = etDateOf(end - 1)!;
+  for (let left = days; ; date = addDays(date, -1)) {
+    if (isTradingDay(date) && --left <= 0) return etToInstant(date)!;
+  }
+}
+
+/** Counts the requests of a Gateway: 60 in 10 minutes, none identical within 15 seconds. */
+export function createHistory(market: Market, now: () => number) {
+  let sent: { at: number; key: string }[] = [];
+
+  return function answer(request: HistoryRequest): Buffer {
+    const { reqId, symbol, endTime, barSize, duration, useRth, dateFormat } = request;
+    const refuse = (text: string) =>
+      message('error', {
+        reqId,
+        code: 162,
+        message: `Historical Market Data Service error message:${text}`,
+      });
+    const key = JSON.stringify({ ...request, reqId: '' });
+    const at = now();
+    sent = sent.filter((one) => at - one.at < 600 * secondMs);
+    if (sent.length >= 60 || sent.some((one) => one.key === key && at - one.at < 15 * secondMs)) {
+      return refuse('Historical data request pacing violation');
+    }
+    sent.push({ at, key });
+
+    const [, count = '1', unit = ''] =
+      /^(\d+) (sec|min|hour|day|week|month)s?$/.exec(barSize) ?? [];
+    const [, length = '1', span = ''] = /^(\d+) ([SDWMY])$/.exec(duration) ?? [];
+    const barMs = Number(count) * (unitsMs[unit] ?? 0);
+    if (!barMs || !span) {
+      return message('error', { reqId, code: 321, message: 'Error validating request' });
+    }
+    if (!market.quote(symbol, at)) {
+      const text = 'No security definition has been found for the request';
+      return message('error', { reqId, code: 200, message: text });
+    }
+    const end = readEnd(endTime, at);
+    const start =
+      span === 'D' ? startOfDays(end, Number(length)) : end - Number(length) * spansMs[span]!;
+    const bars = market.bars(symbol, start, end, barMs, useRth === '1');
+    if (!bars.length) return refuse(`HMDS query returned no data: ${symbol}@SMART Trades`);
+    const timeOf = (startsAt: number) => {
+      if (barMs >= dayMs) return etDateOf(startsAt)!.replaceAll('-', '');
+      return dateFormat === '2'
+        ? String(startsAt / secondMs)
+        : `${stamp(startsAt).slice(0, 17)} UTC`;
+    };
+    return historyMessage(
+      reqId,
+      stamp(start).slice(0, 17),
+      stamp(end).slice(0, 17),
+      bars.map(({ startsAt, ...bar }) => ({ time: timeOf(startsAt), ...bar })),
+    );
+  };
+}

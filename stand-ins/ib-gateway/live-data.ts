@@ -1,0 +1,88 @@
+import { message } from './messages';
+import type { Market, Quote } from './market';
+
+const barMs = 5000;
+/** Market data lines of an ordinary account. */
+const lines = 100;
+
+const priceTicks = {
+  bid: 1,
+  ask: 2,
+  last: 4,
+  high: 6,
+  low: 7,
+  previousClose: 9,
+  open: 14,
+} as const;
+const volumeTick = 8;
+
+/** The quotes and 5-second bars that one connection follows. */
+export class LiveData {
+  private readonly quotes = new Map<string, { symbol: string; told: Partial<Quote> }>();
+  private readonly bars = new Map<string, { symbol: string; nextBar: number }>();
+
+  constructor(
+    private readonly market: Market,
+    private readonly now: () => number,
+    private readonly send: (data: Buffer) => void,
+  ) {}
+
+  followQuotes(reqId: string, symbol: string): void {
+    if (!this.isTraded(reqId, symbol)) return;
+    if (this.quotes.size >= lines) {
+      const text = 'Max number of tickers has been reached';
+      return this.send(message('error', { reqId, code: 101, message: text }));
+    }
+    this.quotes.set(reqId, { symbol, told: {} });
+    this.send(message('marketDataType', { reqId }));
+    this.tell();
+  }
+
+  followBars(reqId: string, symbol: string): void {
+    if (!this.isTraded(reqId, symbol)) return;
+    this.bars.set(reqId, { symbol, nextBar: Math.floor(this.now() / barMs) * barMs });
+  }
+
+  stop(reqId: string): void {
+    this.quotes.delete(reqId);
+    this.bars.delete(reqId);
+  }
+
+  /** Tells what changed since the last time. */
+  tell(): void {
+    const now = this.now();
+    for (const [reqId, { symbol, told }] of this.quotes) {
+      const quote = this.market.quote(symbol, now);
+      if (!quote) continue;
+      for (const [name, tickType] of Object.entries(priceTicks)) {
+        const price = quote[name as keyof typeof priceTicks];
+        if (told[name as keyof typeof priceTicks] === price) continue;
+        this.send(message('tickPrice', { reqId, tickType, price, size: 100 }));
+      }
+      if (told.volume !== quote.volume) {
+        this.send(message('tickSize', { reqId, tickType: volumeTick, size: quote.volume }));
+      }
+      Object.assign(told, quote);
+    }
+    for (const [reqId, followed] of this.bars) {
+      while (followed.nextBar + barMs <= now) {
+        const { symbol, nextBar } = followed;
+        followed.nextBar += barMs;
+        const [bar] = this.market.bars(symbol, nextBar, nextBar + barMs, barMs, false);
+        const last = this.market.quote(symbol, now)?.last;
+        // Without a trade the last price stands.
+        const told = bar ?? { open: last, high: last, low: last, close: last, volume: 0 };
+        const time = nextBar / 1000;
+        const count = Math.ceil(told.volume / 100);
+        this.send(message('realtimeBar', { ...told, reqId, time, average: told.close, count }));
+      }
+    }
+  }
+
+  private isTraded(reqId: string, symbol: string): boolean {
+    if (this.market.quote(symbol, this.now())) return true;
+    const text = 'No security definition has been found for the request';
+    this.send(message('error', { reqId, code: 200, message: text }));
+    return false;
+  }
+}

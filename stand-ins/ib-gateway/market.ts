@@ -1,0 +1,52 @@
+/** What the stand-in needs to know of the market that it trades in. */
+export interface Quote {
+  last: number;
+  bid: number;
+  ask: number;
+  /** Of the current day. */
+  open: number;
+  high: number;
+  low: number;
+  volume: number;
+  previousClose: number;
+}
+
+export interface MarketBar {
+  /** Epoch milliseconds. */
+  startsAt: number;
+  open: number;
+  high: number;
+  low: number;
+  close: number;
+  volume: number;
+}
+
+export interface Market {
+  /** Null for a symbol that isn't traded. */
+  quote(symbol: string, now: number): Quote | null;
+  /** Bars that start from `from` on and before `to`, oldest first, without empty ones. */
+  bars(symbol: string, from: number, to: number, barMs: number, regularHours: boolean): MarketBar[];
+}
+
+/** A market that stands still until a test moves it. */
+export function createStillMarket(prices: Record<string, number>) {
+  const current = new Map(Object.entries(prices));
+  return {
+    set: (symbol: string, price: number) => void current.set(symbol, price),
+    quote(symbol: string): Quote | null {
+      const last = current.get(symbol);
+      if (last === undefined) return null;
+      const day = { open: last, high: last, low: last, volume: 1_000_000, previousClose: last };
+      return { last, bid: last, ask: last, ...day };
+    },
+    bars(symbol: string, from: number, to: number, barMs: number): MarketBar[] {
+      const price = current.get(symbol);
+      if (price === undefined) return [];
+      const bars: MarketBar[] = [];
+      for (let startsAt = Math.ceil(from / barMs) * barMs; startsAt < to; startsAt += barMs) {
+        bars.push({ startsAt, open: price, high: price, low: price, close: price, volume: 100 });
+      }
+      return bars;
+    },
+  } satisfies Market & { set: unknown };
+}

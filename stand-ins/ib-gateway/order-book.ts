@@ -1,0 +1,218 @@
+import type { Market } from './market';
+import {
+  findFault,
+  isOpen,
+  type Execution,
+  type Order,
+  type OrderTerms,
+  type Refusal,
+} from './orders';
+
+export interface OrderBookEvents {
+  changed(order: Order): void;
+  executed(execution: Execution): void;
+  refused(clientId: number, orderId: number, refusal: Refusal): void;
+  /** What the broker's risk check says to a released order; null lets it pass. */
+  review(order: Order): Refusal | null;
+}
+
+/** The orders of all clients. An order id means something only together with its client id. */
+export class OrderBook {
+  readonly orders: Order[] = [];
+  readonly executions: Execution[] = [];
+  /** Shares that one look at the market can fill. */
+  liquidity = Infinity;
+  private readonly nextIds = new Map<number, number>();
+  private sequence = 0;
+
+  constructor(
+    private readonly market: Market,
+    private readonly events: OrderBookEvents,
+    private readonly now: () => number,
+  ) {}
+
+  nextIdOf(clientId: number): number {
+    return this.nextIds.get(clientId) ?? 1;
+  }
+
+  find(clientId: number, orderId: number): Order | undefined {
+    return this.orders.find((one) => one.clientId === clientId && one.orderId === orderId);
+  }
+
+  place(clientId: number, orderId: number, terms: OrderTerms, transmit: boolean): void {
+    const refuse = (refusal: Refusal) => this.events.refused(clientId, orderId, refusal);
+    const existing = this.find(clientId, orderId);
+    if (!existing && clientId !== 0 && orderId < this.nextIdOf(clientId)) {
+      return refuse({ code: 103, text: 'Duplicate order id' });
+    }
+    const fault = findFault(terms, this.market.quote(terms.symbol, this.now()) !== null);
+    if (fault) return refuse(fault);
+    if (existing) return this.change(existing, terms);
+    const parent = terms.parentId ? this.find(clientId, terms.parentId) : undefined;
+    if (terms.parentId && !parent) {
+      return refuse({ code: 135, text: `Can't find order with ID =${terms.parentId}` });
+    }
+    const order = this.add(clientId, orderId, terms);
+    this.nextIds.set(clientId, Math.max(orderId + 1, this.nextIdOf(clientId)));
+    if (transmit) this.release(order);
+  }
+
+  /** The workstation's own orders belong to client 0 and have no order id until it asks for them. */
+  placeManually(terms: OrderTerms): Order {
+    const order = this.add(0, 0, terms);
+    order.status = this.waits(order) ? 'PreSubmitted' : 'Submitted';
+    this.events.changed(order);
+    return order;
+  }
+
+  bindManualOrders(): void {
+    for (const order of this.orders) {
+      if (order.clientId === 0 && order.orderId === 0) order.orderId = -++this.sequence;
+    }
+  }
+
+  cancel(clientId: number, orderId: number): void {
+    const order = this.find(clientId, orderId);
+    if (!order) {
+      const text = `OrderId ${orderId} that needs to be cancelled is not found.`;
+      return this.events.refused(clientId, orderId, { code: 10147, text });
+    }
+    if (!isOpen(order)) {
+      const text = `OrderId ${orderId} that needs to be cancelled can not be cancelled, state: ${order.status}.`;
+      return this.events.refused(clientId, orderId, { code: 10148, text });
+    }
+    this.end(order, 'Cancelled');
+    this.events.refused(clientId, orderId, { code: 202, text: 'Order Canceled - reason:' });
+  }
+
+  /** Fills what the market allows now. */
+  match(symbol?: string): void {
+    for (const order of [...this.orders]) {
+      if (!symbol || order.symbol === symbol) this.tryFill(order);
+    }
+  }
+
+  private add(clientId: number, orderId: number, terms: OrderTerms): Order {
+    const order: Order = {
+      ...terms,
+      clientId,
+      orderId,
+      permId: 1_900_000_000 + ++this.sequence,
+      status: 'Held',
+      filled: 0,
+      avgFillPrice: 0,
+      triggered: false,
+      doneAt: null,
+    };
+    this.orders.push(order);
+    return order;
+  }
+
+  private change(order: Order, terms: OrderTerms): void {
+    const refuse = (code: number, text: string) =>
+      this.events.refused(order.clientId, order.orderId, { code, text });
+    if (!isOpen(order)) return refuse(104, 'Cannot modify a filled order.');
+    if (terms.symbol !== order.symbol || terms.action !== order.action) {
+      return refuse(105, 'Order being modified does not match the original order.');
+    }
+    if (terms.totalQuantity <= order.filled) {
+      return refuse(201, 'Order rejected - reason:the new quantity is already filled');
+    }
+    Object.assign(order, terms);
+    this.events.changed(order);
+    this.tryFill(order);
+  }
+
+  /** The last order of a group takes all of it to the market. */
+  private release(last: Order): void {
+    const groupId = last.parentId || last.orderId;
+    const group = this.orders.filter(
+      (one) =>
+        one.clientId === last.clientId &&
+        one.status === 'Held' &&
+        (one.orderId === groupId || one.parentId === groupId),
+    );
+    for (const order of group) {
+      const refusal = this.events.review(order);
+      if (refusal) {
+        this.end(order, 'Inactive');
+        this.events.refused(order.clientId, order.orderId, refusal);
+      } else if (order.status === 'Held') {
+        order.status = this.waits(order) ? 'PreSubmitted' : 'Submitted';
+        this.events.changed(order);
+      }
+    }
+    for (const order of group) this.tryFill(order);
+  }
+
+  private waits(order: Order): boolean {
+    const parent = order.parentId ? this.find(order.clientId, order.parentId) : undefined;
+    return (
+      (parent !== undefined && parent.status !== 'Filled') ||
+      (order.orderType.startsWith('STP') && !order.triggered)
+    );
+  }
+
+  private tryFill(order: Order): void {
+    if (!isOpen(order) || order.status === 'Held') return;
+    const quote = this.market.quote(order.symbol, this.now());
+    if (!quote) return;
+    const buys = order.action === 'BUY';
+    const { auxPrice, lmtPrice, orderType } = order;
+    const parent = order.parentId ? this.find(order.clientId, order.parentId) : undefined;
+    if (parent && parent.status !== 'Filled') return;
+    if (orderType.startsWith('STP') && !order.triggered) {
+      order.triggered = buys ? quote.last >= auxPrice! : quote.last <= auxPrice!;
+    }
+    if (this.waits(order)) return;
+    if (order.status !== 'Submitted') {
+      order.status = 'Submitted';
+      this.events.changed(order);
+    }
+    const price = buys ? quote.ask : quote.bid;
+    if (orderType.includes('LMT') && (buys ? price > lmtPrice! : price < lmtPrice!)) return;
+    this.fill(order, price);
+  }
+
+  private fill(order: Order, price: number): void {
+    const shares = Math.min(order.totalQuantity - order.filled, this.liquidity);
+    if (shares <= 0) return;
+    const paid = order.avgFillPrice * order.filled + price * shares;
+    order.filled += shares;
+    order.avgFillPrice = paid / order.filled;
+    const execution: Execution = {
+      order,
+      execId: `0000e0d5.${order.permId.toString(16)}.${String(++this.sequence).padStart(2, '0')}.01`,
+      at: this.now(),
+      shares,
+      price,
+      cumQty: order.filled,
+      avgPrice: order.avgFillPrice,
+    };
+    this.executions.push(execution);
+    if (order.filled < order.totalQuantity) this.events.changed(order);
+    else this.end(order, 'Filled');
+    this.events.executed(execution);
+    if (order.status !== 'Filled') return;
+    for (const other of [...this.orders]) {
+      if (other.clientId !== order.clientId) continue;
+      if (other.parentId === order.orderId) this.tryFill(other);
+      // One exit taken closes the other.
+      else if (order.parentId && other.parentId === order.parentId && isOpen(other)) {
+        this.end(other, 'Cancelled');
+      }
+    }
+  }
+
+  private end(order: Order, status: 'Filled' | 'Cancelled' | 'Inactive'): void {
+    order.status = status;
+    order.doneAt = this.now();
+    this.events.changed(order);
+    if (status === 'Filled') return;
+    for (const child of this.orders) {
+      if (child.clientId === order.clientId && child.parentId === order.orderId && isOpen(child)) {
+        this.end(child, 'Cancelled');
+      }
+    }
+  }
+}

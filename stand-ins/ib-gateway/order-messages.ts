@@ -1,0 +1,102 @@
+import type { Account } from './account';
+import { message } from './messages';
+import type { Execution, Order, OrderTerms } from './orders';
+
+/** Always the same number for a symbol. */
+export function contractIdOf(symbol: string): number {
+  let id = 7;
+  for (const letter of symbol) id = (id * 31 + letter.charCodeAt(0)) % 900_000_000;
+  return id;
+}
+
+export function listingOf(symbol: string) {
+  return {
+    conId: contractIdOf(symbol),
+    symbol,
+    secType: 'STK',
+    right: '?',
+    exchange: 'SMART',
+    currency: 'USD',
+    localSymbol: symbol,
+    tradingClass: 'NMS',
+  };
+}
+
+const zoned = new Intl.DateTimeFormat('en-CA', {
+  timeZone: 'America/New_York',
+  dateStyle: 'short',
+  timeStyle: 'medium',
+  hourCycle: 'h23',
+});
+
+/** As the workstation writes times: in its user's zone, which it names. */
+export function workstationTime(at: number): string {
+  return `${zoned.format(at).replaceAll('-', '').replace(', ', ' ')} US/Eastern`;
+}
+
+function fieldsOf(order: OrderTerms) {
+  return {
+    ...listingOf(order.symbol),
+    ...order,
+    lmtPrice: order.lmtPrice ?? 0,
+    auxPrice: order.auxPrice ?? 0,
+    ocaType: 3,
+    triggerMethod: 0,
+  };
+}
+
+export function orderMessages(order: Order): Buffer {
+  const remaining = order.totalQuantity - order.filled;
+  return Buffer.concat([
+    message('openOrder', fieldsOf(order)),
+    message('orderStatus', { ...order, remaining, lastFillPrice: order.avgFillPrice }),
+  ]);
+}
+
+export function completedMessage(order: Order): Buffer {
+  const filled = order.status === 'Filled';
+  return message('completedOrder', {
+    ...fieldsOf(order),
+    permId: order.permId,
+    status: order.status,
+    filled: order.filled,
+    parentPermId: 0,
+    completedTime: workstationTime(order.doneAt ?? 0),
+    completedStatus: filled ? `Filled Size: ${order.filled}` : 'Cancelled by Trader',
+  });
+}
+
+/** `reqId` is -1 for a fill that is told as it happens. */
+export function executionMessages(
+  reqId: number | string,
+  execution: Execution,
+  account: Account,
+): Buffer {
+  const { order, execId, at, shares, price, cumQty, avgPrice } = execution;
+  const booked = account.commissions.get(execId);
+  return Buffer.concat([
+    message('execution', {
+      ...listingOf(order.symbol),
+      reqId,
+      orderId: order.orderId,
+      execId,
+      time: workstationTime(at),
+      account: account.id,
+      venue: 'ISLAND',
+      side: order.action === 'BUY' ? 'BOT' : 'SLD',
+      shares,
+      price,
+      permId: order.permId,
+      clientId: order.clientId,
+      cumQty,
+      avgPrice,
+      orderRef: order.orderRef,
+    }),
+    message('commission', {
+      execId,
+      commission: booked?.commission,
+      currency: 'USD',
+      realizedPnL: booked?.realized ?? '1.7976931348623157E308',
+    }),
+  ]);
+}

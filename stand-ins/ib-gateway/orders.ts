@@ -1,0 +1,112 @@
+/** The terms of an order as a client sends them; the fields further back aren't served. */
+export interface OrderTerms {
+  symbol: string;
+  action: string;
+  totalQuantity: number;
+  orderType: string;
+  lmtPrice: number | null;
+  auxPrice: number | null;
+  tif: string;
+  ocaGroup: string;
+  account: string;
+  orderRef: string;
+  parentId: number;
+  outsideRth: boolean;
+  goodAfterTime: string;
+  goodTillDate: string;
+}
+
+/** `Held` is ours: sent, but not yet released by the last order of its group. */
+export type OrderStatus =
+  'Held' | 'PreSubmitted' | 'Submitted' | 'Filled' | 'Cancelled' | 'Inactive';
+
+export interface Order extends OrderTerms {
+  clientId: number;
+  orderId: number;
+  permId: number;
+  status: OrderStatus;
+  filled: number;
+  avgFillPrice: number;
+  /** A stop whose trigger was reached. */
+  triggered: boolean;
+  doneAt: number | null;
+}
+
+export interface Execution {
+  order: Order;
+  execId: string;
+  at: number;
+  shares: number;
+  price: number;
+  cumQty: number;
+  avgPrice: number;
+}
+
+const orderFields =
+  `orderId conId symbol secType expiry strike right multiplier exchange primaryExchange currency
+  localSymbol tradingClass secIdType secId action totalQuantity orderType lmtPrice auxPrice tif
+  ocaGroup account openClose origin orderRef transmit parentId blockOrder sweepToFill displaySize
+  triggerMethod outsideRth hidden sharesAllocation discretionaryAmt goodAfterTime goodTillDate`.split(
+    /\s+/,
+  );
+
+export function readOrder(fields: string[]) {
+  const sent = Object.fromEntries(orderFields.map((name, index) => [name, fields[index] ?? '']));
+  const text = (name: string) => sent[name] ?? '';
+  const price = (name: string) => (text(name) === '' ? null : Number(text(name)));
+  const terms: OrderTerms = {
+    symbol: text('symbol'),
+    action: text('action'),
+    totalQuantity: Number(text('totalQuantity')),
+    orderType: text('orderType'),
+    lmtPrice: price('lmtPrice'),
+    auxPrice: price('auxPrice'),
+    tif: text('tif') || 'DAY',
+    ocaGroup: text('ocaGroup'),
+    account: text('account'),
+    orderRef: text('orderRef'),
+    parentId: Number(text('parentId')),
+    outsideRth: text('outsideRth') === '1',
+    goodAfterTime: text('goodAfterTime'),
+    goodTillDate: text('goodTillDate'),
+  };
+  return { orderId: Number(text('orderId')), terms, transmit: text('transmit') === '1' };
+}
+
+export const isOpen = ({ status }: Order) =>
+  status === 'Held' || status === 'PreSubmitted' || status === 'Submitted';
+
+export interface Refusal {
+  code: number;
+  text: string;
+}
+
+/** What the Gateway itself checks before an order leaves it. */
+export function findFault(terms: OrderTerms, known: boolean): Refusal | null {
+  const { orderType, lmtPrice, auxPrice, totalQuantity } = terms;
+  const refuse = (code: number, text: string) => ({ code, text });
+  if (!known) return refuse(200, 'No security definition has been found for the request');
+  if (terms.action !== 'BUY' && terms.action !== 'SELL') {
+    return refuse(321, `Error validating request: invalid side ${terms.action}`);
+  }
+  if (!(totalQuantity > 0)) return refuse(434, 'The order size cannot be zero.');
+  if (!['MKT', 'LMT', 'STP', 'STP LMT'].includes(orderType)) {
+    return refuse(387, 'Unsupported order type for this exchange and security type.');
+  }
+  if (orderType.includes('LMT') && lmtPrice === null) {
+    return refuse(321, 'Error validating request: a limit price is missing');
+  }
+  if (orderType.startsWith('STP') && auxPrice === null) {
+    return refuse(321, 'Error validating request: a stop price is missing');
+  }
+  for (const price of [lmtPrice, auxPrice]) {
+    const steps = (price ?? 0) * (price !== null && price < 1 ? 10_000 : 100);
+    if (Math.abs(steps - Math.round(steps)) > 1e-6) {
+      return refuse(
+        110,
+        'The price does not conform to the minimum price variation for this contract.',
+      );
+    }
+  }
+  return null;
+}

@@ -1,0 +1,174 @@
+import type { Socket } from 'node:net';
+import type { Gateway } from './gateway';
+import { fieldsOf, FrameReader } from './frames';
+import { LiveData } from './live-data';
+import { message, type MessageName } from './messages';
+import { completedMessage, executionMessages, listingOf, orderMessages } from './order-messages';
+import { isOpen, readOrder } from './orders';
+
+export const protocolVersion = 176;
+/** Above this many messages within a second the Gateway cuts a client off. */
+const messagesPerSecond = 50;
+
+/** One client's connection, from its greeting to its end. */
+export class Session {
+  /** Null until the client has named itself. */
+  clientId: number | null = null;
+  readonly liveData: LiveData;
+  followsAccount = false;
+  followsPositions = false;
+  readonly followedPnL = new Set<string>();
+  private readonly reader = new FrameReader();
+  private arrivals: number[] = [];
+
+  constructor(
+    private readonly gateway: Gateway,
+    readonly socket: Socket,
+  ) {
+    this.liveData = new LiveData(gateway.market, gateway.now, (data) => this.write(data));
+    socket.on('data', (chunk) => {
+      for (const { greeting, body } of this.reader.push(chunk)) {
+        if (greeting !== undefined) this.greet(greeting);
+        else if (body) this.receive(body);
+      }
+    });
+    socket.on('error', () => socket.destroy());
+    socket.on('close', () => gateway.sessions.delete(this));
+  }
+
+  write(data: Buffer): void {
+    if (this.socket.writable) this.socket.write(data);
+  }
+
+  send(name: MessageName, values?: object): void {
+    this.write(message(name, values));
+  }
+
+  private greet(greeting: string): void {
+    const [lowest = 0, highest = lowest] = greeting.replace('v', '').split('..').map(Number);
+    if (lowest > protocolVersion || highest < protocolVersion) {
+      this.socket.end();
+      return;
+    }
+    const fields = `${protocolVersion}\0${new Date(this.gateway.now()).toISOString()}\0`;
+    const length = Buffer.alloc(4);
+    length.writeUInt32BE(fields.length);
+    this.write(Buffer.concat([length, Buffer.from(fields)]));
+  }
+
+  private receive(body: Buffer): void {
+    const fields = fieldsOf(body);
+    const clientId = this.clientId ?? Number(fields[2]);
+    this.gateway.received.push({ clientId, fields, bytes: Buffer.from(body) });
+    const at = Date.now();
+    this.arrivals = this.arrivals.filter((one) => at - one < 1000);
+    this.arrivals.push(at);
+    if (this.arrivals.length > messagesPerSecond) {
+      const text = 'Max rate of messages per second has been exceeded';
+      this.send('error', { reqId: -1, code: 100, message: text });
+      this.socket.end();
+      return;
+    }
+    const answer = answers[fields[0] ?? ''];
+    if (answer) answer(this, this.gateway, fields);
+    else {
+      const text = `The stand-in doesn't know the request ${fields[0]}.`;
+      this.send('error', { reqId: -1, code: 505, message: text });
+    }
+  }
+}
+
+type Answer = (session: Session, gateway: Gateway, fields: string[]) => void;
+
+/** By the number of the request. Fields count from the number on. */
+const answers: Record<string, Answer> = {
+  71: (session, gateway, fields) => gateway.start(session, Number(fields[2])),
+  49: (session, { now }) => session.send('currentTime', { time: Math.floor(now() / 1000) }),
+  17: (session, { account }) => session.send('managedAccounts', { accounts: account.id }),
+  8: (session, { book }) =>
+    session.send('nextOrderId', { orderId: book.nextIdOf(session.clientId ?? 0) }),
+  1: ({ liveData }, _, fields) => liveData.followQuotes(fields[2]!, fields[4]!),
+  2: ({ liveData }, _, fields) => liveData.stop(fields[2]!),
+  50: ({ liveData }, _, fields) => liveData.followBars(fields[2]!, fields[4]!),
+  51: ({ liveData }, _, fields) => liveData.stop(fields[2]!),
+  59: () => undefined,
+  3: (session, gateway, fields) => {
+    const { orderId, terms, transmit } = readOrder(fields.slice(1));
+    gateway.place(session.clientId ?? 0, orderId, terms, transmit);
+  },
+  4: (session, { book }, fields) => book.cancel(session.clientId ?? 0, Number(fields[2])),
+  5: (session, { book }) => {
+    if (session.clientId === 0) book.bindManualOrders();
+    const own = book.orders.filter((order) => order.clientId === session.clientId);
+    for (const order of own.filter(isOpen)) session.write(orderMessages(order));
+    session.send('openOrdersEnd');
+  },
+  16: (session, { book }) => {
+    for (const order of book.orders) {
+      if (isOpen(order) && order.status !== 'Held') session.write(orderMessages(order));
+    }
+    session.send('openOrdersEnd');
+  },
+  99: (session, { book }) => {
+    for (const order of book.orders) if (!isOpen(order)) session.write(completedMessage(order));
+    session.send('completedOrdersEnd');
+  },
+  7: (session, { book, account }, fields) => {
+    const reqId = fields[2]!;
+    for (const one of book.executions) session.write(executionMessages(reqId, one, account));
+    session.send('executionsEnd', { reqId });
+  },
+  6: (session, gateway, fields) => {
+    session.followsAccount = fields[2] === '1';
+    if (!session.followsAccount) return;
+    gateway.tellAccount(session);
+    session.send('accountDownloadEnd', { account: gateway.account.id });
+  },
+  61: (session, gateway) => {
+    session.followsPositions = true;
+    gateway.tellPositions(session);
+    session.send('positionsEnd');
+  },
+  64: (session) => void (session.followsPositions = false),
+  92: (session, gateway, fields) => {
+    session.followedPnL.add(fields[1]!);
+    gateway.tellPnL(session);
+  },
+  93: (session, _, fields) => void session.followedPnL.delete(fields[1]!),
+  9: (session, { market, now }, fields) => {
+    const [reqId, symbol] = [fields[2]!, fields[4]!];
+    if (!market.quote(symbol, now())) {
+      const text = 'No security definition has been found for the request';
+      return session.send('error', { reqId, code: 200, message: text });
+    }
+    session.send('contractDetails', {
+      ...listingOf(symbol),
+      reqId,
+      minTick: 0.01,
+      name: `${symbol} Corporation`,
+      primaryExchange: 'NASDAQ',
+      stockType: 'COMMON',
+    });
+    session.send('contractDetailsEnd', { reqId });
+  },
+  20: (session, { answerHistory }, fields) => {
+    // After the request's id and the contract's 12 fields.
+    const [, endTime, barSize, duration, useRth, , dateFormat] = fields.slice(14);
+    session.write(
+      answerHistory({
+        reqId: fields[1]!,
+        symbol: fields[3]!,
+        endTime: endTime!,
+        barSize: barSize!,
+        duration: duration!,
+        useRth: useRth!,
+        dateFormat: dateFormat!,
+      }),
+    );
+  },
+  25: () => undefined,
+  52: (session, _, fields) => {
+    const report = `<ReportSnapshot><Issue Ticker="${fields[4]}"/></ReportSnapshot>`;
+    session.send('fundamentals', { reqId: fields[2], report });
+  },
+};
