@@ -22,12 +22,10 @@ function machineWith(changes: Partial<Machine> = {}): Machine {
 describe('the folders', () => {
   it('lie in the app folder of a checkout, and outside the archive of a package', () => {
     const checkout = resolveRuntimeFolders('/code/app', machineWith());
-    expect(checkout).toMatchObject({ isPackaged: false, filesRoot: '/code/app' });
-    expect(checkout.dataRoot).toBe('/code/app');
+    expect(checkout).toMatchObject({ filesRoot: '/code/app', dataRoot: '/code/app' });
 
     const packaged = resolveRuntimeFolders('/opt/nimbrel/app.asar', machineWith());
     expect(packaged).toEqual({
-      isPackaged: true,
       filesRoot: '/opt/nimbrel/app.asar.unpacked',
       userDataRoot: '/home/me/.config/nimbrel',
       dataRoot: '/home/me/.config/nimbrel',

@@ -23,7 +23,6 @@ export function resolveRuntimeFolders(appRoot: string, machine: Machine = thisMa
   const userDataRoot = env['QELT_USER_DATA_DIR'] || getUserConfigFolder('Nimbrel', machine);
   const dataRoot = env['QELT_DATA_ROOT'] || (isPackaged ? userDataRoot : appRoot);
   return {
-    isPackaged,
     /** Scripts and data that other programs read can't lie inside the archive. */
     filesRoot: isPackaged ? `${appRoot}.unpacked` : appRoot,
     // Children have working folders of their own, so a relative folder would mean another one there.
@@ -35,7 +34,6 @@ export function resolveRuntimeFolders(appRoot: string, machine: Machine = thisMa
 export const APP_ROOT = findAppRoot();
 const folders = resolveRuntimeFolders(APP_ROOT);
 
-export const IS_PACKAGED = folders.isPackaged;
 /** The read-only files that ship with the app: helper scripts, prompts, configuration. */
 export const APP_FILES_ROOT = folders.filesRoot;
 export const APP_USER_DATA_ROOT = folders.userDataRoot;

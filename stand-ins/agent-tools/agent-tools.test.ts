@@ -262,6 +262,20 @@ describe('agy', () => {
   });
 });
 
+it.each([
+  ['tradeIdea', { symbol: 'AAPL', bias: 'long', tradeIdea: { entry: 187.2, stop: 185.33 } }],
+  ['themeLabel', { watch: [{ symbol: 'SOXL', severity: 'caution' }, { symbol: 'AAPL' }] }],
+  ['biggerPicture', { mood: { tone: 'down' }, portfolio: { biggestMover: { symbol: 'SOXL' } } }],
+])('an answer with %s is made of the quotes in the question', async (member, expected) => {
+  const quotes = [
+    { symbol: 'AAPL', lastPrice: 187.2, previousClose: 185 },
+    { symbol: 'SOXL', lastPrice: 20.5, changePercent: -3 },
+  ];
+  const context = JSON.stringify({ selectedSymbol: 'AAPL', watchlist: quotes });
+  const { stdout } = await ask('agy', `Answer with "${member}" and the rest.\n${context}`);
+  expect(JSON.parse(stdout)).toMatchObject(expected);
+});
+
 describe('the copilot of the demo', () => {
   const [begin, end] = [
     '<<<WATCHLIST_COPILOT_TOOL_CALLS_JSON>>>',

@@ -1,5 +1,5 @@
 /** Answers of the copilot's chat, with the calls of the app's tools that the user asked for. */
-import { describeQuote, levelAt, notice } from './facts.js';
+import { describeAccount, describeQuote, levelAt, notice } from './facts.js';
 
 const endMarker = '<<<END_WATCHLIST_COPILOT_TOOL_CALLS_JSON>>>';
 
@@ -121,13 +121,9 @@ function setCash({ message }) {
 const tools = [importPositions, setCash, draftAlert, showChart, draftStrategy];
 
 export function answerChat(facts, beginMarker) {
-  const { isHebrew, message, accountValue } = facts;
+  const { isHebrew, message } = facts;
   const lines = [describeQuote(facts)];
-  if (accountValue !== undefined && /portfolio|account|worth|תיק|חשבון/i.test(message)) {
-    lines.push(
-      isHebrew ? `שווי החשבון: ${accountValue}.` : `Your account is worth ${accountValue}.`,
-    );
-  }
+  if (/portfolio|account|worth|תיק|חשבון/i.test(message)) lines.push(describeAccount(facts));
   const call = tools.map((tool) => tool(facts)).find(Boolean);
   if (call) lines.push(isHebrew ? 'הכנתי את מה שביקשת.' : 'I have prepared what you asked for.');
   const answer = [lines.join(' '), `*${notice(facts)}*`].join('\n\n');

@@ -115,3 +115,14 @@ export function describeQuote({ isHebrew, symbol, price, changePercent }) {
   const day = formatPercent(changePercent);
   return isHebrew ? `${trade}, שינוי יומי ${day}.` : `${trade}, ${day} on the day.`;
 }
+
+export function describeAccount({ isHebrew, accountValue, dayResult }) {
+  if (accountValue === undefined) {
+    return isHebrew ? 'אין כאן נתוני חשבון.' : 'There are no account figures here.';
+  }
+  const value = isHebrew ? `שווי החשבון: ${accountValue}` : `Your account is worth ${accountValue}`;
+  if (dayResult === undefined) return `${value}.`;
+  return isHebrew
+    ? `${value}, תוצאת היום: ${dayResult}.`
+    : `${value}, today's result is ${dayResult}.`;
+}

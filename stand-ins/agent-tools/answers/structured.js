@@ -1,5 +1,5 @@
 /** Answers that the app reads as JSON. */
-import { describeQuote, formatPercent, levelAt, notice } from './facts.js';
+import { describeAccount, describeQuote, formatPercent, levelAt, notice } from './facts.js';
 
 /** Below this the day has no direction. */
 const FLAT_PERCENT = 0.3;
@@ -103,14 +103,11 @@ export function tellMarketStory(facts) {
 }
 
 export function briefTheDay(facts) {
-  const { isHebrew, quotes, accountValue, dayResult } = facts;
+  const { isHebrew, quotes } = facts;
   const total = quotes.reduce((sum, { changePercent = 0 }) => sum + changePercent, 0);
   const average = { changePercent: quotes.length ? total / quotes.length : 0 };
   const [mover] = findMovers(facts);
   const day = formatPercent(average.changePercent);
-  const narrative = isHebrew
-    ? `שווי החשבון ${accountValue ?? 0}, תוצאת היום ${dayResult ?? 0}.`
-    : `Your account is worth ${accountValue ?? 0}; today's result is ${dayResult ?? 0}.`;
   return {
     mood: {
       tone: isFlat(average) ? 'quiet' : isUp(average) ? 'up' : 'down',
@@ -119,7 +116,7 @@ export function briefTheDay(facts) {
     },
     news: [],
     portfolio: {
-      narrative,
+      narrative: describeAccount(facts),
       ...(mover && {
         biggestMover: {
           symbol: mover.symbol,
