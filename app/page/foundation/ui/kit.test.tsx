@@ -1,5 +1,5 @@
 import '../../styles.css';
-import { StrictMode, useState, type ReactNode } from 'react';
+import { StrictMode, useEffect, useState, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -232,15 +232,28 @@ describe('Figures', () => {
 });
 
 describe('Toast', () => {
-  it('goes by itself, but not under the pointer', async () => {
-    const dismissed = vi.fn();
-    show(
-      <Toast title="Order filled" dismissLabel="Dismiss" onDismiss={dismissed} durationMs={300} />,
-    );
-    await page.getByText('Order filled').hover();
+  it('goes by itself, though its owner renders anew meanwhile, but not under the pointer', async () => {
+    const dismissed = vi.fn<() => void>();
+    function Example() {
+      const [, setTick] = useState(0);
+      useEffect(() => {
+        const timer = setInterval(() => setTick((tick) => tick + 1), 100);
+        return () => clearInterval(timer);
+      }, []);
+      return (
+        <Toast
+          title="Filled"
+          dismissLabel="Dismiss"
+          onDismiss={() => dismissed()}
+          durationMs={300}
+        />
+      );
+    }
+    show(<Example />);
+    await page.getByText('Filled').hover();
     await new Promise((resolve) => setTimeout(resolve, 500));
     expect(dismissed).not.toHaveBeenCalled();
-    await userEvent.unhover(page.getByText('Order filled'));
+    await userEvent.unhover(page.getByText('Filled'));
     await expect.poll(() => dismissed.mock.calls.length).toBe(1);
   });
 });

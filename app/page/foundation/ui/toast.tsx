@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useState, type ReactNode } from 'react';
 import { classNames } from './class-names';
 import { IconButton } from './icon-button';
 import { toneText } from './tones';
@@ -29,11 +29,13 @@ export function Toast({
   const [held, setHeld] = useState(false);
   const Icon = icons[tone];
 
+  // A new callback at each render of the owner must not start the time anew.
+  const dismiss = useEffectEvent(onDismiss);
   useEffect(() => {
     if (!durationMs || held) return;
-    const timer = setTimeout(onDismiss, durationMs);
+    const timer = setTimeout(() => dismiss(), durationMs);
     return () => clearTimeout(timer);
-  }, [durationMs, held, onDismiss]);
+  }, [durationMs, held]);
 
   return (
     <div

@@ -1,0 +1,20 @@
+/** The page with hot reload has a server of its own, beside the API server. */
+const developmentPagePort = '3020';
+const apiServerPort = '5020';
+
+type PageAddress = Pick<Location, 'protocol' | 'hostname' | 'port' | 'origin'>;
+
+/** Where the API answers: at the page's own server, unless the page build names another one. */
+export function resolveApiOrigin(page: PageAddress | null, namedByBuild = ''): string {
+  const named = namedByBuild.replace(/\/+$/, '').replace(/\/api$/, '');
+  if (named) return named;
+  if (!page) return `http://localhost:${apiServerPort}`;
+  return page.port === developmentPagePort
+    ? `${page.protocol}//${page.hostname}:${apiServerPort}`
+    : page.origin;
+}
+
+export const apiOrigin = resolveApiOrigin(
+  typeof window === 'undefined' ? null : window.location,
+  import.meta.env['VITE_API_ADDRESS'] as string | undefined,
+);
