@@ -8,7 +8,7 @@ export interface Instrument {
   price: number;
   /** Ordinary movement of a day, as a part of the price. */
   dailyDeviation: number;
-  /** Units traded on an ordinary day. */
+  /** Traded on an ordinary day: shares, or dollars for a pair. */
   dailyVolume: number;
   seed: number;
   /** Minute of the day (Eastern Time) from which its trading is halted until the next day. */
@@ -99,11 +99,11 @@ const funds: Row[] = [
 ];
 
 const pairs: Row[] = [
-  ['BTC-USD', 'Bitcoin USD', 88_000, 2.3, 0.5],
-  ['ETH-USD', 'Ethereum USD', 2_970, 3.2, 8],
-  ['SOL-USD', 'Solana USD', 125, 4, 35],
-  ['XRP-USD', 'XRP USD', 1.87, 3.8, 1_400],
-  ['DOGE-USD', 'Dogecoin USD', 0.125, 4.5, 9_000],
+  ['BTC-USD', 'Bitcoin USD', 88_000, 2.3, 45_000],
+  ['ETH-USD', 'Ethereum USD', 2_970, 3.2, 25_000],
+  ['SOL-USD', 'Solana USD', 125, 4, 5_000],
+  ['XRP-USD', 'XRP USD', 1.87, 3.8, 3_000],
+  ['DOGE-USD', 'Dogecoin USD', 0.125, 4.5, 1_500],
 ];
 
 const splits: Record<string, Instrument['split']> = {

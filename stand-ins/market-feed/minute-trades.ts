@@ -5,6 +5,9 @@ import { shapeWalk, walkBetween } from './walk';
 
 export const minuteMs = 60_000;
 const momentsPerMinute = 16;
+/** Trades a minute that all but thin instruments have about, enough for four new quotes a second. */
+const liveliness = 500;
+const thinDailyVolume = 100_000;
 const momentShape = shapeWalk(new Array<number>(momentsPerMinute).fill(1));
 
 export interface PriceBar {
@@ -39,14 +42,17 @@ export class MinuteTrades {
   private walked?: Float64Array;
 
   constructor(
-    { seed }: Instrument,
+    { seed, dailyVolume }: Instrument,
     private readonly path: DayPath,
     readonly minute: number,
   ) {
     this.startsAt = path.startsAt + minute * minuteMs;
     this.key = mix(seed, path.startsAt / 1000, minute);
-    this.size = 40 + Math.floor(100 * uniform(this.key, 1));
-    const volume = path.volumes[minute]! * Math.exp(bell(mix(this.key, 2)) / 2);
+    const mean = path.volumes[minute]!;
+    const ordinarySize = 40 + Math.floor(100 * uniform(this.key, 1));
+    const isThin = dailyVolume < thinDailyVolume;
+    this.size = isThin ? ordinarySize : Math.min(ordinarySize, Math.ceil(mean / liveliness));
+    const volume = mean * Math.exp(bell(mix(this.key, 2)) / 2);
     this.count = volume && Math.floor(volume / this.size + uniform(this.key, 3));
   }
 

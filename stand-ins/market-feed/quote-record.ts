@@ -4,33 +4,33 @@ import type { Quote } from './market';
 const marketHours = { pre: 0, regular: 1, post: 2 };
 const quoteTypes = { stock: 8, fund: 20, crypto: 41 };
 
-type Field = [number: number, value: string | number, kind: 'text' | 'float' | 'zigzag' | 'enum'];
+const wireTypes = { text: 2, float: 5, zigzag: 0, enum: 0 };
 
-function varint(value: bigint): number[] {
-  const bytes: number[] = [];
-  let rest = value;
-  for (; rest > 127n; rest >>= 7n) bytes.push(Number(rest & 127n) | 128);
-  return [...bytes, Number(rest)];
+type Field = [number: number, value: string | number, kind: keyof typeof wireTypes];
+
+/** Longer than any quote; one serves them all. */
+const scratch = Buffer.alloc(512);
+
+function writeVarint(value: number, position: number): number {
+  let [rest, end] = [value, position];
+  // Bit operations would cut volumes and times to 32 bits.
+  for (; rest > 127; rest = Math.floor(rest / 128)) scratch[end++] = (rest % 128) + 128;
+  scratch[end++] = rest;
+  return end;
 }
 
-function encodeField([number, value, kind]: Field): number[] {
+function writeField([number, value, kind]: Field, position: number): number {
   // A field at its zero value is left out.
-  if (!value) return [];
-  const tag = (wireType: number) => varint(BigInt(number * 8 + wireType));
-  if (kind === 'text') {
-    const bytes = Buffer.from(String(value));
-    return [...tag(2), ...varint(BigInt(bytes.length)), ...bytes];
+  if (!value) return position;
+  const start = writeVarint(number * 8 + wireTypes[kind], position);
+  if (typeof value === 'string') {
+    const length = Buffer.byteLength(value);
+    const textStart = writeVarint(length, start);
+    return textStart + scratch.write(value, textStart);
   }
-  if (kind === 'float') {
-    const bytes = Buffer.alloc(4);
-    bytes.writeFloatLE(Number(value));
-    return [...tag(5), ...bytes];
-  }
-  const whole = BigInt(Math.round(Number(value)));
-  return [
-    ...tag(0),
-    ...varint(kind === 'enum' ? whole : whole >= 0n ? whole * 2n : -whole * 2n - 1n),
-  ];
+  if (kind === 'float') return scratch.writeFloatLE(value, start);
+  // Only changes fall below zero, and they are floats.
+  return writeVarint(kind === 'zigzag' ? value * 2 : value, start);
 }
 
 /** A quote as the stream sends it: a protobuf record in base64. */
@@ -57,5 +57,7 @@ export function encodeQuote({ symbol, kind }: Instrument, quote: Quote): string 
     [23, quote.bid, 'float'],
     [25, quote.ask, 'float'],
   ];
-  return Buffer.from(fields.flatMap(encodeField)).toString('base64');
+  let length = 0;
+  for (const field of fields) length = writeField(field, length);
+  return scratch.toString('base64', 0, length);
 }

@@ -1,0 +1,231 @@
+"""Follows Yahoo Finance's quote stream for the server, which talks to it in JSON lines.
+
+Standard input:  {"action": "subscribe" or "unsubscribe", "symbol": "AAPL"}
+Standard output: {"type": "subscribed", "unsubscribed", "tick" or "error", ...}
+
+It runs until it is killed or its standard input ends. Standard error is free text for people.
+`--probe` tells by its exit status whether this interpreter can follow the stream. It asks nothing
+of the network: without internet every interpreter would look unfit.
+"""
+
+import argparse
+import json
+import logging
+import os
+import queue
+import sys
+import threading
+import time
+from typing import Any, Callable, Dict, List, Optional, Set
+
+from helper_lib.websocket_client import ReconnectingWebSocket, trusted_tls_context
+from helper_lib.yahoo_quotes import read_quote, yahoo_id
+
+DEFAULT_ADDRESS = "wss://streamer.finance.yahoo.com/?version=2"
+# The service forgets a subscription that isn't renewed.
+RENEW_SECONDS = 15
+# How long a command may wait while no quotes come.
+WAIT_SECONDS = 0.2
+# Shorter losses heal by themselves before anyone has to move to another provider.
+OUTAGE_SECONDS = 10
+PRE, REGULAR, POST = 0, 1, 2
+MARKET_HOURS = {PRE: "pre", REGULAR: "regular", POST: "post"}
+
+Line = Dict[str, Any]
+log = logging.getLogger("quotes")
+
+
+class QuoteStream:
+    def __init__(self, socket: ReconnectingWebSocket, write: Callable[[List[Line]], None]):
+        self._socket = socket
+        self._write = write
+        self._symbols: Dict[str, str] = {}  # Yahoo's id -> the server's symbol
+        self._unconfirmed: Set[str] = set()
+        self._greeted = 0
+        self._renew_at = 0.0
+        self._outage_since: Optional[float] = None
+        self._outage_told = False
+        self._last_time: Dict[str, int] = {}
+        self._day_volume: Dict[str, int] = {}
+
+    @property
+    def idle(self) -> bool:
+        return not self._symbols
+
+    def rest(self) -> None:
+        """Leaves the service until there is a symbol again."""
+        self._socket.close()
+
+    def carry_out(self, command: Line) -> None:
+        symbol = str(command.get("symbol") or "").strip().upper()
+        action = command.get("action")
+        if not symbol or action not in ("subscribe", "unsubscribe"):
+            log.debug("Not a command: %s", command)
+            return
+        name = yahoo_id(symbol)
+        if action == "subscribe":
+            self._symbols[name] = symbol
+            self._unconfirmed.add(name)
+            return
+        if self._symbols.pop(name, None) is not None:
+            self._socket.send(json.dumps({"unsubscribe": [name]}))
+        self._unconfirmed.discard(name)
+        self._last_time.pop(name, None)
+        self._day_volume.pop(name, None)
+        self._write([{"type": "unsubscribed", "symbol": symbol}])
+
+    def pass_on(self) -> None:
+        """Hands on what arrived, and keeps connection and subscriptions alive."""
+        self._subscribe()
+        messages = self._socket.receive(WAIT_SECONDS)
+        self._watch_outage()
+        ticks = [tick for tick in map(self._read, messages) if tick]
+        if ticks:
+            self._write(ticks)
+
+    def _subscribe(self) -> None:
+        if not self._socket.connected:
+            return
+        now = time.monotonic()
+        if self._greeted != self._socket.connections or now >= self._renew_at:
+            if self._greeted != self._socket.connections:
+                # What was traded meanwhile belongs to bars that are past.
+                self._day_volume.clear()
+            self._greeted = self._socket.connections
+            self._renew_at = now + RENEW_SECONDS
+            wanted = list(self._symbols)
+        else:
+            wanted = sorted(self._unconfirmed)
+        if not wanted:
+            return
+        self._socket.send(json.dumps({"subscribe": wanted}))
+        if self._socket.connected and self._unconfirmed:
+            confirmed = [self._symbols[name] for name in sorted(self._unconfirmed)]
+            self._unconfirmed.clear()
+            self._write([{"type": "subscribed", "symbol": symbol} for symbol in confirmed])
+
+    def _watch_outage(self) -> None:
+        if self._socket.connected:
+            self._outage_since = None
+            self._outage_told = False
+            return
+        now = time.monotonic()
+        if self._outage_since is None:
+            self._outage_since = now
+            log.debug("Connection lost: %s", self._socket.failure)
+        elif not self._outage_told and now - self._outage_since > OUTAGE_SECONDS:
+            self._outage_told = True
+            # Each symbol is confirmed again once quotes can come.
+            self._unconfirmed.update(self._symbols)
+            message = f"Yahoo's quote stream can't be reached: {self._socket.failure}"
+            self._write([{"type": "error", "message": message}])
+
+    def _read(self, message: str) -> Optional[Line]:
+        try:
+            coded = json.loads(message).get("message")
+            quote = read_quote(coded) if isinstance(coded, str) else {}
+        except (ValueError, AttributeError) as error:
+            log.debug("Unreadable quote (%s): %.200s", error, message)
+            return None
+        name = quote.get("id", "")
+        symbol, price, at = self._symbols.get(name), quote.get("price", 0), quote.get("time_ms", 0)
+        if not symbol or not price > 0 or at < self._last_time.get(name, 1):
+            return None  # Not asked for any more, not a price, or overtaken by a later quote.
+        self._last_time[name] = at
+        return {
+            "type": "tick",
+            "symbol": symbol,
+            "time": at,
+            "last_price": price,
+            # The price itself: the day's range would widen the bar that this tick is added to.
+            **dict.fromkeys(("open", "high", "low", "close"), price),
+            "volume": self._volume_since_last(name, quote.get("day_volume")),
+            "aggregateBar": True,
+            **reference_prices(quote),
+        }
+
+    def _volume_since_last(self, name: str, day_volume: Optional[int]) -> int:
+        if day_volume is None:
+            return 0
+        before = self._day_volume.get(name, day_volume)
+        self._day_volume[name] = day_volume
+        # It falls at a new day, and now and then for pairs whose "day" is the last 24 hours.
+        return max(0, day_volume - before)
+
+
+def reference_prices(quote: Line) -> Line:
+    """Changes, closes and the order book, as far as the quote has them.
+
+    The change counts from the last close of a regular session. Before the open that is also the
+    previous close; after hours it is today's.
+    """
+    hours = quote.get("market_hours", 0)
+    change, percent = quote.get("change", 0), quote.get("change_percent", 0)
+    last_close = round(quote["price"] - change, 4)
+    figures = {"prevClose": quote.get("previous_close")}
+    if hours in (PRE, REGULAR):
+        figures.update(change=change, changePercent=percent)
+    else:
+        figures.update(
+            afterHoursChange=change,
+            afterHoursChangePercent=percent,
+            regularMarketPrice=last_close,
+        )
+    if hours == PRE:
+        figures["prevClose"] = last_close
+    figures.update(bid=quote.get("bid"), ask=quote.get("ask"))
+    known = {name: value for name, value in figures.items() if value is not None}
+    return {"marketHours": MARKET_HOURS.get(hours, hours), **known}
+
+
+def write_lines(lines: List[Line]) -> None:
+    text = "".join(json.dumps(line, separators=(",", ":")) + "\n" for line in lines)
+    try:
+        sys.stdout.write(text)
+        sys.stdout.flush()
+    except BrokenPipeError:
+        os._exit(0)  # The server is gone; an ordinary exit would fail at the same pipe again.
+
+
+def read_commands(commands: "queue.SimpleQueue[Optional[Line]]") -> None:
+    for line in sys.stdin:
+        if line.strip():
+            try:
+                commands.put(dict(json.loads(line)))
+            except (ValueError, TypeError) as error:
+                log.debug("Unreadable command (%s): %.200s", error, line)
+    commands.put(None)
+
+
+def follow(address: str) -> None:
+    commands: "queue.SimpleQueue[Optional[Line]]" = queue.SimpleQueue()
+    threading.Thread(target=read_commands, args=(commands,), daemon=True).start()
+    stream = QuoteStream(ReconnectingWebSocket(address), write_lines)
+    while True:
+        while stream.idle or not commands.empty():
+            if stream.idle:
+                stream.rest()
+            command = commands.get()
+            if command is None:
+                return
+            stream.carry_out(command)
+        stream.pass_on()
+
+
+def main() -> None:
+    parser = argparse.ArgumentParser(description=__doc__.splitlines()[0])
+    parser.add_argument("--probe", action="store_true", help="only test this interpreter")
+    parser.add_argument("--url", default=DEFAULT_ADDRESS, help="address of the quote stream")
+    parser.add_argument("--debug", action="store_true", help="tell on standard error what happens")
+    options = parser.parse_args()
+    if options.probe:
+        if sys.version_info < (3, 9):
+            sys.exit(f"Python 3.9 or newer is needed, this is {sys.version.split()[0]}.")
+        trusted_tls_context()
+        return
+    logging.basicConfig(level=logging.DEBUG if options.debug else logging.WARNING)
+    follow(options.url)
+
+
+if __name__ == "__main__":
+    main()
