@@ -1,0 +1,158 @@
+import type { Request } from 'express';
+import { parseCalendarDate, weekdayOf } from '../shared/calendar-dates';
+import { ALL_DATES, normalizeDateInput } from '../shared/date-inputs';
+import { AppError, errorMessage, InvalidInputError, toApiErrorReply } from '../shared/errors';
+import type { HistoricalBarsPayload, HistoricalBarsRequest } from '../shared/historical-bars';
+import { etDateOf } from '../shared/market-time';
+import type { OhlcData, OhlcDataFailure } from '../shared/ohlc-data';
+import { readText, toBooleanFlag } from '../shared/value-readers';
+import { createLogger } from '../platform/logger';
+import { isWithoutBarsYet } from './ohlc-session';
+import { readTexts } from './read-texts';
+import type { RouteAnswer, RouteContext } from './route-context';
+
+const logger = createLogger('MarketData');
+
+/** Unlike elsewhere, only the word itself switches something on. */
+function isTrue(value: unknown): boolean {
+  return readText(value).toLowerCase() === 'true';
+}
+
+async function findDateOfLastTrade({
+  getTradingPerformanceContext,
+}: RouteContext): Promise<string | undefined> {
+  const history = await getTradingPerformanceContext().loadTrades?.();
+  const dates = history?.trades.map(({ tradeDate }) => tradeDate).sort();
+  return dates?.at(-1);
+}
+
+function checkDate(date: string, today: string): void {
+  if (parseCalendarDate(date) === null) {
+    throw new InvalidInputError('date must be a valid date in YYYY-MM-DD format.');
+  }
+  if (date > today) {
+    throw new InvalidInputError(
+      `Historical date cannot be in the future. Select a date on or before ${today} ET.`,
+    );
+  }
+}
+
+function readRequest(query: Request['query'], symbol: string, barSize: string, date: string) {
+  return {
+    ...readTexts(query, ['startTime', 'endTime', 'provider', 'profile', 'dataMode', 'priority']),
+    symbol,
+    startDate: date,
+    endDate: date,
+    barSize,
+    whatToShow: 'TRADES',
+    extendedHours: isTrue(query['extendedHours']),
+    forceRefresh: isTrue(query['forceRefresh']),
+    allowBarSizeFallback: toBooleanFlag(query['allowBarSizeFallback']),
+  } satisfies HistoricalBarsRequest;
+}
+
+/** What a helper program wrote about its failure tells more than the message. */
+function describe(error: unknown): string {
+  const details = error instanceof AppError ? error.details : undefined;
+  return typeof details === 'string' && details ? details : errorMessage(error, 'Unknown error');
+}
+
+function explainMissingBars(date: string, warnings: string[]): string[] {
+  const explained = [...warnings];
+  const weekendDay = { 0: 'Sunday', 6: 'Saturday' }[weekdayOf(date)];
+  if (weekendDay) explained.push(`${date} is a ${weekendDay} - no trading data available`);
+  const text = `No data available for ${date}`;
+  if (!explained.some((warning) => warning.includes(text))) explained.push(text);
+  return explained;
+}
+
+function toOhlcData(
+  payload: HistoricalBarsPayload,
+  query: Request['query'],
+  asked: Pick<OhlcData, 'symbol' | 'barSize' | 'duration' | 'timestamp'> & { date: string },
+): OhlcData {
+  const { data, request, provider, providerLabel, dataMode, dataDelay, fallbackChain } = payload;
+  const warnings =
+    data.length > 0 ? payload.warnings : explainMissingBars(asked.date, payload.warnings);
+  return {
+    success: true,
+    ...asked,
+    barSize: readText(request['barSize']) || asked.barSize,
+    mode: isTrue(query['testMode']) ? 'test' : 'live',
+    provider,
+    providerLabel,
+    dataMode,
+    dataDelay,
+    fallbackChain,
+    data,
+    count: data.length,
+    ...(warnings.length > 0 ? { warnings } : {}),
+    ...(query['debug'] ? { logs: { cache: payload.cache, coverage: payload.coverage } } : {}),
+  };
+}
+
+/** The bars of one trading day, for charts and quotes. A failure answers with status 200. */
+export const answerOhlcData: RouteAnswer = async (context, request, reply, signal) => {
+  const { query, params } = request;
+  const today = etDateOf(context.now())!;
+  const symbol = readText(params['symbol']) || 'NVDA';
+  const askedDate = normalizeDateInput(query['date']);
+  const asked = {
+    symbol: symbol.toUpperCase(),
+    barSize: readText(query['barSize']) || '30 secs',
+    duration: readText(query['duration']) || '1 D',
+    timestamp: new Date(context.now()).toISOString(),
+  };
+  if (asked.symbol === 'ALL' || askedDate === ALL_DATES) {
+    const selection: OhlcData = {
+      success: true,
+      ...asked,
+      symbol,
+      date: askedDate,
+      mode: 'aggregate',
+      data: [],
+      count: 0,
+      warning: 'Select a specific symbol and session to fetch OHLC data.',
+    };
+    reply.json(selection);
+    return;
+  }
+
+  let date = askedDate;
+  let payload: HistoricalBarsPayload | undefined;
+  try {
+    date ??= (await findDateOfLastTrade(context)) ?? today;
+    checkDate(date, today);
+    const day = readRequest(query, asked.symbol, asked.barSize, date);
+    payload = await context.router.getHistoricalBars(day, signal);
+    if (!payload.success) {
+      const reason = payload.error || 'Failed to fetch OHLC data';
+      if (!isWithoutBarsYet({ ...day, date }, context.now())) throw new Error(reason);
+      logger.info(`No bars of ${asked.symbol} for ${date} yet: ${reason}`);
+    }
+    reply.json(toOhlcData(payload, query, { ...asked, date }));
+  } catch (error) {
+    signal.throwIfAborted();
+    if (error instanceof InvalidInputError) {
+      reply.status(400).json({ ...toApiErrorReply(error, ''), data: [], count: 0 });
+      return;
+    }
+    const failure: OhlcDataFailure = {
+      success: false,
+      error: 'Failed to fetch OHLC data',
+      details: describe(error),
+      symbol: asked.symbol,
+      date,
+      data: [],
+      count: 0,
+      timestamp: asked.timestamp,
+    };
+    logger.error('Error fetching OHLC data:', failure.details, {
+      query,
+      provider: payload?.provider,
+      fallbackChain: payload?.fallbackChain,
+      warnings: payload?.warnings,
+    });
+    reply.json(failure);
+  }
+};

@@ -1,0 +1,14 @@
+import { readText } from '../shared/value-readers';
+
+/** Those of the fields that hold a text, trimmed. */
+export function readTexts<Field extends string>(
+  source: Record<string, unknown>,
+  fields: Field[],
+): Partial<Record<Field, string>> {
+  const texts: Partial<Record<Field, string>> = {};
+  for (const field of fields) {
+    const text = readText(source[field]).trim();
+    if (text) texts[field] = text;
+  }
+  return texts;
+}

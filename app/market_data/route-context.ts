@@ -1,0 +1,19 @@
+import type { Request, Response } from 'express';
+import type { HistoricalBarsSource } from './types';
+
+export interface RouteContext {
+  router: HistoricalBarsSource;
+  /** The user's trades at the active broker; without `loadTrades` where none are kept. */
+  getTradingPerformanceContext: () => {
+    loadTrades?: () => Promise<{ trades: { tradeDate: string }[] }>;
+  };
+  now: () => number;
+}
+
+/** The signal aborts when the client goes away. */
+export type RouteAnswer = (
+  context: RouteContext,
+  request: Request,
+  reply: Response,
+  signal: AbortSignal,
+) => Promise<void>;
