@@ -1,0 +1,89 @@
+"""Bars of Alpaca's market-data service. The server names keys, address and feed."""
+from __future__ import annotations
+
+from datetime import date, datetime, timedelta
+from typing import Dict, List, Mapping, Optional
+from urllib.parse import quote
+
+from ..bars import Bar, day_stamp, make_bar
+from ..eastern_time import DAY_SECONDS, eastern_date, eastern_instant, iso_time
+from . import SourceError, Wanted, longest_divisor
+from .web import ask
+
+DEFAULT_BASE = "https://data.alpaca.markets"
+# Its bars begin at full minutes and hours, the market in the middle of one: none may be longer.
+TIMEFRAMES = {
+    86_400: "1Day", 1800: "30Min", 900: "15Min", 600: "10Min",
+    300: "5Min", 180: "3Min", 120: "2Min", 60: "1Min",
+}  # fmt: skip
+MOST_BARS = 10_000
+
+
+def _describe(answer: Dict[str, object]) -> Optional[str]:
+    return str(answer.get("message") or "") or None
+
+
+class AlpacaSource:
+    label = "Alpaca"
+    only_trades = True
+
+    def __init__(self, settings: Mapping[str, str]) -> None:
+        def setting(name: str, default: str = "") -> str:
+            return settings.get(f"ALPACA_MARKET_DATA_{name}") or default
+
+        self._base = setting("BASE_URL", DEFAULT_BASE).rstrip("/")
+        self._keys = {
+            "APCA-API-KEY-ID": setting("API_KEY_ID"),
+            "APCA-API-SECRET-KEY": setting("API_SECRET_KEY"),
+        }
+        self._feed = setting("FEED", "iex")
+        self._adjustment = setting("ADJUSTMENT", "raw")
+        self.cache_name = f"alpaca {self._feed} {self._adjustment}"
+
+    def own_size(self, seconds: int) -> Optional[int]:
+        return longest_divisor(list(TIMEFRAMES), seconds)
+
+    def days_kept(self, seconds: int) -> Optional[int]:
+        return None
+
+    def days_at_once(self, wanted: Wanted) -> int:
+        """About a page of bars, so that a failure on the way loses little."""
+        return max(1, MOST_BARS * wanted.seconds // DAY_SECONDS)
+
+    def fetch(self, wanted: Wanted, first: date, last: date) -> List[Bar]:
+        if wanted.around_the_clock:
+            raise SourceError(f"{self.label} serves stocks and funds here, not {wanted.symbol}.")
+        symbol = wanted.symbol.replace("-", ".")  # a share class: BRK.B
+        address = f"{self._base}/v2/stocks/{quote(symbol, safe='')}/bars"
+        query = {
+            "timeframe": TIMEFRAMES[wanted.seconds],
+            "start": iso_time(eastern_instant(first)),
+            # This moment is included.
+            "end": iso_time(eastern_instant(last + timedelta(days=1)) - 1),
+            "limit": MOST_BARS,
+            "adjustment": self._adjustment,
+            "feed": self._feed,
+        }
+        bars: List[Bar] = []
+        while True:
+            page = ask(self.label, address, query, self._keys, _describe)
+            try:
+                found = (self._read(record, wanted) for record in page["bars"] or [])  # type: ignore
+                bars.extend(bar for bar in found if bar)
+                following = page.get("next_page_token")
+                if following and following == query.get("page_token"):
+                    raise ValueError("the same page again")
+            except (LookupError, TypeError, ValueError, AttributeError):
+                raise SourceError(f"{self.label} sent an answer that can't be read.") from None
+            if not following:
+                return bars
+            query["page_token"] = str(following)
+
+    def close(self) -> None:
+        pass
+
+    def _read(self, record: Dict[str, object], wanted: Wanted) -> Optional[Bar]:
+        time = datetime.fromisoformat(str(record["t"]).replace("Z", "+00:00")).timestamp()
+        if wanted.seconds >= DAY_SECONDS:
+            time = day_stamp(eastern_date(time), False)
+        return make_bar(time, *(record.get(name) for name in "ohlcv"))

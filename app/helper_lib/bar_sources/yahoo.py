@@ -1,0 +1,122 @@
+"""Bars of Yahoo Finance's chart service."""
+from __future__ import annotations
+
+import struct
+from datetime import date, timedelta
+from itertools import zip_longest
+from typing import Dict, List, Optional
+from urllib.parse import quote
+
+from ..bars import Bar, day_stamp, make_bar
+from ..eastern_time import DAY_SECONDS, EPOCH, eastern_date, eastern_instant
+from ..yahoo_quotes import shortest_float, yahoo_id
+from . import SourceError, Wanted, longest_divisor
+from .web import ask
+
+DEFAULT_BASE = "https://query1.finance.yahoo.com/v8/finance/chart"
+INTERVALS = {86_400: "1d", 3600: "60m", 1800: "30m", 900: "15m", 300: "5m", 120: "2m", 60: "1m"}
+
+# How far back, and how much at once. The day on which a limit falls is no longer whole.
+DAYS_KEPT = {3600: 729, 60: 29}
+OTHER_DAYS_KEPT = 59
+MINUTE_DAYS_AT_ONCE = 7
+
+# Before a symbol's first day the service refuses instead of answering without bars.
+NO_BARS = "exist for startdate"
+
+
+def _describe(answer: Dict[str, object]) -> Optional[str]:
+    chart = answer.get("chart")
+    error = chart.get("error") if isinstance(chart, dict) else None
+    if not isinstance(error, dict):
+        return None
+    return str(error.get("description") or error.get("code") or "") or None
+
+
+def _price(value: object) -> object:
+    """Prices are 32-bit numbers, written with the digits of 64: 187.14999389648438 is 187.15."""
+    if not isinstance(value, float) or abs(value) > 1e30:
+        return value
+    packed = struct.pack("<f", value)
+    return shortest_float(packed) if struct.unpack("<f", packed)[0] == value else value
+
+
+class YahooSource:
+    label = "YF"
+    cache_name = "yf"
+    only_trades = True
+
+    def __init__(self, base: Optional[str]) -> None:
+        self._base = (base or DEFAULT_BASE).rstrip("/")
+
+    def own_size(self, seconds: int) -> Optional[int]:
+        return longest_divisor(list(INTERVALS), seconds)
+
+    def days_kept(self, seconds: int) -> Optional[int]:
+        return None if seconds >= DAY_SECONDS else DAYS_KEPT.get(seconds, OTHER_DAYS_KEPT)
+
+    def days_at_once(self, wanted: Wanted) -> int:
+        return MINUTE_DAYS_AT_ONCE if wanted.seconds == 60 else 100_000
+
+    def fetch(self, wanted: Wanted, first: date, last: date) -> List[Bar]:
+        start, end = eastern_instant(first), eastern_instant(last + timedelta(days=1))
+        if wanted.around_the_clock and wanted.seconds >= DAY_SECONDS:
+            # Days of these count by UTC.
+            start, end = ((day - EPOCH).days * DAY_SECONDS for day in (first, last + timedelta(1)))
+        query = {
+            "period1": start,
+            "period2": end,
+            "interval": INTERVALS[wanted.seconds],
+            "includePrePost": "true" if wanted.extended else "false",
+            "events": "history",
+            "lang": "en-US",
+            "region": "US",
+        }
+        address = f"{self._base}/{quote(yahoo_id(wanted.symbol), safe='')}"
+        headers = {"Accept": "application/json", "User-Agent": "Mozilla/5.0"}
+        try:
+            answer = ask(self.label, address, query, headers, _describe)
+            problem = _describe(answer)
+            if problem:
+                raise SourceError(problem)
+        except SourceError as refusal:
+            if NO_BARS in str(refusal).lower():
+                return []
+            raise
+        try:
+            return self._read(answer, wanted)
+        except (LookupError, TypeError, ValueError, AttributeError):
+            raise SourceError(f"{self.label} sent an answer that can't be read.") from None
+
+    def close(self) -> None:
+        pass
+
+    def _read(self, answer: Dict[str, object], wanted: Wanted) -> List[Bar]:
+        result = answer["chart"]["result"][0]  # type: ignore[index]
+        times = result.get("timestamp") or []
+        quotes = result["indicators"]["quote"][0]
+        columns = [quotes.get(name) or [] for name in ("open", "high", "low", "close", "volume")]
+        bars: Dict[float, Bar] = {}
+        for time, *figures in zip_longest(times, *columns):
+            start = self._start(time, wanted)
+            *prices, volume = figures
+            bar = make_bar(start, *map(_price, prices), volume)
+            if bar:
+                # The current day can come twice, the second time with the latest quote.
+                bars[start] = _same_day(bars[start], bar) if start in bars else bar
+        return list(bars.values())
+
+    def _start(self, time: int, wanted: Wanted) -> int:
+        if wanted.seconds < DAY_SECONDS:
+            return time
+        day = EPOCH + timedelta(seconds=time) if wanted.around_the_clock else eastern_date(time)
+        return day_stamp(day, wanted.around_the_clock)
+
+
+def _same_day(first: Bar, last: Bar) -> Bar:
+    return first._replace(
+        high=max(first.high, last.high),
+        low=min(first.low, last.low),
+        close=last.close,
+        volume=max(first.volume, last.volume),
+    )

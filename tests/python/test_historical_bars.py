@@ -1,0 +1,251 @@
+import json
+import sys
+import tempfile
+import unittest
+from concurrent.futures import ProcessPoolExecutor
+from datetime import date, datetime, timedelta, timezone
+from pathlib import Path
+
+sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
+
+from helper_lib.bar_cache import FILE_NAME, BarCache, CachedDay, Series  # noqa: E402
+from helper_lib.bar_sources import SourceError, longest_divisor  # noqa: E402
+from helper_lib.bars import bar_seconds, make_bar  # noqa: E402
+from helper_lib.bars_document import BarsRequest, write_answer  # noqa: E402
+from helper_lib.eastern_time import eastern_instant  # noqa: E402
+from helper_lib.trading_calendar import days_between, is_trading_day  # noqa: E402
+
+MONDAY = date(2026, 3, 2)
+FRIDAY = date(2026, 3, 6)
+
+
+def at(text):
+    """Epoch seconds of a time in New York's winter."""
+    return datetime.fromisoformat(f"{text}-05:00").timestamp()
+
+
+class Source:
+    """Hourly and daily prices that grow by the hour. `asked` keeps each call's days."""
+
+    label = "Source"
+    cache_name = "source"
+    only_trades = True
+
+    def __init__(self, days_at_once=100, kept=None):
+        self.asked = []
+        self.scale = 1.0
+        self.untraded = set()
+        self.fails_before = date.min
+        self._days_at_once = days_at_once
+        self._kept = kept
+
+    def own_size(self, seconds):
+        return longest_divisor([86400, 1800], seconds)
+
+    def days_kept(self, seconds):
+        return self._kept
+
+    def days_at_once(self, wanted):
+        return self._days_at_once
+
+    def fetch(self, wanted, first, last):
+        self.asked.append((first, last))
+        if first < self.fails_before:
+            raise SourceError("Out of order.")
+        days = [day for day in days_between(first, last) if is_trading_day(day)]
+        starts = range(4 * 60, 20 * 60, 30) if wanted.seconds < 86400 else [570]
+        return [
+            make_bar(eastern_instant(day, start), *[(100 + start) * self.scale] * 4, 10)
+            for day in days
+            if day not in self.untraded
+            for start in starts
+        ]
+
+    def close(self):
+        pass
+
+
+class HistoryTest(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = folder.name
+        self.source = Source()
+        self.now = at("2026-03-09T12:00")
+
+    def ask(self, first=MONDAY, last=FRIDAY, size="30 mins", **options):
+        cache = BarCache(self.folder)
+        try:
+            request = BarsRequest("AAPL", first, last, size, **options)
+            return json.loads(write_answer(request, self.source, cache, self.now))
+        finally:
+            cache.close()
+
+
+class Filling(HistoryTest):
+    def test_asks_only_for_the_days_that_it_lacks(self):
+        wednesday = date(2026, 3, 4)
+        first = self.ask(wednesday, wednesday)
+        self.assertEqual(first["cache"]["fetchedDates"], ["2026-03-04"])
+        whole = self.ask()
+        again = self.ask()
+        self.assertEqual(
+            self.source.asked,
+            [(wednesday, wednesday), (date(2026, 3, 5), FRIDAY), (MONDAY, date(2026, 3, 3))],
+        )
+        self.assertEqual(whole["cache"]["hits"], 1)
+        self.assertEqual(again["cache"]["hits"], 5)
+        self.assertEqual(whole["data"], again["data"])
+        self.assertEqual(len(again["data"]), 5 * 13)
+        self.assertEqual(again["coverage"]["firstBar"], "2026-03-02T14:30:00.000Z")
+        self.assertEqual(again["coverage"]["lastBar"], "2026-03-06T20:30:00.000Z")
+
+    def test_keeps_no_day_that_is_still_growing(self):
+        for now, fetches in (
+            ("2026-03-06T09:00", 0),  # not yet open
+            ("2026-03-06T15:59", 1),
+            ("2026-03-06T16:59", 1),  # late trades are still added
+            ("2026-03-06T17:00", 1),
+            ("2026-03-06T17:01", 0),
+        ):
+            self.now, self.source.asked = at(now), []
+            self.ask(FRIDAY, FRIDAY)
+            self.assertEqual(len(self.source.asked), fetches, now)
+
+    def test_a_failure_costs_only_what_was_not_there(self):
+        self.source = Source(days_at_once=2)
+        self.source.fails_before = date(2026, 3, 3)
+        partial = self.ask()
+        self.assertTrue(partial["success"])
+        self.assertEqual(partial["warnings"], ["Out of order."])
+        self.assertEqual(partial["cache"]["unresolvedDates"], ["2026-03-02"])
+        self.assertEqual(partial["cache"]["errors"], 1)
+
+        failed = self.ask(MONDAY, MONDAY)
+        self.assertEqual((failed["success"], failed["error"]), (False, "Out of order."))
+        refreshed = self.ask(refresh=True)
+        self.assertEqual(refreshed["cache"]["cachedDates"], [])
+        self.source.fails_before = date.min
+        self.source.asked = []
+        self.assertEqual(self.ask()["cache"]["hits"], 4)
+        self.assertEqual(self.source.asked, [(MONDAY, MONDAY)])
+
+    def test_believes_for_a_day_that_nothing_was_traded(self):
+        self.source.untraded = {date(2026, 3, 4)}
+        self.assertEqual(self.ask()["cache"]["empty"], 1)
+        self.assertEqual(self.ask()["cache"]["missingDates"], [])
+        self.assertEqual(len(self.source.asked), 1)
+        self.now += 86400
+        self.ask()
+        self.assertEqual(len(self.source.asked), 2)
+
+    def test_does_not_believe_a_source_without_any_bars(self):
+        self.source.untraded = set(days_between(MONDAY, FRIDAY))
+        for _ in range(2):
+            answer = self.ask()
+            self.assertTrue(answer["success"])
+            self.assertEqual(answer["cache"]["empty"], 5)
+            self.assertIn("returned no bars", answer["warnings"][0])
+        self.assertEqual(len(self.source.asked), 2)
+
+    def test_uses_the_cache_for_what_the_source_has_given_up(self):
+        self.source = Source(kept=8)
+        self.ask()
+        self.now = at("2026-03-12T12:00")
+        self.source.asked = []
+        answer = self.ask(date(2026, 2, 27), date(2026, 3, 9), refresh=True)
+        self.assertEqual(self.source.asked, [(date(2026, 3, 5), date(2026, 3, 9))])
+        self.assertEqual(answer["cache"]["cachedDates"], ["2026-03-02", "2026-03-03", "2026-03-04"])
+        self.assertEqual(answer["cache"]["missingDates"], ["2026-02-27"])
+        self.assertIn("last 8 days only", answer["warnings"][0])
+
+    def test_forgets_prices_from_before_a_split(self):
+        self.ask()
+        self.ask(size="1 day")
+        self.now = at("2026-03-10T12:00")
+        self.source.scale = 0.1
+        answer = self.ask(last=date(2026, 3, 9))
+        self.assertEqual(answer["data"][0]["close"], 67.0)
+        self.assertLess(max(bar["close"] for bar in answer["data"]), 110)
+        self.assertEqual(self.ask(size="1 day")["data"][0]["close"], 67.0)
+
+    def test_a_day_without_a_session_is_not_missing(self):
+        answer = self.ask(date(2026, 3, 7), date(2026, 3, 8))
+        self.assertEqual(answer["cache"]["skippedDates"], ["2026-03-07", "2026-03-08"])
+        self.assertIn("No data available", answer["warnings"][0])
+        self.assertEqual(self.source.asked, [])
+
+
+class Shaping(HistoryTest):
+    def test_bar_sizes(self):
+        for size, extended, starts in (
+            ("30 mins", False, "14:30 15:00 15:30 16:00 16:30 17:00 17:30 18:00 18:30 19:00 19:30"),
+            ("2 hours", False, "14:30 16:30 18:30 20:30"),
+            # The premarket, the session and the evening each begin a bar of their own.
+            ("4 hours", True, "09:00 13:00 14:30 18:30 21:00"),
+            ("1 day", True, "14:30"),
+        ):
+            data = self.ask(MONDAY, MONDAY, size, extended=extended)["data"]
+            found = [bar["date"][11:16] for bar in data]
+            self.assertEqual(found[: len(starts.split())], starts.split(), size)
+
+    def test_joins_bars(self):
+        data = self.ask(MONDAY, MONDAY, "1 hour")["data"]
+        expected = {"open": 670, "high": 700, "low": 670, "close": 700, "volume": 20}
+        self.assertEqual(data[0], {"date": "2026-03-02T14:30:00.000Z", **expected})
+
+    def test_a_week_begins_with_its_first_trading_day(self):
+        # Monday 16 February was a holiday; the request begins in the middle of that week.
+        data = self.ask(date(2026, 2, 19), date(2026, 2, 27), "1 week")["data"]
+        self.assertEqual([bar["date"][:10] for bar in data], ["2026-02-17", "2026-02-23"])
+        self.assertEqual([bar["volume"] for bar in data], [40, 50])
+
+    def test_a_window_of_each_day(self):
+        data = self.ask(last=date(2026, 3, 3), start_time="10:00", end_time="11:00")["data"]
+        starts = [bar["date"][8:16] for bar in data]
+        self.assertEqual(starts, ["02T15:00", "02T15:30", "03T15:00", "03T15:30"])
+
+    def test_sizes_that_the_source_does_not_have(self):
+        with self.assertRaisesRegex(SourceError, 'does not support bar size "1 min"'):
+            self.ask(size="1 min")
+        for text in ("", "5", "month", "1 month", "0 mins", "1.5 days", "-5 mins"):
+            with self.assertRaises(ValueError, msg=text):
+                bar_seconds(text)
+
+
+def _keep(folder, number):
+    cache = BarCache(folder)
+    series = Series("source", f"S{number}", 60, False)
+    for offset in range(20):
+        day = MONDAY + timedelta(days=offset)
+        cache.write(series, {day: CachedDay(1, b"x" * 10_000)})
+        cache.read(series, MONDAY, day)
+    held = len(cache.read(series, MONDAY, date.max))
+    cache.close()
+    return held, cache.problem
+
+
+class Cache(HistoryTest):
+    def test_ten_processes_share_one_file(self):
+        with ProcessPoolExecutor(10) as pool:
+            found = list(pool.map(_keep, [self.folder] * 10, range(10)))
+        self.assertEqual(found, [(20, None)] * 10)
+
+    def test_goes_on_without_a_damaged_file_and_starts_a_new_one(self):
+        self.ask()
+        path = Path(self.folder, FILE_NAME)
+        path.write_bytes(path.read_bytes()[:4096] + b"?" * 8192)
+        answer = self.ask()
+        self.assertEqual(answer["cache"]["fetched"], 5)
+        self.assertIn("bar cache could not be used", answer["warnings"][0])
+        self.assertEqual(self.ask()["warnings"], [])
+        self.assertEqual(self.ask()["cache"]["hits"], 5)
+
+    def test_goes_on_without_a_folder_that_it_may_not_write(self):
+        self.folder = str(Path(self.folder, "file"))
+        Path(self.folder).write_text("in the way")
+        self.assertEqual(len(self.ask()["data"]), 65)
+
+
+if __name__ == "__main__":
+    unittest.main()
