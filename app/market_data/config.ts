@@ -25,3 +25,7 @@ export function getIbAddress(env: Environment = process.env): { host: string; po
     port: Number(env['IB_PORT'] || env['IB_PORT_DEFAULT']) || 7497,
   };
 }
+
+export function getMostSimulatedBars(env: Environment = process.env): number {
+  return Number(env['SIMULATION_MAX_HISTORICAL_BARS']) || 5000;
+}

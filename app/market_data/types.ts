@@ -51,11 +51,11 @@ export interface RealtimeStream {
 }
 
 export interface RealtimeStreamHandlers {
-  onMessage(message: RealtimeStreamMessage): void;
+  onMessage: (message: RealtimeStreamMessage) => void;
   /** The feed may go on running. */
-  onError(error: Error): void;
+  onError: (error: Error) => void;
   /** The feed ended: `isRunning` is false from here on. */
-  onExit(exit: StreamExitEvent): void;
+  onExit: (exit: StreamExitEvent) => void;
 }
 
 export interface StreamExitEvent {
@@ -116,9 +116,9 @@ export interface HistoricalBarsSource {
 
 /** What the router asks and tells those who know whether a provider can be reached. */
 export interface MarketDataHooks {
-  getProviderRuntimeStatus(providerId: MarketDataProviderId): ProviderRuntimeStatus;
+  getProviderRuntimeStatus: (providerId: MarketDataProviderId) => ProviderRuntimeStatus;
   /** The provider refused or failed. That a symbol has no bars is no failure. */
-  onProviderFailure(provider: MarketDataProvider, message: string): void;
+  onProviderFailure: (provider: MarketDataProvider, message: string) => void;
   /** The provider's answer was used. */
-  onProviderSuccess(provider: MarketDataProvider): void;
+  onProviderSuccess: (provider: MarketDataProvider) => void;
 }

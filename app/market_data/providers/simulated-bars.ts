@@ -1,0 +1,39 @@
+import type { MarketBar } from '../../shared/market-bars';
+
+function hashOf(symbol: string): number {
+  let hash = 0;
+  for (let index = 0; index < symbol.length; index += 1) {
+    // Held in 32 bits.
+    hash = (hash * 31 + symbol.charCodeAt(index)) | 0;
+  }
+  return Math.abs(hash);
+}
+
+function round(price: number): number {
+  return Number(price.toFixed(4));
+}
+
+/**
+ * Makes up the bars of a symbol: the same ones each time, in waves around a price between 20 and
+ * 269 that is the symbol's own.
+ */
+export function createSimulatedBars(symbol: string): (index: number, time: number) => MarketBar {
+  const hash = hashOf(symbol);
+  const priceAt = (index: number) => {
+    const wave = Math.sin((index + (hash % 97)) / 7) * 1.8;
+    const drift = Math.cos((index + (hash % 53)) / 19) * 0.7;
+    return Math.max(0.5, 20 + (hash % 250) + wave + drift);
+  };
+  return (index, time) => {
+    const open = priceAt(index);
+    const close = priceAt(index + 1);
+    return {
+      date: new Date(time).toISOString(),
+      open: round(open),
+      high: round(Math.max(open, close) + 0.12 + (index % 5) * 0.03),
+      low: round(Math.min(open, close) - 0.12 - (index % 3) * 0.02),
+      close: round(close),
+      volume: 1000 + (hash % 8000) + (index % 40) * 125,
+    };
+  };
+}
