@@ -184,6 +184,8 @@ function Fields({ texts }: { texts: KitTexts }) {
         <TextField className="col-span-2" label={texts.note} value={note} onChange={setNote} />
         <Switch label={texts.takeProfit} checked={takeProfit} onChange={setTakeProfit} />
         <Switch label={texts.stopLoss} checked={stopLoss} onChange={setStopLoss} />
+        <TextField disabled label={texts.account} value="DU1234567" onChange={() => {}} />
+        <Switch disabled label={texts.realMoney} checked={false} onChange={() => {}} />
       </div>
     </Panel>
   );

@@ -1,6 +1,15 @@
 import { useState, type ReactNode } from 'react';
+import type { DesktopBridge } from '../../shared/desktop-bridge';
 import { LogoMark, Wordmark } from '../foundation/brand/logo';
-import { Badge, SelectField, StatusDot, Toast, ToastStack, type Tone } from '../foundation/ui';
+import {
+  Badge,
+  classNames,
+  SelectField,
+  StatusDot,
+  Toast,
+  ToastStack,
+  type Tone,
+} from '../foundation/ui';
 import { DayLine } from './day-line';
 import { useLanguage } from './language';
 import type { Language } from './texts';
@@ -16,6 +25,13 @@ const languages: { value: Language; label: string }[] = [
   { value: 'en', label: 'EN' },
   { value: 'he', label: 'HE' },
 ];
+
+/** Room for the window's own buttons, which the desktop app lays over the header. */
+function headerPadding(): string {
+  const { nimbrelShell } = window as Partial<DesktopBridge>;
+  if (!nimbrelShell?.customTitleBar) return 'px-4';
+  return nimbrelShell.platform === 'darwin' ? 'pr-4 pl-[78px]' : 'pr-[140px] pl-4';
+}
 
 function Readiness({
   title,
@@ -45,7 +61,12 @@ export function AppRoot() {
 
   return (
     <div className="flex h-dvh flex-col">
-      <header className="window-bar flex h-header shrink-0 items-center gap-3 border-b border-line bg-bar px-4">
+      <header
+        className={classNames(
+          'window-bar flex h-header shrink-0 items-center gap-3 border-b border-line bg-bar',
+          headerPadding(),
+        )}
+      >
         <LogoMark />
         <Wordmark />
         <div className="ms-auto flex items-center gap-5">

@@ -53,7 +53,7 @@ export function DayLine({ language, texts }: DayLineProps) {
           </p>
           <p className="figure mt-1 text-4xl font-medium tracking-tight">
             {time.slice(0, 5)}
-            <span className="text-dim">{time.slice(5)}</span>
+            <span className="text-muted">{time.slice(5)}</span>
           </p>
         </div>
         <p className="flex items-center gap-3 pb-1 text-lg">

@@ -23,7 +23,7 @@ interface FrameProps extends FieldTexts {
 
 const controlClasses =
   'h-8 w-full min-w-0 rounded-sm border border-line-strong bg-page px-2.5 text-base text-ink transition-colors ' +
-  'placeholder:text-dim hover:border-white/16 focus:border-info focus:outline-none ' +
+  'placeholder:text-muted hover:border-white/16 focus:border-info focus:outline-none ' +
   'disabled:opacity-40 aria-invalid:border-loss';
 
 function FieldFrame({ label, labelHidden, hint, error, className, children }: FrameProps) {

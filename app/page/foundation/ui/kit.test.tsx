@@ -57,6 +57,10 @@ describe('Dialog', () => {
     await expect.element(dialog).not.toBeInTheDocument();
     await expect.element(opener).toHaveFocus();
     await expect.element(page.getByRole('status')).toHaveTextContent('1');
+
+    await opener.click();
+    await userEvent.click(document.documentElement, { position: { x: 5, y: 300 } });
+    await expect.element(dialog).not.toBeInTheDocument();
   });
 
   it('stays on screen when its owner refuses to close it, however often Escape is pressed', async () => {
