@@ -8,9 +8,8 @@ export function encodeFrame(fields: readonly FieldValue[]): Buffer {
   return Buffer.concat([length, body]);
 }
 
-function fieldText(field: unknown): string {
-  if (field === true || field === false) return field ? '1' : '0';
-  return field == null ? '' : String(field);
+function fieldText(field: FieldValue): string {
+  return typeof field === 'boolean' ? String(Number(field)) : String(field ?? '');
 }
 
 export function fieldsOf(body: Buffer): string[] {

@@ -1,5 +1,5 @@
 /**
- * What the Gateway sends in API version 176. A word is the name of a value (absent: an empty
+ * What the Gateway sends in API version 178. A word is the name of a value (absent: an empty
  * field); `=x` always sends x, and `=max` and `=none` the largest whole and floating-point number,
  * with which the real Gateway marks what is unset.
  */
@@ -18,7 +18,7 @@ const layouts = {
     '=3 orderId status filled remaining avgFillPrice permId parentId lastFillPrice clientId = =0',
   error: '=4 =2 reqId code message =',
   openOrder: `=5 orderId ${listed} ${terms} clientId permId outsideRth =0 =0 goodAfterTime =
-    = = = = = goodTillDate = = = =0 = =-1 =0 = = = = = =max =0 =0 =0 =max ocaType =0 =0 =
+    = = = = goodTillDate = = = =0 = =-1 =0 = = = = = =max =0 =0 =0 =max ocaType =0 =0 =
     parentId triggerMethod = =0 =None = =0 = = = =? =0 =0 = =0 =0 trailStopPrice = = =
     ${legs} =0 = =IB =0 =0 = =0 =0 status ${margins} = = = = = =0 =0 =0
     =None =none trailStopPrice =none =none =none =none =0 = = = =0 =0 =0 =0 =0 =max =max =0
@@ -32,7 +32,7 @@ const layouts = {
     tradingClass tradingClass conId minTick = =LMT,MKT,STP,STPLMT =SMART,NASDAQ,NYSE =1 =0 name
     primaryExchange = = = = =US/Eastern = = = =0 =0 =1 = = =26 = stockType =1 =1 =100`,
   execution: `=11 reqId orderId ${listed} execId time account venue side shares price permId
-    clientId =0 cumQty avgPrice orderRef = = = =1`,
+    clientId =0 cumQty avgPrice orderRef = = = =1 =0`,
   managedAccounts: '=15 =1 accounts',
   currentTime: '=49 =1 time',
   realtimeBar: '=50 =3 reqId time open high low close volume average count',
@@ -46,7 +46,7 @@ const layouts = {
   position: `=61 =3 account ${listed} position averageCost`,
   positionsEnd: '=62 =1',
   dailyPnL: '=94 reqId dailyPnL unrealizedPnL realizedPnL',
-  completedOrder: `=101 ${listed} ${terms} permId outsideRth =0 =0 goodAfterTime = = = = =
+  completedOrder: `=101 ${listed} ${terms} permId outsideRth =0 =0 goodAfterTime = = = =
     goodTillDate = = = =0 = =-1 = = = = = =max =0 =0 =max ocaType triggerMethod = =0 =None =
     =0 =0 =0 = =0 =0 trailStopPrice = ${legs} = =IB =0 =0 = =0 status =0 =0 =0 trailStopPrice
     =none =0 =0 =0 = filled =0 =0 = =0 =0 parentPermId completedTime completedStatus

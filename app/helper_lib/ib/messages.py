@@ -119,7 +119,7 @@ _HEDGED: Tuple[Step, ...] = (
 _OPEN_ORDER: Tuple[Step, ...] = (
     columns(
         f"orderId:i {_LISTED} {_TERMS} clientId:i permId:i outsideRth:f hidden:f discretionaryAmt:n"
-        " goodAfterTime _ faGroup faMethod faPercentage _ modelCode goodTillDate rule80A"
+        " goodAfterTime _ faGroup faMethod faPercentage modelCode goodTillDate rule80A"
         " percentOffset:n settlingFirm shortSaleSlot:i designatedLocation exemptCode:i"
         " auctionStrategy:i startingPrice:n stockRefPrice:n delta:n stockRangeLower:n"
         " stockRangeUpper:n displaySize:i blockOrder:f sweepToFill:f allOrNone:f minQty:i"
@@ -150,7 +150,7 @@ _OPEN_ORDER: Tuple[Step, ...] = (
 _COMPLETED_ORDER: Tuple[Step, ...] = (
     columns(
         f"{_LISTED} {_TERMS} permId:i outsideRth:f hidden:f discretionaryAmt:n goodAfterTime"
-        " faGroup faMethod faPercentage _ modelCode goodTillDate rule80A percentOffset:n"
+        " faGroup faMethod faPercentage modelCode goodTillDate rule80A percentOffset:n"
         " settlingFirm shortSaleSlot:i designatedLocation exemptCode:i startingPrice:n"
         " stockRefPrice:n delta:n stockRangeLower:n stockRangeUpper:n displaySize:i"
         " sweepToFill:f allOrNone:f minQty:i ocaType:i triggerMethod:i volatility:n"

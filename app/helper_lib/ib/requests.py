@@ -20,7 +20,7 @@ _ORDER = f"""
     tif ocaGroup account openClose origin orderRef transmit parentId
     blockOrder sweepToFill displaySize triggerMethod outsideRth hidden
     = discretionaryAmt goodAfterTime goodTillDate
-    faGroup faMethod faPercentage = modelCode
+    faGroup faMethod faPercentage modelCode
     shortSaleSlot designatedLocation exemptCode
     ocaType rule80A settlingFirm allOrNone minQty percentOffset
     eTradeOnly firmQuoteOnly nbboPriceCap

@@ -113,14 +113,22 @@ async def submit_group(
     with _OrderWatch(client, [int(order.values["orderId"]) for order in group]) as watch:
         states = list(watch.states.values())
         entry = states[0]
-        await client.send(*(encode("placeOrder", order.values) for order in group))
+        if len(group) > 1:
+            await client.send(*(encode("placeOrder", order.values) for order in group[:-1]))
+            # The Gateway answers in turn, so its refusals are here before this answer.
+            await client.check_alive()
+        if not any(one.refused for one in states):
+            await client.send(encode("placeOrder", group[-1].values))
         try:
             await watch.wait(
                 lambda: all(one.accepted for one in states) or any(one.refused for one in states),
                 seconds,
             )
-            # A first "accepted" may be taken back, and a first complaint be a mere warning.
-            await watch.wait(lambda: any(one.status in _DEAD for one in states), SETTLING_SECONDS)
+            # A first "accepted" may be taken back, a first complaint may be a mere warning, and
+            # the reason may follow the refusal.
+            await watch.wait(
+                lambda: any(one.gone and one.problem for one in states), SETTLING_SECONDS
+            )
             if group[0].values["orderType"] == "MKT" and entry.accepted:
                 await watch.wait(lambda: entry.status == "Filled", FILL_SECONDS)
             refused = next((one for one in states if one.refused), None)

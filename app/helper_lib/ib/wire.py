@@ -11,8 +11,8 @@ from decimal import Decimal
 from typing import Iterable, List, Optional
 
 # The only version that we speak. Each one adds or drops fields, so the tables of `requests`
-# and `messages` hold for this one alone. Every Gateway from 10.19 on serves it.
-PROTOCOL_VERSION = 176
+# and `messages` hold for this one alone. Gateways of recent years all serve it.
+PROTOCOL_VERSION = 178
 
 # Far above any real answer (fundamentals reach a few megabytes); beyond it the stream is broken.
 MAX_FRAME_BYTES = 64 * 1024 * 1024

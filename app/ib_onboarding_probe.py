@@ -1,0 +1,42 @@
+"""Tells whether IB Gateway or TWS answers the API at an address.
+
+The last line of standard output is {"success": true, "latencyMs": 41, "sample": "paper account"}
+or {"success": false, "latencyMs": 4000, "error": "..."}. It ends within `--timeout` seconds and
+leaves no connection behind.
+"""
+
+import argparse
+import asyncio
+import json
+import time
+
+from helper_lib.ib import IbError, connect_with_free_id
+
+
+async def probe(host: str, port: int, client_id: int, seconds: float) -> dict:
+    try:
+        client = await asyncio.wait_for(connect_with_free_id(host, port, client_id), seconds)
+    except asyncio.TimeoutError:
+        return {"success": False, "error": f"No API answer within {seconds:g} seconds."}
+    except IbError as problem:
+        return {"success": False, "error": str(problem)}
+    await client.close()
+    # IB numbers play-money accounts with a D in front.
+    kind = "paper" if client.accounts[0].upper().startswith("D") else "live"
+    return {"success": True, "sample": f"{kind} account"}
+
+
+def main() -> None:
+    parser = argparse.ArgumentParser()
+    parser.add_argument("--host", default="127.0.0.1")
+    parser.add_argument("--port", type=int, required=True)
+    parser.add_argument("--client-id", type=int, default=7)
+    parser.add_argument("--timeout", type=float, default=4)
+    options = parser.parse_args()
+    started = time.monotonic()
+    answer = asyncio.run(probe(options.host, options.port, options.client_id, options.timeout))
+    print(json.dumps({**answer, "latencyMs": round((time.monotonic() - started) * 1000)}))
+
+
+if __name__ == "__main__":
+    main()

@@ -1,0 +1,49 @@
+import { spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import path from 'node:path';
+
+const appFolder = path.resolve(import.meta.dirname, '../../app');
+
+export type Line = Record<string, unknown>;
+
+/** A helper script of the app, talked to as the server does. */
+export function startHelper(script: string, args: (string | number)[], dataRoot?: string) {
+  const child = spawn('python3', ['-u', path.join(appFolder, script), ...args.map(String)], {
+    cwd: appFolder,
+    env: { ...process.env, ...(dataRoot && { QELT_DATA_ROOT: dataRoot }) },
+  });
+  const lines: Line[] = [];
+  const waiting = new Map<unknown, (line: Line) => void>();
+  let requests = 0;
+  let complaints = '';
+  child.stderr.on('data', (chunk) => (complaints += chunk));
+  createInterface(child.stdout).on('line', (text) => {
+    const line = JSON.parse(text) as Line;
+    const settle = waiting.get(line.requestId);
+    if (settle) settle(line);
+    else lines.push(line);
+  });
+  const ended = new Promise<number | null>((resolve) => child.once('close', resolve));
+
+  return {
+    /** What came without being the answer to a question. */
+    lines,
+    ended,
+    complaints: () => complaints,
+    write: (line: Line) => void child.stdin.write(`${JSON.stringify(line)}\n`),
+    async ask(action: string, parameters: Line = {}): Promise<Line> {
+      const requestId = `req_${++requests}`;
+      const answer = new Promise<Line>((resolve) => waiting.set(requestId, resolve));
+      this.write({ requestId, action, ...parameters });
+      const { data, error } = await answer;
+      if (error) throw new Error(error as string);
+      return data as Line;
+    },
+    async stop(): Promise<void> {
+      child.kill();
+      await ended;
+    },
+  };
+}
+
+export type HelperProcess = ReturnType<typeof startHelper>;

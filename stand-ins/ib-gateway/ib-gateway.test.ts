@@ -1,0 +1,197 @@
+import {
+  BarSizeSetting,
+  EventName,
+  IBApi,
+  OrderAction,
+  OrderType,
+  SecType,
+  WhatToShow,
+  type Contract,
+  type Order,
+} from '@stoqey/ib';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { startIbGatewayStandIn, type IbGatewayStandIn } from './index';
+
+/** The maintained client judges the stand-in: it complains of any field too many or too few. */
+const contract: Contract = {
+  symbol: 'AAPL',
+  secType: SecType.STK,
+  exchange: 'SMART',
+  currency: 'USD',
+};
+const buy: Order = {
+  action: OrderAction.BUY,
+  orderType: OrderType.LMT,
+  totalQuantity: 100,
+  lmtPrice: 99,
+  transmit: true,
+};
+
+let gateway: IbGatewayStandIn;
+let clock: number;
+const clients: IBApi[] = [];
+let told: { event: string; values: unknown[] }[];
+
+async function connect(clientId: number): Promise<IBApi> {
+  const ib = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId });
+  clients.push(ib);
+  ib.on(EventName.all, ((event: string, values: unknown[]) =>
+    told.push({ event, values })) as never);
+  ib.on(EventName.error, () => undefined);
+  const ready = new Promise((resolve) => ib.once(EventName.nextValidId, resolve));
+  ib.connect();
+  await ready;
+  return ib;
+}
+
+const heard = (event: EventName) =>
+  told.filter((one) => one.event === String(event)).map(({ values }) => values);
+const errors = () => heard(EventName.error).map(([, code, id]) => [code, id]);
+
+beforeEach(async () => {
+  clock = Date.parse('2026-03-02T15:00:00Z');
+  gateway = await startIbGatewayStandIn({
+    prices: { AAPL: 100 },
+    cash: 50_000,
+    now: () => clock,
+  });
+  told = [];
+});
+afterEach(async () => {
+  for (const ib of clients.splice(0)) ib.disconnect();
+  await gateway.stop();
+});
+
+test('serves every kind of message in the form that the maintained client reads', async () => {
+  gateway.hold('MSFT', 10, 50);
+  gateway.setPrice('MSFT', 60);
+  const ib = await connect(1);
+  ib.placeOrder(1, contract, { ...buy, lmtPrice: 100 });
+  ib.placeOrder(2, contract, buy);
+  ib.reqAllOpenOrders().reqCompletedOrders(false).reqExecutions(3, {}).reqPositions();
+  ib.reqAccountUpdates(true, 'DU1234567').reqPnL(4, 'DU1234567').reqContractDetails(5, contract);
+  ib.reqMktData(6, contract, '', false, false);
+  ib.reqRealTimeBars(7, contract, 5, WhatToShow.TRADES, false);
+  ib.reqFundamentalData(8, contract, 'ReportSnapshot');
+  const [size, show] = [BarSizeSetting.MINUTES_ONE, WhatToShow.TRADES];
+  ib.reqHistoricalData(9, contract, '', '300 S', size, show, false, 2, false);
+  ib.reqCurrentTime();
+  await vi.waitFor(() => expect(heard(EventName.currentTime)).toHaveLength(1));
+  clock += 5000;
+  gateway.setPrice('AAPL', 100);
+  await vi.waitFor(() => expect(heard(EventName.realtimeBar)).toHaveLength(1));
+
+  expect(errors()).toEqual([]);
+  expect(heard(EventName.openOrder).at(-1)).toMatchObject([
+    2,
+    { symbol: 'AAPL' },
+    { action: 'BUY', lmtPrice: 99, totalQuantity: 100 },
+    { status: 'Submitted' },
+  ]);
+  expect(heard(EventName.completedOrder)).toMatchObject([
+    [{ symbol: 'AAPL' }, { filledQuantity: 100 }, { status: 'Filled' }],
+  ]);
+  expect(heard(EventName.execDetails).at(-1)).toMatchObject([
+    3,
+    { symbol: 'AAPL' },
+    { shares: 100, price: 100, side: 'BOT', orderId: 1 },
+  ]);
+  expect(heard(EventName.position)).toMatchObject([
+    ['DU1234567', { symbol: 'MSFT' }, 10, 50],
+    ['DU1234567', { symbol: 'AAPL' }, 100, 100.01],
+  ]);
+  expect(heard(EventName.updateAccountValue)).toContainEqual([
+    ...['TotalCashValue', '39999.00', 'USD', 'DU1234567'],
+  ]);
+  expect(heard(EventName.historicalData)).toHaveLength(6);
+  expect(heard(EventName.contractDetailsEnd)).toEqual([[5]]);
+  expect(heard(EventName.fundamentalData)).toHaveLength(1);
+});
+
+describe('orders', () => {
+  test('belong to the client that placed them', async () => {
+    const [first, second] = [await connect(1), await connect(2)];
+    first.placeOrder(1, contract, buy);
+    second.placeOrder(1, contract, { ...buy, lmtPrice: 98 });
+    await vi.waitFor(() => expect(gateway.orders).toHaveLength(2));
+    second.placeOrder(1, contract, { ...buy, lmtPrice: 97 });
+    second.cancelOrder(7);
+    await vi.waitFor(() => expect(errors()).toEqual([[10147, 7]]));
+    expect(gateway.orders.map(({ clientId, lmtPrice }) => [clientId, lmtPrice])).toEqual([
+      [1, 99],
+      [2, 97],
+    ]);
+  });
+
+  test('wait for the last one of their group, and one exit closes the other', async () => {
+    const ib = await connect(1);
+    const exit = { ...buy, action: OrderAction.SELL, parentId: 1 };
+    ib.placeOrder(1, contract, { ...buy, lmtPrice: 100, transmit: false });
+    ib.placeOrder(2, contract, { ...exit, lmtPrice: 110, transmit: false });
+    await vi.waitFor(() => expect(gateway.orders).toHaveLength(2));
+    gateway.setPrice('AAPL', 99);
+    expect(gateway.orders.map(({ status }) => status)).toEqual(['Held', 'Held']);
+
+    gateway.setLiquidity(60);
+    ib.placeOrder(3, contract, { ...exit, orderType: OrderType.STP, auxPrice: 95 });
+    const statuses = () => gateway.orders.map(({ status, filled }) => `${status} ${filled}`);
+    const partly = ['Submitted 60', 'PreSubmitted 0', 'PreSubmitted 0'];
+    await vi.waitFor(() => expect(statuses()).toEqual(partly));
+    gateway.setLiquidity(1000);
+    gateway.setPrice('AAPL', 99);
+    expect(statuses()).toEqual(['Filled 100', 'Submitted 0', 'PreSubmitted 0']);
+    gateway.setPrice('AAPL', 94);
+    expect(statuses()).toEqual(['Filled 100', 'Cancelled 0', 'Filled 100']);
+  });
+
+  test.each([
+    ['an unknown symbol', { ...contract, symbol: 'NOPE' }, buy, 200],
+    ['a price between two ticks', contract, { ...buy, lmtPrice: 99.005 }, 110],
+    ['more than the account can buy', contract, { ...buy, totalQuantity: 5000 }, 201],
+    ['a parent that is not there', contract, { ...buy, parentId: 9 }, 135],
+  ])('are refused for %s', async (_, wanted, order, code) => {
+    const ib = await connect(1);
+    ib.placeOrder(1, wanted, order);
+    await vi.waitFor(() => expect(errors()).toEqual([[code, 1]]));
+    expect(gateway.orders.filter(({ status }) => status !== 'Inactive')).toEqual([]);
+  });
+});
+
+test('refuses a client id that is taken, and keeps orders over a restart', async () => {
+  const ib = await connect(1);
+  ib.placeOrder(1, contract, buy);
+  await vi.waitFor(() => expect(gateway.orders).toHaveLength(1));
+  const twin = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId: 1 });
+  clients.push(twin);
+  const refusal = new Promise((resolve) => {
+    twin.on(EventName.info, (_, code) => resolve(code));
+    twin.on(EventName.error, () => undefined);
+  });
+  twin.connect();
+  expect(await refusal).toBe(326);
+
+  await gateway.restart();
+  await connect(1);
+  expect(heard(EventName.nextValidId).at(-1)).toEqual([2]);
+});
+
+test('limits history requests as the real Gateway does', async () => {
+  const ib = await connect(1);
+  const ask = (id: number, duration: string) =>
+    ib.reqHistoricalData(
+      ...([id, contract, '', duration, BarSizeSetting.MINUTES_ONE, WhatToShow.TRADES] as const),
+      ...([false, 2, false] as const),
+    );
+  ask(1, '60 S');
+  ask(2, '60 S');
+  await vi.waitFor(() => expect(errors()).toEqual([[162, 2]]));
+  for (let id = 3; id <= 62; id++) ask(id, `${id * 60} S`);
+  await vi.waitFor(
+    () =>
+      expect(errors()).toEqual([
+        [162, 2],
+        [162, 62],
+      ]),
+    5000,
+  );
+});
