@@ -8,6 +8,7 @@ import { readText, toBooleanFlag, toFiniteNumberOrNull } from '../shared/value-r
 import { historicalRangeLimit } from './historical-range-limit';
 import { readTexts } from './read-texts';
 import type { RouteAnswer } from './route-context';
+import { sendBars } from './send-bars';
 
 function readDates(
   query: Request['query'],
@@ -71,5 +72,5 @@ export const answerHistoricalBars: RouteAnswer = async (
     return;
   }
   const payload = await router.getHistoricalBars(barsRequest, signal);
-  reply.status(payload.success ? 200 : 409).json(payload);
+  await sendBars(reply.status(payload.success ? 200 : 409), payload);
 };

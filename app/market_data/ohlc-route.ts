@@ -10,6 +10,7 @@ import { createLogger } from '../platform/logger';
 import { isWithoutBarsYet } from './ohlc-session';
 import { readTexts } from './read-texts';
 import type { RouteAnswer, RouteContext } from './route-context';
+import { sendBars } from './send-bars';
 
 const logger = createLogger('MarketData');
 
@@ -130,7 +131,7 @@ export const answerOhlcData: RouteAnswer = async (context, request, reply, signa
       if (!isWithoutBarsYet({ ...day, date }, context.now())) throw new Error(reason);
       logger.info(`No bars of ${asked.symbol} for ${date} yet: ${reason}`);
     }
-    reply.json(toOhlcData(payload, query, { ...asked, date }));
+    await sendBars(reply, toOhlcData(payload, query, { ...asked, date }));
   } catch (error) {
     signal.throwIfAborted();
     if (error instanceof InvalidInputError) {

@@ -97,6 +97,12 @@ test('a span of days reaches the router as asked, and its payload comes back who
   expect(asked[1]?.symbol).toBe('MSFT');
 });
 
+test('a long answer is written in pieces that fit together', async () => {
+  const data = Array.from({ length: 4001 }, (_, volume) => ({ ...bar, volume }));
+  answer = { ...served, data, count: data.length };
+  expect((await get(span('2024-03-01', '2024-03-05'))).body).toEqual(answer);
+});
+
 const limit = (barSize: string, years: string, date: string) =>
   `Historical date range for ${barSize} bars is limited to ${years}. endDate must be on or before ${date}.`;
 test.each([
