@@ -28,6 +28,7 @@ function keepOneBarSize(answers: ProviderAnswer[]): ProviderAnswer[] {
 }
 
 function mergeBars(payloads: ProviderBarsPayload[]): MarketBar[] {
+  if (payloads.length === 1) return payloads[0]!.data;
   const bars = new Map<string, MarketBar>();
   for (const { data } of payloads) for (const bar of data) bars.set(bar.date, bar);
   // All dates are UTC with milliseconds, so their texts sort by time.
