@@ -1,7 +1,6 @@
 import { Router, type RequestHandler } from 'express';
-import { addDays, toCalendarDate, weekdayOf } from '../../app/shared/calendar-dates';
 import { etDateOf, etToInstant } from '../../app/shared/market-time';
-import { bucketsOf, datesBetween } from './history';
+import { bucketsOf, datesBetween, startOfMonths, startOfWeek } from './history';
 import type { Instrument } from './instruments';
 import { joinBars, type Market } from './market';
 import { roundPrice, type PriceBar } from './minute-trades';
@@ -53,9 +52,7 @@ function readInstant(query: URLSearchParams, name: string, fallback: number): nu
 
 function groupOf(timeframe: Exclude<Timeframe, { minutes: number }>, date: string): string {
   if (timeframe.unit === 'Day') return date;
-  if (timeframe.unit === 'Week') return addDays(date, -((weekdayOf(date) + 6) % 7));
-  const month = Number(date.slice(5, 7)) - 1;
-  return toCalendarDate(Date.UTC(Number(date.slice(0, 4)), month - (month % timeframe.count)));
+  return timeframe.unit === 'Week' ? startOfWeek(date) : startOfMonths(date, timeframe.count);
 }
 
 function* readBars(
@@ -107,6 +104,12 @@ function writeBar(bar: PriceBar, instrument: Instrument, request: BarsRequest) {
   };
 }
 
+/** Stocks and funds alone. Alpaca writes a class of shares behind a point. */
+export function findAlpacaAsset(market: Market, symbol: string): Instrument | null {
+  const instrument = market.find(symbol.replace('.', '-'));
+  return instrument?.kind === 'crypto' ? null : instrument;
+}
+
 /** One page over all symbols: each symbol's bars in time order, one symbol after another. */
 function readPage(market: Market, symbols: string[], query: URLSearchParams, now: number) {
   const choose = (name: string, choices: string[]) => {
@@ -135,9 +138,9 @@ function readPage(market: Market, symbols: string[], query: URLSearchParams, now
   const bars: Record<string, ReturnType<typeof writeBar>[]> = {};
   let count = 0;
   for (const symbol of [...new Set(symbols)].sort()) {
-    const instrument = market.find(symbol.replace('.', '-'));
+    const instrument = findAlpacaAsset(market, symbol);
     // A ticker that nobody trades has no bars; it isn't an error here.
-    if (!instrument || instrument.kind === 'crypto' || symbol < firstSymbol) continue;
+    if (!instrument || symbol < firstSymbol) continue;
     const from = symbol === firstSymbol ? Number(resumeAt) : request.from;
     for (const bar of readBars(market, instrument, { ...request, from }, now)) {
       if (count++ === limit) {

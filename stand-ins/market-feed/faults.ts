@@ -1,7 +1,13 @@
 import type { RequestHandler } from 'express';
 
-/** What the next requests meet instead of an answer. */
-export type Fault = 'garbage' | 'hang' | 'too many requests' | 'server error';
+/** What a request meets instead of its proper answer. */
+export type Fault =
+  /** Any answer: a limit that was reached, a refusal, garbage. */
+  | { status: number; body: string }
+  /** Nothing happens and nobody answers. */
+  | 'hang'
+  /** The request is carried out, but its answer never arrives. */
+  | 'lost answer';
 
 /** Faults are asked for one by one, so that a test sees its client fail and then recover. */
 export function createFaults() {
@@ -9,18 +15,19 @@ export function createFaults() {
 
   const handler: RequestHandler = (_request, response, next) => {
     const fault = pending.shift();
-    if (!fault) next();
-    else if (fault === 'garbage') response.type('json').send('{"chart": <html>');
-    else if (fault === 'too many requests') response.status(429).send('Too Many Requests\r\n');
-    else if (fault === 'server error') response.status(500).send('');
-    // A hanging request stays open until its client gives up or the stand-in stops.
+    // An open request ends when its client gives up or the stand-in stops.
+    if (fault === 'hang') return;
+    if (fault === 'lost answer') response.end = () => response;
+    if (fault && typeof fault === 'object') {
+      response.status(fault.status).type('json').send(fault.body);
+    } else next();
   };
 
   return {
     handler,
-    /** Lets the next `times` requests fail. */
-    failNext: (fault: Fault, times = 1) => {
-      for (let count = 0; count < times; count++) pending.push(fault);
+    /** Each call lets one more request fail. */
+    failNext: (fault: Fault) => {
+      pending.push(fault);
     },
   };
 }

@@ -1,4 +1,4 @@
-import { addDays } from '../../app/shared/calendar-dates';
+import { addDays, toCalendarDate, weekdayOf } from '../../app/shared/calendar-dates';
 import { firstTradeDate, type Instrument } from './instruments';
 import { joinBars, type Phase } from './market';
 import { minuteMs, MinuteTrades, type PriceBar } from './minute-trades';
@@ -30,6 +30,17 @@ export function* datesBetween(instrument: Instrument, from: number, to: number):
     yield date;
     date = addDays(date, 1);
   }
+}
+
+/** The Monday of a date's week. */
+export function startOfWeek(date: string): string {
+  return addDays(date, -((weekdayOf(date) + 6) % 7));
+}
+
+/** The first day of the stretch of so many months, counted from January, that holds a date. */
+export function startOfMonths(date: string, months: number): string {
+  const month = Number(date.slice(5, 7)) - 1;
+  return toCalendarDate(Date.UTC(Number(date.slice(0, 4)), month - (month % months)));
 }
 
 export interface Bucket {

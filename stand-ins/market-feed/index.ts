@@ -7,8 +7,9 @@ import { createMarket, type MarketOptions } from './market';
 import { yahooChartRoutes } from './yahoo-chart';
 import { serveYahooStream } from './yahoo-stream';
 
-export { createMarket, type Market, type MarketOptions, type Quote } from './market';
-export type { Fault } from './faults';
+export { createMarket, type Market, type MarketOptions, type Phase, type Quote } from './market';
+export { findAlpacaAsset } from './alpaca-bars';
+export { createFaults, type Fault } from './faults';
 
 export interface MarketFeedOptions extends MarketOptions {
   /** A free one by default. */

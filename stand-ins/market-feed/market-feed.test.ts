@@ -132,8 +132,8 @@ describe('the market-data service', () => {
 describe('faults', () => {
   it('come when asked for, and pass', async () => {
     const chart = `${feed.url}/v8/finance/chart/AAPL?range=1d&interval=1m`;
-    feed.failNext('too many requests');
-    feed.failNext('garbage');
+    feed.failNext({ status: 429, body: 'Too Many Requests' });
+    feed.failNext({ status: 200, body: '{"chart": <html>' });
     feed.failNext('hang');
     expect((await fetch(chart)).status).toBe(429);
     await expect((await fetch(chart)).json()).rejects.toThrow(SyntaxError);

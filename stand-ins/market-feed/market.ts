@@ -166,6 +166,13 @@ export function createMarket({ seed = 1, alwaysOpen = false }: MarketOptions = {
     pathOf,
     dayOf,
 
+    /** What is traded right now; null while nothing is. */
+    phaseNow(instrument: Instrument, now: number): Phase | null {
+      const path = pathOf(instrument, dateAt(instrument, now));
+      const minute = Math.min(minutesPerDay - 1, Math.floor((now - path.startsAt) / minuteMs));
+      return path.volumes[minute] === 0 ? null : phaseAt(instrument, path, minute);
+    },
+
     quote(instrument: Instrument, now: number): Quote {
       const day = findDay(instrument, dateAt(instrument, now), now, 'lastTrade');
       const trade = day.lastTrade!;

@@ -1,8 +1,7 @@
 import { Router, type Request, type Response } from 'express';
-import { addDays, weekdayOf } from '../../app/shared/calendar-dates';
 import { MARKET_TIME_ZONE } from '../../app/shared/market-time';
 import { sessionMinutes } from '../../app/shared/trading-calendar';
-import { bucketsOf, datesBetween, phaseWindows } from './history';
+import { bucketsOf, datesBetween, phaseWindows, startOfMonths, startOfWeek } from './history';
 import { firstTradeDate, type Instrument } from './instruments';
 import { joinBars, type Market } from './market';
 import { minuteMs, type PriceBar } from './minute-trades';
@@ -48,12 +47,8 @@ function* readIntraday(
 /** The date that all days of one candle share. */
 function groupOf(interval: string, date: string): string {
   if (interval === '1d') return date;
-  if (interval === '1mo') return `${date.slice(0, 7)}-01`;
-  if (interval === '3mo') {
-    const firstMonth = Math.floor((Number(date.slice(5, 7)) - 1) / 3) * 3 + 1;
-    return `${date.slice(0, 4)}-${String(firstMonth).padStart(2, '0')}-01`;
-  }
-  return addDays(date, -((weekdayOf(date) + 6) % 7));
+  if (interval === '1mo') return startOfMonths(date, 1);
+  return interval === '3mo' ? startOfMonths(date, 3) : startOfWeek(date);
 }
 
 function readDaily(

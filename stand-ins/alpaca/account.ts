@@ -1,0 +1,105 @@
+import { etDateOf } from '../../app/shared/market-time';
+import { findAlpacaAsset, type Market } from '../market-feed';
+import type { Portfolio, Position } from './portfolio';
+
+/** A margin account may hold twice its equity. */
+const multiplier = 2;
+
+interface AccountOptions {
+  market: Market;
+  portfolio: Portfolio;
+  now: () => number;
+}
+
+const money = (value: number) => value.toFixed(2);
+
+/** Values the portfolio at the market's prices, in the form of the API. */
+export function createAccount({ market, portfolio, now }: AccountOptions) {
+  let lastEquity = portfolio.cash;
+  let date = etDateOf(now());
+
+  function quoteOf(symbol: string) {
+    return market.quote(findAlpacaAsset(market, symbol)!, now());
+  }
+
+  function valueOf({ symbol, quantity }: Position): number {
+    return quantity * quoteOf(symbol).trade.price;
+  }
+
+  function valueWhere(isCounted: (position: Position) => boolean): number {
+    return [...portfolio.positions.values()]
+      .filter(isCounted)
+      .reduce((sum, position) => sum + valueOf(position), 0);
+  }
+
+  function value() {
+    const long = valueWhere(({ quantity }) => quantity > 0);
+    const short = valueWhere(({ quantity }) => quantity < 0);
+    const equity = portfolio.cash + long + short;
+    return { long, short, equity, power: Math.max(0, multiplier * equity - long + short) };
+  }
+
+  return {
+    buyingPower: () => value().power,
+
+    /** Remembers the equity with which the day begins. */
+    noteDay(): void {
+      const today = etDateOf(now());
+      if (today === date) return;
+      date = today;
+      lastEquity = value().equity;
+    },
+
+    writeAccount(): Record<string, unknown> {
+      const { long, short, equity, power } = value();
+      return {
+        id: '7f1cbb0e-5d0a-4c52-8f0e-0b6d3c9a1e55',
+        account_number: 'PA3LOCAL0001',
+        status: 'ACTIVE',
+        currency: 'USD',
+        cash: money(portfolio.cash),
+        portfolio_value: money(equity),
+        equity: money(equity),
+        last_equity: money(lastEquity),
+        long_market_value: money(long),
+        short_market_value: money(short),
+        buying_power: money(power),
+        regt_buying_power: money(power),
+        multiplier: String(multiplier),
+        pattern_day_trader: false,
+        trading_blocked: false,
+        account_blocked: false,
+        shorting_enabled: true,
+      };
+    },
+
+    writePositions(): Record<string, unknown>[] {
+      return [...portfolio.positions.values()].map((position) => {
+        const { symbol, quantity, averagePrice } = position;
+        const { trade, previousClose } = quoteOf(symbol);
+        const cost = quantity * averagePrice;
+        const profit = valueOf(position) - cost;
+        const dayProfit = quantity * (trade.price - previousClose);
+        return {
+          symbol,
+          exchange: 'NASDAQ',
+          asset_class: 'us_equity',
+          qty: String(quantity),
+          side: quantity > 0 ? 'long' : 'short',
+          avg_entry_price: String(Number(averagePrice.toFixed(4))),
+          cost_basis: money(cost),
+          market_value: money(valueOf(position)),
+          current_price: String(trade.price),
+          lastday_price: String(previousClose),
+          change_today: (trade.price / previousClose - 1).toFixed(6),
+          unrealized_pl: money(profit),
+          unrealized_plpc: (profit / Math.abs(cost)).toFixed(6),
+          unrealized_intraday_pl: money(dayProfit),
+          unrealized_intraday_plpc: (trade.price / previousClose - 1).toFixed(6),
+        };
+      });
+    },
+  };
+}
+
+export type Account = ReturnType<typeof createAccount>;

@@ -1,0 +1,70 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import express from 'express';
+import { createFaults, createMarket, type Market, type MarketOptions } from '../market-feed';
+import { createAccount } from './account';
+import { createPortfolio } from './portfolio';
+import { tradingRoutes, type KeyPair } from './routes';
+import { createTradingDesk } from './trading-desk';
+
+export interface AlpacaOptions extends MarketOptions {
+  /** A free one by default. */
+  port?: number;
+  keys?: KeyPair;
+  startingCash?: number;
+  /** That of a running market feed; by default one of its own with the same prices. */
+  market?: Market;
+  now?: () => number;
+}
+
+const lookEveryMs = 250;
+
+/**
+ * Plays Alpaca's trading API on this machine, with play money and the market feed's prices.
+ * `environment` points the app at it.
+ */
+export async function startAlpacaStandIn(options: AlpacaOptions = {}) {
+  const { port = 0, startingCash = 100_000, now = Date.now } = options;
+  const keys = options.keys ?? { keyId: 'PKLOCALKEY', secretKey: 'local-secret' };
+  const market = options.market ?? createMarket(options);
+  const portfolio = createPortfolio(startingCash);
+  const account = createAccount({ market, portfolio, now });
+  const desk = createTradingDesk({ market, portfolio, buyingPower: account.buyingPower, now });
+  const faults = createFaults();
+
+  const app = express();
+  app.disable('x-powered-by');
+  app.use(faults.handler);
+  app.use(tradingRoutes(desk, account, keys));
+  const server = createServer(app);
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(port, '127.0.0.1', resolve);
+  });
+  const timer = setInterval(() => {
+    account.noteDay();
+    desk.look();
+  }, lookEveryMs);
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  return {
+    url,
+    environment: {
+      ALPACA_BASE_URL: url,
+      ALPACA_API_KEY_ID: keys.keyId,
+      ALPACA_API_SECRET_KEY: keys.secretKey,
+    },
+    market,
+    failNext: faults.failNext,
+
+    async stop(): Promise<void> {
+      clearInterval(timer);
+      await new Promise((resolve) => {
+        server.close(resolve);
+        server.closeAllConnections();
+      });
+    },
+  };
+}
+
+export type AlpacaStandIn = Awaited<ReturnType<typeof startAlpacaStandIn>>;

@@ -1,0 +1,39 @@
+import { addDays } from '../../app/shared/calendar-dates';
+import { etDateOf, etMinutesOfDay, etToInstant } from '../../app/shared/market-time';
+import type { Phase, Quote } from '../market-feed';
+import { shapeOfExchangeDay } from '../market-feed/day-shape';
+import type { Order } from './orders';
+
+/** The end of the session for which a day order given at this time is meant. */
+export function endOfDayOrder({ extendedHours, submittedAt }: Order): number {
+  for (let date = etDateOf(submittedAt)!; ; date = addDays(date, 1)) {
+    const { hours } = shapeOfExchangeDay(date);
+    if (!hours) continue;
+    const minute = extendedHours ? hours.extendedClose : hours.regularClose;
+    const end = etToInstant(date)! + minute * 60_000;
+    if (end > submittedAt) return end;
+  }
+}
+
+/** Whether an order may trade in this phase; null means that nothing is traded now. */
+export function mayTrade(order: Order, phase: Phase | null, now: number): boolean {
+  if (phase !== 'regular') return phase !== null && order.extendedHours;
+  const { hours } = shapeOfExchangeDay(etDateOf(now)!);
+  const minute = etMinutesOfDay(now)!;
+  // The auctions take a minute here.
+  if (order.timeInForce === 'opg') return minute === hours?.regularOpen;
+  if (order.timeInForce === 'cls') return minute + 1 === hours?.regularClose;
+  return true;
+}
+
+export function reachesStop({ side, stopPrice }: Order, { trade }: Quote): boolean {
+  if (stopPrice === null) return true;
+  return side === 'buy' ? trade.price >= stopPrice : trade.price <= stopPrice;
+}
+
+/** What the order would get now, or null when that is beyond its limit. */
+export function priceFor({ side, limitPrice }: Order, { bid, ask }: Quote): number | null {
+  const price = side === 'buy' ? ask : bid;
+  if (limitPrice === null) return price;
+  return (side === 'buy' ? price <= limitPrice : price >= limitPrice) ? price : null;
+}

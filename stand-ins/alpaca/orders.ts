@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto';
+
+export type OrderStatus =
+  /** Waits for the market to open. */
+  | 'accepted'
+  | 'pending_new'
+  | 'new'
+  /** A leg that waits for its parent, or a stop that waits beside a working limit. */
+  | 'held'
+  | 'partially_filled'
+  | 'pending_cancel'
+  | 'filled'
+  | 'canceled'
+  | 'expired'
+  | 'replaced';
+
+const endStatuses: OrderStatus[] = ['filled', 'canceled', 'expired', 'replaced'];
+
+export type Side = 'buy' | 'sell';
+export type OrderType = 'market' | 'limit' | 'stop' | 'stop_limit';
+export type TimeInForce = 'day' | 'gtc' | 'opg' | 'cls' | 'ioc' | 'fok';
+
+/** What an order asks for. */
+export interface OrderTerms {
+  symbol: string;
+  quantity: number;
+  side: Side;
+  type: OrderType;
+  timeInForce: TimeInForce;
+  limitPrice: number | null;
+  stopPrice: number | null;
+  extendedHours: boolean;
+  clientOrderId: string;
+}
+
+export interface Order extends OrderTerms {
+  id: string;
+  orderClass: 'simple' | 'bracket' | 'oto';
+  status: OrderStatus;
+  filled: number;
+  /** What the filled part cost. */
+  filledValue: number;
+  /** The stop price was reached: from now on it is a market or limit order. */
+  triggered: boolean;
+  submittedAt: number;
+  updatedAt: number;
+  filledAt: number | null;
+  canceledAt: number | null;
+  expiredAt: number | null;
+  replacedAt: number | null;
+  replacedBy: string | null;
+  replaces: string | null;
+  parent: Order | null;
+  /** Take-profit and stop-loss; one ends the other. */
+  legs: Order[];
+}
+
+export function createOrder(terms: OrderTerms, now: number, parent: Order | null = null): Order {
+  return {
+    ...terms,
+    id: randomUUID(),
+    orderClass: parent?.orderClass ?? 'simple',
+    status: parent ? 'held' : 'pending_new',
+    filled: 0,
+    filledValue: 0,
+    triggered: false,
+    submittedAt: now,
+    updatedAt: now,
+    filledAt: null,
+    canceledAt: null,
+    expiredAt: null,
+    replacedAt: null,
+    replacedBy: null,
+    replaces: null,
+    parent,
+    legs: [],
+  };
+}
+
+export function isOpen({ status }: Order): boolean {
+  return !endStatuses.includes(status);
+}
+
+export function remainingOf({ quantity, filled }: Order): number {
+  return quantity - filled;
+}
+
+const writeTime = (time: number | null) => (time === null ? null : new Date(time).toISOString());
+const writeNumber = (value: number | null) => (value === null ? null : String(value));
+
+/** As the API writes an order: every number is a text. */
+export function writeOrder(order: Order, nested: boolean): Record<string, unknown> {
+  const averagePrice = order.filled ? Number((order.filledValue / order.filled).toFixed(4)) : null;
+  return {
+    id: order.id,
+    client_order_id: order.clientOrderId,
+    created_at: writeTime(order.submittedAt),
+    updated_at: writeTime(order.updatedAt),
+    submitted_at: writeTime(order.submittedAt),
+    filled_at: writeTime(order.filledAt),
+    expired_at: writeTime(order.expiredAt),
+    canceled_at: writeTime(order.canceledAt),
+    failed_at: null,
+    replaced_at: writeTime(order.replacedAt),
+    replaced_by: order.replacedBy,
+    replaces: order.replaces,
+    symbol: order.symbol,
+    asset_class: 'us_equity',
+    notional: null,
+    qty: String(order.quantity),
+    filled_qty: String(order.filled),
+    filled_avg_price: writeNumber(averagePrice),
+    order_class: order.orderClass,
+    order_type: order.type,
+    type: order.type,
+    side: order.side,
+    time_in_force: order.timeInForce,
+    limit_price: writeNumber(order.limitPrice),
+    stop_price: writeNumber(order.stopPrice),
+    status: order.status,
+    extended_hours: order.extendedHours,
+    legs: nested && order.legs.length > 0 ? order.legs.map((leg) => writeOrder(leg, true)) : null,
+  };
+}

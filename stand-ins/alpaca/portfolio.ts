@@ -1,0 +1,44 @@
+import type { Side } from './orders';
+
+export interface Position {
+  symbol: string;
+  /** Negative when short. */
+  quantity: number;
+  averagePrice: number;
+}
+
+/** Cash and positions; every fill changes both. */
+export function createPortfolio(startingCash: number) {
+  const positions = new Map<string, Position>();
+  let cash = startingCash;
+
+  return {
+    get cash(): number {
+      return cash;
+    },
+    positions,
+    quantityOf(symbol: string): number {
+      return positions.get(symbol)?.quantity ?? 0;
+    },
+    fill(symbol: string, side: Side, quantity: number, price: number): void {
+      const change = side === 'buy' ? quantity : -quantity;
+      cash -= change * price;
+      const { quantity: before = 0, averagePrice = 0 } = positions.get(symbol) ?? {};
+      const after = before + change;
+      if (after === 0) {
+        positions.delete(symbol);
+        return;
+      }
+      const grows = before * change >= 0;
+      const turns = before * after < 0;
+      const average = (before * averagePrice + change * price) / after;
+      positions.set(symbol, {
+        symbol,
+        quantity: after,
+        averagePrice: turns ? price : grows ? average : averagePrice,
+      });
+    },
+  };
+}
+
+export type Portfolio = ReturnType<typeof createPortfolio>;

@@ -1,0 +1,190 @@
+import { findAlpacaAsset, type Market } from '../market-feed';
+import { AlpacaError, unprocessable } from './errors';
+import { readOrderRequest, readReplacement } from './order-request';
+import { endOfDayOrder, mayTrade, priceFor, reachesStop } from './order-rules';
+import { createOrder, isOpen, remainingOf, type Order, type OrderTerms } from './orders';
+import type { Portfolio } from './portfolio';
+
+interface DeskOptions {
+  market: Market;
+  portfolio: Portfolio;
+  /** What can still be bought, in dollars. */
+  buyingPower: () => number;
+  now: () => number;
+}
+
+/** A large order fills in pieces: at most this part of a day's volume at each look. */
+const depth = 1 / 20_000;
+const roundLot = 100;
+
+/** Takes orders and carries them out at the market's prices. */
+export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskOptions) {
+  const orders: Order[] = [];
+
+  function instrumentOf(symbol: string) {
+    const instrument = findAlpacaAsset(market, symbol);
+    if (!instrument) throw unprocessable(`asset "${symbol}" not found`);
+    return instrument;
+  }
+
+  function end(order: Order, status: 'canceled' | 'expired'): void {
+    if (!isOpen(order)) return;
+    const at = now();
+    Object.assign(order, { status, updatedAt: at });
+    if (status === 'canceled') order.canceledAt = at;
+    else order.expiredAt = at;
+    for (const leg of order.legs) end(leg, 'canceled');
+    // Neither leg lives without the other, unless that one is what filled.
+    for (const sibling of order.parent?.legs ?? []) end(sibling, 'canceled');
+  }
+
+  function fill(order: Order, quantity: number, price: number): void {
+    const at = now();
+    portfolio.fill(order.symbol, order.side, quantity, price);
+    order.filled += quantity;
+    order.filledValue += quantity * price;
+    order.updatedAt = at;
+    const siblings = (order.parent?.legs ?? []).filter((leg) => leg !== order);
+    if (remainingOf(order) > 0) {
+      order.status = 'partially_filled';
+      // What one leg has closed, the other must not close again.
+      for (const sibling of siblings) sibling.quantity -= quantity;
+      return;
+    }
+    Object.assign(order, { status: 'filled', filledAt: at });
+    for (const sibling of siblings) end(sibling, 'canceled');
+    for (const leg of order.legs) {
+      // Beside a working limit the stop is held, and watched all the same.
+      if (order.legs.length === 1 || leg.type === 'limit') leg.status = 'new';
+      leg.updatedAt = at;
+    }
+  }
+
+  function work(order: Order): void {
+    const { parent, timeInForce } = order;
+    if (!isOpen(order) || (parent && parent.status !== 'filled')) return;
+    const time = now();
+    if (order.status === 'pending_cancel') return end(order, 'canceled');
+    if (timeInForce !== 'gtc' && time >= endOfDayOrder(order)) return end(order, 'expired');
+    const instrument = instrumentOf(order.symbol);
+    if (!mayTrade(order, market.phaseNow(instrument, time), time)) return;
+    if (order.status === 'accepted' || order.status === 'pending_new') {
+      Object.assign(order, { status: 'new', updatedAt: time });
+      return;
+    }
+    const quote = market.quote(instrument, time);
+    order.triggered ||= reachesStop(order, quote);
+    const price = order.triggered ? priceFor(order, quote) : null;
+    const available = Math.max(roundLot, Math.ceil(instrument.dailyVolume * depth));
+    const quantity = Math.min(remainingOf(order), available);
+    const mustBeWhole = timeInForce === 'fok' && quantity < remainingOf(order);
+    if (price !== null && !mustBeWhole) fill(order, quantity, price);
+    if (timeInForce === 'ioc' || timeInForce === 'fok') end(order, 'canceled');
+  }
+
+  /** Selling shares that other orders are about to sell would go short unasked. */
+  function checkMeans({ symbol, side, quantity, limitPrice, stopPrice }: OrderTerms): void {
+    const held = portfolio.quantityOf(symbol);
+    const closes = side === 'sell' ? Math.max(0, held) : Math.max(0, -held);
+    if (closes > 0) {
+      const reserved = orders
+        .filter((order) => isOpen(order) && order.symbol === symbol && order.side === side)
+        // Of two legs only one will trade, and none before there is something to close.
+        .filter(
+          ({ id, parent }) => !parent || (parent.status === 'filled' && parent.legs[0]?.id === id),
+        )
+        .reduce((sum, order) => sum + remainingOf(order), 0);
+      const available = Math.max(0, closes - reserved);
+      if (quantity > available) {
+        const message = `insufficient qty available for order (requested: ${quantity}, available: ${available})`;
+        const details = { existing_qty: String(closes), held_for_orders: String(reserved), symbol };
+        throw new AlpacaError(403, 40310000, message, details);
+      }
+      return;
+    }
+    const price = limitPrice ?? stopPrice ?? market.quote(instrumentOf(symbol), now()).ask;
+    const [cost, power] = [quantity * price, buyingPower()];
+    if (cost > power) {
+      const details = { buying_power: power.toFixed(2), cost_basis: cost.toFixed(2) };
+      throw new AlpacaError(403, 40310000, 'insufficient buying power', details);
+    }
+  }
+
+  function checkClientOrderId(clientOrderId: string): void {
+    if (orders.some((order) => order.clientOrderId === clientOrderId)) {
+      throw new AlpacaError(422, 40010001, 'client_order_id must be unique');
+    }
+  }
+
+  function accept(order: Order): Order {
+    const phase = market.phaseNow(instrumentOf(order.symbol), now());
+    if (!order.parent && !mayTrade(order, phase, now())) order.status = 'accepted';
+    orders.push(order, ...order.legs);
+    return order;
+  }
+
+  function findOpen(id: string): Order {
+    const order = orders.find((candidate) => candidate.id === id);
+    if (!order) throw new AlpacaError(404, 40410000, `order not found for ${id}`);
+    if (!isOpen(order)) throw unprocessable(`order is already in "${order.status}" state`);
+    return order;
+  }
+
+  return {
+    orders,
+
+    submit(body: unknown): Order {
+      const { terms, orderClass, takeProfit, stopLoss } = readOrderRequest(body);
+      instrumentOf(terms.symbol);
+      checkClientOrderId(terms.clientOrderId);
+      checkMeans(terms);
+      const order = createOrder(terms, now());
+      order.orderClass = orderClass;
+      order.legs = [takeProfit, stopLoss]
+        .filter((leg) => leg !== null)
+        .map((leg) => createOrder(leg, now(), order));
+      return accept(order);
+    },
+
+    /** It takes effect at the next look; until then the order may still fill. */
+    cancel(id: string): void {
+      const order = findOpen(id);
+      if (order.parent && order.parent.status !== 'filled') end(order, 'canceled');
+      else Object.assign(order, { status: 'pending_cancel', updatedAt: now() });
+    },
+
+    /** A replacement is a new order that goes on where the old one stood. */
+    replace(id: string, body: unknown): Order {
+      const order = findOpen(id);
+      const terms = readReplacement(order, order.filled, body);
+      checkClientOrderId(terms.clientOrderId);
+      const successor: Order = {
+        ...createOrder(terms, now(), order.parent),
+        orderClass: order.orderClass,
+        status: order.status,
+        filled: order.filled,
+        filledValue: order.filledValue,
+        replaces: order.id,
+        legs: order.legs,
+      };
+      const at = now();
+      Object.assign(order, { status: 'replaced', replacedAt: at, updatedAt: at, legs: [] });
+      order.replacedBy = successor.id;
+      for (const leg of successor.legs) {
+        leg.parent = successor;
+        leg.quantity = successor.quantity;
+      }
+      const { parent } = successor;
+      if (parent) parent.legs = parent.legs.map((leg) => (leg === order ? successor : leg));
+      orders.push(successor);
+      return successor;
+    },
+
+    /** Looks at the market once and lets every open order react. */
+    look(): void {
+      for (const order of [...orders]) work(order);
+    },
+  };
+}
+
+export type TradingDesk = ReturnType<typeof createTradingDesk>;
