@@ -1,0 +1,63 @@
+/** What the server's core reads from the environment. Each area has a `config.ts` of its own. */
+import path from 'node:path';
+import { z } from 'zod';
+import { isPackagedRun } from './auth';
+import { fillUnsetVariables, readEnvFile } from './env-file';
+import { APP_ROOT } from './python-runtime';
+import type { LocalCloud } from './shared/local-cloud';
+
+/** Gives what neither the environment nor the user's settings hold. Packages have no such file. */
+export function applyProjectVariables(): void {
+  fillUnsetVariables(process.env, readEnvFile(path.join(APP_ROOT, '.env')));
+}
+
+function readPort(name: string): number | null {
+  const text = process.env[name];
+  if (!text) return null;
+  const port = Number(text);
+  if (Number.isInteger(port) && port >= 1 && port <= 65_535) return port;
+  throw new Error(`${name} must be an integer port between 1 and 65535.`);
+}
+
+const text = z.string();
+
+/** Whatever else is told of the cloud stays out of the page. */
+const localCloudSchema = z.object({
+  url: text,
+  firebaseOptions: z.object({ apiKey: text, authDomain: text, projectId: text, appId: text }),
+  googleClientId: text,
+  googleCredentialUrl: text,
+}) satisfies z.ZodType<LocalCloud>;
+
+export interface ServerConfig {
+  port: number;
+  /** For runs without a Firebase project, by whoever starts them. */
+  localCloud: LocalCloud | null;
+}
+
+/** Read when the server is built. Fails when it would be built on a port that can't be one. */
+export function readServerConfig(): ServerConfig {
+  readPort('IB_PORT');
+  const localCloud = process.env['NIMBREL_LOCAL_CLOUD'];
+  return {
+    port: readPort('PORT') ?? 5020,
+    // A packaged app signs in nowhere but at its own project.
+    localCloud:
+      localCloud && !isPackagedRun() ? localCloudSchema.parse(JSON.parse(localCloud)) : null,
+  };
+}
+
+/** All that decides how Interactive Brokers is reached, as one text to compare. */
+export function describeIbConnection(): string {
+  const { env } = process;
+  const broker = env['BROKER_PROFILE']?.trim().toLowerCase() || 'ib';
+  const host = env['IB_HOST']?.trim() || '127.0.0.1';
+  const port = Number(env['IB_PORT'] || env['IB_PORT_DEFAULT']) || 7497;
+  return `${broker} at ${host}:${port}`;
+}
+
+/** Read at each use. The key isn't one of the settings that the app shows. */
+export function readMarketStatusSettings(): { finnhubApiKey: string; timeoutMs: number } {
+  const { FINNHUB_API_KEY: finnhubApiKey = '', MARKET_STATUS_TIMEOUT_MS: timeoutMs } = process.env;
+  return { finnhubApiKey, timeoutMs: Number(timeoutMs) || 8_000 };
+}

@@ -1,0 +1,40 @@
+import type { ErrorRequestHandler, Request } from 'express';
+import { createLogger } from '../platform/logger';
+import type { ApiErrorReply } from '../shared/api';
+import { AppError, toApiErrorReply } from '../shared/errors';
+
+const logger = createLogger('API');
+
+/** The message of a parser quotes from the body, which may hold a secret. */
+function withoutBody(error: unknown): unknown {
+  const isOfParser = error instanceof SyntaxError && 'body' in error;
+  return isOfParser ? new SyntaxError('The body of the request is no valid JSON.') : error;
+}
+
+/**
+ * Answers what a route under `/api` throws. An `AppError` with a status of its own is meant for the
+ * caller; anything else is a fault of ours, which is logged and reported.
+ */
+export function answerApiErrors(
+  reportFault: (request: Request, error: unknown) => void,
+): ErrorRequestHandler {
+  return (error: unknown, request, reply, _next) => {
+    // What was under way for a client that has left ends with an abort.
+    if (reply.destroyed && error instanceof Error && error.name === 'AbortError') return;
+    const isAnswer = error instanceof AppError && error.httpStatus !== 500;
+    if (isAnswer && !reply.headersSent) {
+      reply.status(error.httpStatus).json(toApiErrorReply(error, 'The request failed.'));
+      return;
+    }
+    const fault = withoutBody(error);
+    logger.error('Unhandled route error:', fault);
+    reportFault(request, fault);
+    if (reply.headersSent) {
+      // A reply that has begun can only be cut off.
+      reply.destroy();
+      return;
+    }
+    const answer: ApiErrorReply = { success: false, error: 'Internal server error.' };
+    reply.status(500).json(answer);
+  };
+}

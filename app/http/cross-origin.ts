@@ -1,0 +1,43 @@
+/** Which pages may read the server's answers. */
+import type { RequestHandler } from 'express';
+import type { ApiErrorReply } from '../shared/api';
+
+/** The page with hot reload comes from a port of its own. */
+export const DEVELOPMENT_PAGE_PORT = 3020;
+
+/** Judges an `Origin` header: only pages of this server's port and of the development page pass. */
+export function createOriginCheck(port: number): (origin: string) => boolean {
+  const allowed = new Set(
+    [port, DEVELOPMENT_PAGE_PORT].flatMap((pagePort) =>
+      // As a browser writes it: without the port when that is the usual one.
+      ['127.0.0.1', 'localhost'].map((host) => new URL(`http://${host}:${pagePort}`).origin),
+    ),
+  );
+  return (origin) => allowed.has(origin);
+}
+
+/** Refuses other pages before any route runs. Programs send no `Origin` and pass. */
+export function admitOrigins(isAllowedOrigin: (origin: string) => boolean): RequestHandler {
+  return (request, reply, next) => {
+    const { origin } = request.headers;
+    if (origin === undefined) return next();
+    if (!isAllowedOrigin(origin)) {
+      const refusal: ApiErrorReply = {
+        success: false,
+        error: 'This server answers only the pages of Nimbrel.',
+      };
+      reply.status(403).json(refusal);
+      return;
+    }
+    reply.vary('Origin').set('Access-Control-Allow-Origin', origin);
+    if (request.method !== 'OPTIONS' || !request.headers['access-control-request-method']) {
+      return next();
+    }
+    const headers = request.headers['access-control-request-headers'];
+    reply.vary('Access-Control-Request-Headers').set({
+      'Access-Control-Allow-Methods': 'GET,HEAD,PUT,PATCH,POST,DELETE',
+      ...(headers ? { 'Access-Control-Allow-Headers': headers } : {}),
+    });
+    reply.status(204).end();
+  };
+}

@@ -1,0 +1,41 @@
+/** Serves the page: its files, and its entry document for each address that the page knows. */
+import path from 'node:path';
+import express, { type Express, type RequestHandler } from 'express';
+import { readTextFile } from '../platform/files';
+import { LOCAL_CLOUD_ELEMENT_ID, type LocalCloud } from '../shared/local-cloud';
+
+export interface PageBuild {
+  /** The files, for everyone. What names none of them passes on. */
+  serveFiles(application: Express): void;
+  /** The entry document for every GET outside `/api` that nothing before has answered. */
+  serveAddresses(application: Express): void;
+}
+
+function addLocalCloud(entryDocument: string, localCloud: LocalCloud): string {
+  // Inside a script element only `<` could end it.
+  const json = JSON.stringify(localCloud).replaceAll('<', '\\u003c');
+  const element = `<script type="application/json" id="${LOCAL_CLOUD_ELEMENT_ID}">${json}</script>`;
+  return entryDocument.replace('</head>', () => `${element}</head>`);
+}
+
+/** Nothing is served as long as the folder holds no entry document. */
+export function openPageBuild(folder: string, localCloud: LocalCloud | null): PageBuild {
+  const sendEntryDocument: RequestHandler = async (_request, reply, next) => {
+    const text = await readTextFile(path.join(folder, 'index.html'));
+    if (text === null) return next();
+    reply
+      .type('html')
+      .set('Cache-Control', 'no-cache')
+      .send(localCloud ? addLocalCloud(text, localCloud) : text);
+  };
+
+  return {
+    serveFiles(application) {
+      application.get(['/', '/index.html'], sendEntryDocument);
+      application.use(express.static(folder, { index: false, redirect: false }));
+    },
+    serveAddresses(application) {
+      application.get(/^\/(?!api(\/|$))/i, sendEntryDocument);
+    },
+  };
+}

@@ -1,0 +1,16 @@
+/**
+ * The cloud on this computer in which a page signs in and keeps documents when the app has no
+ * Firebase project. The server writes it into the entry document as JSON, in a script element.
+ */
+export interface LocalCloud {
+  /** The page's Firebase library is pointed here, as at an emulator. */
+  url: string;
+  firebaseOptions: { apiKey: string; authDomain: string; projectId: string; appId: string };
+  /** The desktop sign-in names it. */
+  googleClientId: string;
+  /** A POST answers a Google credential, `{ idToken, accessToken }`, for a page in a browser. */
+  googleCredentialUrl: string;
+}
+
+/** The id of the script element. It is missing wherever a Firebase project serves the page. */
+export const LOCAL_CLOUD_ELEMENT_ID = 'nimbrel-local-cloud';
