@@ -1,0 +1,7 @@
+/**
+ * Error reports carry the user's token, so they go only where it travels encrypted or stays on this
+ * computer.
+ */
+export function mayReceiveToken(address: string): boolean {
+  return /^(https:\/\/[^/\\]|http:\/\/(127\.0\.0\.1|localhost)(:\d+)?([/?#]|$))/i.test(address);
+}
