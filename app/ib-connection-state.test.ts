@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { createIbConnectionState, followMarketData } from './ib-connection-state';
+import type { MarketDataProvider } from './market_data';
+
+const provider = (id: string) => ({ id }) as MarketDataProvider;
+const available = { available: true, blocked: false, status: 'ok', error: null, errorAt: null };
+const lostSince = (error: string) => ({
+  available: false,
+  blocked: true,
+  status: 'disconnected',
+  error,
+  errorAt: '2026-01-05T15:00:00.000Z',
+});
+
+function createState() {
+  return createIbConnectionState({ now: () => Date.parse('2026-01-05T15:00:00Z') });
+}
+
+test.each([
+  ['ConnectionRefusedError(111, "Connect call failed (\'127.0.0.1\', 7497)")\n', true],
+  ['Peer closed connection.', true],
+  ['NOT CONNECTED', true],
+  ['API connection failed: TimeoutError()', true],
+  ['Make sure API port on TWS/IBG is open', true],
+  ['Request timed out', false],
+  ['No security definition has been found', false],
+  [' \n', false],
+])('"%s" tells of a lost connection: %s', (text, isLost) => {
+  const ib = createState();
+  expect(ib.detectError(text)).toBe(isLost);
+  expect(ib.getStatus()).toEqual(isLost ? lostSince(text.trim()) : available);
+});
+
+test('market data takes part for Interactive Brokers only', () => {
+  const ib = createState();
+  const hooks = followMarketData(ib);
+  hooks.onProviderFailure(provider('yf'), 'not connected');
+  hooks.onConnectionError(provider('yf'), 'stream ended');
+  hooks.onProviderFailure(provider('ib'), 'Unknown contract');
+  expect(ib.getStatus()).toEqual(available);
+
+  // A stream has nothing but its connection to fail by.
+  hooks.onConnectionError(provider('ib'), 'Unknown reason');
+  hooks.onConnectionClear(provider('yf'));
+  hooks.onProviderSuccess(provider('alpaca'));
+  expect(hooks.getProviderRuntimeStatus('ib')).toEqual(lostSince('Unknown reason'));
+  expect(hooks.getProviderRuntimeStatus('yf')).toEqual(available);
+  hooks.onConnectionClear(provider('ib'));
+  expect(hooks.getProviderRuntimeStatus('ib')).toEqual(available);
+
+  ib.setError('');
+  expect(ib.getStatus().error).toBe('IB connection is unavailable.');
+  hooks.onProviderSuccess(provider('ib'));
+  expect(ib.getStatus()).toEqual(available);
+});
