@@ -7,7 +7,8 @@ function isSwitchedOn(text: string | undefined): boolean {
   return /^(1|true|yes)$/i.test(text?.trim() ?? '');
 }
 
-function isPackagedRun(): boolean {
+/** As the desktop process tells. */
+export function isPackagedRun(): boolean {
   return isSwitchedOn(process.env['NIMBREL_IS_PACKAGED']);
 }
 

@@ -1,0 +1,3 @@
+export { registerAccountRoute } from './account';
+export { registerSettingsRoutes } from './settings';
+export { registerHealthRoute, registerHomeRoute } from './status';

@@ -1,0 +1,50 @@
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { endProcess, startProcess, whenEnded } from '../../app/platform/child-process';
+import { runToCompletion } from '../../app/platform/run-to-completion';
+
+async function isInstalled(command: string): Promise<boolean> {
+  const version = runToCompletion(command, ['--version'], { timeoutMs: 10_000 });
+  return version.then(
+    ({ exitCode }) => exitCode === 0,
+    () => false,
+  );
+}
+
+/** Whether `startKeychain` works here. */
+export async function hasKeychain(): Promise<boolean> {
+  return (await isInstalled('dbus-run-session')) && (await isInstalled('gnome-keyring-daemon'));
+}
+
+/**
+ * A real keychain in a session of its own, empty and unlocked. The one of whoever runs the tests
+ * stays as it is. Give `env` to the processes that are to use it.
+ */
+export async function startKeychain() {
+  const home = await mkdtemp(path.join(tmpdir(), 'nimbrel-keychain-'));
+  const script = [
+    'echo password | gnome-keyring-daemon --unlock --components=secrets >/dev/null 2>&1',
+    'echo "$DBUS_SESSION_BUS_ADDRESS"',
+    // Until our end of the pipe closes.
+    'exec cat',
+  ].join('\n');
+  const session = startProcess('dbus-run-session', ['--', 'sh', '-c', script], {
+    env: { PATH: process.env['PATH'], HOME: home },
+    stdio: 'pipe',
+  });
+  const ended = whenEnded(session);
+  const [address] = (await Promise.race([
+    once(session.stdout!, 'data'),
+    ended.then(() => Promise.reject(new Error('The session of the keychain ended.'))),
+  ])) as [Buffer];
+  return {
+    env: { DBUS_SESSION_BUS_ADDRESS: address.toString().trim() },
+    async stop(): Promise<void> {
+      endProcess(session);
+      await ended;
+      await rm(home, { recursive: true, force: true });
+    },
+  };
+}

@@ -1,0 +1,127 @@
+/** The assembled server in a process of its own, as every end-to-end test starts it. */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { endProcess, startProcess, whenEnded } from '../../app/platform/child-process';
+import { startCloudStandIn } from '../../stand-ins/cloud';
+import { findFreePort } from './free-port';
+
+const root = path.resolve(import.meta.dirname, '../..');
+const START_LIMIT_MS = 30_000;
+
+export interface ServerOptions {
+  /** Beside what every test server gets: a port, folders and sign-in of its own. */
+  env?: NodeJS.ProcessEnv;
+}
+
+export interface Call {
+  method?: string;
+  /** Sent as JSON. */
+  body?: unknown;
+  /** Replace those of the signed-in user. */
+  headers?: Record<string, string>;
+}
+
+/** Starts the server from its source and waits until it answers. Whoever starts it stops it. */
+export async function startServer({ env = {} }: ServerOptions = {}) {
+  const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-server-'));
+  const settingsFile = path.join(folder, 'settings.env');
+  const cloud = await startCloudStandIn();
+  const port = await findFreePort();
+  const url = `http://127.0.0.1:${port}`;
+  let output = '';
+
+  async function launch() {
+    const child = startProcess(process.execPath, ['--import', 'tsx', 'app/server.ts'], {
+      cwd: root,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      // Nothing of the environment around the tests, which may hold somebody's keys.
+      env: {
+        PATH: process.env['PATH'],
+        HOME: folder,
+        PORT: String(port),
+        QELT_SETTINGS_FILE: settingsFile,
+        QELT_DATA_ROOT: folder,
+        QELT_ENV_FILE: path.join(folder, 'project.env'),
+        NIMBREL_CREDENTIAL_SERVICE: path.basename(folder),
+        FIREBASE_PROJECT_ID: cloud.projectId,
+        FIREBASE_TOKEN_KEYS_URL: cloud.tokenKeysUrl,
+        BROKER_PROFILE: 'simulation',
+        ...env,
+      },
+    });
+    for (const stream of [child.stdout, child.stderr]) {
+      stream!.setEncoding('utf8').on('data', (text: string) => (output += text));
+    }
+    const ended = whenEnded(child);
+    const limit = Date.now() + START_LIMIT_MS;
+    while (!(await isReady())) {
+      if (child.exitCode !== null || Date.now() > limit) {
+        endProcess(child);
+        await ended;
+        throw new Error(`The server didn't start:\n${output}`);
+      }
+      await wait(50);
+    }
+    return { child, ended };
+  }
+
+  const isReady = () =>
+    fetch(`${url}/api/health`).then(
+      ({ ok }) => ok,
+      () => false,
+    );
+
+  let running = await launch();
+  const token = await cloud.issueIdToken();
+
+  async function end(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
+    running.child.kill(signal);
+    await running.ended;
+    return running.child.exitCode;
+  }
+
+  return {
+    url,
+    /** Holds all that the server writes. Gone after `stop`. */
+    folder,
+    settingsFile,
+    /** Signs the tokens that the server accepts. */
+    cloud,
+    /** All that the server has logged. */
+    getOutput: () => output,
+
+    /** Sends a request as the signed-in user. A reply that isn't JSON comes back as text. */
+    async call(address: string, { method = 'GET', body, headers }: Call = {}) {
+      const reply = await fetch(`${url}${address}`, {
+        method,
+        headers: {
+          ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
+          ...(headers ?? { Authorization: `Bearer ${token}` }),
+        },
+        ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+      });
+      const text = await reply.text();
+      const isJson = reply.headers.get('content-type')?.includes('json');
+      return { status: reply.status, body: isJson ? (JSON.parse(text) as unknown) : text };
+    },
+
+    /** Ends the process as the system would, and answers its exit code. */
+    end,
+
+    /** A new process with the same folders, port and environment. */
+    async restart(): Promise<void> {
+      await end();
+      running = await launch();
+    },
+
+    async stop(): Promise<void> {
+      await end();
+      await cloud.stop();
+      await rm(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+export type TestServer = Awaited<ReturnType<typeof startServer>>;
