@@ -240,9 +240,10 @@ class ReconnectingWebSocket:
 
     def receive(self, wait_seconds: float) -> List[str]:
         """What arrived, at the latest after that time or after one attempt to connect."""
-        if self._connection is None and not self._connect(wait_seconds):
-            return []
         connection = self._connection
+        if connection is None:
+            self._connect(wait_seconds)
+            return []  # On a new connection its reader speaks first.
         try:
             texts, heard = connection.receive(wait_seconds)
             self._check_life(connection, heard)
@@ -259,21 +260,20 @@ class ReconnectingWebSocket:
             self._connection.close()
             self._connection = None
 
-    def _connect(self, wait_seconds: float) -> bool:
+    def _connect(self, wait_seconds: float) -> None:
         pause = self._next_attempt_at - time.monotonic()
         if pause > 0:
             time.sleep(min(pause, wait_seconds))
-            return False
+            return
         try:
             self._connection = WebSocket(self._address)
         except OSError as error:
             self._lose(error)
-            return False
+            return
         self._heard_at = time.monotonic()
         self._pinged = False
         self.failure = None
         self.connections += 1
-        return True
 
     def _check_life(self, connection: WebSocket, heard: bool) -> None:
         now = time.monotonic()
