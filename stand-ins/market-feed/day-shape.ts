@@ -65,7 +65,7 @@ function shapeTradingDay(hours: SessionHours): DayShape {
     1,
     1,
     exchangeCurve(hours, 0.35, 0.2, 0.02),
-    exchangeCurve(hours, 0.04, 0.07, 0.12),
+    exchangeCurve(hours, 0.04, 0.07, 0.01),
   );
 }
 
@@ -79,7 +79,7 @@ const shortDay = shapeTradingDay({
 const closedDay = shapeDay(
   null,
   0.3,
-  0.4,
+  0.04,
   () => 1,
   () => 1,
 );
