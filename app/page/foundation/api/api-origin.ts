@@ -1,3 +1,5 @@
+import { buildSettings } from '../build-settings';
+
 /** The page with hot reload has a server of its own, beside the API server. */
 const developmentPagePort = '3020';
 const apiServerPort = '5020';
@@ -16,5 +18,5 @@ export function resolveApiOrigin(page: PageAddress | null, namedByBuild = ''): s
 
 export const apiOrigin = resolveApiOrigin(
   typeof window === 'undefined' ? null : window.location,
-  import.meta.env['VITE_API_ADDRESS'] as string | undefined,
+  buildSettings.apiAddress,
 );

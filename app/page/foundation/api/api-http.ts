@@ -1,0 +1,22 @@
+import { trackApiRequest } from '../telemetry';
+import { apiOrigin } from './api-origin';
+import { createHttpClient } from './http-client';
+import { readApiToken } from './token';
+
+/** Calls the local server as the signed-in user, or as nobody when there is none. */
+export const apiHttp = createHttpClient({
+  origin: apiOrigin,
+  readToken: readApiToken,
+  onSettled: trackApiRequest,
+});
+
+/** For the routes that ask for no user: the call never waits for a token. */
+export const apiHttpNoAuth = createHttpClient({ origin: apiOrigin, onSettled: trackApiRequest });
+
+/** A plain `fetch` of the server with the user's token, for replies that are read as they come. */
+export async function authenticatedFetch(path: string, init: RequestInit = {}): Promise<Response> {
+  const headers = new Headers(init.headers);
+  const token = await readApiToken();
+  if (token) headers.set('Authorization', `Bearer ${token}`);
+  return fetch(`${apiOrigin}${path}`, { ...init, headers });
+}

@@ -1,0 +1,33 @@
+interface SharedRequest<Reply> {
+  promise: Promise<Reply>;
+  /** Milliseconds since 1970; never while the request is under way. */
+  expiresAt: number;
+}
+
+export type RequestTable<Reply> = Map<string, SharedRequest<Reply>>;
+
+/**
+ * One request for all who ask for the same at the same moment, and for `ttlMs` after its end. A
+ * failure is shared like an answer, so that many panels don't hammer a server in trouble.
+ */
+export function cachedRequest<Reply>(
+  table: RequestTable<Reply>,
+  key: string,
+  ttlMs: number,
+  start: () => Promise<Reply>,
+): Promise<Reply> {
+  const shared = table.get(key);
+  if (shared && Date.now() < shared.expiresAt) return shared.promise;
+
+  const promise = Promise.resolve().then(start);
+  const request: SharedRequest<Reply> = { promise, expiresAt: Infinity };
+  table.set(key, request);
+  const settle = () => {
+    request.expiresAt = Date.now() + ttlMs;
+    setTimeout(() => {
+      if (table.get(key) === request) table.delete(key);
+    }, ttlMs);
+  };
+  promise.then(settle, settle);
+  return promise;
+}

@@ -1,0 +1,137 @@
+import type { SettledRequest } from '../telemetry';
+
+export interface RequestOptions {
+  /** Fields without a value are left out. */
+  query?: object;
+  /** Without one, a call waits until the server answers. */
+  timeoutMs?: number;
+  signal?: AbortSignal;
+  /** Takes these failures as answers too. */
+  acceptsStatus?: (status: number) => boolean;
+}
+
+/** A call that didn't succeed. Its own message is for logs; users see `requestErrorMessage`. */
+export class ApiRequestError extends Error {
+  override name = 'ApiRequestError';
+
+  constructor(
+    message: string,
+    /** Null when the server didn't answer. */
+    readonly status: number | null,
+    /** Parsed when it is JSON, else its text. */
+    readonly body: unknown,
+    cause?: unknown,
+  ) {
+    super(message, { cause });
+  }
+}
+
+export interface HttpClientOptions {
+  origin: string;
+  /** Null sends the call without `Authorization`. */
+  readToken?: () => Promise<string | null>;
+  onSettled: (request: SettledRequest) => void;
+}
+
+export interface HttpClient {
+  get: <Reply>(path: string, options?: RequestOptions) => Promise<Reply>;
+  /** Bodies are sent as JSON. */
+  post: <Reply>(path: string, body?: unknown, options?: RequestOptions) => Promise<Reply>;
+  put: <Reply>(path: string, body?: unknown, options?: RequestOptions) => Promise<Reply>;
+  delete: <Reply>(path: string, options?: RequestOptions) => Promise<Reply>;
+}
+
+function writeQuery(query: object = {}): string {
+  const fields = Object.entries(query).filter(([, value]) => value !== undefined && value !== null);
+  return fields.length > 0 ? `?${new URLSearchParams(fields.map(([k, v]) => [k, String(v)]))}` : '';
+}
+
+/** Undefined when the text isn't JSON. */
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Calls answer the reply's body. Paths begin with `/api`. */
+export function createHttpClient({ origin, readToken, onSettled }: HttpClientOptions): HttpClient {
+  async function exchange(
+    method: string,
+    path: string,
+    body: unknown,
+    headers: Headers,
+    { query, timeoutMs, signal, acceptsStatus }: RequestOptions,
+  ) {
+    const limits = [signal, timeoutMs && AbortSignal.timeout(timeoutMs)].filter((limit) => !!limit);
+    let reply: Response;
+    let text: string;
+    try {
+      reply = await fetch(`${origin}${path}${writeQuery(query)}`, {
+        method,
+        headers,
+        body: body === undefined ? undefined : JSON.stringify(body),
+        signal: AbortSignal.any(limits),
+      });
+      text = await reply.text();
+    } catch (error) {
+      if (signal?.aborted) throw error;
+      const isLate = error instanceof DOMException && error.name === 'TimeoutError';
+      const message = isLate
+        ? `The server did not answer within ${Number(timeoutMs) / 1000} s`
+        : 'The server could not be reached';
+      throw new ApiRequestError(message, null, undefined, error);
+    }
+    const { status } = reply;
+    const answer = parseJson(text);
+    if (!reply.ok && !acceptsStatus?.(status)) {
+      throw new ApiRequestError(
+        `Request failed with status code ${status}`,
+        status,
+        answer ?? text,
+      );
+    }
+    // Whatever else answers on the port, its page must not pass for an empty list.
+    if (answer === undefined && text) {
+      throw new ApiRequestError('The server sent an answer that is not JSON', status, text);
+    }
+    return { status, answer };
+  }
+
+  async function send<Reply>(
+    method: string,
+    path: string,
+    body: unknown,
+    options: RequestOptions = {},
+  ): Promise<Reply> {
+    const headers = new Headers();
+    if (body !== undefined) headers.set('Content-Type', 'application/json');
+    const token = await readToken?.();
+    if (token) headers.set('Authorization', `Bearer ${token}`);
+
+    const startedAt = performance.now();
+    const settled = (status: number | null) => ({
+      method,
+      path,
+      status,
+      durationMs: performance.now() - startedAt,
+    });
+    try {
+      const { status, answer } = await exchange(method, path, body, headers, options);
+      onSettled(settled(status));
+      return answer as Reply;
+    } catch (error) {
+      const status = error instanceof ApiRequestError ? error.status : null;
+      onSettled({ ...settled(status), error });
+      throw error;
+    }
+  }
+
+  return {
+    get: (path, options) => send('GET', path, undefined, options),
+    post: (path, body, options) => send('POST', path, body, options),
+    put: (path, body, options) => send('PUT', path, body, options),
+    delete: (path, options) => send('DELETE', path, undefined, options),
+  };
+}

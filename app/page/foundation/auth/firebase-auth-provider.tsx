@@ -1,0 +1,59 @@
+import {
+  browserLocalPersistence,
+  onAuthStateChanged,
+  setPersistence,
+  type User,
+} from 'firebase/auth';
+import { useEffect, useMemo, useState, type ReactNode } from 'react';
+import { setApiTokenProvider } from '../api/token';
+import { firebaseWebConfig } from '../firebase';
+import { createLogger } from '../logger';
+import { setTelemetryUser } from '../telemetry';
+import { AuthContext } from './auth-context';
+import { signInWithGoogle, signOut } from './sign-in';
+import { syncUserProfile } from './user-profile';
+import { getWebAuth } from './web-auth';
+
+async function getIdToken(): Promise<string | null> {
+  return (await getWebAuth()?.currentUser?.getIdToken()) ?? null;
+}
+
+/** Knows who is signed in, and lends that user's token to the calls of the API. */
+export function FirebaseAuthProvider({ children }: { children: ReactNode }) {
+  const [session, setSession] = useState<{ user: User | null; loading: boolean }>({
+    user: null,
+    loading: firebaseWebConfig.status.configured,
+  });
+
+  useEffect(() => {
+    const auth = getWebAuth();
+    if (!auth) return;
+    setApiTokenProvider(getIdToken);
+    setPersistence(auth, browserLocalPersistence).catch((error: unknown) =>
+      createLogger('Auth').warn('Firebase persistence setup failed:', error),
+    );
+    const unsubscribe = onAuthStateChanged(auth, (user) => {
+      setSession({ user, loading: false });
+      syncUserProfile(user);
+      setTelemetryUser(user?.uid ?? null).catch((error: unknown) =>
+        createLogger('Telemetry').warn('Failed to set telemetry user:', error),
+      );
+    });
+    return () => {
+      unsubscribe();
+      setApiTokenProvider(null);
+    };
+  }, []);
+
+  const context = useMemo(
+    () => ({
+      ...session,
+      configStatus: firebaseWebConfig.status,
+      signInWithGoogle,
+      signOut,
+      getIdToken,
+    }),
+    [session],
+  );
+  return <AuthContext value={context}>{children}</AuthContext>;
+}

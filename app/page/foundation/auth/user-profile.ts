@@ -1,0 +1,58 @@
+import type { User } from 'firebase/auth';
+import { deleteField, doc, serverTimestamp, setDoc, Timestamp } from 'firebase/firestore/lite';
+import { toMilliseconds } from '../../../shared/value-readers';
+import { getFirestoreDb } from '../firebase';
+import { createLogger } from '../logger';
+import { reportError } from '../telemetry';
+
+const logger = createLogger('Firestore');
+
+function toTimestamp(time: string | undefined): Timestamp | null {
+  const milliseconds = toMilliseconds(time);
+  return milliseconds === null ? null : Timestamp.fromMillis(milliseconds);
+}
+
+/** Brings the user's document up to date. Fields of other writers stay. */
+async function writeUserProfile(user: User): Promise<void> {
+  const documents = getFirestoreDb();
+  if (!documents) throw new Error('Firestore is not configured for this build.');
+  const providerIds = user.providerData.map(({ providerId }) => providerId).filter(Boolean);
+  const { creationTime, lastSignInTime } = user.metadata;
+  const profile = {
+    uid: user.uid,
+    email: user.email,
+    emailVerified: user.emailVerified,
+    displayName: user.displayName,
+    photoURL: user.photoURL,
+    primaryProviderId: providerIds[0] ?? null,
+    authProviderIds: providerIds,
+    createdAt: toTimestamp(creationTime) ?? serverTimestamp(),
+    authLastSignInAt: toTimestamp(lastSignInTime),
+    lastLoginAt: serverTimestamp(),
+    diagnosticProfileSyncedAt: serverTimestamp(),
+    // Names that earlier versions gave to these fields.
+    supportProfileSyncedAt: deleteField(),
+    supportStrategySyncedAt: deleteField(),
+    updatedAt: serverTimestamp(),
+  };
+  await setDoc(doc(documents, 'users', user.uid), profile, { merge: true });
+}
+
+let writtenSignIn = '';
+
+/** Writes the profile once for each sign-in, and again at the next call when that failed. */
+export function syncUserProfile(user: User | null): void {
+  const signIn = user ? `${user.uid}:${user.metadata.lastSignInTime ?? ''}` : '';
+  if (signIn === writtenSignIn) return;
+  writtenSignIn = signIn;
+  if (!user) return;
+  writeUserProfile(user).catch((error: unknown) => {
+    if (writtenSignIn === signIn) writtenSignIn = '';
+    logger.warn('Failed to sync signed-in user profile:', error);
+    reportError(error, {
+      source: 'renderer',
+      severity: 'warning',
+      context: { feature: 'auth', action: 'sync_user_profile', status: 'failed' },
+    });
+  });
+}

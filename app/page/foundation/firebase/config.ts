@@ -1,0 +1,39 @@
+import type { FirebaseOptions } from 'firebase/app';
+import { LOCAL_CLOUD_ELEMENT_ID, type LocalCloud } from '../../../shared/local-cloud';
+import { buildSettings } from '../build-settings';
+
+/** Without these nobody can sign in. */
+const requiredSettings = {
+  apiKey: 'VITE_FIREBASE_API_KEY',
+  authDomain: 'VITE_FIREBASE_AUTH_DOMAIN',
+  projectId: 'VITE_FIREBASE_PROJECT_ID',
+  appId: 'VITE_FIREBASE_APP_ID',
+};
+
+export interface FirebaseConfigStatus {
+  configured: boolean;
+  /** The empty ones among the required build settings. */
+  missingKeys: string[];
+}
+
+function readLocalCloud(): LocalCloud | null {
+  const text = document.getElementById(LOCAL_CLOUD_ELEMENT_ID)?.textContent;
+  return text ? (JSON.parse(text) as LocalCloud) : null;
+}
+
+function checkOptions(options: FirebaseOptions): FirebaseConfigStatus {
+  const missingKeys = Object.entries(requiredSettings)
+    .filter(([option]) => !options[option as keyof FirebaseOptions])
+    .map(([, setting]) => setting);
+  return { configured: missingKeys.length === 0, missingKeys };
+}
+
+/** The cloud of this computer, in a run without a Firebase project. */
+export const localCloud = readLocalCloud();
+
+const options: FirebaseOptions = localCloud?.firebaseOptions ?? buildSettings.firebase;
+
+export const firebaseWebConfig = { options, status: checkOptions(options) };
+
+/** The client as which the desktop app signs in. */
+export const googleOAuthClientId = localCloud?.googleClientId ?? buildSettings.googleOAuthClientId;

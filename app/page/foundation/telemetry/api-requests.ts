@@ -1,0 +1,35 @@
+import { normalizeTelemetryEndpointGroup } from '../../../shared/redaction';
+import { durationBucket, statusCodeBucket } from './buckets';
+import { reportError, trackEvent } from './page-telemetry';
+
+/** The panels read all the time; only a read that takes this long is worth telling. */
+const slowReadMs = 10_000;
+
+export interface SettledRequest {
+  method: string;
+  path: string;
+  /** Null when no answer came. */
+  status: number | null;
+  durationMs: number;
+  /** Why the call failed, if it did. */
+  error?: unknown;
+}
+
+/** Measures calls of the API and reports those that fail through no fault of the caller. */
+export function trackApiRequest(request: SettledRequest): void {
+  const { method, path, status, durationMs, error } = request;
+  const failed = 'error' in request;
+  if (!failed && method === 'GET' && durationMs < slowReadMs) return;
+  const params = {
+    feature: 'api',
+    action: method.toLowerCase(),
+    status: failed ? 'error' : 'success',
+    endpoint_group: normalizeTelemetryEndpointGroup(path),
+    duration_bucket: durationBucket(durationMs),
+    status_code_bucket: statusCodeBucket(status),
+  };
+  trackEvent('api_request', params);
+  if (failed && (status === null || status >= 500)) {
+    reportError(error, { source: 'api', severity: 'error', context: params });
+  }
+}

@@ -1,0 +1,31 @@
+import type { DesktopBridge, TelemetryRuntimeConfig } from '../../../shared/desktop-bridge';
+import { apiOrigin } from '../api/api-origin';
+import { buildSettings } from '../build-settings';
+
+const answerLimitMs = 10_000;
+
+function defaultTelemetryConfig(): TelemetryRuntimeConfig {
+  return {
+    enabled: buildSettings.telemetryEnabled,
+    errorEndpoint: buildSettings.telemetryErrorEndpoint ?? '',
+    appVersion: buildSettings.appVersion || null,
+    platform: navigator.platform || 'web',
+    buildChannel: buildSettings.buildChannel,
+    environment: buildSettings.mode,
+    isPackaged: false,
+  };
+}
+
+async function askServer(): Promise<Partial<TelemetryRuntimeConfig>> {
+  const reply = await fetch(`${apiOrigin}/api/telemetry/config`, {
+    signal: AbortSignal.timeout(answerLimitMs),
+  });
+  return reply.ok ? ((await reply.json()) as Partial<TelemetryRuntimeConfig>) : {};
+}
+
+/** From the desktop process, else from the server. Where neither answers, the build decides. */
+export async function readTelemetryConfig(): Promise<TelemetryRuntimeConfig> {
+  const { nimbrelTelemetry } = window as Partial<DesktopBridge>;
+  const answer = nimbrelTelemetry ? nimbrelTelemetry.getConfig() : askServer();
+  return { ...defaultTelemetryConfig(), ...(await answer.catch(() => ({}))) };
+}

@@ -1,0 +1,40 @@
+import { redactText } from '../../../shared/redaction';
+import { TELEMETRY_PARAM_NAMES, type TelemetryParams } from './names';
+
+const longestText = 96;
+const mostStackLines = 20;
+
+/** Words of our own about the build: redaction would take a version for a figure. */
+const appTextParams = new Set(['app_version', 'platform', 'build_channel', 'environment']);
+
+export type SanitizedParams = Record<string, string | number | boolean>;
+
+export function redactTelemetryValue(text: string): string {
+  return redactText(text, longestText, '…');
+}
+
+export function redactStackText(stack: string | null | undefined): string | undefined {
+  if (!stack) return undefined;
+  return stack
+    .split(/\r?\n/)
+    .slice(0, mostStackLines)
+    .map((line) => redactTelemetryValue(line.trim()))
+    .filter(Boolean)
+    .join('\n');
+}
+
+/** Only allowed parameters that have a value, without anything private in their texts. */
+export function sanitizeTelemetryParams(params: TelemetryParams): SanitizedParams {
+  const sanitized: SanitizedParams = {};
+  for (const [name, value] of Object.entries(params)) {
+    if (!TELEMETRY_PARAM_NAMES.has(name) || value === undefined || value === null) continue;
+    if (typeof value === 'string') {
+      sanitized[name] = appTextParams.has(name)
+        ? value.replace(/[^\w.:+-]/g, '_').slice(0, longestText)
+        : redactTelemetryValue(value);
+    } else if (typeof value === 'boolean' || Number.isFinite(value)) {
+      sanitized[name] = value;
+    }
+  }
+  return sanitized;
+}

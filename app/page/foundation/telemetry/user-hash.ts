@@ -1,0 +1,14 @@
+/** 128 bits of the digest: tells users apart without telling who they are. */
+const hashLength = 32;
+
+/** Null where the page has no digest, which it has on this computer and over https. */
+export async function hashTelemetryUserId(uid: string): Promise<string | null> {
+  const { subtle } = globalThis.crypto as { subtle?: SubtleCrypto };
+  if (!subtle || !uid.trim()) return null;
+  const digest = await subtle.digest('SHA-256', new TextEncoder().encode(uid.trim()));
+  const bytes = [...new Uint8Array(digest)];
+  return bytes
+    .map((byte) => byte.toString(16).padStart(2, '0'))
+    .join('')
+    .slice(0, hashLength);
+}
