@@ -26,16 +26,14 @@ its standard input ends. Standard error tells, for people, why a connection was 
 
 import argparse
 import asyncio
-import json
 import math
-import signal
 import sys
-import threading
-from datetime import datetime, timedelta
-from typing import Any, Dict, List, Optional, Set
+from datetime import datetime, timedelta, timezone
+from typing import Any, Dict, List, Set
 
 from helper_lib.ib.desk import TradingDesk
 from helper_lib.ib.errors import IbError
+from helper_lib.json_lines import read_lines, write_line
 
 # Changes come in bursts: a fill moves an order, an execution and a position.
 PUSH_DELAY_SECONDS = 0.1
@@ -43,14 +41,9 @@ PUSH_DELAY_SECONDS = 0.1
 Record = Dict[str, Any]
 
 
-def write(line: Record) -> None:
-    sys.stdout.write(json.dumps(line, separators=(",", ":")) + "\n")
-    sys.stdout.flush()
-
-
 class Service:
     def __init__(self, host: str, port: int, client_ids: List[int]) -> None:
-        self._desk = TradingDesk(host, port, tuple(client_ids), self._push_soon, self._tell_loss)
+        self._desk = TradingDesk(host, port, tuple(client_ids), self._push_soon, self._tell_trouble)
         self._scopes: Set[str] = set()
         self._told = ""
         self._actions = {
@@ -66,13 +59,8 @@ class Service:
             "cancel_order": lambda one: self._desk.cancel(int(one["orderId"])),
         }
 
-    async def stop(self) -> None:
-        await self._desk.stop()
-
-    async def carry_out(self, line: str) -> None:
-        command: Record = {}
+    async def carry_out(self, command: Record) -> None:
         try:
-            command = json.loads(line)
             action = self._actions.get(command.get("action"))
             if not action:
                 raise ValueError(f"Unknown action {command.get('action')}.")
@@ -83,7 +71,7 @@ class Service:
             answer = {"data": failure}
         except Exception as fault:
             answer = {"error": f"{command.get('action')}: {fault!r}"}
-        write({"requestId": command.get("requestId"), **answer})
+        write_line({"requestId": command.get("requestId"), **answer})
 
     async def _executions_since(self, command: Record) -> Record:
         """Today's fills; IB keeps no older ones for the API."""
@@ -91,10 +79,9 @@ class Service:
         if command.get("sinceTime"):
             since = datetime.fromisoformat(command["sinceTime"].replace("Z", "+00:00"))
             since -= timedelta(seconds=float(command.get("overlapSeconds") or 0))
+            earliest = f"{since.astimezone(timezone.utc):%Y-%m-%dT%H:%M:%SZ}"
             answer["executions"] = [
-                one
-                for one in answer["executions"]
-                if datetime.fromisoformat(one["execTime"].replace("Z", "+00:00")) >= since
+                one for one in answer["executions"] if one["execTime"] >= earliest
             ]
             answer["count"] = len(answer["executions"])
         return answer
@@ -113,10 +100,10 @@ class Service:
         self._scopes.add(scope)
 
     def _push(self) -> None:
-        write({"event": "broker_update", "payload": {"scopes": sorted(self._scopes)}})
+        write_line({"event": "broker_update", "payload": {"scopes": sorted(self._scopes)}})
         self._scopes = set()
 
-    def _tell_loss(self, problem: IbError) -> None:
+    def _tell_trouble(self, problem: IbError) -> None:
         """Once for each reason, not at every attempt to connect again."""
         if str(problem) != self._told:
             self._told = str(problem)
@@ -144,29 +131,11 @@ async def main() -> None:
     client_ids = [options.client_id, options.submit_client_id, options.cancel_client_id]
     service = Service(options.host, options.port, client_ids)
 
-    loop = asyncio.get_running_loop()
-    lines: "asyncio.Queue[Optional[str]]" = asyncio.Queue()
-
-    def read_lines() -> None:
-        # A thread, since Windows can't wait for a pipe and for sockets at once.
-        for line in sys.stdin:
-            loop.call_soon_threadsafe(lines.put_nowait, line)
-        loop.call_soon_threadsafe(lines.put_nowait, None)
-
-    threading.Thread(target=read_lines, daemon=True).start()
-    if sys.platform != "win32":
-        loop.add_signal_handler(signal.SIGTERM, lines.put_nowait, None)
-
     running: Set["asyncio.Task[None]"] = set()
-    while True:
-        line = await lines.get()
-        if line is None:
-            break
-        if line.strip():
-            task = asyncio.ensure_future(service.carry_out(line))
-            running.add(task)
-            task.add_done_callback(running.discard)
-    await service.stop()
+    async for command in read_lines():
+        task = asyncio.create_task(service.carry_out(command))
+        running.add(task)
+        task.add_done_callback(running.discard)
 
 
 if __name__ == "__main__":

@@ -98,7 +98,11 @@ export function createGeneratedMarket(options: MarketOptions = {}): Market {
         high: trade.price,
         low: trade.price,
       };
-      return { last: trade.price, bid, ask, open, high, low, volume: dayVolume, previousClose };
+      const regularPrice = session?.close ?? previousClose;
+      return {
+        ...{ last: trade.price, tradedAt: trade.at, bid, ask, open, high, low },
+        ...{ volume: dayVolume, previousClose, regularPrice },
+      };
     },
     bars(symbol, from, to, barMs, regularHours) {
       const instrument = find(symbol);

@@ -13,8 +13,10 @@ const priceTicks = {
   low: 7,
   previousClose: 9,
   open: 14,
+  regularPrice: 57,
 } as const;
 const volumeTick = 8;
+const tradeTimeTick = 45;
 
 /** The quotes and 5-second bars that one connection follows. */
 export class LiveData {
@@ -61,6 +63,10 @@ export class LiveData {
       }
       if (told.volume !== quote.volume) {
         this.send(message('tickSize', { reqId, tickType: volumeTick, size: quote.volume }));
+      }
+      if (told.tradedAt !== quote.tradedAt) {
+        const value = Math.floor(quote.tradedAt / 1000);
+        this.send(message('tickText', { reqId, tickType: tradeTimeTick, value }));
       }
       Object.assign(told, quote);
     }

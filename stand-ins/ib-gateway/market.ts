@@ -1,6 +1,8 @@
 /** What the stand-in needs to know of the market that it trades in. */
 export interface Quote {
   last: number;
+  /** Epoch milliseconds of the last trade. */
+  tradedAt: number;
   bid: number;
   ask: number;
   /** Of the current day. */
@@ -9,6 +11,8 @@ export interface Quote {
   low: number;
   volume: number;
   previousClose: number;
+  /** The last price of the latest regular session. */
+  regularPrice: number;
 }
 
 export interface MarketBar {
@@ -31,13 +35,20 @@ export interface Market {
 /** A market that stands still until a test moves it. */
 export function createStillMarket(prices: Record<string, number>) {
   const current = new Map(Object.entries(prices));
+  let tradedAt = Date.now() - 3_600_000;
+  let volume = 1_000_000;
   return {
-    set: (symbol: string, price: number) => void current.set(symbol, price),
+    /** Each price is a trade of 100 shares. */
+    set(symbol: string, price: number): void {
+      current.set(symbol, price);
+      tradedAt = Date.now();
+      volume += 100;
+    },
     quote(symbol: string): Quote | null {
       const last = current.get(symbol);
       if (last === undefined) return null;
-      const day = { open: last, high: last, low: last, volume: 1_000_000, previousClose: last };
-      return { last, bid: last, ask: last, ...day };
+      const day = { open: last, high: last, low: last, previousClose: last, regularPrice: last };
+      return { last, bid: last, ask: last, ...day, volume, tradedAt };
     },
     bars(symbol: string, from: number, to: number, barMs: number): MarketBar[] {
       const price = current.get(symbol);

@@ -34,6 +34,7 @@ const layouts = {
   execution: `=11 reqId orderId ${listed} execId time account venue side shares price permId
     clientId =0 cumQty avgPrice orderRef = = = =1 =0`,
   managedAccounts: '=15 =1 accounts',
+  tickText: '=46 =6 reqId tickType value',
   currentTime: '=49 =1 time',
   realtimeBar: '=50 =3 reqId time open high low close volume average count',
   fundamentals: '=51 =1 reqId report',

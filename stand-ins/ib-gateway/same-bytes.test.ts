@@ -261,7 +261,7 @@ const requests: Case[] = [
   {
     name: 'quotes',
     ours: ['follow_quotes', { symbol: 'AAPL' }],
-    theirs: (ib, id) => ib.reqMktData(id, contract, '', false, false),
+    theirs: (ib, id) => ib.reqMktData(id, contract, '318', false, false),
   },
   {
     name: '5-second bars',

@@ -116,7 +116,12 @@ class IbClient(IbConnection):
         await self.start_stream("dailyPnL", {"account": account}, listener)
 
     async def follow_quotes(self, contract: Contract, listener: Listener) -> int:
-        values = {**contract, "snapshot": False, "regulatorySnapshot": False}
+        values = {
+            **contract,
+            "genericTicks": "318",  # the last price of the regular session, beside the usual ones
+            "snapshot": False,
+            "regulatorySnapshot": False,
+        }
         return await self.start_stream("quotes", values, listener)
 
     async def follow_bars(self, contract: Contract, listener: Listener) -> int:

@@ -28,7 +28,8 @@ class TradingDesk:
     """Three client ids share the work: one reads, one places orders, and one listens. The Gateway
     tells the last one of every client's orders when it is set there as the master client id.
 
-    `on_changed` hears "orders" or "positions", `on_lost` why a connection ended."""
+    `on_changed` hears "orders" or "positions", `on_trouble` why a connection ended, or that the
+    Gateway sent something that doesn't read."""
 
     def __init__(
         self,
@@ -36,20 +37,18 @@ class TradingDesk:
         port: int,
         client_ids: Tuple[int, int, int],
         on_changed: OnChanged,
-        on_lost: Callable[[IbError], None],
+        on_trouble: Callable[[IbError], None],
     ) -> None:
         self._address = (host, port)
         self._reading, self._placing, _ = client_ids
         self._on_changed = on_changed
+        self._on_trouble = on_trouble
         self._ledger = OrderLedger(self._placing, lambda: on_changed("orders"))
         self._account: Optional[AccountView] = None
         self._sessions: Dict[int, IbSession] = {
-            client_id: IbSession(host, port, client_id, self._prepare, on_lost)
+            client_id: IbSession(host, port, client_id, self._prepare, on_trouble)
             for client_id in client_ids
         }
-
-    async def stop(self) -> None:
-        await asyncio.gather(*(session.stop() for session in self._sessions.values()))
 
     async def ping(self) -> Record:
         client = await self._client(self._reading)
@@ -141,6 +140,7 @@ class TradingDesk:
 
     async def _prepare(self, client: IbClient) -> None:
         client.listeners.add(self._ledger.hear)
+        client.listeners.add(self._hear_unreadable)
         if client.client_id != self._reading:
             return
         account = AccountView(client.accounts[0], lambda: self._on_changed("positions"))
@@ -167,6 +167,10 @@ class TradingDesk:
         except asyncio.TimeoutError:
             pass  # the day's profit may follow later; the account is complete without it
         self._account = account
+
+    def _hear_unreadable(self, name: str, record: Record) -> None:
+        if name == "unreadable":
+            self._on_trouble(IbError(str(record["message"])))
 
     async def _read_fills(self, client: IbClient) -> None:
         self._ledger.replace_fills(await client.executions())

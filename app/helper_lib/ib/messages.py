@@ -229,6 +229,7 @@ MESSAGES: Dict[int, Tuple[str, Tuple[Step, ...]]] = {
             each("bars", "time open:n high:n low:n close:n volume:n average:n count:i"),
         ),
     ),
+    46: ("tickText", (columns("_ reqId:i tickType:i value"),)),
     49: ("currentTime", (columns("_ time:i"),)),
     50: (
         "realtimeBar",
@@ -239,6 +240,7 @@ MESSAGES: Dict[int, Tuple[str, Tuple[Step, ...]]] = {
     53: ("openOrdersEnd", ()),
     54: ("accountDownloadEnd", (columns("_ account"),)),
     55: ("executionsEnd", (columns("_ reqId:i"),)),
+    58: ("marketDataType", (columns("_ reqId:i marketDataType:i"),)),
     59: ("commission", (columns("_ execId commission:n currency realizedPnL:n"),)),
     94: ("dailyPnL", (columns("reqId:i dailyPnL:n unrealizedPnL:n realizedPnL:n"),)),
     101: ("completedOrder", _COMPLETED_ORDER),

@@ -23,8 +23,8 @@ HEARTBEAT_SECONDS = 30.0
 
 class IbSession:
     """`on_connected` prepares each new connection (subscriptions, listeners) before it is used;
-    `on_lost` hears why a connection ended or an attempt failed. A changed `client_id` counts from
-    the next attempt on."""
+    `on_lost` hears why a connection ended or an attempt failed. When it changes `client_id`, the next
+    attempt follows at once."""
 
     def __init__(
         self,
@@ -53,10 +53,6 @@ class IbSession:
             raise IbNotConnected(f"Not connected to IB: {self._cut_off}")
         return client
 
-    async def stop(self) -> None:
-        self._keeping.cancel()
-        await asyncio.gather(self._keeping, return_exceptions=True)
-
     async def _keep(self) -> None:
         delay = FIRST_RETRY_SECONDS
         while True:
@@ -84,6 +80,8 @@ class IbSession:
                 self._on_lost(problem)
             finally:
                 await client.close()
+            if self.client_id != client.client_id:
+                continue
             try:
                 await asyncio.wait_for(self._retry.wait(), delay)
             except asyncio.TimeoutError:

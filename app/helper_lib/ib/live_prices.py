@@ -1,0 +1,111 @@
+"""Turns what the Gateway tells of one symbol into the app's ticks and bars."""
+
+from __future__ import annotations
+
+import time
+from typing import Callable, Dict, Optional
+
+from ..eastern_time import eastern_date, iso_time
+from ..trading_calendar import is_trading_day, session
+from .messages import Record
+
+# IB's numbers of the figures that we use.
+_FIGURES = {1: "bid", 2: "ask", 4: "last", 8: "volume", 9: "previousClose", 57: "regularPrice"}
+_LAST_TRADE_TIME = 45
+
+
+class SymbolPrices:
+    """Ticks feed the server's bars as long as no 5-second bars come; from then on the bars do.
+
+    `on_news` asks for `tick()` to be called soon: a trade arrives as several messages at once."""
+
+    def __init__(
+        self, symbol: str, on_news: Callable[[], None], now: Callable[[], float] = time.time
+    ) -> None:
+        self.symbol = symbol
+        self._on_news = on_news
+        self._now = now
+        self._figures: Dict[str, float] = {}
+        self._told_volume: Optional[float] = None
+        self._traded_at: Optional[float] = None
+        self._is_new_trade = False
+        self._has_bars = False
+
+    def hear_quote(self, name: str, record: Record) -> None:
+        if name == "tickText" and record["tickType"] == _LAST_TRADE_TIME:
+            self._traded_at = float(str(record["value"]))
+        figure = _FIGURES.get(record.get("tickType"))  # type: ignore[arg-type]
+        value = record.get("price" if name == "tickPrice" else "size")
+        if not figure or value is None or value <= 0 or value == self._figures.get(figure):
+            return
+        # The first figures tell of the past; only what changes them is a trade of now.
+        if figure in ("last", "volume") and figure in self._figures:
+            self._is_new_trade = True
+        self._figures[figure] = value
+        self._on_news()
+
+    def tick(self) -> Optional[Record]:
+        price, volume = self._figures.get("last"), self._figures.get("volume")
+        is_new_trade, self._is_new_trade = self._is_new_trade, False
+        if is_new_trade:
+            self._traded_at = self._now()
+        if price is None or self._traded_at is None:
+            return None
+        # The volume of the day falls when the next one begins.
+        since_last = max(0.0, volume - self._told_volume) if volume and self._told_volume else 0.0
+        self._told_volume = volume
+        tick = {
+            "type": "tick",
+            "symbol": self.symbol,
+            "date": iso_time(self._traded_at),
+            "last_price": price,
+            "volume": since_last,
+            **self._quote(price),
+        }
+        if is_new_trade and not self._has_bars:
+            # The price itself: the day's range would widen the bar that this tick is added to.
+            tick.update(dict.fromkeys(("open", "high", "low", "close"), price), aggregateBar=True)
+        return tick
+
+    def bar(self, record: Record) -> Optional[Record]:
+        """None for a bar without a trade, and for the first one: ticks have told of its time."""
+        had_bars, self._has_bars = self._has_bars, True
+        if not had_bars or not (record["volume"] or 0) > 0:
+            return None
+        return {
+            "type": "bar",
+            "symbol": self.symbol,
+            "date": iso_time(record["time"]),
+            **{name: record[name] for name in ("open", "high", "low", "close", "volume")},
+            **self._quote(record["close"]),
+        }
+
+    def _quote(self, price: float) -> Record:
+        phase = _phase_at(self._now())
+        quote = {
+            "prevClose": self._figures.get("previousClose"),
+            "bid": self._figures.get("bid"),
+            "ask": self._figures.get("ask"),
+            "marketHours": phase,
+        }
+        regular = self._figures.get("regularPrice")
+        if phase != "regular" and regular:
+            change = price - regular
+            quote.update(
+                regularMarketPrice=regular,
+                afterHoursChange=round(change, 4),
+                afterHoursChangePercent=round(change / regular * 100, 4),
+            )
+        return {name: value for name, value in quote.items() if value is not None}
+
+
+def _phase_at(instant: float) -> str:
+    """A night belongs to the session before it."""
+    day = eastern_date(instant)
+    if not is_trading_day(day):
+        return "post"
+    opens, closes = session(day, extended=False, around_the_clock=False)
+    if opens <= instant < closes:
+        return "regular"
+    premarket_opens, _ = session(day, extended=True, around_the_clock=False)
+    return "pre" if premarket_opens <= instant < opens else "post"

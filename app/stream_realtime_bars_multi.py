@@ -1,0 +1,191 @@
+"""Follows the live prices of many symbols at IB for the server, which talks to it in JSON lines.
+
+Standard input:  {"action": "subscribe" or "unsubscribe", "symbol": "AAPL"}
+Standard output: {"type": "subscribed" or "unsubscribed", "symbol"}
+                 {"type": "tick", "symbol", "date", "last_price", ...}
+                 {"type": "bar", "symbol", "date", "open", "high", "low", "close", "volume", ...}
+                 {"type": "error", "message", "symbol"}  without a symbol: the connection is lost
+
+A lost connection is taken up again, and each symbol is confirmed anew. It runs until it is killed
+or its standard input ends. The server takes any text on standard error as the end of the stream,
+except for the notices that the client id is changed.
+"""
+
+import argparse
+import asyncio
+import sys
+from typing import Any, Dict, Optional
+
+from helper_lib.ib import IbClient, IbError, IbNotConnected, IbSession, stock
+from helper_lib.ib.client import SPARE_ID_OFFSETS
+from helper_lib.ib.errors import CLIENT_ID_IN_USE, CONNECTIVITY_LOST, is_notice
+from helper_lib.ib.live_prices import SymbolPrices
+from helper_lib.ib.pacing import HistoryPacer
+from helper_lib.json_lines import read_lines, write_line
+
+# The messages of one trade arrive within this, and make one tick.
+GATHER_SECONDS = 0.05
+
+Line = Dict[str, Any]
+
+
+class Subscription:
+    """One symbol on one connection."""
+
+    def __init__(self, symbol: str, client: IbClient) -> None:
+        self.symbol = symbol
+        self._client = client
+        self._prices = SymbolPrices(symbol, self._tick_soon)
+        self._is_confirmed = False
+        self._is_ticking = False
+        self._quotes: Optional[int] = None
+        self._bars: Optional[int] = None
+
+    async def start(self) -> None:
+        self._quotes = await self._client.follow_quotes(stock(self.symbol), self._hear_quote)
+
+    async def start_bars(self) -> None:
+        self._bars = await self._client.follow_bars(stock(self.symbol), self._hear_bar)
+
+    async def stop(self) -> None:
+        if self._quotes is not None:
+            await self._client.stop_stream("cancelQuotes", self._quotes)
+        if self._bars is not None:
+            await self._client.stop_stream("cancelRealtimeBars", self._bars)
+
+    def confirm(self) -> None:
+        if self._is_confirmed:
+            write_line({"type": "subscribed", "symbol": self.symbol})
+
+    def _hear_quote(self, name: str, record: Line) -> None:
+        if name == "error":
+            if not is_notice(record["code"], record["message"]):
+                message = f"{record['message']} (error {record['code']})"
+                write_line({"type": "error", "symbol": self.symbol, "message": message})
+            return
+        if not self._is_confirmed:
+            self._is_confirmed = True
+            self.confirm()
+        self._prices.hear_quote(name, record)
+
+    def _hear_bar(self, name: str, record: Line) -> None:
+        # Without bars the ticks go on feeding them, so their refusal is no failure.
+        bar = self._prices.bar(record) if name == "realtimeBar" else None
+        if bar:
+            write_line(bar)
+
+    def _tick_soon(self) -> None:
+        if not self._is_ticking:
+            self._is_ticking = True
+            asyncio.get_running_loop().call_later(GATHER_SECONDS, self._tick)
+
+    def _tick(self) -> None:
+        self._is_ticking = False
+        tick = self._prices.tick()
+        if tick:
+            write_line(tick)
+
+
+class Stream:
+    def __init__(self, host: str, port: int, client_id: int) -> None:
+        self.exhausted = asyncio.Event()
+        self._symbols: Dict[str, Optional[Subscription]] = {}
+        self._client: Optional[IbClient] = None
+        self._spare_ids = [client_id + offset for offset in SPARE_ID_OFFSETS[1:]]
+        self._told = ""
+        # New 5-second bars are limited like history requests; until their turn, ticks do.
+        self._bars_pacer = HistoryPacer()
+        self._awaiting_bars: asyncio.Queue[Subscription] = asyncio.Queue()
+        self._starting_bars = asyncio.create_task(self._start_bars())
+        self._session = IbSession(host, port, client_id, self._connected, self._lost)
+
+    async def carry_out(self, command: Line) -> None:
+        symbol = command["symbol"]
+        running = self._symbols.get(symbol)
+        try:
+            if command["action"] == "unsubscribe":
+                self._symbols.pop(symbol, None)
+                write_line({"type": "unsubscribed", "symbol": symbol})
+                if running:
+                    await running.stop()
+            elif running:
+                running.confirm()
+            else:
+                self._symbols[symbol] = None
+                await self._follow(symbol)
+        except IbNotConnected:
+            pass  # the next connection follows all symbols that are wanted then
+
+    async def _follow(self, symbol: str) -> None:
+        if self._client and symbol in self._symbols and not self._symbols[symbol]:
+            subscription = self._symbols[symbol] = Subscription(symbol, self._client)
+            await subscription.start()
+            self._awaiting_bars.put_nowait(subscription)
+
+    async def _connected(self, client: IbClient) -> None:
+        self._client = client
+        self._told = ""
+        client.listeners.add(self._hear_gateway)
+        for symbol in list(self._symbols):
+            await self._follow(symbol)
+
+    def _hear_gateway(self, name: str, record: Line) -> None:
+        if name == "error" and record["code"] == CONNECTIVITY_LOST:
+            write_line({"type": "error", "message": f"Not connected to IB: {record['message']}"})
+
+    def _lost(self, problem: IbError) -> None:
+        self._client = None
+        self._symbols = dict.fromkeys(self._symbols)
+        if problem.code == CLIENT_ID_IN_USE:
+            self._change_id(problem)
+        elif str(problem) != self._told:  # once, not at every attempt to connect again
+            self._told = str(problem)
+            write_line({"type": "error", "message": self._told})
+
+    def _change_id(self, problem: IbError) -> None:
+        if not self._spare_ids:
+            self.exhausted.set()
+            return
+        self._session.client_id = self._spare_ids.pop(0)
+        notice = f"{problem} Retrying with client_id {self._session.client_id}."
+        print(notice, file=sys.stderr, flush=True)
+
+    async def _start_bars(self) -> None:
+        while True:
+            subscription = await self._awaiting_bars.get()
+            while subscription in self._symbols.values():
+                wait = self._bars_pacer.claim(subscription.symbol)
+                if wait:
+                    await asyncio.sleep(wait)
+                    continue
+                try:
+                    await subscription.start_bars()
+                except IbNotConnected:
+                    pass  # the next connection makes another subscription
+                break
+
+
+async def main() -> int:
+    parser = argparse.ArgumentParser()
+    parser.add_argument("--host", default="127.0.0.1")
+    parser.add_argument("--port", type=int, required=True)
+    parser.add_argument("--client_id", type=int, required=True)
+    parser.add_argument("--extended_hours", action="store_true", help="always included")
+    options = parser.parse_args()
+    stream = Stream(options.host, options.port, options.client_id)
+
+    async def serve() -> None:
+        async for command in read_lines():
+            await stream.carry_out(command)
+
+    serving = asyncio.create_task(serve())
+    exhausted = asyncio.create_task(stream.exhausted.wait())
+    await asyncio.wait({serving, exhausted}, return_when=asyncio.FIRST_COMPLETED)
+    if serving.done():
+        serving.result()  # raises what ended it early
+        return 0
+    return 1
+
+
+if __name__ == "__main__":
+    sys.exit(asyncio.run(main()))

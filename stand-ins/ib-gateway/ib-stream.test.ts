@@ -1,0 +1,118 @@
+import { EventName, IBApi } from '@stoqey/ib';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startHelper, type HelperProcess, type Line } from './helper-process';
+import { startIbGatewayStandIn, type IbGatewayStandIn } from './index';
+
+let gateway: IbGatewayStandIn;
+let stream: HelperProcess;
+let clock: number;
+
+const startStream = () =>
+  startHelper('stream_realtime_bars_multi.py', [
+    ...['--host', '127.0.0.1', '--port', gateway.port, '--extended_hours', '--client_id', 100],
+  ]);
+const command = (action: string, symbol: string) => stream.write({ action, symbol, barSize: '5' });
+const next = (expected: Line[]) =>
+  vi.waitFor(() => {
+    expect(stream.lines).toMatchObject(expected);
+    stream.lines.length = 0;
+  }, 3000);
+/** How often the Gateway was asked for something. */
+const asked = (request: number) =>
+  gateway.received.filter(({ fields }) => fields[0] === `${request}`).length;
+
+beforeEach(async () => {
+  clock = Date.parse('2026-03-02T15:00:00Z');
+  gateway = await startIbGatewayStandIn({ prices: { AAPL: 100, 'BRK B': 500 }, now: () => clock });
+  stream = startStream();
+});
+afterEach(async () => {
+  await stream.stop();
+  await gateway.stop();
+});
+
+test('tells prices, first as ticks that make bars, then as bars', async () => {
+  command('subscribe', 'AAPL');
+  // The last trade may be days old, so it makes no bar of today.
+  const first = { type: 'tick', symbol: 'AAPL', last_price: 100, volume: 0, prevClose: 100 };
+  await next([{ type: 'subscribed', symbol: 'AAPL' }, first]);
+  gateway.setPrice('AAPL', 101);
+  await next([
+    {
+      ...{ type: 'tick', last_price: 101, volume: 100, bid: 101, ask: 101, aggregateBar: true },
+      ...{ open: 101, high: 101, low: 101, close: 101 },
+    },
+  ]);
+  await vi.waitFor(() => expect(asked(50)).toBe(1));
+  clock += 5000;
+  gateway.setPrice('AAPL', 102);
+  await next([{ type: 'tick', last_price: 102 }]);
+  clock += 5000;
+  gateway.setPrice('AAPL', 103);
+  const bar = { type: 'bar', symbol: 'AAPL', date: '2026-03-02T15:00:05.000Z', volume: 100 };
+  await next([
+    { ...bar, open: 103, close: 103 },
+    { type: 'tick', last_price: 103 },
+  ]);
+
+  command('subscribe', 'AAPL');
+  await next([{ type: 'subscribed', symbol: 'AAPL' }]);
+  command('unsubscribe', 'AAPL');
+  await next([{ type: 'unsubscribed', symbol: 'AAPL' }]);
+  gateway.setPrice('AAPL', 104);
+  command('subscribe', 'BRK.B');
+  await next([
+    { type: 'subscribed', symbol: 'BRK.B' },
+    { symbol: 'BRK.B', last_price: 500 },
+  ]);
+  expect([asked(1), asked(2), asked(51)]).toEqual([2, 1, 1]);
+  expect(stream.complaints()).toBe('');
+});
+
+test('names the symbol that IB refuses, and goes on with the others', async () => {
+  command('subscribe', 'NOPE');
+  const message = 'No security definition has been found for the request (error 200)';
+  await next([{ type: 'error', symbol: 'NOPE', message }]);
+  command('subscribe', 'AAPL');
+  await next([{ type: 'subscribed' }, { type: 'tick' }]);
+});
+
+test('tells a lost connection without a symbol, and confirms each symbol after it', async () => {
+  command('subscribe', 'AAPL');
+  await next([{ type: 'subscribed' }, { type: 'tick' }]);
+  await gateway.restart(100);
+  await vi.waitFor(
+    () => expect(stream.lines.map(({ type }) => type)).toContain('subscribed'),
+    5000,
+  );
+  const [loss] = stream.lines;
+  expect(loss).toMatchObject({ type: 'error' });
+  expect(loss!.message).toContain('peer closed connection');
+  expect(loss).not.toHaveProperty('symbol');
+  await vi.waitFor(() => expect(stream.lines.at(-1)).toMatchObject({ last_price: 100 }));
+  expect(stream.complaints()).toBe('');
+});
+
+test('takes another client id when IB still reserves its own, and ends when all are taken', async () => {
+  await stream.stop();
+  const holders = [100, 1100, 2100, 3100, 4100].map((clientId) => {
+    const holder = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId });
+    const ready = new Promise((resolve) => holder.once(EventName.nextValidId, resolve));
+    holder.connect();
+    return { holder, ready };
+  });
+  await Promise.all(holders.map(({ ready }) => ready));
+  stream = startStream();
+  expect(await stream.ended).toBe(1);
+  const notices = stream.complaints().trim().split('\n');
+  expect(notices).toHaveLength(4);
+  for (const notice of notices) expect(notice).toMatch(/client id is already in use.*client_id \d/);
+
+  holders[1]!.holder.disconnect();
+  await vi.waitFor(() => expect(gateway.connectedClients()).not.toContain(1100));
+  stream = startStream();
+  command('subscribe', 'AAPL');
+  await next([{ type: 'subscribed' }, { type: 'tick' }]);
+  expect(gateway.connectedClients()).toContain(1100);
+  for (const { holder } of holders) holder.disconnect();
+}, 15_000);
