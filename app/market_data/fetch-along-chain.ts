@@ -1,10 +1,10 @@
+import { errorMessage } from '../shared/errors';
 import type {
   HistoricalBarsPayload,
   HistoricalBarsRequest,
   ProviderBarsPayload,
 } from '../shared/historical-bars';
 import type { MarketDataProviderHealth } from '../shared/market-data-providers';
-import { errorMessage } from '../shared/errors';
 import {
   emptyAnswer,
   failureAnswer,
@@ -96,7 +96,7 @@ export async function fetchAlongChain(chainRequest: ChainRequest): Promise<Histo
   const chainIds = chain.map(({ id }) => id);
   const reasons: string[] = [];
   const partialAnswers: ProviderAnswer[] = [];
-  let emptyAnswer: ProviderAnswer | null = null;
+  let withoutBars: ProviderAnswer | null = null;
 
   for (const provider of chain) {
     const { label } = provider;
@@ -116,11 +116,11 @@ export async function fetchAlongChain(chainRequest: ChainRequest): Promise<Histo
       continue;
     }
     reasons.push(`${label}: ${outcome.reason}`);
-    if (outcome.kind === 'empty') emptyAnswer = { provider, payload: outcome.payload };
+    if (outcome.kind === 'empty') withoutBars = { provider, payload: outcome.payload };
     else hooks.onProviderFailure(provider, outcome.reason);
   }
 
-  const lastAnswer = partialAnswers.at(-1) ?? emptyAnswer;
+  const lastAnswer = partialAnswers.at(-1) ?? withoutBars;
   if (!lastAnswer) return failureAnswer(request, chainIds, reasons);
   hooks.onProviderSuccess(lastAnswer.provider);
   const [first, ...others] = partialAnswers;
