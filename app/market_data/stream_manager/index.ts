@@ -1,0 +1,1 @@
+export { MarketDataStreamManager, type InternalLiveBarSubscription } from './stream-manager';

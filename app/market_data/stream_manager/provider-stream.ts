@@ -1,0 +1,138 @@
+import { createLogger } from '../../platform/logger';
+import { errorMessage } from '../../shared/errors';
+import type { MarketDataSource } from '../../shared/market-data-providers';
+import type {
+  MarketDataProvider,
+  RealtimeStream,
+  RealtimeStreamMessage,
+  StreamExitEvent,
+} from '../types';
+import type { SymbolFeed } from './symbol-feed';
+
+const logger = createLogger('MarketData', 'Stream');
+
+/** Every provider is asked for 5-second bars. Longer ones are built here. */
+const BASE_BAR_SECONDS = '5';
+const RESTART_DELAY_MS = 5_000;
+
+export interface ProviderStreamEvents {
+  onMessage(stream: ProviderStream, message: RealtimeStreamMessage): void;
+  onError(stream: ProviderStream, error: unknown): void;
+  onExit(stream: ProviderStream, exit: StreamExitEvent): void;
+}
+
+/** The one live stream of a provider, for all symbols that it serves. */
+export class ProviderStream {
+  readonly source: MarketDataSource;
+  private readonly feedsBySymbol = new Map<string, SymbolFeed>();
+  /** Another one at each start, which tells its news from late news of the last. */
+  private stream: RealtimeStream | null = null;
+  private restartTimer: NodeJS.Timeout | null = null;
+
+  constructor(
+    readonly provider: MarketDataProvider,
+    private readonly events: ProviderStreamEvents,
+  ) {
+    const { id, label, dataMode, dataDelay } = provider;
+    this.source = { provider: id, providerLabel: label, dataMode, dataDelay };
+  }
+
+  get feeds(): SymbolFeed[] {
+    return [...this.feedsBySymbol.values()];
+  }
+
+  get isWanted(): boolean {
+    return this.feedsBySymbol.size > 0;
+  }
+
+  find(symbol: string): SymbolFeed | undefined {
+    return this.feedsBySymbol.get(symbol);
+  }
+
+  /** Starts with all its symbols, unless it runs. Throws when it can't be started. */
+  start(): void {
+    if (this.stream?.isRunning()) return;
+    const stream = this.createStream();
+    stream.start();
+    this.stream = stream;
+    this.cancelRestart();
+    for (const feed of this.feedsBySymbol.values()) this.ask(feed);
+  }
+
+  /** Starts, or tells why it can't and tries again later. */
+  resume(): void {
+    try {
+      this.start();
+    } catch (error) {
+      this.events.onError(this, error);
+      this.resumeLater();
+    }
+  }
+
+  resumeLater(): void {
+    if (!this.isWanted) return;
+    this.restartTimer ??= setTimeout(() => {
+      this.restartTimer = null;
+      this.resume();
+    }, RESTART_DELAY_MS).unref();
+  }
+
+  follow(feed: SymbolFeed): void {
+    if (this.feedsBySymbol.has(feed.symbol)) return;
+    this.feedsBySymbol.set(feed.symbol, feed);
+    if (this.stream) this.ask(feed);
+  }
+
+  drop({ symbol }: SymbolFeed): void {
+    this.feedsBySymbol.delete(symbol);
+    this.stream?.unsubscribe(symbol);
+  }
+
+  stop(): void {
+    this.cancelRestart();
+    const { stream } = this;
+    this.stream = null;
+    stream?.stop();
+  }
+
+  private ask(feed: SymbolFeed): void {
+    feed.changeSource();
+    try {
+      this.stream?.subscribe(feed.symbol, BASE_BAR_SECONDS);
+    } catch (error) {
+      // It is ending. Whoever hears of its exit takes care of all its symbols.
+      const reason = errorMessage(error, 'unknown reason');
+      logger.warn(`Provider '${this.provider.id}' takes no more symbols: ${reason}`);
+    }
+  }
+
+  private cancelRestart(): void {
+    if (this.restartTimer) clearTimeout(this.restartTimer);
+    this.restartTimer = null;
+  }
+
+  private createStream(): RealtimeStream {
+    const { provider, events } = this;
+    const isCurrent = () => this.stream === stream;
+    const stream = provider.createRealtimeStream?.({
+      onMessage: (message) => {
+        if (isCurrent()) events.onMessage(this, message);
+      },
+      onError: (error) => {
+        if (isCurrent()) events.onError(this, error);
+        else logger.info(`Ignoring error from replaced '${provider.id}' stream: ${error.message}`);
+      },
+      onExit: (exit) => {
+        if (isCurrent()) {
+          this.stream = null;
+          events.onExit(this, exit);
+        } else {
+          const how = `code=${exit.code}, signal=${exit.signal}`;
+          logger.info(`Ignoring exit of replaced '${provider.id}' stream (${how})`);
+        }
+      },
+    });
+    if (!stream) throw new Error(`${provider.label} has no live data.`);
+    return stream;
+  }
+}

@@ -1,0 +1,191 @@
+import { createLogger } from '../../platform/logger';
+import { errorMessage } from '../../shared/errors';
+import type { MarketDataProviderId, RealtimeSelection } from '../../shared/market-data-providers';
+import { normalizeSymbol } from '../../shared/symbols';
+import { readText } from '../../shared/value-readers';
+import type {
+  MarketDataProvider,
+  RealtimeProviderSelector,
+  RealtimeStreamMessage,
+  StreamExitEvent,
+} from '../types';
+import { ProviderStream, type ProviderStreamEvents } from './provider-stream';
+import type { SymbolFeed } from './symbol-feed';
+
+const logger = createLogger('MarketData', 'Stream');
+const fallbackLogger = createLogger('MarketData', 'Fallback');
+
+export interface ProviderSwitchOptions {
+  router: Pick<RealtimeProviderSelector, 'selectRealtimeProvider'>;
+  /** The provider itself is lost, whatever the symbol. */
+  onConnectionError: (provider: MarketDataProvider, message: string) => void;
+  /** The provider delivers. */
+  onConnectionClear: (provider: MarketDataProvider) => void;
+}
+
+type Selection = RealtimeSelection<MarketDataProvider>;
+
+/** Lets one provider serve each symbol, and the next one when that fails. */
+export class ProviderSwitch {
+  private readonly streams = new Map<MarketDataProviderId, ProviderStream>();
+  private readonly events: ProviderStreamEvents = {
+    onMessage: (stream, message) => this.handleMessage(stream, message),
+    onError: (stream, error) => this.handleError(stream, error),
+    onExit: (stream, exit) => this.handleExit(stream, exit),
+  };
+
+  constructor(private readonly options: ProviderSwitchOptions) {}
+
+  select(symbol: string, excludeProviders: MarketDataProviderId[] = []): Selection {
+    return this.options.router.selectRealtimeProvider({ symbol, excludeProviders });
+  }
+
+  /** The running stream of a provider. Throws, with nothing changed, when it can't be started. */
+  open(provider: MarketDataProvider): ProviderStream {
+    const stream = this.streamOf(provider);
+    stream.start();
+    this.streams.set(provider.id, stream);
+    return stream;
+  }
+
+  /** Takes a symbol from the stream that served it. `to` has yet to follow it. */
+  move(feed: SymbolFeed, to: ProviderStream, fallbackChain: MarketDataProviderId[]): void {
+    const from = feed.stream;
+    if (from === to) return;
+    feed.stream = to;
+    // Pages leave out what comes from another provider, unless they are told that it took over.
+    const fallbackFrom = from.provider.id;
+    if (fallbackFrom !== to.provider.id) {
+      feed.sendStatus('connecting', { fallbackFrom, fallbackChain });
+    }
+    this.drop(feed, from);
+  }
+
+  /** Nobody follows the symbol any more. */
+  release(feed: SymbolFeed): void {
+    this.drop(feed, feed.stream);
+  }
+
+  stopAll(): void {
+    for (const stream of this.streams.values()) stream.stop();
+    this.streams.clear();
+  }
+
+  /** Ends all processes and finds a provider for each symbol anew. Answers those without one. */
+  restart(feeds: SymbolFeed[]): { feed: SymbolFeed; error: string }[] {
+    this.stopAll();
+    const lost = [];
+    for (const feed of feeds) {
+      feed.failedProviders.clear();
+      const { provider, chain, errors } = this.select(feed.symbol);
+      if (!provider) {
+        lost.push({ feed, error: describeRefusal(errors) });
+        continue;
+      }
+      const stream = this.streamOf(provider);
+      this.streams.set(provider.id, stream);
+      this.move(feed, stream, chain);
+      stream.follow(feed);
+    }
+    for (const stream of [...this.streams.values()]) {
+      // All its symbols may have moved here from, or to, one that came before it.
+      if (stream.isWanted) stream.resume();
+    }
+    return lost;
+  }
+
+  private streamOf(provider: MarketDataProvider): ProviderStream {
+    return this.streams.get(provider.id) ?? new ProviderStream(provider, this.events);
+  }
+
+  private drop(feed: SymbolFeed, stream: ProviderStream): void {
+    stream.drop(feed);
+    if (stream.isWanted) return;
+    stream.stop();
+    const { id } = stream.provider;
+    if (this.streams.get(id) === stream) this.streams.delete(id);
+  }
+
+  private handleMessage(stream: ProviderStream, message: RealtimeStreamMessage): void {
+    const { onConnectionClear } = this.options;
+    const symbol = normalizeSymbol(message.symbol);
+    if (message.type === 'error') {
+      const text = readText(message.message) || 'Market data provider error.';
+      this.handleError(stream, text, symbol);
+      return;
+    }
+    const feed = stream.find(symbol);
+    // A symbol that moved away, or that nobody follows any more.
+    if (symbol && !feed) return;
+    if (message.type === 'subscribed') {
+      onConnectionClear(stream.provider);
+      feed?.sendStatus('streaming');
+    } else if (message.type === 'unsubscribed') {
+      feed?.sendStatus('idle');
+    } else if (message.type === 'tick' ? feed?.takeTick(message) : feed?.takeBar(message, 'bar')) {
+      onConnectionClear(stream.provider);
+    }
+  }
+
+  /** The stream may go on. An error that names a symbol says nothing about the others. */
+  private handleError(stream: ProviderStream, error: unknown, symbol = ''): void {
+    const feeds = stream.feeds.filter((feed) => !symbol || feed.symbol === symbol);
+    if (feeds.length === 0) return;
+    const { provider } = stream;
+    const message = errorMessage(error, 'Market data stream error.');
+    const about = symbol && ` for ${symbol}`;
+    logger.warn(`Provider '${provider.id}' stream error${about}: ${message}`);
+    if (!symbol) this.options.onConnectionError(provider, message);
+    for (const feed of this.moveAway(feeds, message)) feed.sendStatus('error', { error: message });
+  }
+
+  private handleExit(stream: ProviderStream, { code, signal }: StreamExitEvent): void {
+    const { provider, feeds } = stream;
+    const symbols = feeds.map(({ symbol }) => symbol).join(',');
+    const how = `code=${code}, signal=${signal}`;
+    logger.warn(`Provider '${provider.id}' stream exited (${how}); symbols=${symbols}`);
+    const what = code === 0 ? 'stopped' : 'lost connection';
+    const message = `${provider.label} live feed ${what}. Reconnecting automatically.`;
+    this.options.onConnectionError(provider, message);
+    for (const feed of this.moveAway(feeds, message)) feed.sendStatus('stopped');
+    stream.resumeLater();
+  }
+
+  /** Answers those that no other provider can take. */
+  private moveAway(feeds: SymbolFeed[], reason: string): SymbolFeed[] {
+    const broken: MarketDataProviderId[] = [];
+    return feeds.filter((feed) => !this.moveToNext(feed, reason, broken));
+  }
+
+  /** `broken` are the providers found unable to start while this failure is handled. */
+  private moveToNext(feed: SymbolFeed, reason: string, broken: MarketDataProviderId[]): boolean {
+    const from = feed.stream.provider.id;
+    const { symbol, failedProviders } = feed;
+    failedProviders.add(from);
+    for (;;) {
+      const excluded = [...failedProviders, ...broken];
+      const { provider, chain } = this.select(symbol, excluded);
+      const details = `(reason: ${reason}); excluded=${excluded.join(',')}`;
+      if (!provider) {
+        fallbackLogger.warn(`${symbol}: no alternative provider after '${from}' failed ${details}`);
+        return false;
+      }
+      try {
+        const to = this.open(provider);
+        fallbackLogger.warn(`${symbol}: switching '${from}' -> '${provider.id}' ${details}`);
+        this.move(feed, to, chain);
+        to.follow(feed);
+        return true;
+      } catch (error) {
+        broken.push(provider.id);
+        const message = errorMessage(error, 'unknown reason');
+        logger.warn(`Provider '${provider.id}' could not be started: ${message}`);
+      }
+    }
+  }
+}
+
+/** Why no provider can serve a symbol, for its user. */
+export function describeRefusal(errors: string[]): string {
+  return errors.join('; ') || 'No realtime market data provider is available.';
+}

@@ -1,0 +1,112 @@
+import { createLogger } from '../../platform/logger';
+import { errorMessage } from '../../shared/errors';
+import type { LiveBarStatus, LiveBarStatusEvent, MarketPriceEvent } from '../../shared/live-bars';
+import type { MarketDataProviderId, MarketDataSource } from '../../shared/market-data-providers';
+import { normalizeBar, normalizeTick } from '../normalizers';
+import type { RealtimeStreamMessage } from '../types';
+import { BarFeed, type BarFeedOptions } from './bar-feed';
+import type { ProviderStream } from './provider-stream';
+
+const logger = createLogger('MarketDataStreamManager');
+
+export interface SymbolFeedOptions extends BarFeedOptions {
+  /** Hears every price, throttled or not. */
+  onMarketPrice: (event: MarketPriceEvent) => void;
+}
+
+/** Everything live about one symbol: who delivers it, and all who follow it. */
+export class SymbolFeed {
+  /** By bar size, exactly as subscribed. */
+  readonly bars = new Map<string, BarFeed>();
+  /** Those that failed since somebody last subscribed. */
+  readonly failedProviders = new Set<MarketDataProviderId>();
+  private previousClose: number | null = null;
+
+  constructor(
+    readonly symbol: string,
+    /** The one provider whose data counts. */
+    public stream: ProviderStream,
+    private readonly options: SymbolFeedOptions,
+  ) {}
+
+  barsOf(barSize: string): BarFeed {
+    const bars = this.bars.get(barSize) ?? new BarFeed(barSize, this.options);
+    this.bars.set(barSize, bars);
+    return bars;
+  }
+
+  sendStatus(
+    status: LiveBarStatus,
+    details: Pick<LiveBarStatusEvent, 'error' | 'fallbackFrom' | 'fallbackChain'> = {},
+    source: MarketDataSource | null = this.stream.source,
+  ): void {
+    const { symbol } = this;
+    for (const bars of this.bars.values()) {
+      const { barSize } = bars;
+      bars.send('live-bar-status', { symbol, barSize, status, ...source, ...details });
+    }
+  }
+
+  /** What comes next is from another process, and maybe from another provider. */
+  changeSource(): void {
+    for (const bars of this.bars.values()) bars.changeSource();
+  }
+
+  /** False when there is no price in it. */
+  takeTick(message: RealtimeStreamMessage): boolean {
+    const tick = normalizeTick(message);
+    if (!tick) return false;
+    const { symbol, stream } = this;
+    this.previousClose = tick.prevClose ?? this.previousClose;
+    tick.prevClose = this.previousClose;
+    this.tellPrice(tick.last_price, tick.date, 'tick');
+    const aggregateBar = Boolean(message.aggregateBar);
+    for (const bars of this.bars.values()) {
+      const { barSize } = bars;
+      bars.sendTick({ symbol, barSize, ...stream.source, aggregateBar, tick });
+    }
+    if (aggregateBar) this.takeBar(message, 'tick');
+    return true;
+  }
+
+  /** False when it isn't a whole bar. */
+  takeBar(message: RealtimeStreamMessage, origin: MarketPriceEvent['source']): boolean {
+    const bar = normalizeBar(message);
+    if (!bar) return false;
+    const { symbol, stream } = this;
+    const prevClose = bar.prevClose ?? this.previousClose;
+    this.previousClose = prevClose;
+    if (origin === 'bar') this.tellPrice(bar.close, bar.date, origin);
+    for (const bars of this.bars.values()) {
+      const { barSize } = bars;
+      for (const built of bars.build(bar)) {
+        const event = {
+          symbol,
+          barSize,
+          ...stream.source,
+          bar: prevClose === null ? built.bar : { ...built.bar, prevClose },
+          isFinal: built.isFinal,
+        };
+        bars.sendBar(event, origin === 'tick');
+      }
+    }
+    return true;
+  }
+
+  private tellPrice(price: number, timestamp: string, source: MarketPriceEvent['source']): void {
+    const { symbol, previousClose, stream, options } = this;
+    try {
+      options.onMarketPrice({
+        symbol,
+        price,
+        timestamp,
+        previousClose,
+        ...stream.source,
+        source,
+      });
+    } catch (error) {
+      // It would count as a fault of the provider.
+      logger.warn('Market price hook failed:', errorMessage(error, 'unknown reason'));
+    }
+  }
+}
