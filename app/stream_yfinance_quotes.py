@@ -40,10 +40,10 @@ class QuoteStream:
         self._socket = socket
         self._write = write
         self._symbols: Dict[str, str] = {}  # Yahoo's id -> the server's symbol
+        self._new: Set[str] = set()
         self._unconfirmed: Set[str] = set()
         self._greeted = 0
         self._renew_at = 0.0
-        self._outage_since: Optional[float] = None
         self._outage_told = False
         self._last_time: Dict[str, int] = {}
         self._day_volume: Dict[str, int] = {}
@@ -65,10 +65,12 @@ class QuoteStream:
         name = yahoo_id(symbol)
         if action == "subscribe":
             self._symbols[name] = symbol
+            self._new.add(name)
             self._unconfirmed.add(name)
             return
         if self._symbols.pop(name, None) is not None:
             self._socket.send(json.dumps({"unsubscribe": [name]}))
+        self._new.discard(name)
         self._unconfirmed.discard(name)
         self._last_time.pop(name, None)
         self._day_volume.pop(name, None)
@@ -76,44 +78,37 @@ class QuoteStream:
 
     def pass_on(self) -> None:
         """Hands on what arrived, and keeps connection and subscriptions alive."""
-        self._subscribe()
         messages = self._socket.receive(WAIT_SECONDS)
         self._watch_outage()
+        if self._socket.connected:
+            self._subscribe()
         ticks = [tick for tick in map(self._read, messages) if tick]
         if ticks:
             self._write(ticks)
 
     def _subscribe(self) -> None:
-        if not self._socket.connected:
-            return
         now = time.monotonic()
-        if self._greeted != self._socket.connections or now >= self._renew_at:
-            if self._greeted != self._socket.connections:
-                # What was traded meanwhile belongs to bars that are past.
-                self._day_volume.clear()
+        if self._greeted != self._socket.connections:
             self._greeted = self._socket.connections
+            self._renew_at = now
+            # What was traded meanwhile belongs to bars that are past.
+            self._day_volume.clear()
+        if now >= self._renew_at:
             self._renew_at = now + RENEW_SECONDS
-            wanted = list(self._symbols)
-        else:
-            wanted = sorted(self._unconfirmed)
-        if not wanted:
-            return
-        self._socket.send(json.dumps({"subscribe": wanted}))
-        if self._socket.connected and self._unconfirmed:
+            self._new.update(self._symbols)
+        if self._new:
+            self._socket.send(json.dumps({"subscribe": sorted(self._new)}))
+            self._new.clear()
+        if self._unconfirmed and self._socket.connected and not self._outage_told:
             confirmed = [self._symbols[name] for name in sorted(self._unconfirmed)]
             self._unconfirmed.clear()
             self._write([{"type": "subscribed", "symbol": symbol} for symbol in confirmed])
 
     def _watch_outage(self) -> None:
-        if self._socket.connected:
-            self._outage_since = None
+        since = self._socket.failing_since
+        if since is None:
             self._outage_told = False
-            return
-        now = time.monotonic()
-        if self._outage_since is None:
-            self._outage_since = now
-            log.debug("Connection lost: %s", self._socket.failure)
-        elif not self._outage_told and now - self._outage_since > OUTAGE_SECONDS:
+        elif not self._outage_told and time.monotonic() - since > OUTAGE_SECONDS:
             self._outage_told = True
             # Each symbol is confirmed again once quotes can come.
             self._unconfirmed.update(self._symbols)

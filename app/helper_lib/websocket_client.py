@@ -25,6 +25,8 @@ LONGEST_PAUSE_SECONDS = 30
 # A connection that brought nothing for so long is asked for a sign of life, then given up.
 PING_AFTER_SECONDS = 20
 DEAD_AFTER_SECONDS = 40
+# A connection proves itself by a message, or by lasting so long without one.
+STEADY_AFTER_SECONDS = 5
 
 CONTINUATION, TEXT, BINARY, CLOSE, PING, PONG = 0x0, 0x1, 0x2, 0x8, 0x9, 0xA
 ACCEPT_SUFFIX = b"258EAFA5-E914-47DA-95CA-C5AB0DC85B11"
@@ -219,12 +221,15 @@ class ReconnectingWebSocket:
         self._connection: Optional[WebSocket] = None
         self._pause_seconds = FIRST_PAUSE_SECONDS
         self._next_attempt_at = 0.0
+        self._connected_at = 0.0
         self._heard_at = 0.0
         self._pinged = False
         # Grows with each connection made: its reader sees that it has to introduce itself again.
         self.connections = 0
-        # What ended the last connection or attempt; None while connected.
+        # What ended the last connection or attempt.
         self.failure: Optional[str] = None
+        # Since when no connection has proved itself. A server may accept and drop each one.
+        self.failing_since: Optional[float] = None
 
     @property
     def connected(self) -> bool:
@@ -250,9 +255,9 @@ class ReconnectingWebSocket:
         except OSError as error:
             self._lose(error)
             return []
-        if texts:
-            # Only now: a server that accepts and drops at once must not be stormed.
+        if texts or time.monotonic() - self._connected_at > STEADY_AFTER_SECONDS:
             self._pause_seconds = FIRST_PAUSE_SECONDS
+            self.failing_since = None
         return texts
 
     def close(self) -> None:
@@ -270,9 +275,8 @@ class ReconnectingWebSocket:
         except OSError as error:
             self._lose(error)
             return
-        self._heard_at = time.monotonic()
+        self._connected_at = self._heard_at = time.monotonic()
         self._pinged = False
-        self.failure = None
         self.connections += 1
 
     def _check_life(self, connection: WebSocket, heard: bool) -> None:
@@ -288,8 +292,9 @@ class ReconnectingWebSocket:
 
     def _lose(self, error: OSError) -> None:
         self.close()
+        now = time.monotonic()
         self.failure = str(error) or type(error).__name__
+        self.failing_since = self.failing_since or now
         # Up to a quarter more, so that many clients don't return to a restarted server at once.
-        pause = self._pause_seconds * (1 + random.random() / 4)
-        self._next_attempt_at = time.monotonic() + pause
+        self._next_attempt_at = now + self._pause_seconds * (1 + random.random() / 4)
         self._pause_seconds = min(self._pause_seconds * 2, LONGEST_PAUSE_SECONDS)

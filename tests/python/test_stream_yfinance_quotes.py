@@ -42,7 +42,8 @@ class FakeSocket:
     """Stands in for the connection: messages in, sent texts out."""
 
     def __init__(self):
-        self.connections, self.failure, self.connected = 1, None, True
+        self.connections, self.connected = 1, True
+        self.failure, self.failing_since = None, None
         self.incoming, self.sent = [], []
 
     def send(self, text):
@@ -144,6 +145,7 @@ class QuoteStreamTest(unittest.TestCase):
         self.assertEqual(self.lines[-1]["symbol"], "BRK.B")
         # What was traded while the connection was lost belongs to bars that are past.
         self.socket.connections += 1
+        self.stream.pass_on()
         self.assertEqual(self.ticks(message(volume=9000, at=6))[0]["volume"], 0)
 
     def test_drops_what_is_late_unasked_or_unreadable(self):
@@ -183,30 +185,31 @@ class QuoteStreamTest(unittest.TestCase):
     def test_reports_a_long_outage_once_and_confirms_after_it(self):
         self.subscribe("AAPL")
         self.stream.pass_on()
-        self.lines.clear()
-        self.socket.connected, self.socket.failure = False, "no route"
-        for _ in range(30):
-            self.now += 1
+
+        def fail(seconds):
+            """The server accepts every other connection, and drops it at once."""
+            self.lines.clear()
+            self.socket.failure, self.socket.failing_since = "dropped", self.now
+            for _ in range(seconds):
+                self.now += 1
+                self.socket.connected = not self.socket.connected
+                self.socket.connections += self.socket.connected
+                self.stream.pass_on()
+            return self.lines
+
+        def recover():
+            self.lines.clear()
+            self.socket.connected, self.socket.failing_since = True, None
+            self.socket.connections += 1
             self.stream.pass_on()
-        message = "Yahoo's quote stream can't be reached: no route"
-        self.assertEqual(self.lines, [{"type": "error", "message": message}])
+            return self.lines
 
-        self.lines.clear()
-        self.socket.connected, self.socket.failure = True, None
-        self.socket.connections += 1
-        self.stream.pass_on()
-        self.assertEqual(self.lines, [{"type": "subscribed", "symbol": "AAPL"}])
-
+        message = "Yahoo's quote stream can't be reached: dropped"
+        self.assertEqual(fail(30), [{"type": "error", "message": message}])
+        self.assertEqual(recover(), [{"type": "subscribed", "symbol": "AAPL"}])
         # A short one heals unseen.
-        self.lines.clear()
-        self.socket.connected = False
-        self.stream.pass_on()
-        self.now += 5
-        self.stream.pass_on()
-        self.socket.connected = True
-        self.socket.connections += 1
-        self.stream.pass_on()
-        self.assertEqual(self.lines, [])
+        self.assertEqual(fail(5), [])
+        self.assertEqual(recover(), [])
 
 
 if __name__ == "__main__":

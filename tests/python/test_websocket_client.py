@@ -209,7 +209,7 @@ class ReconnectingWebSocketTest(unittest.TestCase):
                 texts = client.receive(0.05)
         self.assertEqual(texts, ["back"])
         self.assertEqual(client.connections, 3)
-        self.assertIsNone(client.failure)
+        self.assertIsNone(client.failing_since)
         # 0.1 s and 0.2 s; an accepted connection alone doesn't shorten the next pause.
         self.assertGreater(time.monotonic() - started, 0.3)
 
