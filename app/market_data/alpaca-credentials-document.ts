@@ -1,0 +1,89 @@
+/** Reads the one document that the server needs of the cloud's document service. */
+import path from 'node:path';
+import { z } from 'zod';
+import { readFirebaseConfig } from '../auth';
+import { readTextFile } from '../platform/files';
+import { APP_FILES_ROOT } from '../python-runtime';
+import type { AlpacaDataConfig } from './providers/config';
+
+const SERVICE = 'https://firestore.googleapis.com';
+const TIMEOUT_MS = 15_000;
+
+/** Texts and flags, also one level deeper; the document's other values aren't needed. */
+export type PlainDocument = Record<string, string | boolean | Record<string, string | boolean>>;
+
+const serviceAccountSchema = z.object({
+  client_email: z.string(),
+  private_key: z.string(),
+  project_id: z.string().optional(),
+});
+
+const plainSchema = z.union([
+  z.object({ stringValue: z.string() }).transform(({ stringValue }) => stringValue),
+  z.object({ booleanValue: z.boolean() }).transform(({ booleanValue }) => booleanValue),
+  z.unknown().transform(() => ''),
+]);
+const mapSchema = z
+  .object({ mapValue: z.object({ fields: z.record(z.string(), plainSchema).default({}) }) })
+  .transform(({ mapValue }) => mapValue.fields);
+const documentSchema = z.object({
+  fields: z.record(z.string(), z.union([mapSchema, plainSchema])).default({}),
+});
+
+function readServiceAccount(text: string) {
+  try {
+    return serviceAccountSchema.parse(JSON.parse(text));
+  } catch {
+    // The parser's own message would quote a piece of the key.
+    throw new Error('The Firebase service account is not a key file in JSON.');
+  }
+}
+
+/** The right to read, and the project that it belongs to, when the credential names one. */
+async function authorize(config: AlpacaDataConfig) {
+  // Loaded only here: most installations have their keys in the environment or none at all.
+  const { GoogleAuth, JWT } = await import('google-auth-library');
+  const { serviceAccountJson, serviceAccountFile } = config;
+  const key =
+    serviceAccountJson || (serviceAccountFile && (await readTextFile(serviceAccountFile)));
+  if (key === null) throw new Error(`The service account file ${serviceAccountFile} is missing.`);
+  if (key) {
+    const account = readServiceAccount(key);
+    // It signs its own token, without asking anybody.
+    const client = new JWT({ email: account.client_email, key: account.private_key });
+    return {
+      headers: await client.getRequestHeaders(`${SERVICE}/`),
+      projectId: account.project_id,
+    };
+  }
+  const auth = new GoogleAuth({
+    scopes: 'https://www.googleapis.com/auth/datastore',
+    clientOptions: { transporterOptions: { timeout: TIMEOUT_MS } },
+  });
+  return { headers: await auth.getRequestHeaders(SERVICE), projectId: await auth.getProjectId() };
+}
+
+/** Null when there is no such document. */
+export async function readAlpacaDocument(
+  config: AlpacaDataConfig,
+  service = SERVICE,
+): Promise<PlainDocument | null> {
+  const firebase = readFirebaseConfig(
+    [
+      config.firebaseConfigFile,
+      path.join(APP_FILES_ROOT, 'firebase-config.json'),
+      path.resolve('firebase-config.json'),
+    ].filter(Boolean),
+  );
+  const { headers, projectId } = await authorize(config);
+  const project = config.projectId || firebase.projectId || firebase.project_id || projectId;
+  const response = await fetch(
+    `${service}/v1/projects/${project}/databases/(default)/documents/${config.documentPath}`,
+    { headers, signal: AbortSignal.timeout(TIMEOUT_MS) },
+  );
+  if (response.status === 404) return null;
+  if (!response.ok) {
+    throw new Error(`The document service refused to answer (HTTP ${response.status}).`);
+  }
+  return documentSchema.parse(await response.json()).fields;
+}

@@ -1,0 +1,121 @@
+/**
+ * The app's own keys for Alpaca's market data: from the environment, else from a document that is
+ * kept outside the program. They stay in memory and reach only the helper that needs them.
+ */
+import { createLogger } from '../platform/logger';
+import { errorMessage } from '../shared/errors';
+import { readAlpacaDocument, type PlainDocument } from './alpaca-credentials-document';
+import { readAlpacaDataConfig, type AlpacaDataConfig } from './providers/config';
+
+const logger = createLogger('MarketData');
+
+export interface AlpacaDataCredentials {
+  apiKeyId: string;
+  apiSecretKey: string;
+  baseUrl: string;
+  feed: string;
+  adjustment: string;
+  source: 'env' | 'firestore';
+}
+
+export interface AlpacaCredentialsOptions {
+  readDocument?: (config: AlpacaDataConfig) => Promise<PlainDocument | null>;
+  now?: () => number;
+}
+
+export function createAlpacaCredentials({
+  readDocument = readAlpacaDocument,
+  now = Date.now,
+}: AlpacaCredentialsOptions = {}) {
+  let kept: { credentials: AlpacaDataCredentials; since: number } | null = null;
+  let reading: Promise<AlpacaDataCredentials> | null = null;
+
+  async function readAndKeep(config: AlpacaDataConfig): Promise<AlpacaDataCredentials> {
+    try {
+      const document = await readDocument(config);
+      if (!document) {
+        throw new Error(
+          `App Alpaca market data credentials document not found: ${config.documentPath}`,
+        );
+      }
+      const credentials = readCredentials(document, config);
+      kept = { credentials, since: now() };
+      return credentials;
+    } catch (error) {
+      const reason = errorMessage(error, 'unknown reason');
+      logger.warn('Failed to load app Alpaca credentials:', reason);
+      throw error;
+    } finally {
+      reading = null;
+    }
+  }
+
+  return {
+    /** Looks at settings alone, so a wrong document shows only when it is used. */
+    describe() {
+      const config = readAlpacaDataConfig();
+      const hasKeys = Boolean(config.apiKeyId && config.apiSecretKey);
+      return {
+        configured: hasKeys || config.isDocumentConfigured,
+        source: hasKeys ? ('env' as const) : ('firestore' as const),
+        firestoreDoc: config.documentPath,
+      };
+    },
+
+    /** Everyone who asks at the same time waits for the same reading. */
+    async getCredentials(): Promise<AlpacaDataCredentials> {
+      const config = readAlpacaDataConfig();
+      const { apiKeyId, apiSecretKey, baseUrl, feed, adjustment } = config;
+      if (apiKeyId && apiSecretKey) {
+        return tidy({ apiKeyId, apiSecretKey, baseUrl, feed, adjustment, source: 'env' });
+      }
+      if (kept && now() - kept.since < config.cacheMs) return kept.credentials;
+      return (reading ??= readAndKeep(config));
+    },
+  };
+}
+
+export type AlpacaCredentials = ReturnType<typeof createAlpacaCredentials>;
+
+function tidy(credentials: AlpacaDataCredentials): AlpacaDataCredentials {
+  return {
+    ...credentials,
+    baseUrl: credentials.baseUrl.replace(/\/+$/, ''),
+    feed: credentials.feed.toLowerCase(),
+    adjustment: credentials.adjustment.toLowerCase(),
+  };
+}
+
+/** The document has had several forms: each figure is looked for under all of its names. */
+export function readCredentials(
+  document: PlainDocument,
+  defaults: Pick<AlpacaDataConfig, 'baseUrl' | 'feed' | 'adjustment'>,
+): AlpacaDataCredentials {
+  if (document['enabled'] === false || document['disabled'] === true) {
+    throw new Error('App Alpaca market data credentials are disabled.');
+  }
+  const inner = document['alpaca'];
+  const nested = typeof inner === 'object' ? inner : {};
+  const find = (names: string[], nestedNames: string[]): string =>
+    [...names.map((name) => document[name]), ...nestedNames.map((name) => nested[name])]
+      .map((value) => (typeof value === 'string' ? value.trim() : ''))
+      .find(Boolean) ?? '';
+
+  const apiKeyId = find(['apiKeyId', 'keyId', 'apiKey'], ['apiKeyId', 'keyId']);
+  const apiSecretKey = find(
+    ['apiSecretKey', 'secretKey', 'apiSecret', 'secret'],
+    ['apiSecretKey', 'secretKey'],
+  );
+  if (!apiKeyId || !apiSecretKey) {
+    throw new Error('App Alpaca market data credentials are missing apiKeyId/apiSecretKey.');
+  }
+  const baseUrl = find(['dataBaseUrl', 'marketDataBaseUrl', 'baseUrl'], ['dataBaseUrl']);
+  return tidy({
+    apiKeyId,
+    apiSecretKey,
+    baseUrl: baseUrl || defaults.baseUrl,
+    feed: find(['feed'], ['feed']) || defaults.feed,
+    adjustment: find(['adjustment'], []) || defaults.adjustment,
+    source: 'firestore',
+  });
+}

@@ -1,0 +1,76 @@
+import type { HistoricalBarsRequest, ProviderBarsPayload } from '../../shared/historical-bars';
+import { normalizeBarSize } from '../../shared/bar-sizes';
+import type {
+  MarketDataCapability,
+  MarketDataProviderSelfReport,
+} from '../../shared/market-data-providers';
+import { createAlpacaCredentials, type AlpacaCredentials } from '../alpaca-credentials';
+import type { HistoricalFetcher } from '../historical-fetcher';
+import type { MarketDataProvider } from '../types';
+import { readAlpacaDataConfig } from './config';
+
+export interface AlpacaProviderOptions {
+  fetchBars: HistoricalFetcher;
+  credentials?: AlpacaCredentials;
+}
+
+interface AlpacaHealth extends MarketDataProviderSelfReport {
+  credentialSource: 'env' | 'firestore';
+  /** Path of the document that holds the keys when the environment doesn't. */
+  credentialDoc: string;
+  realtime: false;
+}
+
+/** Alpaca's market data, with the app's own keys: bars of the past only. */
+export class AlpacaHistoricalDataProvider implements MarketDataProvider {
+  readonly id = 'alpaca';
+  readonly label = 'Alpaca';
+  readonly capabilities: MarketDataCapability[] = ['historical'];
+  readonly dataMode = 'historical';
+  readonly dataDelay = readAlpacaDataConfig().delaySeconds;
+  private readonly fetchBars: HistoricalFetcher;
+  private readonly credentials: AlpacaCredentials;
+
+  constructor({ fetchBars, credentials = createAlpacaCredentials() }: AlpacaProviderOptions) {
+    this.fetchBars = fetchBars;
+    this.credentials = credentials;
+  }
+
+  health(): AlpacaHealth {
+    const { configured, source, firestoreDoc } = this.credentials.describe();
+    return {
+      provider: this.id,
+      label: this.label,
+      available: configured,
+      capabilities: this.capabilities,
+      dataMode: this.dataMode,
+      dataDelay: this.dataDelay,
+      missingCredentials: configured ? [] : ['app-owned Alpaca market data credentials'],
+      missingFiles: [],
+      credentialSource: source,
+      credentialDoc: firestoreDoc,
+      realtime: false,
+    };
+  }
+
+  async getHistoricalBars(
+    request: HistoricalBarsRequest,
+    signal?: AbortSignal,
+  ): Promise<ProviderBarsPayload> {
+    const keys = await this.credentials.getCredentials();
+    return this.fetchBars(
+      { ...request, barSize: normalizeBarSize(request.barSize) },
+      {
+        providerId: this.id,
+        signal,
+        extraEnv: {
+          ALPACA_MARKET_DATA_API_KEY_ID: keys.apiKeyId,
+          ALPACA_MARKET_DATA_API_SECRET_KEY: keys.apiSecretKey,
+          ALPACA_MARKET_DATA_BASE_URL: keys.baseUrl,
+          ALPACA_MARKET_DATA_FEED: keys.feed,
+          ALPACA_MARKET_DATA_ADJUSTMENT: keys.adjustment,
+        },
+      },
+    );
+  }
+}

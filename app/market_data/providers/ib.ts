@@ -1,0 +1,84 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { APP_FILES_ROOT } from '../../python-runtime';
+import type { HistoricalBarsRequest, ProviderBarsPayload } from '../../shared/historical-bars';
+import type {
+  MarketDataCapability,
+  MarketDataProviderSelfReport,
+} from '../../shared/market-data-providers';
+import { HISTORICAL_DATA_FETCHER_SCRIPT, type HistoricalFetcher } from '../historical-fetcher';
+import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from '../types';
+import { readHistoricalFetchConfig } from './config';
+import { createRequestQueue } from './request-queue';
+
+export const IB_STREAM_SCRIPT = path.join(APP_FILES_ROOT, 'stream_realtime_bars_multi.py');
+
+const priorities = new Map([
+  ['interactive', 100],
+  ['high', 100],
+  ['user', 100],
+  ['chart', 100],
+  ['background', -100],
+  ['low', -100],
+  ['preload', -100],
+]);
+
+function readPriority({ priority, requestPriority }: HistoricalBarsRequest): number {
+  return priorities.get((priority || requestPriority || '').trim().toLowerCase()) ?? 0;
+}
+
+export interface IbProviderOptions {
+  fetchBars: HistoricalFetcher;
+  createStream: (handlers: RealtimeStreamHandlers) => RealtimeStream;
+  /** Files that it can't do without. */
+  scripts?: string[];
+  concurrency?: number;
+}
+
+/** Interactive Brokers, through an IB Gateway or TWS on this machine. */
+export class IbMarketDataProvider implements MarketDataProvider {
+  readonly id = 'ib';
+  readonly label = 'Interactive Brokers';
+  readonly capabilities: MarketDataCapability[] = ['realtime', 'historical', 'fundamentals'];
+  readonly dataMode = 'realtime';
+  readonly dataDelay = 0;
+  readonly createRealtimeStream: IbProviderOptions['createStream'];
+  private readonly scripts: string[];
+  private readonly fetchBars: HistoricalFetcher;
+  private readonly enqueue: ReturnType<typeof createRequestQueue>;
+
+  constructor({
+    fetchBars,
+    createStream,
+    scripts = [IB_STREAM_SCRIPT, HISTORICAL_DATA_FETCHER_SCRIPT],
+    concurrency = readHistoricalFetchConfig().ibConcurrency,
+  }: IbProviderOptions) {
+    this.fetchBars = fetchBars;
+    this.createRealtimeStream = createStream;
+    this.scripts = scripts;
+    this.enqueue = createRequestQueue(concurrency);
+  }
+
+  health(): MarketDataProviderSelfReport {
+    const missingCredentials = process.env['IB_PORT'] ? [] : ['IB_PORT'];
+    const missingFiles = this.scripts.filter((script) => !existsSync(script));
+    return {
+      provider: this.id,
+      label: this.label,
+      available: missingCredentials.length + missingFiles.length === 0,
+      capabilities: this.capabilities,
+      dataMode: this.dataMode,
+      dataDelay: this.dataDelay,
+      missingCredentials,
+      missingFiles,
+    };
+  }
+
+  getHistoricalBars(
+    request: HistoricalBarsRequest,
+    signal?: AbortSignal,
+  ): Promise<ProviderBarsPayload> {
+    const fetch = () => this.fetchBars(request, { providerId: this.id, signal });
+    return this.enqueue(readPriority(request), fetch, signal);
+  }
+}

@@ -1,0 +1,50 @@
+interface Entry {
+  priority: number;
+  start: () => void;
+}
+
+/** Runs so many tasks at once; those with the highest priority go first, equal ones in turn. */
+export function createRequestQueue(concurrency: number) {
+  const waiting: Entry[] = [];
+  let running = 0;
+
+  function startNext(): void {
+    while (running < concurrency) {
+      const entry = waiting.shift();
+      if (!entry) return;
+      running++;
+      entry.start();
+    }
+  }
+
+  return async function enqueue<Result>(
+    priority: number,
+    task: () => Promise<Result>,
+    signal?: AbortSignal,
+  ): Promise<Result> {
+    await new Promise<void>((resolve, reject) => {
+      signal?.throwIfAborted();
+      const giveUp = () => {
+        waiting.splice(waiting.indexOf(entry), 1);
+        reject(signal?.reason as Error);
+      };
+      const entry: Entry = {
+        priority,
+        start: () => {
+          signal?.removeEventListener('abort', giveUp);
+          resolve();
+        },
+      };
+      signal?.addEventListener('abort', giveUp, { once: true });
+      const place = waiting.findIndex((other) => other.priority < priority);
+      waiting.splice(place < 0 ? waiting.length : place, 0, entry);
+      startNext();
+    });
+    try {
+      return await task();
+    } finally {
+      running--;
+      startNext();
+    }
+  };
+}

@@ -1,0 +1,116 @@
+/** Yahoo Finance's chart service, asked directly: for when the fetcher script isn't there. */
+import { z } from 'zod';
+import { errorMessage } from '../../shared/errors';
+import { etDateOf, etToInstant } from '../../shared/market-time';
+import type { MarketBar } from '../../shared/market-bars';
+import { isCryptoPair } from '../../shared/symbols';
+import { normalizeBar } from '../normalizers';
+import type { YahooInterval } from './yahoo-intervals';
+
+/** Of each of its two requests. */
+const TIMEOUT_MS = 15_000;
+const HOUR = 3600;
+const DAY = 86_400;
+
+const column = z.array(z.number().nullable()).default([]);
+const chartSchema = z.object({
+  chart: z.object({
+    result: z
+      .array(
+        z.object({
+          timestamp: z.array(z.number()).default([]),
+          indicators: z.object({
+            quote: z.array(
+              z.object({ open: column, high: column, low: column, close: column, volume: column }),
+            ),
+          }),
+        }),
+      )
+      .nullish(),
+    error: z.object({ code: z.string().nullish(), description: z.string().nullish() }).nullish(),
+  }),
+});
+type Chart = z.output<typeof chartSchema>['chart'];
+
+export interface ChartRequest {
+  base: string;
+  symbol: string;
+  interval: YahooInterval;
+  extendedHours: boolean;
+  /** Epoch seconds, or the last so many days. */
+  span: { from: number; to: number } | { days: number };
+  signal?: AbortSignal | undefined;
+}
+
+function buildAddress({ base, symbol, interval, extendedHours, span }: ChartRequest): string {
+  // Classes of shares have a hyphen there; after a point stands an exchange.
+  const name = encodeURIComponent(symbol.replace(/\.([AB])$/, '-$1'));
+  const query = new URLSearchParams({
+    ...('days' in span
+      ? { range: `${span.days}d` }
+      : { period1: String(span.from), period2: String(span.to) }),
+    interval: interval.name,
+    includePrePost: String(extendedHours),
+    events: 'history',
+    lang: 'en-US',
+    region: 'US',
+  });
+  return `${base}/${name}?${query.toString()}`;
+}
+
+async function requestChart(request: ChartRequest): Promise<Chart> {
+  const limit = AbortSignal.timeout(TIMEOUT_MS);
+  const response = await fetch(buildAddress(request), {
+    headers: { Accept: 'application/json', 'User-Agent': 'Mozilla/5.0' },
+    signal: request.signal ? AbortSignal.any([request.signal, limit]) : limit,
+  });
+  const body = await response.text();
+  let answer: unknown;
+  try {
+    answer = JSON.parse(body);
+  } catch (error) {
+    throw new Error(`YF returned invalid JSON: ${errorMessage(error, 'unreadable')}`, {
+      cause: error,
+    });
+  }
+  const { success, data } = chartSchema.safeParse(answer);
+  const problem = data?.chart.error;
+  if (!response.ok) {
+    const detail = problem?.description || body.slice(0, 240);
+    throw new Error(`YF chart request failed with HTTP ${response.status}: ${detail}`);
+  }
+  if (problem) throw new Error(problem.description || problem.code || 'YF chart request failed.');
+  if (!success) throw new Error("YF sent an answer that can't be read.");
+  return data.chart;
+}
+
+/** Bars of the interval, and how many rows there were, with prices or without. */
+export async function fetchYahooChart(
+  request: ChartRequest,
+): Promise<{ bars: MarketBar[]; rows: number }> {
+  const [result] = (await requestChart(request)).result ?? [];
+  const quote = result?.indicators.quote[0];
+  const times = result?.timestamp ?? [];
+  const bars = times.map((time, row) =>
+    normalizeBar({
+      time: startOfBar(time, request),
+      open: quote?.open[row],
+      high: quote?.high[row],
+      low: quote?.low[row],
+      close: quote?.close[row],
+      volume: quote?.volume[row],
+    }),
+  );
+  return { bars: bars.filter((bar) => bar !== null), rows: times.length };
+}
+
+function startOfBar(time: number, { interval, symbol }: ChartRequest): number {
+  // The bar that is still open carries the time of its last trade.
+  if (interval.seconds < HOUR) return time - (time % interval.seconds);
+  if (interval.seconds < DAY) return time;
+  const start = isCryptoPair(symbol)
+    ? // Days of these count by UTC.
+      etToInstant(new Date(time * 1000).toISOString().slice(0, 10))
+    : etToInstant(etDateOf(time * 1000) ?? '', '09:30');
+  return start === null ? time : start / 1000;
+}

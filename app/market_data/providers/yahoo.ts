@@ -1,0 +1,74 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { APP_FILES_ROOT } from '../../python-runtime';
+import type { HistoricalBarsRequest, ProviderBarsPayload } from '../../shared/historical-bars';
+import type {
+  MarketDataCapability,
+  MarketDataMode,
+  MarketDataProviderSelfReport,
+} from '../../shared/market-data-providers';
+import { HISTORICAL_DATA_FETCHER_SCRIPT, type HistoricalFetcher } from '../historical-fetcher';
+import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from '../types';
+import { readYahooConfig } from './config';
+import { fetchYahooBars } from './yahoo-bars';
+
+export const YAHOO_STREAM_SCRIPT = path.join(APP_FILES_ROOT, 'stream_yfinance_quotes.py');
+
+export interface YahooProviderOptions {
+  fetchBars: HistoricalFetcher;
+  createStream: (handlers: RealtimeStreamHandlers) => RealtimeStream;
+  /** Without it the chart service is asked directly, and nothing is cached. */
+  fetcherScript?: string;
+  streamScript?: string;
+}
+
+interface YahooHealth extends MarketDataProviderSelfReport {
+  /** Bars of the past can be asked for. */
+  fetchAvailable: boolean;
+  /** The live stream's script is there. */
+  websocketBridgeAvailable: boolean;
+}
+
+/** Yahoo Finance: free, for everyone, and the only one with pairs such as BTC-USD. */
+export class YahooMarketDataProvider implements MarketDataProvider {
+  readonly id = 'yf';
+  readonly label = 'YF';
+  readonly capabilities: MarketDataCapability[] = ['realtime', 'historical', 'delayed'];
+  readonly dataMode: MarketDataMode;
+  readonly dataDelay: number;
+  readonly createRealtimeStream: YahooProviderOptions['createStream'];
+
+  constructor(private readonly options: YahooProviderOptions) {
+    const { dataMode, delaySeconds } = readYahooConfig();
+    this.dataMode = dataMode;
+    this.dataDelay = delaySeconds;
+    this.createRealtimeStream = options.createStream;
+  }
+
+  health(): YahooHealth {
+    const { streamScript = YAHOO_STREAM_SCRIPT } = this.options;
+    const hasStream = existsSync(streamScript);
+    return {
+      provider: this.id,
+      label: this.label,
+      available: hasStream,
+      capabilities: this.capabilities,
+      dataMode: this.dataMode,
+      dataDelay: this.dataDelay,
+      missingCredentials: [],
+      missingFiles: hasStream ? [] : [streamScript],
+      fetchAvailable: true,
+      websocketBridgeAvailable: hasStream,
+    };
+  }
+
+  getHistoricalBars(
+    request: HistoricalBarsRequest,
+    signal?: AbortSignal,
+  ): Promise<ProviderBarsPayload> {
+    const { fetchBars, fetcherScript = HISTORICAL_DATA_FETCHER_SCRIPT } = this.options;
+    return existsSync(fetcherScript)
+      ? fetchBars(request, { providerId: this.id, signal })
+      : fetchYahooBars(request, signal);
+  }
+}
