@@ -42,8 +42,9 @@ export interface HttpClient {
 }
 
 function writeQuery(query: object = {}): string {
-  const fields = Object.entries(query).filter(([, value]) => value !== undefined && value !== null);
-  return fields.length > 0 ? `?${new URLSearchParams(fields.map(([k, v]) => [k, String(v)]))}` : '';
+  const fields = Object.entries(query).filter(([, value]) => value != null && value !== '');
+  const text = new URLSearchParams(fields.map(([name, value]) => [name, String(value)])).toString();
+  return text && `?${text}`;
 }
 
 /** Undefined when the text isn't JSON. */

@@ -1,0 +1,57 @@
+import type {
+  AccountReply,
+  BrokerStatusReport,
+  DailyTradesReply,
+} from '../../../shared/broker-records';
+import type { ManualOrderReply, ManualOrderRequest } from '../../../shared/manual-orders';
+import { apiHttp } from './api-http';
+import {
+  normalizeDailyTradesResponse,
+  normalizePositionsResponse,
+  type AccountView,
+  type DailyTradesView,
+} from './broker-replies';
+import { cachedRequest, type RequestTable } from './cached-request';
+
+/** The panels read at the same moments; one request serves them all. */
+const sharedMs = 2_000;
+const positions: RequestTable<AccountView> = new Map();
+const dailyTrades: RequestTable<DailyTradesView> = new Map();
+
+interface ReadOptions {
+  /** Asks the server in any case, and shares the answer with nobody. */
+  forceRefresh?: boolean;
+}
+
+/** A broker that can't be read answers with status 200 too. */
+function assertRead(reply: AccountReply | DailyTradesReply): void {
+  if (reply.success === false) throw new Error(reply.error || 'Broker connection is unavailable');
+}
+
+export function fetchPositions({ forceRefresh = false }: ReadOptions = {}): Promise<AccountView> {
+  const read = async () => {
+    const reply = await apiHttp.get<AccountReply>('/api/positions', { timeoutMs: 15_000 });
+    assertRead(reply);
+    return normalizePositionsResponse(reply);
+  };
+  return forceRefresh ? read() : cachedRequest(positions, 'positions', sharedMs, read);
+}
+
+export function fetchDailyTrades({
+  forceRefresh = false,
+}: ReadOptions = {}): Promise<DailyTradesView> {
+  const read = async () => {
+    const reply = await apiHttp.get<DailyTradesReply>('/api/orders/daily-trades');
+    assertRead(reply);
+    return normalizeDailyTradesResponse(reply);
+  };
+  return forceRefresh ? read() : cachedRequest(dailyTrades, 'daily-trades', sharedMs, read);
+}
+
+export function getBrokerStatus(): Promise<BrokerStatusReport> {
+  return apiHttp.get('/api/broker-status');
+}
+
+export function submitManualOrder(order: ManualOrderRequest): Promise<ManualOrderReply> {
+  return apiHttp.post('/api/manual-orders', order);
+}

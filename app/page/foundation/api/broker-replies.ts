@@ -1,0 +1,88 @@
+import type {
+  AccountReply,
+  AccountSnapshot,
+  BrokerMeta,
+  DailyTradesReply,
+  DailyTradesSnapshot,
+} from '../../../shared/broker-records';
+
+/** Who answered; null for what a failed answer leaves open. */
+type Source = { [Field in Exclude<keyof BrokerMeta, 'paper'>]: BrokerMeta[Field] | null } & {
+  paper: boolean;
+};
+
+const accountFigures = [
+  'netLiquidation',
+  'priorDayNetLiquidation',
+  'buyingPower',
+  'cashBalance',
+  'realizedPnL',
+  'unrealizedPnL',
+  'availableFunds',
+  'excessLiquidity',
+  'dailyPnL',
+  'dailyRealizedPnL',
+  'dailyUnrealizedPnL',
+  'dailyPnLPositionCount',
+  'dailyPnLExpectedPositionCount',
+] as const;
+
+/** The account as screens read it: every field is there, whatever the broker left out. */
+export interface AccountView
+  extends Source, Record<(typeof accountFigures)[number], number | null> {
+  success: boolean;
+  error?: string;
+  accountId: string | null;
+  positions: AccountSnapshot['positions'];
+  baseCurrency: string | null;
+  dailyPnLSource: string | null;
+}
+
+export interface DailyTradesView
+  extends
+    Source,
+    Pick<
+      DailyTradesSnapshot,
+      'openOrders' | 'openCount' | 'completedOrders' | 'completedCount' | 'executions'
+    > {
+  success: boolean;
+}
+
+function readSource(reply: Partial<BrokerMeta>): Source {
+  return {
+    broker: reply.broker ?? null,
+    brokerLabel: reply.brokerLabel ?? null,
+    tradingMode: reply.tradingMode ?? null,
+    paper: reply.paper ?? false,
+  };
+}
+
+/** Also for what the server pushes as `positions-updated`. */
+export function normalizePositionsResponse(reply: AccountReply): AccountView {
+  const account = reply as Partial<AccountSnapshot>;
+  const figures = accountFigures.map((name) => [name, account[name] ?? null]);
+  return {
+    ...(Object.fromEntries(figures) as Record<(typeof accountFigures)[number], number | null>),
+    ...readSource(reply),
+    success: reply.success !== false,
+    ...(reply.success === false && { error: reply.error }),
+    accountId: account.accountId ?? null,
+    positions: account.positions ?? [],
+    baseCurrency: account.baseCurrency ?? null,
+    dailyPnLSource: account.dailyPnLSource ?? null,
+  };
+}
+
+/** Also for what the server pushes as `daily-trades-updated`. */
+export function normalizeDailyTradesResponse(reply: DailyTradesReply): DailyTradesView {
+  const trades = reply as Partial<DailyTradesSnapshot>;
+  return {
+    ...readSource(reply),
+    success: reply.success !== false,
+    openOrders: trades.openOrders ?? [],
+    openCount: trades.openCount ?? 0,
+    completedOrders: trades.completedOrders ?? [],
+    completedCount: trades.completedCount ?? 0,
+    executions: trades.executions ?? [],
+  };
+}

@@ -1,0 +1,37 @@
+import type {
+  ClientStrategyDocument,
+  ClientStrategyListReply,
+} from '../../../shared/client-strategies';
+import { errorMessage } from '../../../shared/errors';
+import type {
+  StrategyExecutionListReply,
+  StrategyExecutionLogEntry,
+  StrategyExecutionRecord,
+} from '../../../shared/strategy-executions';
+import { createLogger } from '../logger';
+import { apiHttp } from './api-http';
+
+const executionsPath = '/api/client-strategy-executions';
+
+export async function fetchClientStrategies(): Promise<ClientStrategyDocument[]> {
+  const reply = await apiHttp.get<ClientStrategyListReply>('/api/client-strategies');
+  return reply.strategies;
+}
+
+/** The log is a record beside the order: when it fails, the order goes on. */
+export async function postStrategyExecution(record: StrategyExecutionRecord): Promise<void> {
+  try {
+    await apiHttp.post(executionsPath, record);
+  } catch (error) {
+    createLogger('executionApi').warn('Failed to log execution:', errorMessage(error, 'unknown'));
+  }
+}
+
+/** Of all strategies unless one is named. */
+export async function fetchStrategyExecutions(
+  strategyId?: string,
+  limit?: number,
+): Promise<StrategyExecutionLogEntry[]> {
+  const query = { strategyId, limit };
+  return (await apiHttp.get<StrategyExecutionListReply>(executionsPath, { query })).executions;
+}

@@ -1,0 +1,70 @@
+import { ApiRequestError } from './http-client';
+
+const longestText = 600;
+
+function readMember(value: unknown, name: string): unknown {
+  return typeof value === 'object' && value !== null
+    ? (value as Record<string, unknown>)[name]
+    : undefined;
+}
+
+const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
+/** What a screen says of a failure: in the server's own words where it gave any. */
+export function requestErrorMessage(error: unknown, fallback: string): string {
+  const told = error instanceof ApiRequestError && trimmedText(readMember(error.body, 'error'));
+  return told || trimmedText(readMember(error, 'message')) || fallback;
+}
+
+const entities: Record<string, string> = {
+  '&nbsp;': ' ',
+  '&amp;': '&',
+  '&lt;': '<',
+  '&gt;': '>',
+  '&quot;': '"',
+  '&#39;': "'",
+};
+
+function describeHtmlPage(page: string): string {
+  const [, content = ''] =
+    /<pre\b[^>]*>([\s\S]*?)<\/pre>/i.exec(page) ??
+    /<title\b[^>]*>([\s\S]*?)<\/title>/i.exec(page) ??
+    [];
+  const message = content
+    .replace(/<[^>]*>/g, ' ')
+    .trim()
+    .replace(
+      /&(?:nbsp|amp|lt|gt|quot|#39);/gi,
+      (entity) => entities[entity.toLowerCase()] ?? entity,
+    );
+  return message.trim()
+    ? `Server returned an HTML error page: ${message}`
+    : 'Server returned an HTML error page instead of an API response.';
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The words for the user in the body of a failed reply, which may be JSON, a page or plain text. */
+export function extractServerErrorText(body: string, fallback: string): string {
+  const text = body.trim();
+  if (!text) return fallback;
+  const reply = parseJson(text);
+  const told = trimmedText(readMember(reply, 'error') || readMember(reply, 'message'));
+  if (told) return told;
+  if (/<\/html>|<(?:!doctype|html|head|body|pre)\b/i.test(text)) return describeHtmlPage(text);
+  return text.length > longestText ? `${text.slice(0, longestText - 3)}...` : text;
+}
+
+/** The error for a reply that isn't what was asked for; `label` says what that was. */
+export async function buildResponseError(response: Response, label: string): Promise<Error> {
+  const body = await response.text().catch(() => '');
+  const detail = extractServerErrorText(body, label);
+  const status = `${response.status} ${response.statusText}`.trim();
+  return new Error(`${label}: ${status}${detail === label ? '' : ` - ${detail}`}`);
+}

@@ -1,0 +1,102 @@
+import type { HistoricalBarsPayload } from '../../../shared/historical-bars';
+import type { MarketDataStatusReport } from '../../../shared/market-data-providers';
+import type { OhlcDataReply } from '../../../shared/ohlc-data';
+import { apiHttp } from './api-http';
+import { cachedRequest, type RequestTable } from './cached-request';
+import { logged } from './logged';
+
+/** Many panels draw the same day. */
+const sharedMs = 10_000;
+const dayCharts: RequestTable<OhlcDataReply> = new Map();
+
+interface BarsSource {
+  provider?: string;
+  profile?: string;
+  dataMode?: string;
+  /** Another bar size will do when this one can't be served. */
+  allowBarSizeFallback?: boolean;
+}
+
+export interface DayChartRequest extends BarsSource {
+  /** `1 min` by default. */
+  barSize?: string;
+  /** `1 D` by default. */
+  duration?: string;
+  testMode?: boolean;
+  extendedHours?: boolean;
+  /** Clock window, HH:MM. */
+  startTime?: string;
+  endTime?: string;
+  forceRefresh?: boolean;
+  /** The server answers `interactive` requests first. */
+  priority?: 'interactive' | 'background';
+}
+
+/** The bars of one trading day. The reply may say `success: false`. */
+export function getTradingMonitorOhlc(
+  symbol: string,
+  date: string,
+  request: DayChartRequest = {},
+): Promise<OhlcDataReply> {
+  const ticker = symbol.trim().toUpperCase();
+  // In a fixed order, so that equal requests have equal keys.
+  const query = {
+    date,
+    barSize: request.barSize ?? '1 min',
+    duration: request.duration ?? '1 D',
+    testMode: request.testMode ?? false,
+    extendedHours: request.extendedHours ?? false,
+    forceRefresh: request.forceRefresh ?? false,
+    startTime: request.startTime,
+    endTime: request.endTime,
+    provider: request.provider,
+    profile: request.profile,
+    dataMode: request.dataMode,
+    allowBarSizeFallback: request.allowBarSizeFallback,
+    priority: request.priority,
+  };
+  const path = `/api/trading-monitor/ohlc-data/${encodeURIComponent(ticker)}`;
+  return cachedRequest(dayCharts, JSON.stringify([ticker, query]), sharedMs, () =>
+    logged('Error fetching trading monitor OHLC data:', apiHttp.get(path, { query })),
+  );
+}
+
+export interface PastBarsRequest extends BarsSource {
+  /** YYYY-MM-DD in Eastern Time, both included. */
+  startDate: string;
+  endDate: string;
+  /** `1 min` by default. */
+  barSize?: string;
+  /** True by default. */
+  extendedHours?: boolean;
+  /** Clock window of each day, HH:MM. */
+  startTime?: string;
+  endTime?: string;
+  forceRefresh?: boolean;
+  whatToShow?: string;
+}
+
+/** Bars of past days. A refusal is an answer too: it says `success: false` and why. */
+export function getHistoricalBarsForBacktest(
+  symbol: string,
+  request: PastBarsRequest,
+): Promise<HistoricalBarsPayload> {
+  const query = {
+    barSize: '1 min',
+    extendedHours: true,
+    forceRefresh: false,
+    whatToShow: 'TRADES',
+    ...request,
+  };
+  return logged(
+    'Error fetching historical bars for backtest:',
+    apiHttp.get(`/api/strategy-backtest/historical-bars/${encodeURIComponent(symbol)}`, {
+      query,
+      acceptsStatus: (status) => status >= 400 && status < 500,
+    }),
+  );
+}
+
+export function getMarketDataProviders(): Promise<MarketDataStatusReport> {
+  return apiHttp.get('/api/market-data/providers');
+}

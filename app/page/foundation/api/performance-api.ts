@@ -1,0 +1,33 @@
+import type {
+  TradingPerformanceMonthlyReply,
+  TradingPerformanceSummaryReply,
+  TradingPerformanceSyncReply,
+} from '../../../shared/trading-performance';
+import { apiHttp } from './api-http';
+import { logged } from './logged';
+
+/** Fetches the latest trades from the broker. */
+export function refreshTradingPerformance(): Promise<TradingPerformanceSyncReply> {
+  return logged('Error refreshing IB Flex report:', apiHttp.post('/api/trading-performance/sync'));
+}
+
+/** Without a date, the newest one; "ALL" for all dates or symbols. */
+export function getTradingPerformanceSummary(
+  date?: string | null,
+  symbol?: string | null,
+): Promise<TradingPerformanceSummaryReply> {
+  return logged(
+    'Error fetching performance summary:',
+    apiHttp.get('/api/trading-performance/summary', { query: { date, symbol } }),
+  );
+}
+
+/** Months are YYYY-MM; without one, the newest. */
+export function getTradingPerformanceMonthly(
+  month?: string | null,
+): Promise<TradingPerformanceMonthlyReply> {
+  return logged(
+    'Error fetching monthly performance summary:',
+    apiHttp.get('/api/trading-performance/monthly', { query: { month } }),
+  );
+}

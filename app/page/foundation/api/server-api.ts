@@ -1,0 +1,18 @@
+import type { IbStatusReply } from '../../../shared/ib-status';
+import type {
+  SettingsPayload,
+  SettingsSaveReply,
+  SettingsSaveRequest,
+} from '../../../shared/settings';
+import { apiHttp } from './api-http';
+import { logged } from './logged';
+
+/** Replaces the saved settings; answers how they stand now. */
+export async function putSettings(values: SettingsSaveRequest['values']): Promise<SettingsPayload> {
+  const request: SettingsSaveRequest = { values };
+  return (await apiHttp.put<SettingsSaveReply>('/api/settings', request)).settings;
+}
+
+export function getIBStatus(): Promise<IbStatusReply> {
+  return logged('Error fetching IB status:', apiHttp.get('/api/ib-status'));
+}

@@ -1,0 +1,56 @@
+/** The agent tools that answer the AI questions. */
+export type AiProviderId = 'codex' | 'claude' | 'gemini';
+
+export interface AiReasoningLevel {
+  /** The word that the tool understands. */
+  value: string;
+  label: string;
+  description?: string;
+}
+
+export interface AiCatalogModel {
+  id: string;
+  label: string;
+  description?: string;
+  defaultReasoningEffort: string;
+  reasoningLevels: AiReasoningLevel[];
+}
+
+/** Versions are x.y.z, empty when unknown. */
+export interface AiCliStatus {
+  version: string;
+  latestVersion: string;
+  updateAvailable: boolean;
+  checkedAt: string;
+}
+
+export interface AiProviderCatalogEntry {
+  id: AiProviderId;
+  label: string;
+  available: boolean;
+  /** Where the list of models came from. */
+  source: string;
+  refreshedAt: string | null;
+  defaultModel: string;
+  defaultReasoningEffort: string;
+  reasoningLevels: AiReasoningLevel[];
+  models: AiCatalogModel[];
+  error?: string;
+  /** Codex and Claude Code only. */
+  cli?: AiCliStatus;
+}
+
+/** Both empty where the tool leaves no choice. */
+export interface AiProviderSelection {
+  model: string;
+  reasoningEffort: string;
+}
+
+/** The reply of each call under `/api/ai-provider-config`. */
+export interface AiProviderConfigPayload {
+  success: true;
+  configFile: string;
+  catalogUpdatedAt: string | null;
+  providers: Record<AiProviderId, AiProviderCatalogEntry>;
+  selections: Record<AiProviderId, AiProviderSelection>;
+}

@@ -1,0 +1,126 @@
+import type { AiProviderId, AiProviderSelection } from './ai-providers';
+import type { PythonStrategyMeta } from './python-strategies';
+
+export interface CopilotTurn {
+  role: 'user' | 'assistant';
+  content: string;
+  createdAt?: string;
+}
+
+/** The body of POST `/api/watchlist-copilot/messages-stream`. */
+export interface CopilotMessageRequest {
+  message: string;
+  /** The workspace as the user sees it. */
+  context: Record<string, unknown>;
+  history?: CopilotTurn[];
+  language?: 'en' | 'he';
+  provider?: AiProviderId;
+  providerConfig?: AiProviderSelection;
+  /** Of a screenshot that was sent before. */
+  imageId?: string;
+}
+
+export interface CopilotToolCall {
+  id: string;
+  name: string;
+  arguments: Record<string, unknown>;
+}
+
+export interface CopilotToolResult {
+  toolCallId: string;
+  name: string;
+  status: string;
+  artifact?: unknown;
+  error?: string | null;
+}
+
+export type PortfolioIntent =
+  'question' | 'import_positions' | 'remove_positions' | 'set_cash' | 'cancel' | 'unknown';
+
+interface PortfolioDraft {
+  warnings: string[];
+  /** Nothing is missing: the user may confirm it. */
+  readyToConfirm: boolean;
+}
+
+export interface PortfolioImportDraft extends PortfolioDraft {
+  positions: {
+    symbol: string | null;
+    quantity: number | null;
+    averageCost: number | null;
+    warnings: string[];
+  }[];
+  /** Null leaves the cash as it is. */
+  cashBalance: number | null;
+}
+
+export interface PortfolioRemoveDraft extends PortfolioDraft {
+  symbols: string[];
+}
+
+export interface PortfolioCashDraft extends PortfolioDraft {
+  cashBalance: number | null;
+}
+
+/** An alert as the copilot proposes it. */
+export interface CopilotAlertDraft {
+  symbol: string;
+  title: string;
+  triggerSummary: string;
+  /** The bar size on which it is evaluated. */
+  timeframe: string;
+  requiredConditions: string[];
+  idealConditions: string[];
+  /** The source of a strategy module. */
+  code: string;
+  warnings: string[];
+  readyToConfirm: boolean;
+  /** ISO 8601; null for the end of the trading day. */
+  expiresAt: string | null;
+}
+
+export interface CopilotChartRequest {
+  symbol: string;
+  timeframe: '1D' | '5D' | '1M' | '6M' | 'YTD' | '1Y' | '5Y';
+  label: string;
+}
+
+export interface StrategyLabResult {
+  change: 'created' | 'updated';
+  detectedAt: string;
+  strategy: PythonStrategyMeta;
+}
+
+export interface CopilotAnswer {
+  success: true;
+  assistantMessage: string;
+  toolCalls: CopilotToolCall[];
+  toolResults: CopilotToolResult[];
+  portfolioIntent: PortfolioIntent | null;
+  portfolioImportDraft: PortfolioImportDraft | null;
+  portfolioRemoveDraft: PortfolioRemoveDraft | null;
+  portfolioCashDraft: PortfolioCashDraft | null;
+  alertDraft: CopilotAlertDraft | null;
+  chartRequest: CopilotChartRequest | null;
+  strategyLabResult: StrategyLabResult | null;
+  generatedAt: string;
+  model: string;
+  provider: AiProviderId;
+}
+
+/** What a long answer tells while it comes into being. */
+export type AnswerProgressEvent =
+  | { type: 'status'; content: string; source?: 'provider_progress' }
+  | { type: 'assistant_delta'; content: string };
+
+export type CopilotStreamEvent =
+  | AnswerProgressEvent
+  | ({ type: 'done' } & CopilotAnswer)
+  | {
+      type: 'error';
+      message: string;
+      /** `agent_not_installed` names the missing tool in `agent`. */
+      code?: string;
+      agent?: AiProviderId;
+      provider?: AiProviderId;
+    };

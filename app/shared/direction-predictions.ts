@@ -1,0 +1,37 @@
+export type DirectionProvider = 'codex' | 'claude';
+export type DirectionContextMode = 'bars_only_ohlcv' | 'edge_signal_pack';
+export type DirectionVerdict = 'up_first' | 'down_first' | 'no_edge' | 'insufficient_data';
+
+/** Which target does the price reach first? The body of POST `/api/ai/direction-prediction`. */
+export interface DirectionPredictionRequest {
+  symbol: string;
+  /** Its `symbolSnapshot` holds the `lastPrice`. */
+  context: Record<string, unknown>;
+  language?: 'en' | 'he';
+  provider?: DirectionProvider;
+  horizonMinutes: 5 | 10 | 15 | 30;
+  /** Above 0, at most 10. */
+  targetPercent: number;
+  contextMode?: DirectionContextMode;
+  customText?: string;
+}
+
+export interface DirectionPredictionReply {
+  success: true;
+  symbol: string;
+  provider: DirectionProvider;
+  model: string;
+  language: 'en' | 'he';
+  contextMode: DirectionContextMode;
+  generatedAt: string;
+  horizonMinutes: number;
+  targetPercent: number;
+  referencePrice: number;
+  upTargetPrice: number;
+  downTargetPrice: number;
+  verdict: DirectionVerdict;
+  /** Whole percentages, 100 together. */
+  probabilities: { upFirst: number; downFirst: number; noEdge: number };
+  summaryText: string;
+  evidenceLines: string[];
+}

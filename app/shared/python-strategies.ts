@@ -1,0 +1,203 @@
+import type { StrategyInfographic } from './client-strategies';
+import type { StrategySignal } from './python-strategy-signals';
+
+/** How a strategy runs live. Clock times are Eastern Time. */
+export interface StrategyDeployment {
+  active: boolean;
+  barSize: string;
+  evaluateEverySecs: number;
+  lookbackDays: number;
+  extendedHours: boolean;
+  sessionStart: string;
+  sessionEnd: string;
+  /** A position that exists at the start isn't the strategy's. */
+  ignoreOpenPosition: boolean;
+  deployedAt: string;
+  updatedAt: string;
+}
+
+/** The body of POST `/api/python-strategies/:id/deploy`. */
+export type StrategyDeploymentRequest = Partial<
+  Omit<StrategyDeployment, 'active' | 'extendedHours' | 'deployedAt' | 'updatedAt'>
+>;
+
+export interface ClosedTradeEntry {
+  side: 'long' | 'short';
+  entryPrice: number;
+  exitPrice: number;
+  quantity: number;
+  pnl: number;
+  reason: string;
+  entryDate: string | null;
+  exitDate: string | null;
+  source: 'runner' | 'broker';
+  signalId: string | null;
+  brokerFillKey: string | null;
+  recordedAt: string;
+}
+
+/** What a deployment has earned so far. */
+export interface StrategyPerformanceView {
+  trades: number;
+  wins: number;
+  losses: number;
+  /** Per cent. */
+  winRate: number;
+  totalPnl: number;
+  avgPnl: number;
+  avgWin: number;
+  avgLoss: number;
+  profitFactor: number | null;
+  maxDrawdown: number;
+  firstTradeAt: string | null;
+  lastTradeAt: string | null;
+  /** Newest first. */
+  recent: ClosedTradeEntry[];
+}
+
+export interface PythonStrategyMeta {
+  id: string;
+  name: string;
+  symbol: string | null;
+  barSize: string;
+  params: Record<string, unknown>;
+  description: string;
+  status: string;
+  createdAt: string;
+  updatedAt: string;
+  /** Since its first deployment. */
+  deployment?: StrategyDeployment;
+  infographic?: StrategyInfographic;
+  /** Only in lists, while it is deployed. */
+  performance?: StrategyPerformanceView;
+  /** Only where one strategy was asked for. */
+  code?: string;
+}
+
+/** The body of POST `/api/python-strategies`. Without an id, the name makes one. */
+export interface PythonStrategySaveRequest {
+  id?: string;
+  name?: string;
+  symbol?: string | null;
+  barSize?: string;
+  params?: Record<string, unknown>;
+  description?: string;
+  status?: string;
+  code: string;
+}
+
+export interface PythonStrategyListReply {
+  success: true;
+  strategies: PythonStrategyMeta[];
+}
+
+export interface PythonStrategyReply {
+  success: true;
+  strategy: PythonStrategyMeta;
+}
+
+export interface DeploymentListReply {
+  success: true;
+  deployments: PythonStrategyMeta[];
+}
+
+export interface StrategyActivityReply {
+  success: true;
+  /** One event a line. */
+  activity: string;
+}
+
+export interface StrategyPerformanceReply {
+  success: true;
+  performance: StrategyPerformanceView;
+}
+
+export interface StrategySignalQuery {
+  status?: StrategySignal['status'];
+  strategyId?: string;
+  limit?: number;
+}
+
+export interface StrategySignalListReply {
+  success: true;
+  signals: StrategySignal[];
+}
+
+export interface StrategySignalReply {
+  success: true;
+  signal: StrategySignal;
+}
+
+/** One evaluation on the latest closed bar. */
+export interface RunOnceReply {
+  /** False also in an answer, when the strategy failed. */
+  success: boolean;
+  strategyId: string;
+  evaluated?: true;
+  action?: string;
+  /** Why a bracket closed the position. */
+  exit?: string;
+  signals?: StrategySignal[];
+  skipped?: string;
+  error?: string;
+  kind?: 'strategy_error';
+}
+
+/** What is left out comes from the strategy. Dates are YYYY-MM-DD, times HH:MM:SS. */
+export interface BacktestRequest {
+  symbol?: string;
+  startDate?: string;
+  endDate?: string;
+  barSize?: string;
+  params?: Record<string, unknown>;
+  extendedHours?: boolean;
+  startTime?: string;
+  endTime?: string;
+  maxBars?: number;
+}
+
+export interface BacktestTrade {
+  side: 'long' | 'short';
+  quantity: number;
+  entryDate: string;
+  entryPrice: number;
+  exitDate: string;
+  exitPrice: number;
+  pnl: number;
+  barsHeld: number;
+  reason: string;
+}
+
+export interface BacktestReply {
+  success: boolean;
+  ok: boolean;
+  error?: string;
+  /** Percentages in `winRate` and `totalPnlPct`. */
+  summary: {
+    totalPnl: number;
+    totalPnlPct: number;
+    trades: number;
+    wins: number;
+    winRate: number;
+    maxDrawdown: number;
+    sharpeRatio: number | null;
+    avgQuantity: number;
+    positionNotional: number;
+  };
+  trades: BacktestTrade[];
+  range: { start: string };
+  warnings: string[];
+}
+
+export interface PythonStrategyInfographicReply {
+  success: true;
+  provider: 'codex';
+  strategyId: string;
+  strategyName: string;
+  imageUrl: string;
+  imagePath: string;
+  filename: string;
+  infographic: StrategyInfographic;
+  strategy: PythonStrategyMeta;
+  message: string;
+}

@@ -1,0 +1,142 @@
+/** Dates are YYYY-MM-DD, empty or null when unknown; amounts are US dollars. */
+
+export interface ResearchCompany {
+  symbol: string;
+  cik: string | null;
+  name: string;
+  sic: string | null;
+  sicDescription: string | null;
+  tickers: string[];
+  exchanges: string[];
+  entityType: string | null;
+  fiscalYearEnd: string | null;
+}
+
+export interface ResearchDailyBar {
+  date: string;
+  open: number;
+  high: number;
+  low: number;
+  close: number;
+  volume: number;
+}
+
+/** Empty when nothing is known. Changes and distances are percentages. */
+export interface ResearchMarketSnapshot {
+  lastPrice?: number | null;
+  previousClose?: number | null;
+  change?: number | null;
+  changePercent?: number | null;
+  volume?: number | null;
+  avgVolume?: number | null;
+  high52Week?: number | null;
+  low52Week?: number | null;
+  distanceFromHighPct?: number | null;
+  distanceFromLowPct?: number | null;
+  firstBarDate?: string;
+  lastBarDate?: string;
+  // Only where the scanner knows the symbol.
+  dayHigh?: number | null;
+  dayLow?: number | null;
+  marketCap?: number | null;
+  marketCapFormatted?: string;
+  sector?: string;
+  industry?: string;
+  timestamp?: string | null;
+  source?: 'scanner';
+}
+
+/** A figure of a company report. */
+export interface ResearchFact {
+  value: number;
+  end: string;
+  filed: string;
+  form: string;
+}
+
+export interface ResearchFactPair {
+  latest: ResearchFact | null;
+  previous: ResearchFact | null;
+}
+
+export interface ResearchQuarter {
+  periodEnd: string | null;
+  filed: string | null;
+  revenue: ResearchFactPair;
+  netIncome: ResearchFactPair;
+  epsDiluted: ResearchFactPair;
+  revenueChangePct: number | null;
+  netIncomeChangePct: number | null;
+  grossMarginPct: number | null;
+  operatingMarginPct: number | null;
+  netMarginPct: number | null;
+}
+
+export interface ResearchFundamentals {
+  currency: string;
+  latestQuarter: ResearchQuarter;
+  annual: { revenue: ResearchFactPair; revenueChangePct: number | null };
+  balanceSheet: {
+    periodEnd: string | null;
+    cash: ResearchFactPair;
+    equity: ResearchFactPair;
+    assets: ResearchFactPair;
+    sharesOutstanding: ResearchFactPair;
+    totalDebt: number | null;
+    netCash: number | null;
+  };
+}
+
+export interface ResearchFiling {
+  form: string;
+  accessionNumber: string;
+  filingDate: string;
+  reportDate: string;
+  primaryDocument: string;
+  description: string;
+  url: string | null;
+}
+
+export interface ResearchNewsItem {
+  title: string;
+  summary: string;
+  source: string;
+  url: string;
+  publishedAt: string | null;
+  sourceType: string;
+}
+
+export interface ResearchCacheInfo {
+  fromCache: boolean;
+  isStale: boolean;
+  updatedAt: string | null;
+}
+
+/** The reply of GET `/api/research/:symbol/snapshot`. What couldn't be had is told in `warnings`. */
+export interface ResearchSnapshot {
+  success: true;
+  symbol: string;
+  generatedAt: string;
+  company: ResearchCompany;
+  market: {
+    symbol: string;
+    source: string;
+    snapshot: ResearchMarketSnapshot;
+    dailyBars: ResearchDailyBar[];
+  };
+  fundamentals: ResearchFundamentals | null;
+  earnings: { latestResultsFiling: ResearchFiling | null; latestQuarter: ResearchQuarter | null };
+  filings: ResearchFiling[];
+  news: { updatedAt: string | null; items: ResearchNewsItem[] };
+  sources: {
+    title: string;
+    url: string;
+    sourceType: 'sec_submissions' | 'sec_companyfacts' | 'sec_filing' | 'news';
+  }[];
+  cache: {
+    sec: ResearchCacheInfo | null;
+    market: ResearchCacheInfo | null;
+    news: ResearchCacheInfo;
+  };
+  warnings: string[];
+}

@@ -1,0 +1,33 @@
+import type { AiProviderId } from './ai-providers';
+
+export interface TradeAssistantTurn {
+  role: 'user' | 'assistant';
+  messageMarkdown: string;
+}
+
+/** The body of POST `/api/ai/trade-assistant` and `/api/ai/symbol-overview`. */
+export interface TradeAssistantRequest {
+  symbol: string;
+  /** Prices, levels, indicators and facts of the session. */
+  context: Record<string, unknown>;
+  language?: 'en' | 'he';
+  provider?: Exclude<AiProviderId, 'claude'>;
+  mode?: 'initial' | 'follow_up';
+  customText?: string;
+  /** Needed with `follow_up`. */
+  followUpText?: string;
+  history?: TradeAssistantTurn[];
+}
+
+export interface TradeAssistantReply {
+  success: true;
+  symbol: string;
+  messageMarkdown: string;
+  /** The same text. */
+  overview: string;
+  model: string;
+  generatedAt: string;
+  language: 'en' | 'he';
+  provider: string;
+  mode: 'initial' | 'follow_up';
+}
