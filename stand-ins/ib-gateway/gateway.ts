@@ -37,6 +37,8 @@ export class Gateway {
   readonly answerHistory: ReturnType<typeof createHistory>;
   /** Refuses the next released orders, first in, first out. */
   readonly refusals: Refusal[] = [];
+  /** Refuses to tell of orders, as when the API is set to be read only. */
+  readOnly = false;
   /** Takes orders in but says nothing about them. */
   silent = false;
   private server: Server | null = null;

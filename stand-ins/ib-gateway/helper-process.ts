@@ -39,6 +39,7 @@ export function startHelper(script: string, args: (string | number)[], dataRoot?
       if (error) throw new Error(error as string);
       return data as Line;
     },
+    closeInput: () => void child.stdin.end(),
     async stop(): Promise<void> {
       child.kill();
       await ended;

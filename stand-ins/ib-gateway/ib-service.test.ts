@@ -254,6 +254,16 @@ describe('two orders with one number', () => {
   });
 });
 
+test('passes on why a read-only Gateway tells no orders', async () => {
+  await service.ask('ping');
+  gateway.refuseOrderReads();
+  expect(await service.ask('get_orders')).toMatchObject({
+    ...{ success: false, code: 321 },
+    error: expect.stringContaining('Read-Only mode') as string,
+  });
+  expect(await service.ask('get_positions')).toMatchObject({ success: true });
+});
+
 test('takes a client id that another program holds as soon as it is free', async () => {
   await service.stop();
   const holder = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId: 910 });
@@ -272,6 +282,8 @@ test('takes a client id that another program holds as soon as it is free', async
 });
 
 test('gives the fills since a time, and ends with its standard input', async () => {
+  const ended = vi.fn();
+  void service.ended.then(ended);
   await submit({ ...ticket, orderType: 'market', limitPrice: null, outsideRth: false });
   const since = (sinceTime: string | null, overlapSeconds: number) =>
     service.ask('get_executions_since', { sinceTime, overlapSeconds });
@@ -279,4 +291,6 @@ test('gives the fills since a time, and ends with its standard input', async () 
   expect(await since(null, 900)).toMatchObject({ success: true, count: 1 });
   expect(await since(soon, 900)).toMatchObject({ count: 1 });
   expect(await since(soon, 10)).toMatchObject({ count: 0, executions: [] });
+  service.closeInput();
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledWith(0));
 });

@@ -58,6 +58,7 @@ export async function startIbGatewayStandIn({
     refuseNext: (refusal: Refusal) => void gateway.refusals.push(refusal),
     /** Orders are taken in, but nothing is said about them any more. */
     fallSilent: (silent = true) => void (gateway.silent = silent),
+    refuseOrderReads: () => void (gateway.readOnly = true),
     /** An order that the user types into the workstation itself. */
     placeManually: (terms: OrderTerms) => gateway.book.placeManually(terms),
     /** A message about the whole Gateway, such as 1100 for its lost link to IB. */

@@ -103,7 +103,11 @@ const answers: Record<string, Answer> = {
     for (const order of own.filter(isOpen)) session.write(orderMessages(order));
     session.send('openOrdersEnd');
   },
-  16: (session, { book }) => {
+  16: (session, { book, readOnly }) => {
+    if (readOnly) {
+      const text = 'Error validating request: The API interface is currently in Read-Only mode.';
+      return session.send('error', { reqId: -1, code: 321, message: text });
+    }
     for (const order of book.orders) {
       if (isOpen(order) && order.status !== 'Held') session.write(orderMessages(order));
     }

@@ -5,7 +5,7 @@ from __future__ import annotations
 import asyncio
 from typing import Callable, Dict, List, Mapping, Optional, Set
 
-from .errors import CLIENT_ID_IN_USE, IbError, IbNotConnected, is_notice
+from .errors import CLIENT_ID_IN_USE, INVALID_REQUEST, IbError, IbNotConnected, is_notice
 from .messages import Record, decode
 from .pacing import MessagePacer
 from .requests import encode
@@ -170,7 +170,8 @@ class IbConnection:
     async def _handshake(self) -> None:
         self._reader, self._writer = await asyncio.open_connection(self.host, self.port)
         self._writer.write(greeting())
-        version = int((await self._read_fields())[0])
+        fields = await self._read_fields()
+        version = int(fields[0]) if fields and fields[0].isdigit() else 0
         if version != PROTOCOL_VERSION:
             raise IbError(
                 f"IB Gateway speaks API version {version} where {PROTOCOL_VERSION} is needed."
@@ -218,15 +219,26 @@ class IbConnection:
         if request_id in self._streams:
             self._streams[request_id](name, record)
             return
-        answered = [one for one in self._answers if one.request_id == request_id]
         if name == "error":
-            answered = [one for one in answered if one.request_id is not None]
-            if answered and not is_notice(int(record["code"]), str(record["message"])):
-                answered[0].fail(IbError(str(record["message"]), int(record["code"])))
+            self._hear_error(record)
+            return
+        answered = [one for one in self._answers if one.request_id == request_id]
         for answer in answered:
             answer.take(name, record)
         if request_id is None or not answered:
             self._tell(name, record)
+
+    def _hear_error(self, record: Record) -> None:
+        request_id, code, message = record["reqId"], int(record["code"]), str(record["message"])
+        if request_id == -1 and code == INVALID_REQUEST:
+            # A question without an id is refused without one, as by a read-only Gateway.
+            request_id = None
+        answered = [one for one in self._answers if one.request_id == request_id]
+        if not answered or is_notice(code, message):
+            self._tell("error", record)
+        for answer in answered:
+            if not is_notice(code, message):
+                answer.fail(IbError(message, code))
 
     def _tell(self, name: str, record: Record) -> None:
         for listener in list(self.listeners):

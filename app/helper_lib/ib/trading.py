@@ -34,10 +34,10 @@ class OrderState:
     status: str = ""
     filled: float = 0
     average_price: Optional[float] = None
-    """What the Gateway has against the order; it can be set while the order works on."""
+    # What the Gateway has against the order; it can be set while the order works on.
     problem: Optional[IbError] = None
     notices: List[str] = field(default_factory=list)
-    """The order's fields as the Gateway last told them."""
+    # The order's fields as the Gateway last told them.
     terms: Optional[Record] = None
 
     @property
@@ -169,13 +169,17 @@ async def change_order(client: IbClient, values: Mapping[str, object], seconds: 
 
         def confirmed() -> bool:
             return state.terms is not None and all(
-                values[name] is None or state.terms[name] == values[name] for name in wanted
+                (state.terms[name] or 0) == (values[name] or 0) for name in wanted
             )
 
         await client.send(encode("placeOrder", values))
-        await watch.wait(lambda: confirmed() or state.problem is not None, seconds)
+        await watch.wait(
+            lambda: confirmed() or state.problem is not None or state.status == "Filled", seconds
+        )
         if state.problem:
             raise state.problem
+        if not confirmed() and state.status == "Filled":
+            raise IbError("The order was filled before the change reached it.")
         if not confirmed() or not state.terms:
             raise IbError("IB Gateway has not confirmed the change. Check your open orders.")
         return state.terms

@@ -1,0 +1,50 @@
+import { createServer, type AddressInfo } from 'node:net';
+import { EventName, IBApi } from '@stoqey/ib';
+import { expect, test } from 'vitest';
+import { startHelper } from './helper-process';
+import { startIbGatewayStandIn } from './index';
+
+async function probe(port: number) {
+  const helper = startHelper('ib_onboarding_probe.py', [
+    ...['--host', '127.0.0.1', '--port', port, '--client-id', 7, '--timeout', 1],
+  ]);
+  await helper.ended;
+  return helper.lines;
+}
+
+test.each([
+  ['DU1234567', 'paper account'],
+  ['U7654321', 'live account'],
+])('finds the API of account %s and leaves again', async (accountId, sample) => {
+  const gateway = await startIbGatewayStandIn({ accountId });
+  // Another program may hold the id; the port answers all the same.
+  const holder = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId: 7 });
+  const ready = new Promise((resolve) => holder.once(EventName.nextValidId, resolve));
+  holder.connect();
+  await ready;
+  const latencyMs = expect.any(Number) as number;
+  expect(await probe(gateway.port)).toEqual([{ success: true, sample, latencyMs }]);
+  expect(gateway.connectedClients()).toEqual([7]);
+  holder.disconnect();
+  await gateway.stop();
+});
+
+test('tells apart a closed port, a silent one and another service', async () => {
+  const servers = [
+    createServer((socket) => socket.on('error', () => undefined).resume()),
+    createServer((socket) => socket.resume().end('HTTP/1.1 400 Bad Request\r\n\r\n')),
+  ];
+  const [silent, other] = await Promise.all(
+    servers.map(async (server) => {
+      await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+      return (server.address() as AddressInfo).port;
+    }),
+  );
+  expect(await probe(silent!)).toMatchObject([
+    { success: false, error: 'No API answer within 1 seconds.' },
+  ]);
+  const failed = expect.stringContaining('API connection failed') as string;
+  expect(await probe(other!)).toMatchObject([{ success: false, error: failed }]);
+  await Promise.all(servers.map((server) => new Promise((resolve) => server.close(resolve))));
+  expect(await probe(other!)).toMatchObject([{ success: false, error: failed }]);
+});

@@ -1,0 +1,118 @@
+import os
+import sys
+import time
+import unittest
+from pathlib import Path
+from unittest import mock
+
+sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
+
+from helper_lib.ib import stock, symbol_of  # noqa: E402
+from helper_lib.ib.messages import decode  # noqa: E402
+from helper_lib.ib.requests import encode  # noqa: E402
+from helper_lib.ib.times import iso_time  # noqa: E402
+from helper_lib.ib.wire import field_text  # noqa: E402
+
+UNSET = "1.7976931348623157E308"
+
+
+def open_order(legs="0|0|0", algorithm="", conditions="0", kind="LMT"):
+    """A message as the Gateway sends it, with those parts that vary in length."""
+    pegged = "|1|0|1|1|NYSE" if kind == "PEG BENCH" else ""
+    return (
+        f"5|12|265598|AAPL|STK||0|?||SMART|USD|AAPL|NMS|SELL|100|{kind}|94.95|0|GTC||DU1||0|ref|7"
+        "|1900000001|1|0|0|||||||||||0||-1|0||||||2147483647|0|0|0|2147483647|3|0|0||5|0||0|None||0"
+        f"||||?|0|0||0|0||||||{legs}|2147483647|2147483647|||0||IB|0|0|{algorithm}|0|0|PreSubmitted"
+        f"{f'|{UNSET}' * 9}|||||warn \\u05d0|0|0{pegged}|{conditions}|None|{UNSET}||{UNSET}|{UNSET}"
+        f"|{UNSET}|{UNSET}|0||||25|0|0|0|0|0|0|0|0|0|{UNSET}|{UNSET}|{UNSET}"
+    ).split("|")
+
+
+class Messages(unittest.TestCase):
+    def test_orders_read_right_behind_their_parts_of_varying_length(self):
+        leg = "|8314|1|BUY|SMART|0|0||-1"
+        cases = {
+            "plain": {},
+            "algorithm": {"algorithm": "Adaptive|1|adaptivePriority|Normal"},
+            "two legs": {"legs": f"2{leg}{leg}|2|1.5||1|NonGuaranteed|1"},
+            "conditions": {"conditions": "2|1|a|1|300|265598|SMART|0|3|o|1|20260302 10:00:00|0|1"},
+            "pegged": {"kind": "PEG BENCH"},
+        }
+        for name, parts in cases.items():
+            with self.subTest(name):
+                kind, order = decode(open_order(**parts))
+                self.assertEqual(kind, "openOrder")
+                self.assertEqual(
+                    (order["orderId"], order["clientId"], order["parentId"]), (12, 7, 5)
+                )
+                self.assertEqual(
+                    (order["status"], order["warningText"]), ("PreSubmitted", "warn א")
+                )
+                self.assertEqual(order["cashQty"], 25)
+                self.assertEqual(order["conditions"], 2 if name == "conditions" else 0)
+
+    def test_unset_numbers_read_as_none(self):
+        _, order = decode(open_order())
+        for name in ("minQty", "displaySize", "triggerPrice", "percentOffset"):
+            self.assertIsNone(order[name], name)
+        _, pnl = decode(["94", "3", "-12.5", UNSET, "0"])
+        self.assertEqual(
+            pnl, {"reqId": 3, "dailyPnL": -12.5, "unrealizedPnL": None, "realizedPnL": 0}
+        )
+
+    def test_a_message_that_ends_early_is_a_fault(self):
+        with self.assertRaisesRegex(ValueError, "openOrder"):
+            decode(open_order()[:60])
+
+    def test_contracts_keep_apart_what_isnt_the_stock(self):
+        self.assertEqual(stock("BRK.B")["symbol"], "BRK B")
+        details = {"symbol": "BRK B", "secType": "STK", "localSymbol": "BRK B"}
+        self.assertEqual(symbol_of(details), "BRK.B")
+        option = {"symbol": "AAPL", "secType": "OPT", "localSymbol": "AAPL 260320C00200000"}
+        self.assertEqual(symbol_of(option), "AAPL.260320C00200000")
+
+
+class Requests(unittest.TestCase):
+    def test_what_could_shift_or_spoil_the_fields_is_refused(self):
+        for value in ("A\0100", "é", "two\nlines", float("nan"), float("inf")):
+            with self.subTest(value), self.assertRaises(ValueError):
+                field_text(value)
+        with self.assertRaisesRegex(ValueError, "lmtPrize"):
+            encode("placeOrder", {"lmtPrize": 1})
+
+    def test_numbers_are_written_without_exponents(self):
+        cases = {
+            100.0: "100",
+            0.0001: "0.0001",
+            0.00001: "0.00001",
+            1e21: "1" + "0" * 21,
+            0.1: "0.1",
+        }
+        for number, text in cases.items():
+            self.assertEqual(field_text(number), text)
+
+
+class Times(unittest.TestCase):
+    def test_workstation_times_in_all_their_forms(self):
+        cases = {
+            "20260302 10:31:02 US/Eastern": "2026-03-02T15:31:02Z",
+            "20260702 10:31:02 America/New_York": "2026-07-02T14:31:02Z",
+            "20260702 23:31:02 US/Central": "2026-07-03T04:31:02Z",
+            "20260302-10:31:02": "2026-03-02T10:31:02Z",
+            "20260302 10:31:02 Asia/Jerusalem": "2026-03-02T08:31:02Z",
+            "soon": None,
+        }
+        for text, expected in cases.items():
+            self.assertEqual(iso_time(text), expected, text)
+
+    @unittest.skipUnless(hasattr(time, "tzset"), "needs a time zone that a test can set")
+    def test_without_a_known_zone_the_clock_of_this_computer_counts(self):
+        with mock.patch.dict(os.environ, TZ="Asia/Tokyo"):
+            time.tzset()
+            self.assertEqual(iso_time("20260302  10:31:02"), "2026-03-02T01:31:02Z")
+            self.assertEqual(iso_time("20260302 10:31:02 Nowhere"), "2026-03-02T01:31:02Z")
+        time.tzset()
+
+
+if __name__ == "__main__":
+    unittest.main()
