@@ -1,16 +1,17 @@
 import { createHistoricalFetcher } from '../historical-fetcher';
-import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from '../types';
+import type { MarketDataProvider } from '../types';
 import { AlpacaHistoricalDataProvider } from './alpaca';
 import { IbMarketDataProvider } from './ib';
+import { createIbRealtimeStream } from './ib-stream';
 import { YahooMarketDataProvider } from './yahoo';
+import { createYahooRealtimeStream } from './yahoo-stream';
 
-type CreateStream = (handlers: RealtimeStreamHandlers) => RealtimeStream;
+export { prepareYahooRealtimeStreams } from './yahoo-stream';
 
 /** All providers, in the order of the status report. They share one row of IB client ids. */
-export function createMarketDataProviders(streams: {
-  ib: CreateStream;
-  yf: CreateStream;
-}): MarketDataProvider[] {
+export function createMarketDataProviders(
+  streams = { ib: createIbRealtimeStream, yf: createYahooRealtimeStream },
+): MarketDataProvider[] {
   const fetchBars = createHistoricalFetcher();
   return [
     new IbMarketDataProvider({ fetchBars, createStream: streams.ib }),

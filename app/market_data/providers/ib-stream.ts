@@ -1,0 +1,50 @@
+import { createLogger } from '../../platform/logger';
+import { getPythonCandidates } from '../../python-runtime';
+import { getIbAddress } from '../config';
+import type { RealtimeStream, RealtimeStreamHandlers } from '../types';
+import { readIbStreamConfig } from './config';
+import { IB_STREAM_SCRIPT } from './ib';
+import { createScriptStream } from './script-stream';
+
+const logger = createLogger('MarketData', 'Stream');
+
+/** The script tries another client id by itself. */
+const clientIdTaken = /error 326|client id is already in use|retrying with client_id/i;
+
+let streamsStarted = 0;
+
+/** IB keeps the client id of a dying connection for some seconds, so each start takes the next. */
+function nextClientId(): number {
+  const { firstClientId, clientIdCount } = readIbStreamConfig();
+  return firstClientId + (streamsStarted++ % clientIdCount);
+}
+
+/** Quotes and 5-second bars of Interactive Brokers. */
+export function createIbRealtimeStream(handlers: RealtimeStreamHandlers): RealtimeStream {
+  return createScriptStream(
+    {
+      name: 'IB',
+      script: IB_STREAM_SCRIPT,
+      tellsBarSize: true,
+      prepare() {
+        const { host, port } = getIbAddress();
+        const clientId = nextClientId();
+        logger.info(`Starting IB realtime stream (client_id=${clientId})`);
+        const address = ['--host', host, '--port', String(port)];
+        return {
+          interpreters: getPythonCandidates(),
+          args: [...address, '--extended_hours', '--client_id', String(clientId)],
+        };
+      },
+      onErrorOutput(text) {
+        const message = text.trim();
+        if (clientIdTaken.test(message)) {
+          logger.info(`IB transient (retrying in-process): ${message}`);
+        } else if (message) {
+          handlers.onError(new Error(message));
+        }
+      },
+    },
+    handlers,
+  );
+}

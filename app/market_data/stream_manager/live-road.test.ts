@@ -1,0 +1,151 @@
+/** From a provider's socket through its script, the server and the event channel to a page. */
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { io, type Socket } from 'socket.io-client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startMarketFeedStandIn, type MarketFeedStandIn } from '../../../stand-ins/market-feed';
+import { serveLiveBars } from '../../live-socket';
+import { createEventChannel, type EventChannel } from '../../platform/event-channel';
+import type { PageToServerEvents, ServerToPageEvents } from '../../shared/event-channel';
+import { createMarketDataProviders } from '../providers';
+import { MarketDataRouter } from '../router';
+import { MarketDataStreamManager } from './stream-manager';
+
+vi.setConfig({ testTimeout: 40_000, hookTimeout: 20_000 });
+
+const bar = { symbol: 'AAPL', barSize: '1 min' };
+
+let folder: string;
+/** A Wednesday at 13:30:50 in New York; the market's clock moves only when a test moves it. */
+let time: number;
+let feed: MarketFeedStandIn;
+let channel: EventChannel;
+let manager: MarketDataStreamManager;
+let page: Socket<ServerToPageEvents, PageToServerEvents>;
+let statuses: string[];
+let finals: string[];
+let partials: number;
+
+beforeEach(async () => {
+  for (const method of ['info', 'warn'] as const) {
+    vi.spyOn(console, method).mockImplementation(() => undefined);
+  }
+  [statuses, finals, partials] = [[], [], 0];
+  time = Date.parse('2026-12-16T18:30:50Z');
+  feed = await startMarketFeedStandIn({ now: () => time, updatesPerSecond: 20 });
+  folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-live-'));
+  const python = path.join(folder, 'python');
+  await writeFile(python, `#!/bin/sh\necho $$ > '${folder}/pid'\nexec python3 "$@"\n`);
+  await chmod(python, 0o755);
+  vi.stubEnv('BROKER_PROFILE', 'simulation');
+  vi.stubEnv('MARKET_DATA_AGGREGATE_BAR_EMIT_INTERVAL_MS', '0');
+  vi.stubEnv('YAHOO_FINANCE_PYTHON', python);
+  vi.stubEnv('YAHOO_FINANCE_WS_URL', feed.environment.YAHOO_FINANCE_WS_URL);
+
+  const httpServer = createServer();
+  channel = createEventChannel({ httpServer, isAllowedOrigin: () => true });
+  const ignore = () => undefined;
+  const router = new MarketDataRouter({
+    providers: createMarketDataProviders(),
+    getProviderRuntimeStatus: () => ({
+      available: true,
+      blocked: false,
+      status: 'ok',
+      error: null,
+      errorAt: null,
+    }),
+    onProviderFailure: ignore,
+    onProviderSuccess: ignore,
+  });
+  manager = new MarketDataStreamManager({
+    io: channel,
+    router,
+    onConnectionError: ignore,
+    onConnectionClear: ignore,
+    onMarketPrice: ignore,
+  });
+  serveLiveBars(channel, { streams: manager, router });
+  httpServer.listen(0, '127.0.0.1');
+  await once(httpServer, 'listening');
+
+  page = io(`http://127.0.0.1:${(httpServer.address() as AddressInfo).port}`, {
+    forceNew: true,
+    transports: ['websocket'],
+    reconnectionDelay: 50,
+  });
+  page.on('connect', () => page.emit('subscribe-live-bars', bar, ignore));
+  page.on('live-bar-status', ({ status }) => statuses.push(status));
+  page.on('live-bar', ({ bar: { date }, isFinal }) => {
+    if (isFinal) finals.push(date.slice(11, 16));
+    else partials += 1;
+  });
+  await passTime(2);
+});
+afterEach(async () => {
+  page.disconnect();
+  manager.shutdown();
+  await channel.close();
+  await feed.stop();
+  await rm(folder, { recursive: true });
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+
+/** Lets the market trade, a second at a time, and waits until the page has heard of each. */
+async function passTime(seconds: number): Promise<void> {
+  for (let second = 0; second < seconds; second++) {
+    const before = partials;
+    time += 1000;
+    await vi.waitFor(() => expect(partials).toBeGreaterThan(before), {
+      timeout: 10_000,
+      interval: 5,
+    });
+  }
+}
+
+test('a helper that is killed comes back with its subscriptions', async () => {
+  await passTime(10);
+  expect(finals).toEqual(['18:30']);
+  process.kill(Number(await readFile(path.join(folder, 'pid'), 'utf8')), 'SIGKILL');
+  await vi.waitFor(() => expect(statuses).toEqual(['streaming', 'stopped']));
+  time += 30_000;
+  await vi.waitFor(() => expect(statuses.at(-1)).toBe('streaming'), { timeout: 15_000 });
+  await passTime(30);
+  expect(finals).toEqual(['18:30', '18:31']);
+});
+
+test('a provider that falls silent is taken up again where it was', async () => {
+  feed.stream.mute(true);
+  const before = partials;
+  time += 9000;
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect([partials, finals]).toEqual([before, []]);
+  feed.stream.mute(false);
+  await passTime(2);
+  expect(finals).toEqual(['18:30']);
+  feed.stream.drop();
+  await passTime(60);
+  expect(finals).toEqual(['18:30', '18:31']);
+  expect(statuses).toEqual(['streaming']);
+});
+
+test('new settings and a page that connects again double nothing', async () => {
+  await passTime(3);
+  manager.refreshConfig();
+  await vi.waitFor(() => expect(statuses).toEqual(['streaming', 'stopped', 'streaming']));
+  await passTime(10);
+  expect(finals).toEqual(['18:30']);
+
+  page.io.engine.close();
+  await vi.waitFor(() => expect(statuses).toHaveLength(4));
+  const other = manager.subscribeInternalLiveBars(bar, () => undefined);
+  await passTime(60);
+  expect(finals).toEqual(['18:30', '18:31']);
+  page.disconnect();
+  other.unsubscribe();
+  await vi.waitFor(() => expect(channel.engine.clientsCount).toBe(0));
+});
