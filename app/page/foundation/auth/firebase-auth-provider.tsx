@@ -8,6 +8,7 @@ import { useEffect, useMemo, useState, type ReactNode } from 'react';
 import { setApiTokenProvider } from '../api/token';
 import { firebaseWebConfig } from '../firebase';
 import { createLogger } from '../logger';
+import { setSupportDataUser } from '../support';
 import { setTelemetryUser } from '../telemetry';
 import { AuthContext } from './auth-context';
 import { signInWithGoogle, signOut } from './sign-in';
@@ -34,6 +35,7 @@ export function FirebaseAuthProvider({ children }: { children: ReactNode }) {
     );
     const unsubscribe = onAuthStateChanged(auth, (user) => {
       setSession({ user, loading: false });
+      setSupportDataUser(user);
       syncUserProfile(user);
       setTelemetryUser(user?.uid ?? null).catch((error: unknown) =>
         createLogger('Telemetry').warn('Failed to set telemetry user:', error),

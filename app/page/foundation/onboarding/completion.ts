@@ -1,0 +1,64 @@
+import { captureOnboardingSnapshot } from '../support';
+import { trackEvent, type TelemetryParams } from '../telemetry';
+import {
+  forgetOnboarding,
+  getOnboardingPersistence,
+  isOnboardingCompleted,
+  markOnboardingCompleted,
+} from './persistence';
+import type { OnboardingState } from './state';
+import { getOnboardingState, updateOnboardingState } from './store';
+
+const queryParam = 'onboarding';
+const videoOfferKey = 'nimbrel.onboarding.getStartedVideo.pending';
+
+/** The wizard's parameter in the page's address; null when it isn't there. */
+export function readOnboardingQueryParam(): string | null {
+  return new URLSearchParams(window.location.search).get(queryParam);
+}
+
+/** Whether the page begins with the first-run wizard. `?onboarding=fresh` starts it anew. */
+export function beginsWithOnboarding(): boolean {
+  if (readOnboardingQueryParam() === 'fresh') forgetOnboarding();
+  return !isOnboardingCompleted();
+}
+
+/** What the user chose, for usage events. */
+export function onboardingTelemetryParams(
+  { mission, agents, broker, alpaca }: OnboardingState = getOnboardingState(),
+): TelemetryParams {
+  const tradingModes = { simulation: 'simulation', alpaca: alpaca.mode, ib: undefined };
+  return {
+    mission: mission.selected,
+    ai_agent: agents.selected,
+    broker: broker.selected,
+    trading_mode: tradingModes[broker.selected],
+  };
+}
+
+/** The wizard won't show again, and the workspace offers its first video once. */
+export async function completeOnboarding(): Promise<void> {
+  trackEvent('onboarding_complete', {
+    feature: 'onboarding',
+    action: 'complete',
+    status: 'success',
+    ...onboardingTelemetryParams(),
+  });
+  markOnboardingCompleted();
+  updateOnboardingState(({ completed }) => ({
+    step: 'ready',
+    completed: [...new Set([...completed, 'ready' as const])],
+    completedAt: new Date().toISOString(),
+  }));
+  await getOnboardingPersistence().save(getOnboardingState());
+  try {
+    sessionStorage.setItem(videoOfferKey, '1');
+  } catch {
+    // Then the video is found in the help center only.
+  }
+  captureOnboardingSnapshot();
+
+  const address = new URL(window.location.href);
+  address.searchParams.delete(queryParam);
+  window.history.replaceState(window.history.state, '', address);
+}

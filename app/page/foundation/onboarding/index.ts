@@ -1,0 +1,14 @@
+export * from './api';
+export {
+  beginsWithOnboarding,
+  completeOnboarding,
+  onboardingTelemetryParams,
+  readOnboardingQueryParam,
+} from './completion';
+export {
+  getOnboardingPersistence,
+  isOnboardingCompleted,
+  normalizePersistedOnboardingState,
+} from './persistence';
+export * from './state';
+export * from './store';

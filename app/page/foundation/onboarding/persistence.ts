@@ -1,0 +1,130 @@
+import { createLogger } from '../logger';
+import { readStored, removeStored, writeStored } from '../storage';
+import {
+  aiAgentIds,
+  brokerIds,
+  connectionStatuses,
+  createDefaultOnboardingState,
+  isOneOf,
+  missionIds,
+  onboardingStepIds,
+  tradingModes,
+  type OnboardingState,
+} from './state';
+
+const stateKey = 'qelt.onboarding.v1';
+const completedKey = 'qelt.onboarding.completed.v1';
+const newestSchemaVersion = 1;
+
+type StoredRecord = Record<string, unknown>;
+
+function isRecord(value: unknown): value is StoredRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+const readRecord = (value: unknown): StoredRecord => (isRecord(value) ? value : {});
+
+function choose<Value extends string>(
+  list: readonly Value[],
+  value: unknown,
+  fallback: Value,
+): Value {
+  return isOneOf(list, value) ? value : fallback;
+}
+
+/** The named fields that the record has. */
+function pick(record: StoredRecord, names: readonly string[]): object {
+  const present = names.filter((name) => record[name] !== undefined && record[name] !== null);
+  return Object.fromEntries(present.map((name) => [name, record[name]]));
+}
+
+function readStatus(value: unknown, details: readonly string[]) {
+  const record = readRecord(value);
+  return { status: choose(connectionStatuses, record['status'], 'idle'), ...pick(record, details) };
+}
+
+const agentDetails = ['label', 'command', 'version', 'latencyMs', 'error', 'checkedAt'];
+
+/**
+ * A complete state from a stored value: what is missing or makes no sense becomes the default.
+ * Null when the value is no state at all, or one of a newer version.
+ */
+export function normalizePersistedOnboardingState(value: unknown): OnboardingState | null {
+  if (!isRecord(value)) return null;
+  const { schemaVersion, completed } = value;
+  if (typeof schemaVersion !== 'number') return null;
+  if (schemaVersion > newestSchemaVersion) {
+    createLogger('onboarding').warn(
+      `persisted state schema v${schemaVersion} is newer than this build (v${newestSchemaVersion}). Ignoring.`,
+    );
+    return null;
+  }
+
+  const defaults = createDefaultOnboardingState();
+  const ib = readRecord(value['ib']);
+  const agents = readRecord(value['agents']);
+  const alpaca = readRecord(value['alpaca']);
+  const broker = readRecord(value['broker'])['selected'];
+  const mission = readRecord(value['mission'])['selected'];
+  return {
+    ...defaults,
+    ...pick(value, ['startedAt', 'lastSavedAt', 'completedAt']),
+    step: choose(onboardingStepIds, value['step'], defaults.step),
+    completed: Array.isArray(completed)
+      ? completed.filter((step) => isOneOf(onboardingStepIds, step))
+      : [],
+    ib: {
+      ...defaults.ib,
+      ...pick(ib, ['host', 'port', 'clientId']),
+      connection: readStatus(ib['connection'], ['latencyMs', 'sample', 'error']),
+    },
+    agents: {
+      claude: readStatus(agents['claude'], agentDetails),
+      codex: readStatus(agents['codex'], agentDetails),
+      gemini: readStatus(agents['gemini'], agentDetails),
+      selected: choose(aiAgentIds, agents['selected'], defaults.agents.selected),
+    },
+    broker: { selected: choose(brokerIds, broker, defaults.broker.selected) },
+    alpaca: {
+      ...defaults.alpaca,
+      mode: choose(tradingModes, alpaca['mode'], defaults.alpaca.mode),
+      connection: readStatus(alpaca['connection'], ['latencyMs', 'accountId', 'error']),
+    },
+    mission: { selected: choose(missionIds, mission, defaults.mission.selected) },
+  };
+}
+
+/** As it was stored, or null. */
+export const readStoredOnboardingState = (): unknown => readStored(stateKey);
+
+const persistence = {
+  load: async (): Promise<unknown> => readStoredOnboardingState(),
+
+  /** Without the broker's keys: they are for the local server alone. */
+  save: async (state: OnboardingState): Promise<void> => {
+    const alpaca = { ...state.alpaca, apiKey: '', secretKey: '' };
+    writeStored(stateKey, { ...state, alpaca, lastSavedAt: new Date().toISOString() });
+  },
+};
+
+/** Neither of its operations fails: without storage the state lasts as long as the page. */
+export function getOnboardingPersistence(): typeof persistence {
+  return persistence;
+}
+
+export function isOnboardingCompleted(): boolean {
+  if (readStored(completedKey) === true) return true;
+  const state = normalizePersistedOnboardingState(readStoredOnboardingState());
+  if (!state) return false;
+  return Boolean(state.completedAt) || state.step === 'ready' || state.completed.includes('ready');
+}
+
+export function markOnboardingCompleted(): void {
+  writeStored(completedKey, true);
+}
+
+/** The wizard begins anew. */
+export function forgetOnboarding(): void {
+  removeStored(stateKey);
+  removeStored(completedKey);
+}

@@ -1,0 +1,97 @@
+import type { AgentProbe, ConnectionStatus, TradingMode } from '../../../shared/onboarding';
+
+/** In the order of the wizard. */
+export const onboardingStepIds = ['welcome', 'mission', 'ai', 'ib', 'connect', 'ready'] as const;
+export const brokerIds = ['simulation', 'ib', 'alpaca'] as const;
+export const aiAgentIds = ['claude', 'codex', 'gemini'] as const;
+export const tradingModes: readonly TradingMode[] = ['paper', 'live'];
+export const missionIds = ['discover', 'strategy', 'portfolio', 'explore'] as const;
+export const connectionStatuses: readonly ConnectionStatus[] = [
+  'idle',
+  'verifying',
+  'ok',
+  'soft_fail',
+  'hard_fail',
+];
+
+export type OnboardingStepId = (typeof onboardingStepIds)[number];
+export type OnboardingBrokerId = (typeof brokerIds)[number];
+export type AiAgentId = (typeof aiAgentIds)[number];
+export type MissionId = (typeof missionIds)[number];
+
+export interface AgentState extends Partial<Omit<AgentProbe, 'agent' | 'status'>> {
+  status: ConnectionStatus;
+}
+
+interface ConnectionState {
+  status: ConnectionStatus;
+  latencyMs?: number;
+  error?: string;
+}
+
+export interface IbConnectionState extends ConnectionState {
+  /** What was found, in a line. */
+  sample?: string;
+}
+
+export interface AlpacaConnectionState extends ConnectionState {
+  /** Masked. */
+  accountId?: string;
+}
+
+/** All that the first-run wizard has learnt. Times are ISO 8601 UTC. */
+export interface OnboardingState {
+  schemaVersion: 1;
+  step: OnboardingStepId;
+  /** The steps left forwards, in that order. */
+  completed: OnboardingStepId[];
+  startedAt: string;
+  lastSavedAt?: string;
+  completedAt?: string;
+  /** Port 0 isn't known yet. */
+  ib: { host: string; port: number; clientId: number; connection: IbConnectionState };
+  agents: Record<AiAgentId, AgentState> & { selected: AiAgentId };
+  broker: { selected: OnboardingBrokerId };
+  /** The keys stay in memory: only the local server gets them, with the connection test. */
+  alpaca: {
+    apiKey: string;
+    secretKey: string;
+    mode: TradingMode;
+    connection: AlpacaConnectionState;
+  };
+  mission: { selected: MissionId };
+}
+
+export function createDefaultOnboardingState(): OnboardingState {
+  return {
+    schemaVersion: 1,
+    step: 'welcome',
+    completed: [],
+    startedAt: new Date().toISOString(),
+    ib: { host: '127.0.0.1', port: 0, clientId: 7, connection: { status: 'idle' } },
+    agents: {
+      claude: { status: 'idle' },
+      codex: { status: 'idle' },
+      gemini: { status: 'idle' },
+      selected: 'claude',
+    },
+    broker: { selected: 'simulation' },
+    alpaca: { apiKey: '', secretKey: '', mode: 'paper', connection: { status: 'idle' } },
+    mission: { selected: 'discover' },
+  };
+}
+
+/** There is nothing to connect to for the simulation. */
+export function isStepAllowed(step: OnboardingStepId, broker: OnboardingBrokerId): boolean {
+  return step !== 'connect' || broker !== 'simulation';
+}
+
+/** The steps that the progress bar shows. */
+export const progressStepIds = onboardingStepIds.filter((step) => step !== 'welcome');
+
+export function isOneOf<Value extends string>(
+  list: readonly Value[],
+  value: unknown,
+): value is Value {
+  return list.some((known) => known === value);
+}

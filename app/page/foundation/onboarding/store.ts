@@ -1,0 +1,113 @@
+import { useSyncExternalStore } from 'react';
+import type { AgentProbe, ConnectionStatus } from '../../../shared/onboarding';
+import { getOnboardingPersistence, normalizePersistedOnboardingState } from './persistence';
+import {
+  aiAgentIds,
+  createDefaultOnboardingState,
+  isStepAllowed,
+  onboardingStepIds,
+  type AgentState,
+  type AiAgentId,
+  type AlpacaConnectionState,
+  type IbConnectionState,
+  type OnboardingState,
+  type OnboardingStepId,
+} from './state';
+
+let state = createDefaultOnboardingState();
+const listeners = new Set<() => void>();
+
+export const getOnboardingState = (): OnboardingState => state;
+
+export function subscribeOnboardingState(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+export function useOnboardingState(): OnboardingState {
+  return useSyncExternalStore(subscribeOnboardingState, getOnboardingState);
+}
+
+/** Lays the fields over the state, or those that the function makes of the state. */
+export function updateOnboardingState(
+  change: Partial<OnboardingState> | ((state: OnboardingState) => Partial<OnboardingState>),
+): void {
+  state = { ...state, ...(typeof change === 'function' ? change(state) : change) };
+  for (const listener of listeners) listener();
+}
+
+/** The first allowed step from a place in the wizard on, in the given direction. */
+function findStep(from: OnboardingStepId, direction: 1 | -1): OnboardingStepId {
+  let index = onboardingStepIds.indexOf(from) + direction;
+  while (
+    onboardingStepIds[index] &&
+    !isStepAllowed(onboardingStepIds[index]!, state.broker.selected)
+  )
+    index += direction;
+  return onboardingStepIds[index] ?? from;
+}
+
+/** What is left forwards is completed. */
+export function nextOnboardingStep(): void {
+  updateOnboardingState(({ step, completed }) => {
+    const next = findStep(step, 1);
+    if (next === step) return {};
+    return { step: next, completed: [...new Set([...completed, step])] };
+  });
+}
+
+export function previousOnboardingStep(): void {
+  updateOnboardingState(({ step }) => ({ step: findStep(step, -1) }));
+}
+
+/** Only back to a completed step. */
+export function goToOnboardingStep(step: OnboardingStepId): void {
+  updateOnboardingState(({ completed, broker }) =>
+    completed.includes(step) && isStepAllowed(step, broker.selected) ? { step } : {},
+  );
+}
+
+/** Earlier details go with the earlier status. */
+export function setAgentStatus(
+  agent: AiAgentId,
+  status: ConnectionStatus,
+  details: Omit<AgentState, 'status'> = {},
+): void {
+  updateOnboardingState(({ agents }) => ({
+    agents: { ...agents, [agent]: { ...details, status } },
+  }));
+}
+
+/** Takes over what was found, and chooses a tool that works when the chosen one doesn't. */
+export function applyAgentProbe(probes: AgentProbe[]): void {
+  updateOnboardingState(({ agents: known }) => {
+    const found = probes.map(({ agent, ...details }) => [agent, details] as const);
+    const agents: OnboardingState['agents'] = { ...known, ...Object.fromEntries(found) };
+    if (agents[agents.selected].status !== 'ok') {
+      agents.selected = aiAgentIds.find((id) => agents[id].status === 'ok') ?? agents.selected;
+    }
+    return { agents };
+  });
+}
+
+export function setAlpacaConnection(
+  status: ConnectionStatus,
+  details: Omit<AlpacaConnectionState, 'status'> = {},
+): void {
+  updateOnboardingState(({ alpaca }) => ({
+    alpaca: { ...alpaca, connection: { ...details, status } },
+  }));
+}
+
+export function setIbConnection(
+  status: ConnectionStatus,
+  details: Omit<IbConnectionState, 'status'> = {},
+): void {
+  updateOnboardingState(({ ib }) => ({ ib: { ...ib, connection: { ...details, status } } }));
+}
+
+/** Goes on where the user left off, if that can still be read. */
+export async function loadPersistedOnboardingState(): Promise<void> {
+  const stored = normalizePersistedOnboardingState(await getOnboardingPersistence().load());
+  if (stored) updateOnboardingState(stored);
+}

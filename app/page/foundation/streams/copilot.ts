@@ -1,0 +1,57 @@
+import type {
+  CopilotAnswer,
+  CopilotMessageRequest,
+  CopilotStreamEvent,
+} from '../../../shared/copilot-messages';
+import { apiOrigin } from '../api';
+import { extractServerErrorText } from '../api/error-texts';
+import { followAnswer, type AnswerStream } from './answer-stream';
+
+type FailureEvent = Extract<CopilotStreamEvent, { type: 'error' }>;
+
+export class CopilotStreamError extends Error {
+  override name = 'CopilotStreamError';
+  /** `agent_not_installed` when the tool named in `agent` is missing. */
+  readonly code: FailureEvent['code'];
+  readonly agent: FailureEvent['agent'];
+
+  constructor({ message, code, agent }: FailureEvent) {
+    super(extractServerErrorText(message, 'Copilot stream failed'));
+    this.code = code;
+    this.agent = agent;
+  }
+}
+
+const copilotStream: AnswerStream<CopilotStreamEvent, CopilotAnswer> = {
+  path: '/api/watchlist-copilot/messages-stream',
+  title: 'Watchlist copilot',
+  createError: (event) => new CopilotStreamError(event),
+  readResult: ({ type: _type, ...answer }) => (answer.assistantMessage ? answer : null),
+};
+
+/** Null when the copilot ended without a last word: what came as `assistant_delta` is the answer. */
+export function streamWatchlistCopilotMessage(
+  request: CopilotMessageRequest,
+  onEvent: (event: CopilotStreamEvent) => void,
+  signal?: AbortSignal,
+): Promise<CopilotAnswer | null> {
+  return followAnswer(copilotStream, { request, onEvent, signal });
+}
+
+/** Sends a screenshot of a portfolio ahead of the message that speaks of it. Answers its id. */
+export async function uploadPortfolioImportImage(file: Blob): Promise<string> {
+  const response = await fetch(`${apiOrigin}/api/watchlist-copilot/portfolio-import-image`, {
+    method: 'POST',
+    headers: { 'Content-Type': file.type || 'image/png' },
+    body: file,
+  });
+  const reply = (await response.json().catch(() => null)) as {
+    success?: boolean;
+    imageId?: string;
+    error?: string;
+  } | null;
+  if (!response.ok || !reply?.success || !reply.imageId) {
+    throw new Error(reply?.error || 'Failed to upload the screenshot.');
+  }
+  return reply.imageId;
+}

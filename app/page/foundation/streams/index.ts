@@ -1,0 +1,7 @@
+export {
+  CopilotStreamError,
+  streamWatchlistCopilotMessage,
+  uploadPortfolioImportImage,
+} from './copilot';
+export { subscribeResearchBriefingStream } from './research-briefing';
+export { StockAnalysisStreamError, streamStockAnalysis } from './stock-analysis';

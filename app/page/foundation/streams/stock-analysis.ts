@@ -1,0 +1,40 @@
+import type {
+  StockAnalysisRequest,
+  StockAnalysisResult,
+  StockAnalysisStreamEvent,
+} from '../../../shared/stock-analysis';
+import { extractServerErrorText } from '../api/error-texts';
+import { followAnswer, type AnswerStream } from './answer-stream';
+
+type FailureEvent = Extract<StockAnalysisStreamEvent, { type: 'error' }>;
+
+export class StockAnalysisStreamError extends Error {
+  override name = 'StockAnalysisStreamError';
+  readonly code: FailureEvent['code'];
+  /** ISO 8601: when the provider answers again. */
+  readonly retryAt: FailureEvent['retryAt'];
+  readonly provider: FailureEvent['provider'];
+
+  constructor({ message, code, retryAt, provider }: FailureEvent) {
+    super(extractServerErrorText(message, 'Stock analysis stream failed'));
+    this.code = code;
+    this.retryAt = retryAt;
+    this.provider = provider;
+  }
+}
+
+const analysisStream: AnswerStream<StockAnalysisStreamEvent, StockAnalysisResult> = {
+  path: '/api/watchlist-copilot/analyze-stock',
+  title: 'Stock analysis',
+  createError: (event) => new StockAnalysisStreamError(event),
+  readResult: ({ type: _type, ...result }) => (result.analysis ? result : null),
+};
+
+/** Null when the stream ended without an analysis. */
+export function streamStockAnalysis(
+  request: StockAnalysisRequest,
+  onEvent: (event: StockAnalysisStreamEvent) => void,
+  signal?: AbortSignal,
+): Promise<StockAnalysisResult | null> {
+  return followAnswer(analysisStream, { request, onEvent, signal });
+}

@@ -1,0 +1,33 @@
+import { toMilliseconds } from '../../../shared/value-readers';
+import type { OnboardingState } from '../onboarding/state';
+
+const dateOrNull = (text: string | undefined) => (toMilliseconds(text) === null ? null : text);
+
+/** What the user chose in the first-run wizard, without anything that opens an account. */
+export function buildOnboardingSnapshot(state: OnboardingState) {
+  const { agents, broker, alpaca, ib } = state;
+  const connections = {
+    simulation: { tradingMode: 'simulation', status: null },
+    ib: { tradingMode: 'ib', status: ib.connection.status },
+    alpaca: { tradingMode: alpaca.mode, status: alpaca.connection.status },
+  };
+  const { tradingMode, status } = connections[broker.selected];
+  return {
+    schemaVersion: state.schemaVersion,
+    step: state.step,
+    completed: state.completed,
+    startedAt: dateOrNull(state.startedAt),
+    lastSavedAt: dateOrNull(state.lastSavedAt),
+    completedAt: dateOrNull(state.completedAt),
+    mission: state.mission.selected,
+    aiAgent: agents.selected,
+    broker: broker.selected,
+    tradingMode,
+    brokerConnectionStatus: status,
+    agentStatuses: {
+      claude: agents.claude.status,
+      codex: agents.codex.status,
+      gemini: agents.gemini.status,
+    },
+  };
+}

@@ -1,0 +1,46 @@
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { normalizeRunScope } from '../../../shared/run-scope';
+import { normalizeSymbolList } from '../../../shared/symbols';
+import { readText, toMilliseconds } from '../../../shared/value-readers';
+
+const longestId = 240;
+const longestName = 180;
+
+function choose<Value extends string>(list: readonly Value[], value: unknown): Value | null {
+  return list.find((known) => known === value) ?? null;
+}
+
+const dateOrNull = (text: string | undefined) => (toMilliseconds(text) === null ? null : text);
+
+/** What kind of strategy it is, without its rules and code. Null for one without an id. */
+export function describeStrategy(strategy: ClientStrategyDocument) {
+  const strategyId = readText(strategy.id).trim().slice(0, longestId);
+  if (!strategyId) return null;
+  const { definition } = strategy;
+  const legs = [definition?.entry, definition?.takeProfit, definition?.stopLoss];
+  const symbols = normalizeSymbolList(strategy.symbols);
+  return {
+    diagnosticSchemaVersion: 1,
+    strategyId,
+    name: readText(strategy.name).trim().slice(0, longestName) || 'Untitled Strategy',
+    status: choose(['draft', 'active', 'paused'], strategy.status) ?? 'draft',
+    symbols,
+    runScope: normalizeRunScope(strategy.runScope, symbols),
+    executionMode: choose(['alert', 'manual', 'live'], definition?.executionMode),
+    version: Number.isFinite(strategy.version) ? strategy.version || 1 : 1,
+    createdAt: dateOrNull(strategy.createdAt),
+    updatedAt: dateOrNull(strategy.updatedAt),
+    hasDefinition: Boolean(definition),
+    hasReview: Boolean(strategy.review),
+    hasInfographic: Boolean(strategy.infographic),
+    parameterCount: Array.isArray(definition?.parameters) ? definition.parameters.length : 0,
+    actionCount: legs.filter((leg) => leg?.enabled === true).length,
+    metadataUpdatedAt: new Date().toISOString(),
+    deleted: false,
+  };
+}
+
+/** Names the strategy's document: no slash and no dot may stand in it. */
+export function strategyDocumentId(strategyId: string): string {
+  return encodeURIComponent(strategyId).replaceAll('.', '%2E').slice(0, longestId);
+}

@@ -1,0 +1,14 @@
+import { normalizeSymbol } from '../../../shared/symbols';
+
+const mostSymbols = 250;
+const longestSymbol = 20;
+
+export type WatchlistEntry = string | { symbol: string };
+
+/** The symbols as they are kept for support: each once, in order. */
+export function listWatchlistSymbols(entries: readonly WatchlistEntry[]): string[] {
+  const symbols = entries
+    .map((entry) => normalizeSymbol(typeof entry === 'string' ? entry : entry?.symbol))
+    .filter((symbol) => symbol && symbol.length <= longestSymbol);
+  return [...new Set(symbols)].slice(0, mostSymbols);
+}

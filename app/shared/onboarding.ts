@@ -1,0 +1,83 @@
+import type { AiProviderId } from './ai-providers';
+import type { SuccessReply } from './api';
+
+export type ConnectionStatus = 'idle' | 'verifying' | 'ok' | 'soft_fail' | 'hard_fail';
+export type TradingMode = 'paper' | 'live';
+
+/** Whether an agent tool was found on this computer. */
+export interface AgentProbe {
+  agent: AiProviderId;
+  label: string;
+  status: 'ok' | 'hard_fail';
+  command?: string;
+  version?: string;
+  latencyMs?: number;
+  error?: string;
+  checkedAt: string;
+}
+
+/** The reply of GET `/api/onboarding/ai-agents`. */
+export interface AgentProbesReply extends SuccessReply {
+  agents: AgentProbe[];
+  checkedAt: string;
+}
+
+/** The reply of POST `/api/onboarding/ai-agents/:agent/install`: a terminal has opened. */
+export interface AgentInstallReply extends SuccessReply {
+  agent: AiProviderId;
+  label: string;
+  command: string;
+  shell: string;
+}
+
+interface ConnectionTestReply {
+  /** False also in an answer, when the broker refused. */
+  success: boolean;
+  status: 'ok' | 'hard_fail';
+  latencyMs?: number;
+  error?: string;
+  /** The settings were saved. */
+  persisted: boolean;
+  restartRequired: false;
+}
+
+/** The body of POST `/api/onboarding/brokers/alpaca/test`. */
+export interface AlpacaTestRequest {
+  apiKey: string;
+  /** Left out, the server uses the one that it keeps. */
+  secretKey?: string;
+  mode: TradingMode;
+  /** Saves the settings after a passed test. */
+  persist: boolean;
+}
+
+export interface AlpacaTestReply extends ConnectionTestReply {
+  /** Masked. */
+  accountId?: string;
+  tradingMode?: TradingMode;
+  paper?: boolean;
+  accountStatus?: string;
+  httpStatus?: number;
+}
+
+/** The body of POST `/api/onboarding/brokers/ib/test`. Port 0 lets the server look for one. */
+export interface IbTestRequest {
+  host: string;
+  port: number;
+  clientId: number;
+  persist: boolean;
+}
+
+export interface IbTestReply extends ConnectionTestReply {
+  /** The one that answered. */
+  port?: number;
+  attemptedPorts: number[];
+  /** What was found, in a line. */
+  sample?: string;
+}
+
+/** The reply of POST `/api/onboarding/brokers/simulation/apply`. */
+export interface SimulationApplyReply extends SuccessReply {
+  broker: 'simulation';
+  restartRequired: false;
+}
