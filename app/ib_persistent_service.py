@@ -29,7 +29,7 @@ import asyncio
 import math
 import sys
 from datetime import datetime, timedelta, timezone
-from typing import Any, Dict, List, Set
+from typing import Any, Dict, Set, Tuple
 
 from helper_lib.ib.desk import TradingDesk
 from helper_lib.ib.errors import IbError
@@ -42,8 +42,8 @@ Record = Dict[str, Any]
 
 
 class Service:
-    def __init__(self, host: str, port: int, client_ids: List[int]) -> None:
-        self._desk = TradingDesk(host, port, tuple(client_ids), self._push_soon, self._tell_trouble)
+    def __init__(self, host: str, port: int, client_ids: Tuple[int, int, int]) -> None:
+        self._desk = TradingDesk(host, port, client_ids, self._push_soon, self._tell_trouble)
         self._scopes: Set[str] = set()
         self._told = ""
         self._actions = {
@@ -61,10 +61,10 @@ class Service:
 
     async def carry_out(self, command: Record) -> None:
         try:
-            action = self._actions.get(command.get("action"))
+            action = self._actions.get(str(command.get("action")))
             if not action:
                 raise ValueError(f"Unknown action {command.get('action')}.")
-            answer = {"data": await action(command)}
+            answer: Record = {"data": await action(command)}
             self._told = ""
         except IbError as problem:
             failure = {"success": False, "error": str(problem), "code": problem.code}
@@ -128,7 +128,7 @@ async def main() -> None:
     parser.add_argument("--submit-client-id", type=int, required=True)
     parser.add_argument("--cancel-client-id", type=int, required=True)
     options = parser.parse_args()
-    client_ids = [options.client_id, options.submit_client_id, options.cancel_client_id]
+    client_ids = (options.client_id, options.submit_client_id, options.cancel_client_id)
     service = Service(options.host, options.port, client_ids)
 
     running: Set["asyncio.Task[None]"] = set()

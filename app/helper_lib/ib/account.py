@@ -35,10 +35,10 @@ class AccountView:
         if record.get("account") != self.account:
             return
         if name == "accountValue":
-            key, currency = str(record["key"]), str(record["currency"])
+            key, currency = record["key"], record["currency"]
             # Some figures come once per currency, and once for all in the base currency.
             if self._values.get(key, ("", ""))[1] != "BASE":
-                self._values[key] = (str(record["value"]), currency)
+                self._values[key] = (record["value"], currency)
         elif name == "portfolioValue":
             before = self._positions.get(record["conId"])
             self._positions[record["conId"]] = record

@@ -3,7 +3,7 @@
 from __future__ import annotations
 
 from datetime import datetime, timezone
-from typing import Dict, List, Optional
+from typing import Any, Dict, List, Optional
 
 from .connection import IbConnection, Listener
 from .errors import CLIENT_ID_IN_USE, HISTORY_FAILURE, IbError
@@ -11,7 +11,7 @@ from .messages import Record
 from .pacing import HistoryPacer, shared_ledger
 from .requests import encode
 
-Contract = Dict[str, object]
+Contract = Dict[str, Any]
 
 HISTORY_SECONDS = 60.0
 
@@ -77,14 +77,14 @@ class IbClient(IbConnection):
             if problem.code == HISTORY_FAILURE and "returned no data" in str(problem):
                 return []
             raise
-        return [{**bar, "time": _bar_time(str(bar["time"]))} for bar in answer["bars"]]
+        return [{**bar, "time": _bar_time(bar["time"])} for bar in answer["bars"]]
 
     async def fundamentals(self, contract: Contract, report_type: str) -> str:
         """The report's XML; `report_type` is ReportSnapshot, ReportsFinSummary or another of IB."""
         (answer,) = await self.ask(
             "fundamentals", {**contract, "reportType": report_type}, "fundamentals", "fundamentals"
         )
-        return str(answer["report"])
+        return answer["report"]
 
     async def open_orders(self) -> List[Record]:
         """The working orders of all client ids and of the workstation itself."""

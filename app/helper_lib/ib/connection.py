@@ -3,7 +3,7 @@
 from __future__ import annotations
 
 import asyncio
-from typing import Callable, Dict, List, Mapping, Optional, Set
+from typing import Any, Callable, Dict, List, Mapping, Optional, Set
 
 from .errors import CLIENT_ID_IN_USE, INVALID_REQUEST, IbError, IbNotConnected, is_notice
 from .messages import Record, decode
@@ -120,7 +120,7 @@ class IbConnection:
     async def ask(
         self,
         request: str,
-        values: Mapping[str, object],
+        values: Mapping[str, Any],
         rows: str,
         end: str,
         timeout: float = ANSWER_SECONDS,
@@ -133,7 +133,7 @@ class IbConnection:
     async def snapshot(
         self,
         request: str,
-        values: Mapping[str, object],
+        values: Mapping[str, Any],
         rows: str,
         end: str,
         timeout: float = ANSWER_SECONDS,
@@ -143,7 +143,7 @@ class IbConnection:
             return await self._await_answer(_Answer(rows, end, None), request, values, timeout)
 
     async def _await_answer(
-        self, answer: _Answer, request: str, values: Mapping[str, object], timeout: float
+        self, answer: _Answer, request: str, values: Mapping[str, Any], timeout: float
     ) -> List[Record]:
         self._answers.append(answer)
         try:
@@ -155,7 +155,7 @@ class IbConnection:
             self._answers.remove(answer)
 
     async def start_stream(
-        self, request: str, values: Mapping[str, object], listener: Listener
+        self, request: str, values: Mapping[str, Any], listener: Listener
     ) -> int:
         """Sends a request whose messages, errors included, go to the listener from now on."""
         request_id = self.next_id()
@@ -183,7 +183,7 @@ class IbConnection:
             if name == "nextOrderId":
                 self._next_id = max(1, int(record["orderId"] or 0))
             elif name == "managedAccounts":
-                self.accounts = [one for one in str(record["accounts"]).split(",") if one]
+                self.accounts = [one for one in record["accounts"].split(",") if one]
             elif name == "error" and record["code"] == CLIENT_ID_IN_USE:
                 raise IbError(
                     f"Error {CLIENT_ID_IN_USE}: client id is already in use ({self.client_id}).",
@@ -229,7 +229,7 @@ class IbConnection:
             self._tell(name, record)
 
     def _hear_error(self, record: Record) -> None:
-        request_id, code, message = record["reqId"], int(record["code"]), str(record["message"])
+        request_id, code, message = record["reqId"], record["code"], record["message"]
         if request_id == -1 and code == INVALID_REQUEST:
             # A question without an id is refused without one, as by a read-only Gateway.
             request_id = None

@@ -4,7 +4,7 @@ from __future__ import annotations
 
 import asyncio
 from contextlib import asynccontextmanager
-from typing import AsyncIterator, Callable, Dict, Mapping, Optional, Tuple
+from typing import Any, AsyncIterator, Callable, Dict, Mapping, Optional, Tuple
 
 from .account import AccountView
 from .client import IbClient
@@ -79,7 +79,7 @@ class TradingDesk:
         fills = self._ledger.executions()
         return {"success": True, "executions": fills, "count": len(fills)}
 
-    async def submit(self, payload: Mapping[str, object], seconds: float) -> Record:
+    async def submit(self, payload: Mapping[str, Any], seconds: float) -> Record:
         client = await self._client(self._placing)
         first_id = client.next_id()
         client.next_id(), client.next_id()  # for the two exits
@@ -91,7 +91,7 @@ class TradingDesk:
             "success": True,
             "symbol": payload["symbol"],
             "orders": [
-                _submitted(order.role, order.values, states[int(order.values["orderId"])])
+                _submitted(order.role, order.values, states[order.values["orderId"]])
                 for order in group
             ],
             "entryLimitPrice": entry["lmtPrice"],
@@ -110,7 +110,7 @@ class TradingDesk:
 
     async def cancel(self, order_id: int) -> Record:
         async with self._owner_of(order_id) as (client, order):
-            status = await cancel_order(client, int(order["orderId"]), CONFIRM_SECONDS)
+            status = await cancel_order(client, order["orderId"], CONFIRM_SECONDS)
         done = "is being cancelled" if status == "PendingCancel" else "cancelled"
         return {
             "success": True,
@@ -170,7 +170,7 @@ class TradingDesk:
 
     def _hear_unreadable(self, name: str, record: Record) -> None:
         if name == "unreadable":
-            self._on_trouble(IbError(str(record["message"])))
+            self._on_trouble(IbError(record["message"]))
 
     async def _read_fills(self, client: IbClient) -> None:
         self._ledger.replace_fills(await client.executions())
@@ -211,7 +211,7 @@ class TradingDesk:
             await owner.close()
 
 
-def _submitted(role: str, order: Mapping[str, object], state: OrderState) -> Record:
+def _submitted(role: str, order: Mapping[str, Any], state: OrderState) -> Record:
     return {
         "orderId": order["orderId"],
         "brokerOrderId": state.terms and state.terms["permId"],

@@ -50,7 +50,7 @@ class OrderLedger:
 
     def public_id(self, order: Record) -> int:
         if order.get("clientId") == self._own_client_id and (order.get("orderId") or 0) > 0:
-            return int(order["orderId"])
+            return order["orderId"]
         return self._ids.get(order["permId"]) or -int(order["permId"] or 0)
 
     def open_order(self, order: Record) -> Record:
@@ -88,13 +88,13 @@ class OrderLedger:
             "avgFillPrice": last and last["avgPrice"],
             "parentId": parent,
             "role": _role_of(parent, order),
-            "execTime": iso_time(str(last["time"])) if last else None,
+            "execTime": iso_time(last["time"]) if last else None,
         }
 
     def executions(self) -> List[Record]:
         return sorted(
             (self._execution(one) for one in self._fills.values()),
-            key=lambda one: str(one["execTime"]),
+            key=lambda one: one["execTime"],
         )
 
     def lacks_commissions(self) -> bool:
@@ -111,7 +111,7 @@ class OrderLedger:
             "price": fill["price"],
             "avgPrice": fill["avgPrice"],
             "cumQty": fill["cumQty"],
-            "execTime": iso_time(str(fill["time"])) or fill["time"],
+            "execTime": iso_time(fill["time"]) or fill["time"],
             "commission": commission.get("commission"),
             "realizedPnL": commission.get("realizedPnL"),
             "orderRef": fill["orderRef"] or None,
@@ -148,7 +148,7 @@ class OrderLedger:
 
 def _fill_key(fill: Record) -> str:
     """A correction repeats the fill with a higher last part of its id."""
-    return str(fill["execId"]).rpartition(".")[0]
+    return fill["execId"].rpartition(".")[0]
 
 
 def _role_of(parent: object, order: Record) -> str:

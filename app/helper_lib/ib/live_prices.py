@@ -33,7 +33,7 @@ class SymbolPrices:
 
     def hear_quote(self, name: str, record: Record) -> None:
         if name == "tickText" and record["tickType"] == _LAST_TRADE_TIME:
-            self._traded_at = float(str(record["value"]))
+            self._traded_at = float(record["value"])
         figure = _FIGURES.get(record.get("tickType"))  # type: ignore[arg-type]
         value = record.get("price" if name == "tickPrice" else "size")
         if not figure or value is None or value <= 0 or value == self._figures.get(figure):

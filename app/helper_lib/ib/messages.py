@@ -6,11 +6,11 @@ A word is a field's name and kind: plain text, `:n` a number, `:i` a whole numbe
 
 from __future__ import annotations
 
-from typing import Callable, Dict, Iterator, List, Tuple
+from typing import Any, Callable, Dict, Iterator, List, Tuple
 
 from .wire import read_escaped, read_number, read_whole
 
-Record = Dict[str, object]
+Record = Dict[str, Any]
 Step = Callable[[Iterator[str], Record], None]
 
 _KINDS: Dict[str, Callable[[str], object]] = {
@@ -74,7 +74,7 @@ def _conditions(fields: Iterator[str], record: Record) -> None:
 
 
 def _pegged_to_benchmark(fields: Iterator[str], record: Record) -> None:
-    if str(record["orderType"]).upper() in ("PEG BENCH", "PEGBENCH"):
+    if record["orderType"].upper() in ("PEG BENCH", "PEGBENCH"):
         for _ in range(5):
             next(fields)
 

@@ -4,7 +4,7 @@ from __future__ import annotations
 
 import math
 from dataclasses import dataclass
-from typing import Dict, List, Mapping, Optional
+from typing import Any, Dict, List, Mapping, Optional
 
 from .client import stock
 from .errors import IbError
@@ -18,10 +18,10 @@ class GroupOrder:
     """`role` is parent, take-profit or stop-loss; `values` are the fields of `placeOrder`."""
 
     role: str
-    values: Dict[str, object]
+    values: Dict[str, Any]
 
 
-def order_group(payload: Mapping[str, object], first_id: int, account: str) -> List[GroupOrder]:
+def order_group(payload: Mapping[str, Any], first_id: int, account: str) -> List[GroupOrder]:
     """The entry order and the exits that protect it, with order ids from `first_id` on.
 
     Only the last one transmits, and it takes all before it along: until it has arrived, nothing
@@ -98,7 +98,7 @@ _NOT_CHANGEABLE = (
 ).split()
 
 
-def changed_order(order: Record, price: float, quantity: Optional[int]) -> Dict[str, object]:
+def changed_order(order: Record, price: float, quantity: Optional[int]) -> Dict[str, Any]:
     """The fields of `placeOrder` for a working order with a new price, and quantity if given.
 
     For stops the price is the trigger. The limit behind it stays, unless it would then lie on the
@@ -127,7 +127,7 @@ def changed_order(order: Record, price: float, quantity: Optional[int]) -> Dict[
 
 
 def _moved_limit(order: Record, trigger: float) -> float:
-    limit, old_trigger = float(order["lmtPrice"]), float(order["auxPrice"])
+    limit, old_trigger = order["lmtPrice"], order["auxPrice"]
     wrong_side = limit < trigger if order["action"] == "BUY" else limit > trigger
     return round_price(trigger + limit - old_trigger) if wrong_side else limit
 

@@ -5,7 +5,7 @@ A word is the name of a value (absent: an empty field); `=x` always sends x, `=`
 
 from __future__ import annotations
 
-from typing import Dict, List, Mapping
+from typing import Any, Dict, List, Mapping
 
 from .wire import frame
 
@@ -73,7 +73,7 @@ _LAYOUTS = {
 _FIELDS: Dict[str, List[str]] = {name: layout.split() for name, layout in _LAYOUTS.items()}
 
 
-def encode(name: str, values: Mapping[str, object]) -> bytes:
+def encode(name: str, values: Mapping[str, Any]) -> bytes:
     fields = _FIELDS[name]
     unknown = set(values).difference(fields)
     if unknown:

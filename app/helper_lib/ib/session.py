@@ -103,7 +103,7 @@ class IbSession:
         if name != "error":
             return
         if record["code"] == CONNECTIVITY_LOST:
-            self._cut_off = str(record["message"])
+            self._cut_off = record["message"]
         elif record["code"] == CONNECTIVITY_RESTORED:
             self._cut_off = None
         elif record["code"] == CONNECTIVITY_RESTORED_DATA_LOST:

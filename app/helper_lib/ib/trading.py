@@ -3,8 +3,9 @@
 from __future__ import annotations
 
 import asyncio
+from contextlib import contextmanager
 from dataclasses import dataclass, field
-from typing import Callable, Dict, List, Mapping, Optional, Sequence
+from typing import Any, Callable, Dict, Iterator, List, Mapping, Optional, Sequence
 
 from .client import IbClient
 from .errors import IbError, IbNotConnected, is_notice
@@ -18,6 +19,7 @@ _CANCELLED = 202
 # Answers to a cancel: done, or there is no such order.
 _GONE_CODES = {_CANCELLED, 135, 10147}
 
+CHECK = " Check your open orders."
 UNCERTAIN = (
     " The order may still have reached the broker. Check your open orders before you send it again."
 )
@@ -56,6 +58,15 @@ class OrderState:
         )
 
 
+@contextmanager
+def _uncertain_when_lost(advice: str) -> Iterator[None]:
+    """For the time after something was sent: without an answer nobody knows what became of it."""
+    try:
+        yield
+    except IbNotConnected as problem:
+        raise IbError(f"{problem}{advice}") from None
+
+
 class _OrderWatch:
     """Hears what the Gateway says about some orders of a connection."""
 
@@ -78,13 +89,13 @@ class _OrderWatch:
         if not state or record.get("clientId", self._client.client_id) != self._client.client_id:
             return  # the master client also hears other clients' orders, whose ids may be the same
         if name == "orderStatus":
-            state.status = str(record["status"])
+            state.status = record["status"]
             state.filled = record["filled"] or 0
             state.average_price = record["avgFillPrice"] or None
         elif name == "openOrder":
             state.terms = record
         elif name == "error":
-            code, text = int(record["code"]), str(record["message"])
+            code, text = record["code"], record["message"]
             if is_notice(code, text):
                 state.notices.append(text)
             else:
@@ -110,7 +121,7 @@ async def submit_group(
 ) -> Dict[int, OrderState]:
     """What became of each order of the group, by order id. The group stands or falls as a whole:
     when one order is refused the others are taken back, unless the entry has already traded."""
-    with _OrderWatch(client, [int(order.values["orderId"]) for order in group]) as watch:
+    with _OrderWatch(client, [order.values["orderId"] for order in group]) as watch:
         states = list(watch.states.values())
         entry = states[0]
         if len(group) > 1:
@@ -119,7 +130,7 @@ async def submit_group(
             await client.check_alive()
         if not any(one.refused for one in states):
             await client.send(encode("placeOrder", group[-1].values))
-        try:
+        with _uncertain_when_lost(UNCERTAIN):
             await watch.wait(
                 lambda: all(one.accepted for one in states) or any(one.refused for one in states),
                 seconds,
@@ -139,8 +150,6 @@ async def submit_group(
                     certain = all(one.gone for one in states)
                     raise IbError(str(reason) + ("" if certain else UNCERTAIN), reason.code)
                 refused.problem = reason
-        except IbNotConnected as problem:
-            raise IbError(f"{problem}{UNCERTAIN}") from None
         if not any(one.status or one.terms for one in states):
             raise IbError(f"IB Gateway has not confirmed the order.{UNCERTAIN}")
         return watch.states
@@ -160,9 +169,9 @@ async def _take_back(watch: _OrderWatch, client: IbClient) -> None:
             return
 
 
-async def change_order(client: IbClient, values: Mapping[str, object], seconds: float) -> Record:
+async def change_order(client: IbClient, values: Mapping[str, Any], seconds: float) -> Record:
     """The order's fields as the Gateway confirms them."""
-    order_id = int(values["orderId"])
+    order_id = values["orderId"]
     wanted = ("lmtPrice", "auxPrice", "totalQuantity")
     with _OrderWatch(client, [order_id]) as watch:
         state = watch.states[order_id]
@@ -173,15 +182,17 @@ async def change_order(client: IbClient, values: Mapping[str, object], seconds: 
             )
 
         await client.send(encode("placeOrder", values))
-        await watch.wait(
-            lambda: confirmed() or state.problem is not None or state.status == "Filled", seconds
-        )
+        with _uncertain_when_lost(f" The change may have reached the broker.{CHECK}"):
+            await watch.wait(
+                lambda: confirmed() or state.problem is not None or state.status == "Filled",
+                seconds,
+            )
         if state.problem:
             raise state.problem
         if not confirmed() and state.status == "Filled":
             raise IbError("The order was filled before the change reached it.")
         if not confirmed() or not state.terms:
-            raise IbError("IB Gateway has not confirmed the change. Check your open orders.")
+            raise IbError("IB Gateway has not confirmed the change." + CHECK)
         return state.terms
 
 
@@ -190,14 +201,17 @@ async def cancel_order(client: IbClient, order_id: int, seconds: float) -> str:
     with _OrderWatch(client, [order_id]) as watch:
         state = watch.states[order_id]
         await client.send(encode("cancelOrder", {"orderId": order_id}))
-        await watch.wait(
-            lambda: state.status in _DEAD or state.status == "Filled" or state.problem is not None,
-            seconds,
-        )
+        with _uncertain_when_lost(f" The cancel may have reached the broker.{CHECK}"):
+            await watch.wait(
+                lambda: state.status in _DEAD
+                or state.status == "Filled"
+                or state.problem is not None,
+                seconds,
+            )
         if state.problem and state.problem.code != _CANCELLED:
             raise state.problem
         if state.status == "Filled":
             raise IbError("The order was filled before the cancel reached it.")
         if not state.status and not state.problem:
-            raise IbError("IB Gateway has not confirmed the cancel. Check your open orders.")
+            raise IbError("IB Gateway has not confirmed the cancel." + CHECK)
         return state.status or "Cancelled"
