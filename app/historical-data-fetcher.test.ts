@@ -8,7 +8,7 @@ import { runToCompletion } from './platform/run-to-completion';
 import { addDays } from './shared/calendar-dates';
 import type { ProviderBarsPayload } from './shared/historical-bars';
 import { etDateOf, etTimeOf } from './shared/market-time';
-import { isTradingDay } from './shared/trading-calendar';
+import { isTradingDay, marketEarlyClose } from './shared/trading-calendar';
 
 const script = path.join(import.meta.dirname, 'historical_data_fetcher.py');
 
@@ -138,4 +138,22 @@ describe('fetching bars of Interactive Brokers', { timeout: 60_000 }, () => {
     const { success, error } = await fetchBars('BRK.B', gone);
     expect([success, error]).toEqual([false, expect.stringMatching(/^API connection failed at/)]);
   });
+});
+
+it('knows the same trading days as the server', async () => {
+  const code = `
+from datetime import date
+from helper_lib.trading_calendar import days_between, is_trading_day, regular_close
+for day in days_between(date(1990, 1, 1), date(2040, 12, 31)):
+    if is_trading_day(day):
+        print(day, regular_close(day) // 60)`;
+  const { stdout } = await runToCompletion('python3', ['-c', code], {
+    cwd: import.meta.dirname,
+    timeoutMs: 30_000,
+  });
+  const expected: string[] = [];
+  for (let day = '1990-01-01'; day <= '2040-12-31'; day = addDays(day, 1)) {
+    if (isTradingDay(day)) expected.push(`${day} ${marketEarlyClose(day) ? 13 : 16}`);
+  }
+  expect(stdout.trim().split('\n')).toEqual(expected);
 });

@@ -3,6 +3,7 @@
 A row holds one day as ready-made JSON: a year of 1-minute bars comes out without reading any of its
 98,000 bars. Only whole days are kept, so nothing here ever has to be completed.
 """
+
 from __future__ import annotations
 
 import os
@@ -10,7 +11,7 @@ import sqlite3
 import zlib
 from contextlib import suppress
 from datetime import date
-from typing import Dict, List, NamedTuple, Optional, Tuple
+from typing import Dict, NamedTuple, Optional, Sequence, Tuple
 
 FILE_NAME = "bars.sqlite"
 # How long a process waits while another one writes.
@@ -85,7 +86,7 @@ class BarCache:
             "DELETE FROM days WHERE source = ? AND symbol = ?", [(series.source, series.symbol)]
         )
 
-    def _change(self, statement: str, rows: List[Tuple[object, ...]]) -> None:
+    def _change(self, statement: str, rows: Sequence[Tuple[object, ...]]) -> None:
         try:
             with self._file:
                 self._file.executemany(statement, rows)

@@ -1,4 +1,5 @@
 """Gathers the days of a request: from the cache what it holds, from the source what it lacks."""
+
 from __future__ import annotations
 
 import time
@@ -15,8 +16,8 @@ from .trading_calendar import days_between, is_trading_day, session
 SETTLED_SECONDS = 3600
 # So long a source is believed that a day had no trades: it may only have had a gap.
 EMPTY_DAY_SECONDS = DAY_SECONDS
-# The server ends the process after 5 minutes; the days that are there by now are worth more.
-LONGEST_WORK_SECONDS = 240
+# The server ends the process after 5 minutes, and the last question may take two of them.
+LONGEST_WORK_SECONDS = 180
 # A close that has moved by more than this since it was fetched was split, not corrected.
 SPLIT_FROM = 1.1
 

@@ -1,4 +1,5 @@
 """Price bars: how they are written, and how longer ones are made of shorter ones."""
+
 from __future__ import annotations
 
 import json
@@ -47,10 +48,14 @@ def whole(number: float) -> float:
 
 def make_bar(start: float, *figures: object) -> Optional[Bar]:
     """A bar of a source's own figures, or none when a price is missing: nothing was traded."""
-    *prices, volume = (
-        whole(one) if isinstance(one, (int, float)) and 0 < one < math.inf else 0 for one in figures
+    bar = Bar(
+        start,
+        *(
+            whole(one) if isinstance(one, (int, float)) and 0 < one < math.inf else 0
+            for one in figures
+        ),
     )
-    return Bar(start, *prices, volume) if all(prices) else None
+    return bar if all(bar[1:5]) else None
 
 
 def write_bars(bars: Iterable[Bar]) -> bytes:

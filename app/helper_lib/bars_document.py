@@ -1,11 +1,12 @@
 """The fetcher's answer: one JSON document with the bars as they were asked for."""
+
 from __future__ import annotations
 
 import json
 import re
 import time
 from datetime import date
-from typing import Dict, List, NamedTuple, Optional, Tuple
+from typing import Dict, NamedTuple, Optional, Tuple
 
 from .bar_cache import BarCache
 from .bar_history import BarHistory
@@ -96,9 +97,7 @@ def write_answer(
     return _write({**outcome, "warnings": warnings}, request, history, bars)
 
 
-def _shape(
-    days: Dict[date, bytes], wanted: Wanted, seconds: int, window: Tuple[int, int]
-) -> bytes:
+def _shape(days: Dict[date, bytes], wanted: Wanted, seconds: int, window: Tuple[int, int]) -> bytes:
     """The source's bars as those that were asked for. Mostly that is what they are."""
     if seconds > DAY_SECONDS:
         whole_days = {day: read_bars(text)[0] for day, text in days.items()}

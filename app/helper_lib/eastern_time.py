@@ -1,4 +1,5 @@
 """The market's clock. Windows has no time-zone tables for Python, so the few rules stand here."""
+
 from __future__ import annotations
 
 from datetime import date, datetime, timedelta, timezone

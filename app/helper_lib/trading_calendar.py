@@ -1,4 +1,5 @@
 """The days and hours of the US stock market, the same that the server goes by."""
+
 from __future__ import annotations
 
 from datetime import date, timedelta
@@ -32,7 +33,9 @@ def _easter_sunday(year: int) -> date:
     moon_year, century, year_of_century = year % 19, year // 100, year % 100
     correction = (century - (century + 8) // 25 + 1) // 3
     epact = (19 * moon_year + century - century // 4 - correction + 15) % 30
-    to_sunday = (32 + 2 * (century % 4) + 2 * (year_of_century // 4) - epact - year_of_century % 4) % 7
+    to_sunday = (
+        32 + 2 * (century % 4) + 2 * (year_of_century // 4) - epact - year_of_century % 4
+    ) % 7
     late_moon = (moon_year + 11 * epact + 22 * to_sunday) // 451
     return date(year, 3, 22) + timedelta(days=epact + to_sunday - 7 * late_moon)
 

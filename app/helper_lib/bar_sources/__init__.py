@@ -1,4 +1,5 @@
 """Where bars come from. Each source knows its own limits; who asks needn't."""
+
 from __future__ import annotations
 
 import os

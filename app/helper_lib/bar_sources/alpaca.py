@@ -1,4 +1,5 @@
 """Bars of Alpaca's market-data service. The server names keys, address and feed."""
+
 from __future__ import annotations
 
 from datetime import date, datetime, timedelta

@@ -1,4 +1,5 @@
 """The IB client for callers that wait for each answer."""
+
 from __future__ import annotations
 
 import asyncio

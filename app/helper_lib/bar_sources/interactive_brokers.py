@@ -1,12 +1,13 @@
 """Bars of Interactive Brokers, through IB Gateway or TWS."""
+
 from __future__ import annotations
 
 import time
 from datetime import date, datetime, timedelta, timezone
-from typing import TYPE_CHECKING, Dict, List, Optional
+from typing import TYPE_CHECKING, Any, Dict, List, Optional
 
 from ..bars import Bar, day_stamp, make_bar
-from ..eastern_time import DAY_SECONDS, eastern_instant
+from ..eastern_time import eastern_instant
 from ..trading_calendar import session
 from . import Wanted, longest_divisor
 
@@ -82,7 +83,7 @@ class IbSource:
         return [bar for bar in map(_read, records) if bar]
 
 
-def _read(record: Dict[str, object]) -> Optional[Bar]:
+def _read(record: Dict[str, Any]) -> Optional[Bar]:
     start = record["time"]
     if isinstance(start, str):
         start = day_stamp(date.fromisoformat(start), False)

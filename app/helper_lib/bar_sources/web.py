@@ -1,4 +1,5 @@
 """Questions to a web service that answers in JSON."""
+
 from __future__ import annotations
 
 import json
@@ -56,4 +57,3 @@ def ask(
     if not isinstance(answer, dict):
         raise SourceError(f"{label} sent an answer that can't be read.")
     return answer
-

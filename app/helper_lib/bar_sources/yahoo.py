@@ -1,4 +1,5 @@
 """Bars of Yahoo Finance's chart service."""
+
 from __future__ import annotations
 
 import struct
