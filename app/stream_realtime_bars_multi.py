@@ -14,11 +14,11 @@ except for the notices that the client id is changed.
 import argparse
 import asyncio
 import sys
-from typing import Any, Dict, Optional
+from typing import Any, Callable, Dict, Optional, Set
 
 from helper_lib.ib import IbClient, IbError, IbNotConnected, IbSession, stock
 from helper_lib.ib.client import SPARE_ID_OFFSETS
-from helper_lib.ib.errors import CLIENT_ID_IN_USE, CONNECTIVITY_LOST, is_notice
+from helper_lib.ib.errors import CLIENT_ID_IN_USE, CONNECTIVITY_LOST, TOO_MANY_SYMBOLS, is_notice
 from helper_lib.ib.live_prices import SymbolPrices
 from helper_lib.ib.pacing import HistoryPacer
 from helper_lib.json_lines import read_lines, write_line
@@ -30,12 +30,15 @@ Line = Dict[str, Any]
 
 
 class Subscription:
-    """One symbol on one connection."""
+    """One symbol on one connection. `on_full` asks for room when IB takes no more symbols."""
 
-    def __init__(self, symbol: str, client: IbClient) -> None:
+    def __init__(
+        self, symbol: str, client: IbClient, on_full: Callable[["Subscription"], None]
+    ) -> None:
         self.symbol = symbol
         self._client = client
         self._prices = SymbolPrices(symbol, self._tick_soon)
+        self._on_full: Optional[Callable[[Subscription], None]] = on_full
         self._is_confirmed = False
         self._is_ticking = False
         self._quotes: Optional[int] = None
@@ -50,8 +53,13 @@ class Subscription:
     async def stop(self) -> None:
         if self._quotes is not None:
             await self._client.stop_stream("cancelQuotes", self._quotes)
-        if self._bars is not None:
-            await self._client.stop_stream("cancelRealtimeBars", self._bars)
+        await self.stop_bars()
+
+    async def stop_bars(self) -> None:
+        bars, self._bars = self._bars, None
+        if bars is not None:
+            self._prices.lose_bars()
+            await self._client.stop_stream("cancelRealtimeBars", bars)
 
     def confirm(self) -> None:
         if self._is_confirmed:
@@ -59,7 +67,10 @@ class Subscription:
 
     def _hear_quote(self, name: str, record: Line) -> None:
         if name == "error":
-            if not is_notice(record["code"], record["message"]):
+            if record["code"] == TOO_MANY_SYMBOLS and self._on_full:
+                on_full, self._on_full = self._on_full, None
+                on_full(self)
+            elif not is_notice(record["code"], record["message"]):
                 message = f"{record['message']} (error {record['code']})"
                 write_line({"type": "error", "symbol": self.symbol, "message": message})
             return
@@ -96,6 +107,8 @@ class Stream:
         # New 5-second bars are limited like history requests; until their turn, ticks do.
         self._bars_pacer = HistoryPacer()
         self._awaiting_bars: asyncio.Queue[Subscription] = asyncio.Queue()
+        self._has_room_for_bars = True
+        self._making_room: Set[asyncio.Task[None]] = set()
         self._starting_bars = asyncio.create_task(self._start_bars())
         self._session = IbSession(host, port, client_id, self._connected, self._lost)
 
@@ -118,7 +131,9 @@ class Stream:
 
     async def _follow(self, symbol: str) -> None:
         if self._client and symbol in self._symbols and not self._symbols[symbol]:
-            subscription = self._symbols[symbol] = Subscription(symbol, self._client)
+            subscription = self._symbols[symbol] = Subscription(
+                symbol, self._client, self._make_room_soon
+            )
             await subscription.start()
             self._awaiting_bars.put_nowait(subscription)
 
@@ -150,10 +165,28 @@ class Stream:
         notice = f"{problem} Retrying with client_id {self._session.client_id}."
         print(notice, file=sys.stderr, flush=True)
 
+    def _make_room_soon(self, refused: Subscription) -> None:
+        task = asyncio.create_task(self._make_room(refused))
+        self._making_room.add(task)
+        task.add_done_callback(self._making_room.discard)
+
+    async def _make_room(self, refused: Subscription) -> None:
+        """Bars take up a place beside their symbol's quotes. Quotes of one more symbol are worth
+        more, since ticks make bars too."""
+        self._has_room_for_bars = False
+        try:
+            for subscription in list(self._symbols.values()):
+                if subscription:
+                    await subscription.stop_bars()
+            if refused in self._symbols.values():
+                await refused.start()
+        except IbNotConnected:
+            pass  # the next connection follows all symbols anew
+
     async def _start_bars(self) -> None:
         while True:
             subscription = await self._awaiting_bars.get()
-            while subscription in self._symbols.values():
+            while self._has_room_for_bars and subscription in self._symbols.values():
                 wait = self._bars_pacer.claim(subscription.symbol)
                 if wait:
                     await asyncio.sleep(wait)

@@ -23,6 +23,8 @@ export interface GatewayOptions {
   cash: number;
   /** Hears the orders of every client, as set in the Gateway's own settings. */
   masterClientId: number;
+  /** How many symbols a client may follow at once. */
+  lines: number;
   now: () => number;
 }
 
@@ -32,6 +34,7 @@ export class Gateway {
   readonly received: ReceivedMessage[] = [];
   readonly market: Market;
   readonly now: () => number;
+  readonly lines: number;
   readonly account: Account;
   readonly book: OrderBook;
   readonly answerHistory: ReturnType<typeof createHistory>;
@@ -47,6 +50,7 @@ export class Gateway {
   constructor(private readonly options: GatewayOptions) {
     this.market = options.market;
     this.now = options.now;
+    this.lines = options.lines;
     this.account = new Account(options.accountId, this.market, this.now, options.cash);
     this.answerHistory = createHistory(this.market, this.now);
     this.book = new OrderBook(

@@ -77,6 +77,27 @@ test('names the symbol that IB refuses, and goes on with the others', async () =
   await next([{ type: 'subscribed' }, { type: 'tick' }]);
 });
 
+test('gives up the bars of one symbol for the quotes of another', async () => {
+  await gateway.stop();
+  const { port } = gateway;
+  gateway = await startIbGatewayStandIn({ port, lines: 2, prices: { AAPL: 1, MSFT: 2, GE: 3 } });
+  command('subscribe', 'AAPL');
+  await vi.waitFor(() => expect(stream.lines.at(-1)).toMatchObject({ last_price: 1 }), 5000);
+  await vi.waitFor(() => expect(asked(50)).toBe(1));
+  stream.lines.length = 0;
+  command('subscribe', 'MSFT');
+  await next([
+    { type: 'subscribed', symbol: 'MSFT' },
+    { symbol: 'MSFT', last_price: 2 },
+  ]);
+  expect(asked(51)).toBe(1);
+  command('subscribe', 'GE');
+  const message = 'Max number of tickers has been reached (error 101)';
+  await next([{ type: 'error', symbol: 'GE', message }]);
+  gateway.setPrice('AAPL', 1.5);
+  await next([{ type: 'tick', symbol: 'AAPL', aggregateBar: true }]);
+});
+
 test('tells a lost connection without a symbol, and confirms each symbol after it', async () => {
   command('subscribe', 'AAPL');
   await next([{ type: 'subscribed' }, { type: 'tick' }]);

@@ -21,6 +21,8 @@ export interface IbGatewayOptions {
   accountId?: string;
   cash?: number;
   masterClientId?: number;
+  /** How many symbols a client may follow at once; quotes and bars count alike. */
+  lines?: number;
   now?: () => number;
 }
 
@@ -32,11 +34,12 @@ export async function startIbGatewayStandIn({
   accountId = 'DU1234567',
   cash = 100_000,
   masterClientId = 101,
+  lines = 100,
   now = Date.now,
 }: IbGatewayOptions = {}) {
   const stillMarket = prices && createStillMarket(prices);
   const market = stillMarket ?? createGeneratedMarket({ seed, alwaysOpen });
-  const gateway = new Gateway({ market, accountId, cash, masterClientId, now });
+  const gateway = new Gateway({ market, accountId, cash, masterClientId, lines, now });
   const listeningPort = await gateway.listen(port);
 
   return {

@@ -2,9 +2,6 @@ import { message } from './messages';
 import type { Market, Quote } from './market';
 
 const barMs = 5000;
-/** Market data lines of an ordinary account. */
-const lines = 100;
-
 const priceTicks = {
   bid: 1,
   ask: 2,
@@ -26,22 +23,20 @@ export class LiveData {
   constructor(
     private readonly market: Market,
     private readonly now: () => number,
+    /** How many symbols the account may follow at once; quotes and bars count alike. */
+    private readonly lines: number,
     private readonly send: (data: Buffer) => void,
   ) {}
 
   followQuotes(reqId: string, symbol: string): void {
-    if (!this.isTraded(reqId, symbol)) return;
-    if (this.quotes.size >= lines) {
-      const text = 'Max number of tickers has been reached';
-      return this.send(message('error', { reqId, code: 101, message: text }));
-    }
+    if (!this.isAllowed(reqId, symbol)) return;
     this.quotes.set(reqId, { symbol, told: {} });
     this.send(message('marketDataType', { reqId }));
     this.tell();
   }
 
   followBars(reqId: string, symbol: string): void {
-    if (!this.isTraded(reqId, symbol)) return;
+    if (!this.isAllowed(reqId, symbol)) return;
     this.bars.set(reqId, { symbol, nextBar: Math.floor(this.now() / barMs) * barMs });
   }
 
@@ -85,10 +80,15 @@ export class LiveData {
     }
   }
 
-  private isTraded(reqId: string, symbol: string): boolean {
-    if (this.market.quote(symbol, this.now())) return true;
-    const text = 'No security definition has been found for the request';
-    this.send(message('error', { reqId, code: 200, message: text }));
-    return false;
+  private isAllowed(reqId: string, symbol: string): boolean {
+    const refuse = (code: number, text: string) => {
+      this.send(message('error', { reqId, code, message: text }));
+      return false;
+    };
+    if (!this.market.quote(symbol, this.now())) {
+      return refuse(200, 'No security definition has been found for the request');
+    }
+    if (this.quotes.size + this.bars.size < this.lines) return true;
+    return refuse(101, 'Max number of tickers has been reached');
   }
 }

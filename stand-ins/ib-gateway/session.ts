@@ -25,7 +25,9 @@ export class Session {
     private readonly gateway: Gateway,
     readonly socket: Socket,
   ) {
-    this.liveData = new LiveData(gateway.market, gateway.now, (data) => this.write(data));
+    this.liveData = new LiveData(gateway.market, gateway.now, gateway.lines, (data) =>
+      this.write(data),
+    );
     socket.on('data', (chunk) => {
       for (const { greeting, body } of this.reader.push(chunk)) {
         if (greeting !== undefined) this.greet(greeting);

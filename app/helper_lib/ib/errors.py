@@ -5,6 +5,7 @@ from __future__ import annotations
 from typing import Optional
 
 CLIENT_ID_IN_USE = 326
+TOO_MANY_SYMBOLS = 101
 HISTORY_FAILURE = 162
 INVALID_REQUEST = 321
 CONNECTIVITY_LOST = 1100

@@ -80,6 +80,10 @@ class SymbolPrices:
             **self._quote(record["close"]),
         }
 
+    def lose_bars(self) -> None:
+        """Ticks feed the bars again."""
+        self._has_bars = False
+
     def _quote(self, price: float) -> Record:
         phase = _phase_at(self._now())
         quote = {
