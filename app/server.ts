@@ -7,7 +7,15 @@ import * as settings from './app-settings';
 import { createBetaAllowlist, createFirebaseAuthMiddleware, readAuthConfig } from './auth';
 import { applyProjectVariables, readServerConfig } from './config';
 import { admitOrigins, answerApiErrors, createOriginCheck, guardApi, openPageBuild } from './http';
-import { createIbConnectionState } from './ib-connection-state';
+import { createIbConnectionState, followMarketData } from './ib-connection-state';
+import { serveLiveBars } from './live-socket';
+import {
+  createMarketDataProviders,
+  MarketDataRouter,
+  MarketDataStreamManager,
+  prepareYahooRealtimeStreams,
+  registerMarketDataRoutes,
+} from './market_data';
 import { registerMarketStatusRoute } from './market_status_service';
 import { endAllProcesses } from './platform/child-process';
 import { createEventChannel } from './platform/event-channel';
@@ -18,6 +26,7 @@ import {
   registerAccountRoute,
   registerHealthRoute,
   registerHomeRoute,
+  registerProviderStatusRoute,
   registerSettingsRoutes,
 } from './routes';
 import { stopAtEnd } from './shutdown';
@@ -42,7 +51,7 @@ const checkToken = createFirebaseAuthMiddleware({ projectId: auth.projectId, bet
 // One port for the page, the API and the event channel
 const { application, httpServer } = createHttpApplication();
 const isAllowedOrigin = createOriginCheck(port);
-createEventChannel({ httpServer, isAllowedOrigin });
+const eventChannel = createEventChannel({ httpServer, isAllowedOrigin });
 
 // Services, each after those that it uses
 const telemetry = createTelemetry({
@@ -50,6 +59,18 @@ const telemetry = createTelemetry({
   errorEndpoint: auth.firebase.telemetryErrorEndpoint,
 });
 const ib = createIbConnectionState();
+const marketDataHooks = followMarketData(ib);
+const marketData = new MarketDataRouter({
+  providers: createMarketDataProviders(),
+  ...marketDataHooks,
+});
+const liveStreams = new MarketDataStreamManager({
+  io: eventChannel,
+  router: marketData,
+  onMarketPrice: () => undefined,
+  ...marketDataHooks,
+});
+serveLiveBars(eventChannel, { streams: liveStreams, router: marketData });
 
 // Open to every page and program of this computer
 const page = openPageBuild(path.join(APP_ROOT, 'build'), localCloud);
@@ -67,9 +88,14 @@ registerSettingsRoutes(application, {
   settings,
   isIbLost: () => ib.getStatus().blocked,
   resetIb: ib.clearError,
-  refreshRuntime: () => undefined,
+  refreshRuntime: () => liveStreams.refreshConfig(),
 });
+registerProviderStatusRoute(application, marketData);
 registerHomeRoute(application);
+registerMarketDataRoutes(application, {
+  router: marketData,
+  getTradingPerformanceContext: () => ({}),
+});
 
 // What no route has answered
 application.use('/api', answerApiErrors(telemetry.reportRouteError));
@@ -77,5 +103,6 @@ page.serveAddresses(application);
 
 httpServer.listen(port, '127.0.0.1', () => {
   createLogger('Server').info(`Server running on port ${port}`);
+  void prepareYahooRealtimeStreams();
 });
-stopAtEnd(httpServer, [endAllProcesses]);
+stopAtEnd(httpServer, [() => liveStreams.shutdown(), endAllProcesses]);

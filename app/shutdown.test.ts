@@ -16,9 +16,9 @@ const program = `
   // A helper that doesn't care for polite requests.
   const helper = startProcess('sh', ['-c', 'trap "" TERM; echo; while :; do sleep 0.1; done']);
   const server = createServer((request, reply) => reply.write('begun')).listen(0, '127.0.0.1');
-  const shutdown = stopAtEnd(server, [
+  stopAtEnd(server, [
     () => { throw new Error('stuck'); },
-    () => console.log('stopped, shutting down:', shutdown.isShuttingDown()),
+    () => console.log('stopped'),
     endAllProcesses,
   ]);
   process.once('SIGUSR2', () => process.exit(3));
@@ -55,7 +55,7 @@ async function run() {
 
 const goodbye = (signal: string) => [
   `[Server] Received ${signal}. Closing live feeds and shutting down server...`,
-  'stopped, shutting down: true',
+  'stopped',
 ];
 
 test.concurrent.each([['SIGINT'], ['SIGTERM'], ['SIGHUP']] as const)(
@@ -78,9 +78,6 @@ test.concurrent('any other end stops them too', async () => {
   const { endBy } = await run();
   expect(await endBy('SIGUSR2')).toEqual({
     exitCode: 3,
-    lines: [
-      '[Server] Process exiting - cleaning up live streams...',
-      'stopped, shutting down: false',
-    ],
+    lines: ['[Server] Process exiting - cleaning up live streams...', 'stopped'],
   });
 });

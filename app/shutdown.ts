@@ -6,16 +6,11 @@ const logger = createLogger('Server');
 /** What is still open after this time is cut off. */
 const LONGEST_GOODBYE_MS = 5_000;
 
-export interface Shutdown {
-  /** True from the first signal on: what ends now isn't to be started again. */
-  isShuttingDown(): boolean;
-}
-
 /**
  * Stops the services, in the given order, when the process is told to end and when it ends by any
  * other way. They must be stopped at once: nothing waits at an exit.
  */
-export function stopAtEnd(httpServer: Server, stops: readonly (() => void)[]): Shutdown {
+export function stopAtEnd(httpServer: Server, stops: readonly (() => void)[]): void {
   let isShuttingDown = false;
 
   function stopServices(): void {
@@ -44,5 +39,4 @@ export function stopAtEnd(httpServer: Server, stops: readonly (() => void)[]): S
     logger.info('Process exiting - cleaning up live streams...');
     stopServices();
   });
-  return { isShuttingDown: () => isShuttingDown };
 }

@@ -1,17 +1,26 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { isProcessAlive } from '../app/platform/is-process-alive';
 import { demoAccount } from '../stand-ins/cloud';
+import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
 import { hasKeychain, startKeychain } from './helpers/keychain';
 import { startServer, type TestServer } from './helpers/server';
 
+const minuteBars = { symbol: 'AAPL', barSize: '1 min' };
+const days = 'startDate=2025-03-03&endDate=2025-03-04&barSize=1+day';
 const SECRET = 'ALPACA_API_SECRET_KEY';
 
+let feed: MarketFeedStandIn;
 let server: TestServer;
 beforeAll(async () => {
-  server = await startServer();
+  feed = await startMarketFeedStandIn({ seed: 1 });
+  server = await startServer({ env: feed.environment });
 });
-afterAll(() => server.stop());
+afterAll(async () => {
+  await server.stop();
+  await feed.stop();
+});
 
 test('anyone on this computer learns that the server runs, and no more', async () => {
   const nobody = { headers: {} };
@@ -81,3 +90,84 @@ test.skipIf(!(await hasKeychain()))(
     }
   },
 );
+
+test('prices of the past and of this moment reach the page', async () => {
+  const nobody = { headers: {} };
+  expect(
+    await server.call(`/api/strategy-backtest/historical-bars/AAPL?${days}`, nobody),
+  ).toMatchObject({ status: 200, body: { success: true, count: 2, provider: 'yf' } });
+  expect(await server.call('/api/market-data/providers')).toMatchObject({
+    status: 200,
+    body: { success: true, profile: 'yf' },
+  });
+
+  const page = server.connect();
+  const tick = new Promise((resolve) => page.once('live-tick', resolve));
+  const reply = await page.emitWithAck('subscribe-live-bars', minuteBars);
+  expect(reply).toMatchObject({ success: true, provider: 'yf', fallbackChain: ['yf'] });
+  expect(await tick).toMatchObject({
+    symbol: 'AAPL',
+    tick: { last_price: expect.any(Number) as number },
+  });
+});
+
+test('a stop ends the helpers of streams and of running requests', async () => {
+  // Notes the processes that the server starts.
+  const runner = path.join(server.folder, 'python');
+  const started = path.join(server.folder, 'started');
+  writeFileSync(runner, `#!/bin/sh\necho $$ >> '${started}'\nexec python3 "$@"\n`, { mode: 0o700 });
+  const own = await startServer({ env: { ...feed.environment, QELT_PYTHON_RUNNER: runner } });
+  const readStarted = () => readFileSync(started, 'utf8').trim().split('\n').map(Number);
+  try {
+    const page = own.connect();
+    await page.emitWithAck('subscribe-live-bars', minuteBars);
+    feed.failNext('hang');
+    const unanswered = own.call('/api/strategy-backtest/historical-bars/MSFT?' + days);
+    await vi.waitFor(() => expect(readStarted().filter(isProcessAlive)).toHaveLength(2));
+
+    const stopped = new Promise<void>((resolve) =>
+      page.on('live-bar-status', ({ status }) => {
+        if (status === 'stopped') resolve();
+      }),
+    );
+    const exitCode = own.end('SIGTERM');
+    await stopped;
+    page.disconnect();
+    await unanswered.catch(() => undefined);
+    expect(await exitCode).toBe(0);
+    await vi.waitFor(() => expect(readStarted().filter(isProcessAlive)).toEqual([]));
+  } finally {
+    await own.stop();
+  }
+});
+
+test('with nothing configured the server starts, and says what it lacks', async () => {
+  const bare = await startServer({ env: { FIREBASE_PROJECT_ID: '', BROKER_PROFILE: '' } });
+  try {
+    expect(await bare.call('/api/settings')).toEqual({
+      status: 503,
+      body: {
+        success: false,
+        error: 'Firebase authentication is not configured on this app server.',
+      },
+    });
+    expect(await bare.call('/api/market-status')).toMatchObject({ status: 200 });
+    const bars = `/api/strategy-backtest/historical-bars/AAPL?${days}&provider=alpaca`;
+    expect(await bare.call(bars)).toMatchObject({
+      status: 409,
+      body: { success: false, error: expect.stringContaining('Alpaca') as string },
+    });
+  } finally {
+    await bare.stop();
+  }
+});
+
+test.each([
+  [{ IB_PORT: '4002abc' }, 'Error: IB_PORT must be an integer port between 1 and 65535.'],
+  [
+    { FIREBASE_AUTH_BYPASS: '1', NIMBREL_IS_PACKAGED: '1' },
+    'Error: FIREBASE_AUTH_BYPASS is not allowed in packaged builds.',
+  ],
+])('with %j it refuses to start', async (env, reason) => {
+  await expect(startServer({ env })).rejects.toThrow(reason);
+});

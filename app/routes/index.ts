@@ -1,3 +1,3 @@
 export { registerAccountRoute } from './account';
 export { registerSettingsRoutes } from './settings';
-export { registerHealthRoute, registerHomeRoute } from './status';
+export { registerHealthRoute, registerHomeRoute, registerProviderStatusRoute } from './status';

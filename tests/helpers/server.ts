@@ -3,8 +3,10 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { io, type Socket } from 'socket.io-client';
 import { endProcess, startProcess, whenEnded } from '../../app/platform/child-process';
-import { startCloudStandIn } from '../../stand-ins/cloud';
+import type { PageToServerEvents, ServerToPageEvents } from '../../app/shared/event-channel';
+import { startCloudStandIn, type CloudOptions } from '../../stand-ins/cloud';
 import { findFreePort } from './free-port';
 
 const root = path.resolve(import.meta.dirname, '../..');
@@ -13,6 +15,8 @@ const START_LIMIT_MS = 30_000;
 export interface ServerOptions {
   /** Beside what every test server gets: a port, folders and sign-in of its own. */
   env?: NodeJS.ProcessEnv;
+  /** Who signs in, and for how long. */
+  cloud?: CloudOptions;
 }
 
 export interface Call {
@@ -24,10 +28,10 @@ export interface Call {
 }
 
 /** Starts the server from its source and waits until it answers. Whoever starts it stops it. */
-export async function startServer({ env = {} }: ServerOptions = {}) {
+export async function startServer({ env = {}, cloud: cloudOptions }: ServerOptions = {}) {
   const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-server-'));
   const settingsFile = path.join(folder, 'settings.env');
-  const cloud = await startCloudStandIn();
+  const cloud = await startCloudStandIn(cloudOptions);
   const port = await findFreePort();
   const url = `http://127.0.0.1:${port}`;
   let output = '';
@@ -47,6 +51,7 @@ export async function startServer({ env = {} }: ServerOptions = {}) {
         NIMBREL_CREDENTIAL_SERVICE: path.basename(folder),
         FIREBASE_PROJECT_ID: cloud.projectId,
         FIREBASE_TOKEN_KEYS_URL: cloud.tokenKeysUrl,
+        NIMBREL_LOCAL_CLOUD: JSON.stringify({ ...cloud, serviceAccount: undefined }),
         BROKER_PROFILE: 'simulation',
         ...env,
       },
@@ -73,8 +78,17 @@ export async function startServer({ env = {} }: ServerOptions = {}) {
       () => false,
     );
 
-  let running = await launch();
+  async function cleanUp(): Promise<void> {
+    await cloud.stop();
+    await rm(folder, { recursive: true, force: true });
+  }
+
+  let running = await launch().catch(async (error: unknown) => {
+    await cleanUp();
+    throw error;
+  });
   const token = await cloud.issueIdToken();
+  const connections: Socket<ServerToPageEvents, PageToServerEvents>[] = [];
 
   async function end(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
     running.child.kill(signal);
@@ -107,6 +121,13 @@ export async function startServer({ env = {} }: ServerOptions = {}) {
       return { status: reply.status, body: isJson ? (JSON.parse(text) as unknown) : text };
     },
 
+    /** Opens the event channel as a page does. */
+    connect() {
+      const connection: (typeof connections)[number] = io(url, { forceNew: true });
+      connections.push(connection);
+      return connection;
+    },
+
     /** Ends the process as the system would, and answers its exit code. */
     end,
 
@@ -117,9 +138,9 @@ export async function startServer({ env = {} }: ServerOptions = {}) {
     },
 
     async stop(): Promise<void> {
+      for (const connection of connections) connection.disconnect();
       await end();
-      await cloud.stop();
-      await rm(folder, { recursive: true, force: true });
+      await cleanUp();
     },
   };
 }
