@@ -1,1 +1,6 @@
 export type * from './types';
+export { readBrokerMeta } from './broker-meta';
+export { getBrokerConfig } from './config';
+export { createBrokerPush, type BrokerPush } from './push';
+export { BrokerRouter } from './router';
+export { registerBrokerRoutes } from './routes';

@@ -1,0 +1,84 @@
+/** The settings of the brokers, read at each call: they change while the app runs. */
+import type { BrokerId } from '../shared/broker-records';
+import { toFiniteNumberOrNull } from '../shared/value-readers';
+import type {
+  AlpacaBrokerConfig,
+  BrokerConfig,
+  IbBrokerConfig,
+  SimulationBrokerConfig,
+} from './types';
+
+type Environment = NodeJS.ProcessEnv;
+
+const brokerIds: readonly BrokerId[] = ['ib', 'alpaca', 'simulation'];
+const switchedOn = ['1', 'true', 'yes', 'y', 'on'];
+
+const alpacaAddresses = {
+  paper: 'https://paper-api.alpaca.markets',
+  live: 'https://api.alpaca.markets',
+};
+
+/** Of the trader workstation and of IB Gateway, as they are installed. */
+const ibPaperPorts = [7497, 4002];
+
+function readWord(text: string | undefined): string {
+  return (text ?? '').trim().toLowerCase();
+}
+
+/** An empty text is the number 0; only what isn't there or isn't a number takes the fallback. */
+function readNumber(text: string | undefined, fallback: number, lowest: number): number {
+  const number = text === '' ? 0 : toFiniteNumberOrNull(text);
+  return Math.max(number ?? fallback, lowest);
+}
+
+function namesOfMissing(env: Environment, names: string[]): string[] {
+  return names.filter((name) => !env[name]?.trim());
+}
+
+function readIbConfig(env: Environment): IbBrokerConfig {
+  const port = toFiniteNumberOrNull((env['IB_PORT'] ?? '').trim());
+  const mode = readWord(env['IB_TRADING_MODE']);
+  const isNamed = mode === 'paper' || mode === 'live';
+  // An unknown port may lead to real money.
+  const paper = isNamed ? mode === 'paper' : port !== null && ibPaperPorts.includes(port);
+  return {
+    port,
+    tradingMode: paper ? 'paper' : 'live',
+    paper,
+    missingCredentials: namesOfMissing(env, ['IB_PORT']),
+  };
+}
+
+function readAlpacaConfig(env: Environment): AlpacaBrokerConfig {
+  const tradingMode = readWord(env['ALPACA_TRADING_MODE']) === 'live' ? 'live' : 'paper';
+  const baseUrl = (env['ALPACA_BASE_URL'] ?? '').trim().replace(/\/+$/, '');
+  return {
+    tradingMode,
+    paper: tradingMode === 'paper',
+    baseUrl: baseUrl || alpacaAddresses[tradingMode],
+    apiKeyId: (env['ALPACA_API_KEY_ID'] ?? '').trim(),
+    apiSecretKey: (env['ALPACA_API_SECRET_KEY'] ?? '').trim(),
+    liveTradingAcknowledged: switchedOn.includes(readWord(env['ALPACA_LIVE_TRADING_ACK'])),
+    missingCredentials: namesOfMissing(env, ['ALPACA_API_KEY_ID', 'ALPACA_API_SECRET_KEY']),
+  };
+}
+
+function readSimulationConfig(env: Environment): SimulationBrokerConfig {
+  return {
+    startingCash: readNumber(env['SIM_ACCOUNT_STARTING_CASH'], 100_000, 0),
+    buyingPowerMultiplier: readNumber(env['SIM_BUYING_POWER_MULTIPLIER'], 2, 1),
+    commissionPerShare: readNumber(env['SIM_COMMISSION_PER_SHARE'], 0, 0),
+    slippageBps: readNumber(env['SIM_SLIPPAGE_BPS'], 0, 0),
+    resetOnStart: switchedOn.includes(readWord(env['SIM_RESET_ON_START'])),
+  };
+}
+
+export function getBrokerConfig(env: Environment = process.env): BrokerConfig {
+  const chosen = readWord(env['BROKER_PROFILE']);
+  return {
+    activeBroker: brokerIds.find((id) => id === chosen) ?? 'ib',
+    ib: readIbConfig(env),
+    alpaca: readAlpacaConfig(env),
+    simulation: readSimulationConfig(env),
+  };
+}

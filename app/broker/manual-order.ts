@@ -1,0 +1,211 @@
+/** Turns the body of an order, from our page or any other caller, into one that a broker can take. */
+import { InvalidInputError } from '../shared/errors';
+import type {
+  ManualOrderPayload,
+  ManualOrderSummary,
+  OrderSide,
+  OrderType,
+} from '../shared/manual-orders';
+import {
+  firstPresent,
+  readText,
+  toBooleanFlag,
+  toFiniteNumberOrNull,
+} from '../shared/value-readers';
+import { computeStopLoss, computeTakeProfit, roundToTick } from './order-prices';
+
+type Fields = Record<string, unknown>;
+
+/** So that a third of 3 shares is 1, though its double lies a trace below. */
+const TRACE = 1e-9;
+
+function refuseUnless(condition: boolean, message: string): asserts condition {
+  if (!condition) throw new InvalidInputError(message);
+}
+
+function isPositive(value: number | null): value is number {
+  return value !== null && value > 0;
+}
+
+function isSide(word: string): word is OrderSide {
+  return word === 'buy' || word === 'sell';
+}
+
+function isOrderType(word: string): word is OrderType {
+  return word === 'market' || word === 'limit' || word === 'stop';
+}
+
+/** Only what is missing takes the fallback: another value that says nothing is refused later. */
+function readWord(value: unknown, fallback: string): string {
+  return readText(value || fallback).trim();
+}
+
+function readOwnText(value: unknown): string | null {
+  return (typeof value === 'string' && value.trim()) || null;
+}
+
+/** Reads numbers and texts; a flag is no amount. */
+function toNumber(value: unknown): number | null {
+  return typeof value === 'boolean' ? null : toFiniteNumberOrNull(value);
+}
+
+/** The first field that is there decides, even when it holds no number. */
+function readNumber(body: Fields, ...names: string[]): number | null {
+  return toNumber(firstPresent(body, names));
+}
+
+/** Answers the limit and the trigger, each null for an order that has none. */
+function readPrices(
+  body: Fields,
+  orderType: OrderType,
+  lockedPrice: number | null,
+): { limitPrice: number | null; stopPrice: number | null } {
+  if (orderType === 'market') return { limitPrice: null, stopPrice: null };
+  if (orderType === 'limit') {
+    const given = firstPresent(body, ['limitPrice', 'price', 'entryPrice']);
+    const limitPrice = roundToTick(toNumber(given ?? lockedPrice));
+    refuseUnless(limitPrice !== null, 'Limit price is required for limit orders.');
+    return { limitPrice, stopPrice: null };
+  }
+  const trigger = readNumber(body, 'stopPrice', 'price', 'entryPrice');
+  refuseUnless(isPositive(trigger), 'Stop price is required for stop orders.');
+  const given = firstPresent(body, ['limitPrice', 'stopLimitPrice']);
+  const limitPrice = roundToTick(toNumber(given ?? trigger));
+  refuseUnless(limitPrice !== null, 'Limit price is required for stop orders.');
+  return { limitPrice, stopPrice: roundToTick(trigger) };
+}
+
+/** An exit comes as an object of its own, as fields of the order, or as some of both. */
+function openExit(body: Fields, name: 'takeProfit' | 'stopLoss', switchName: string) {
+  const value = body[name];
+  const own = typeof value === 'object' && value !== null ? (value as Fields) : {};
+  return {
+    read: (field: string, flatField: string) =>
+      toNumber(firstPresent(own, [field]) ?? firstPresent(body, [flatField])),
+    /** Without a word of the caller the exit is wanted when one of its prices is there. */
+    isWanted: (...prices: (number | null)[]) =>
+      [body[switchName], own['enabled']].find((flag) => typeof flag === 'boolean') ??
+      prices.some(isPositive),
+  };
+}
+
+function readTakeProfit(body: Fields, side: OrderSide, entryPrice: number | null) {
+  const exit = openExit(body, 'takeProfit', 'enableTakeProfit');
+  const percent = exit.read('percent', 'takeProfitPercent');
+  const targetPrice = exit.read('targetPrice', 'takeProfitPrice');
+  if (!exit.isWanted(percent, targetPrice)) return null;
+  const price = computeTakeProfit(side, entryPrice, { percent, targetPrice });
+  refuseUnless(
+    price !== null,
+    'Unable to compute take-profit target. Provide a percent or explicit price.',
+  );
+  return { percent, price };
+}
+
+function readStopLoss(
+  body: Fields,
+  { side, entryPrice, quantity }: { side: OrderSide; entryPrice: number | null; quantity: number },
+) {
+  const exit = openExit(body, 'stopLoss', 'enableStopLoss');
+  const terms = {
+    percent: exit.read('percent', 'stopLossPercent'),
+    triggerPrice: exit.read('triggerPrice', 'stopLossTriggerPrice'),
+    limitPrice: exit.read('limitPrice', 'stopLossLimitPrice'),
+  };
+  if (!exit.isWanted(terms.percent, terms.triggerPrice)) return null;
+  const prices = computeStopLoss(side, entryPrice, terms);
+  refuseUnless(
+    prices !== null,
+    'Unable to compute stop-loss. Provide a percent or explicit trigger price.',
+  );
+
+  const own = exit.read('quantity', 'stopLossQuantity');
+  refuseUnless(own === null || own > 0, 'Stop-loss quantity must be positive.');
+  const multiplier = exit.read('quantityMultiplier', 'stopLossQuantityMultiplier');
+  refuseUnless(
+    own !== null || multiplier === null || multiplier > 0,
+    'Stop-loss quantity multiplier must be positive.',
+  );
+  const covered = Math.floor(own ?? quantity * (multiplier ?? 1) + TRACE);
+  refuseUnless(covered >= 1, 'Stop-loss quantity must round to at least 1.');
+  return { percent: terms.percent, ...prices, quantity: covered };
+}
+
+/**
+ * Fails with the first thing that is wrong, as the user reads it. Prices come out rounded to what
+ * can be traded.
+ */
+export function buildManualOrder(
+  body: Fields,
+  now: number,
+): { payload: ManualOrderPayload; summary: ManualOrderSummary } {
+  const symbol = readText(body['symbol']).trim().toUpperCase();
+  refuseUnless(symbol !== '', 'Symbol is required.');
+  const side = readWord(body['side'], 'buy').toLowerCase();
+  refuseUnless(isSide(side), 'Side must be "buy" or "sell".');
+  const requestedType = readWord(body['orderType'], 'limit').toLowerCase();
+  refuseUnless(isOrderType(requestedType), 'Order type must be "market", "limit", or "stop".');
+
+  const capturedPrice = readNumber(body, 'capturedPrice');
+  const lockCapturedPrice = toBooleanFlag(body['lockCapturedPrice']);
+  if (lockCapturedPrice) {
+    refuseUnless(
+      requestedType !== 'stop',
+      'Captured price lock is supported for market or limit orders only.',
+    );
+    refuseUnless(
+      isPositive(capturedPrice),
+      'Captured price is required when lockCapturedPrice is enabled.',
+    );
+  }
+  const orderType = lockCapturedPrice ? 'limit' : requestedType;
+
+  const wantedQuantity = readNumber(body, 'quantity');
+  refuseUnless(isPositive(wantedQuantity), 'Quantity must be a positive number.');
+  const quantity = Math.floor(wantedQuantity);
+  refuseUnless(quantity >= 1, 'Quantity must round to at least 1.');
+
+  const lockedPrice = lockCapturedPrice ? capturedPrice : null;
+  const { limitPrice, stopPrice } = readPrices(body, orderType, lockedPrice);
+  const quotes = ['referencePrice', 'displayPrice', 'lastPrice', 'marketPrice'];
+  const referencePrice =
+    [...quotes.map((name) => readNumber(body, name)), limitPrice, stopPrice].find(isPositive) ??
+    null;
+  const entryPrice = limitPrice ?? referencePrice;
+  const takeProfit = readTakeProfit(body, side, entryPrice);
+  const stopLoss = readStopLoss(body, { side, entryPrice, quantity });
+
+  const prices = {
+    capturedPrice,
+    lockCapturedPrice,
+    takeProfitPrice: takeProfit?.price ?? null,
+    stopLossTriggerPrice: stopLoss?.triggerPrice ?? null,
+    stopLossLimitPrice: stopLoss?.limitPrice ?? null,
+    stopLossQuantity: stopLoss?.quantity ?? null,
+  };
+  return {
+    payload: {
+      symbol,
+      side,
+      orderType,
+      quantity,
+      limitPrice,
+      stopPrice,
+      referencePrice,
+      ...prices,
+      outsideRth: toBooleanFlag(firstPresent(body, ['includeOutsideRth', 'outsideRth'])),
+      tif: readWord(body['tif'], 'DAY').toUpperCase() || 'DAY',
+      takeProfitPercent: takeProfit?.percent ?? null,
+      stopLossPercent: stopLoss?.percent ?? null,
+      clientTag: readOwnText(body['clientTag']),
+      orderRef: readOwnText(body['orderRef']) ?? `MANUAL-${now}`,
+    },
+    summary: {
+      entryPrice,
+      ...prices,
+      syntheticLimitFromMarket: lockCapturedPrice && requestedType === 'market',
+      takeProfitEnabled: takeProfit !== null,
+      stopLossEnabled: stopLoss !== null,
+    },
+  };
+}

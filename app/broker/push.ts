@@ -1,0 +1,85 @@
+import type { EventChannel } from '../platform/event-channel';
+import { createLogger } from '../platform/logger';
+import { errorMessage } from '../shared/errors';
+import type { BrokerRouter } from './router';
+
+const logger = createLogger('BrokerPush');
+
+/** A bracket that fills changes three orders and a position within moments. */
+const GATHER_MS = 750;
+
+const allScopes = ['orders', 'positions'] as const;
+export type BrokerPushScope = (typeof allScopes)[number];
+
+export interface BrokerPush {
+  /** Something has changed. Later changes join the coming push without delaying it. */
+  schedule(scopes?: readonly BrokerPushScope[]): void;
+  /** Takes what the service for Interactive Brokers tells unasked. */
+  handleIbEvent(event: string, payload: { scopes?: unknown }): void;
+}
+
+export interface BrokerPushOptions {
+  router: BrokerRouter;
+  eventChannel: EventChannel;
+}
+
+/** Tells every open page how things stand at the active broker, once for many changes. */
+export function createBrokerPush({ router, eventChannel }: BrokerPushOptions): BrokerPush {
+  const pending = new Set<BrokerPushScope>();
+  let timer: NodeJS.Timeout | null = null;
+  let isReading = false;
+
+  async function attempt(what: string, push: () => Promise<void>): Promise<void> {
+    try {
+      await push();
+    } catch (error) {
+      const reason = errorMessage(error, 'unknown failure');
+      logger.warn(`Failed to push ${what} snapshot:`, reason);
+    }
+  }
+
+  async function push(): Promise<void> {
+    const scopes = new Set(pending);
+    pending.clear();
+    // Without a page there is nobody to tell, and a page that comes reads for itself.
+    if (eventChannel.engine.clientsCount === 0) return;
+    if (scopes.has('positions')) {
+      await attempt('positions', async () => {
+        eventChannel.emit('positions-updated', await router.getPositions());
+      });
+    }
+    if (scopes.has('orders')) {
+      await attempt('daily-trades', async () => {
+        eventChannel.emit('daily-trades-updated', await router.getDailyTrades());
+      });
+    }
+  }
+
+  async function pushOnce(): Promise<void> {
+    timer = null;
+    isReading = true;
+    await push();
+    isReading = false;
+    arm();
+  }
+
+  /** What changes during a push is told by the next one. */
+  function arm(): void {
+    if (timer || isReading || pending.size === 0) return;
+    timer = setTimeout(() => void pushOnce(), GATHER_MS).unref();
+  }
+
+  function schedule(scopes: readonly BrokerPushScope[] = allScopes): void {
+    for (const scope of scopes) pending.add(scope);
+    arm();
+  }
+
+  return {
+    schedule,
+    handleIbEvent(event, { scopes }) {
+      if (event !== 'broker_update' || router.nameBroker() !== 'ib') return;
+      const named = allScopes.filter((scope) => Array.isArray(scopes) && scopes.includes(scope));
+      schedule(named.length > 0 ? named : allScopes);
+    },
+  };
+}

@@ -1,0 +1,150 @@
+import type {
+  AccountReply,
+  BrokerActionResult,
+  BrokerId,
+  BrokerStatusReport,
+  BrokerSubmitResult,
+  DailyTradesReply,
+} from '../shared/broker-records';
+import { createLogger } from '../platform/logger';
+import { AppError, errorMessage } from '../shared/errors';
+import type { MarketPriceEvent } from '../shared/live-bars';
+import type { ManualOrderPayload, ManualOrderSummary } from '../shared/manual-orders';
+import { readText } from '../shared/value-readers';
+import { readBrokerMeta } from './broker-meta';
+import { getBrokerConfig } from './config';
+import type { BrokerConfig, BrokerProvider, OrderChange, SimulationProvider } from './types';
+
+const logger = createLogger('SimulationBroker');
+
+/** In the order of the status report. */
+export interface BrokerProviders {
+  ib?: BrokerProvider;
+  alpaca?: BrokerProvider;
+  simulation?: SimulationProvider;
+}
+
+export interface BrokerRouterOptions {
+  providers: BrokerProviders;
+  getConfig?: () => BrokerConfig;
+  now?: () => number;
+}
+
+/** Names the broker of one request, as its caller sent it. Without a name the active one serves. */
+export interface BrokerChoice {
+  broker?: unknown;
+}
+
+/**
+ * The one way to a broker. It keeps no settings, so changed ones hold from the next call on, and it
+ * hands on every answer and every failure as it is.
+ */
+export class BrokerRouter {
+  private readonly options: Required<BrokerRouterOptions>;
+  private toldPriceFailure = '';
+
+  constructor({ providers, getConfig = getBrokerConfig, now = Date.now }: BrokerRouterOptions) {
+    this.options = { providers, getConfig, now };
+  }
+
+  private select<Id extends BrokerId>(id: Id, config: BrokerConfig) {
+    const { providers } = this.options;
+    const provider = Object.hasOwn(providers, id) ? providers[id] : undefined;
+    if (!provider) throw new AppError(`Unknown broker provider: ${id}`);
+    const { available, error } = provider.health(config);
+    if (!available) throw new AppError(error || `${provider.label} is unavailable.`);
+    return provider;
+  }
+
+  /** The id of the broker that a request means, in lower case; perhaps of none that there is. */
+  nameBroker({ broker }: BrokerChoice = {}, config = this.options.getConfig()): string {
+    return readText(broker).trim().toLowerCase() || config.activeBroker;
+  }
+
+  private resolve(choice: BrokerChoice): [BrokerProvider, BrokerConfig] {
+    const config = this.options.getConfig();
+    return [this.select(this.nameBroker(choice, config) as BrokerId, config), config];
+  }
+
+  providerStatus(): BrokerStatusReport {
+    const config = this.options.getConfig();
+    const providers = Object.values(this.options.providers).map((provider: BrokerProvider) =>
+      provider.health(config),
+    );
+    const active = providers.find(({ id }) => id === config.activeBroker);
+    const { tradingMode, paper } = active ?? readBrokerMeta(config.activeBroker, config);
+    return {
+      success: true,
+      activeBroker: config.activeBroker,
+      tradingMode,
+      paper,
+      providers,
+      timestamp: new Date(this.options.now()).toISOString(),
+    };
+  }
+
+  async getPositions(choice: BrokerChoice = {}): Promise<AccountReply> {
+    const [provider, config] = this.resolve(choice);
+    return provider.getPositions(config);
+  }
+
+  async getOrders(choice: BrokerChoice = {}): Promise<DailyTradesReply> {
+    const [provider, config] = this.resolve(choice);
+    return provider.getOrders(config);
+  }
+
+  async getDailyTrades(choice: BrokerChoice = {}): Promise<DailyTradesReply> {
+    const [provider, config] = this.resolve(choice);
+    return provider.getDailyTrades(config);
+  }
+
+  async submitOrder(
+    payload: ManualOrderPayload,
+    summary: ManualOrderSummary,
+    choice: BrokerChoice = {},
+  ): Promise<BrokerSubmitResult> {
+    const [provider, config] = this.resolve(choice);
+    return provider.submitOrder(payload, summary, config);
+  }
+
+  async cancelOrder(orderId: string, choice: BrokerChoice = {}): Promise<BrokerActionResult> {
+    const [provider, config] = this.resolve(choice);
+    return provider.cancelOrder(orderId, config);
+  }
+
+  async modifyOrder(
+    orderId: string,
+    change: OrderChange,
+    choice: BrokerChoice = {},
+  ): Promise<BrokerActionResult> {
+    const [provider, config] = this.resolve(choice);
+    return provider.modifyOrder(orderId, change, config);
+  }
+
+  /**
+   * The demo account, whichever broker is active: it alone can be reset, filled and emptied.
+   */
+  async useSimulation<Result>(
+    use: (account: SimulationProvider, config: BrokerConfig) => Promise<Result>,
+  ): Promise<Result> {
+    const config = this.options.getConfig();
+    return use(this.select('simulation', config), config);
+  }
+
+  /**
+   * Takes every price that reaches the server, whichever broker is active. A failure concerns no
+   * caller; the same one is told once, not for thousands of prices a second.
+   */
+  onMarketPrice(event: MarketPriceEvent): void {
+    const { providers, getConfig } = this.options;
+    providers.simulation?.onMarketPrice(event, getConfig()).then(
+      () => (this.toldPriceFailure = ''),
+      (error: unknown) => {
+        const message = errorMessage(error, 'unknown failure');
+        if (message === this.toldPriceFailure) return;
+        this.toldPriceFailure = message;
+        logger.error('Market price hook failed:', message);
+      },
+    );
+  }
+}

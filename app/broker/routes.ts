@@ -1,0 +1,121 @@
+import type { Express, Request, Response } from 'express';
+import { createLogger, type Logger } from '../platform/logger';
+import type { BrokerActionResult } from '../shared/broker-records';
+import { errorMessage, InvalidInputError } from '../shared/errors';
+import { registerManualOrderRoute } from './manual-order-route';
+import type { BrokerRouteContext } from './route-context';
+import type { BrokerChoice } from './router';
+import type { OrderChange } from './types';
+
+export type BrokerRouteDependencies = Omit<BrokerRouteContext, 'now'> & { now?: () => number };
+
+const changes = {
+  cancel: { logger: createLogger('CancelOrder'), activity: 'cancelling' },
+  modify: { logger: createLogger('ModifyOrder'), activity: 'modifying' },
+};
+
+interface ReadRoute {
+  path: string;
+  subject: string;
+  logger: Logger;
+  read: (choice: BrokerChoice) => Promise<object>;
+  /** Learns why Interactive Brokers couldn't be read. */
+  noteIbFailure: (message: string) => void;
+  /** What stands in a failed answer, for callers that look no further than the lists. */
+  nothing: object;
+}
+
+/** A failure of the broker is an answer with status 200. */
+function registerReadRoutes(application: Express, { router, ib }: BrokerRouteContext): void {
+  const routes: ReadRoute[] = [
+    {
+      path: '/api/positions',
+      subject: 'positions',
+      logger: createLogger('Positions'),
+      read: (choice) => router.getPositions(choice),
+      noteIbFailure: ib.detectError,
+      nothing: { positions: [] },
+    },
+    {
+      path: '/api/orders',
+      subject: 'orders',
+      logger: createLogger('Orders'),
+      read: (choice) => router.getOrders(choice),
+      noteIbFailure: ib.setError,
+      nothing: { orders: [] },
+    },
+    {
+      path: '/api/orders/daily-trades',
+      subject: 'daily trades',
+      logger: createLogger('DailyTrades'),
+      read: (choice) => router.getDailyTrades(choice),
+      noteIbFailure: ib.setError,
+      nothing: { openOrders: [], completedOrders: [], openCount: 0, completedCount: 0 },
+    },
+  ];
+  for (const { path, subject, logger, read, noteIbFailure, nothing } of routes) {
+    application.get(path, async (request, reply) => {
+      const choice = { broker: request.query['broker'] };
+      try {
+        reply.json(await read(choice));
+      } catch (error) {
+        logger.error(`Error fetching ${subject}:`, error);
+        const message = errorMessage(error, `Failed to fetch ${subject}`);
+        if (router.nameBroker(choice) === 'ib') noteIbFailure(message);
+        reply.json({ success: false, error: message, ...nothing });
+      }
+    });
+  }
+}
+
+function readOrderTarget({ params, body, query }: Request<{ orderId: string }>) {
+  const orderId = params.orderId.trim();
+  if (!orderId) throw new InvalidInputError('Invalid order ID');
+  const terms = (body ?? {}) as OrderChange & BrokerChoice;
+  return { orderId, terms, choice: { broker: terms.broker || query['broker'] } };
+}
+
+/** Here too a failure of the broker is an answer with status 200. */
+function registerChangeRoutes(application: Express, { router, push }: BrokerRouteContext): void {
+  async function answer(
+    reply: Response,
+    verb: keyof typeof changes,
+    change: Promise<BrokerActionResult>,
+  ): Promise<void> {
+    try {
+      reply.json(await change);
+    } catch (error) {
+      const { logger, activity } = changes[verb];
+      logger.error(`Error ${activity} order:`, error);
+      reply.json({ success: false, error: errorMessage(error, `Failed to ${verb} order`) });
+    } finally {
+      push.schedule();
+    }
+  }
+
+  application.post('/api/orders/:orderId/cancel', async (request, reply) => {
+    const { orderId, choice } = readOrderTarget(request);
+    await answer(reply, 'cancel', router.cancelOrder(orderId, choice));
+  });
+
+  application.post('/api/orders/:orderId/modify', async (request, reply) => {
+    const { orderId, terms, choice } = readOrderTarget(request);
+    const { price, quantity } = terms;
+    if (price == null) throw new InvalidInputError('Price is required for order modification');
+    await answer(reply, 'modify', router.modifyOrder(orderId, { price, quantity }, choice));
+  });
+}
+
+export function registerBrokerRoutes(
+  application: Express,
+  { now = Date.now, ...dependencies }: BrokerRouteDependencies,
+): void {
+  const context = { ...dependencies, now };
+  const { router } = context;
+  registerManualOrderRoute(application, context);
+  registerReadRoutes(application, context);
+  registerChangeRoutes(application, context);
+  application.get(['/api/brokers', '/api/broker-status'], (_request, reply) => {
+    reply.json(router.providerStatus());
+  });
+}
