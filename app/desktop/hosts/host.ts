@@ -1,3 +1,5 @@
+import type { BridgeInvocations, BridgePushes } from '../../shared/desktop-bridge';
+
 /**
  * All that the desktop code knows of the shell around it. Electron and an installed Chromium
  * implement it; what only one of them can do stands in `capabilities`.
@@ -25,9 +27,15 @@ export interface DesktopHost {
    * Answers a question of the page. The page gets what the handler returns, or an error with the
    * message of what it throws. Returns what removes the handler.
    */
-  handle(channel: string, handler: (argument: unknown) => unknown): () => void;
+  handle<Channel extends keyof BridgeInvocations>(
+    channel: Channel,
+    handler: (argument: unknown) => BridgeAnswer<Channel> | Promise<BridgeAnswer<Channel>>,
+  ): () => void;
 
-  /** Answers every permission request of every page; without a rule all are refused. */
+  /**
+   * Answers every permission request of every page; without a rule all are refused. A page may copy
+   * texts without asking.
+   */
   setPermissionRule(rule: (request: PermissionRequest) => boolean): void;
   openWindow(options: WindowOptions): Promise<DesktopWindow>;
   /** Whether any window of the app has the focus, sign-in popups included. */
@@ -50,6 +58,8 @@ export interface DesktopHost {
   loadUpdater(): Promise<DesktopUpdater>;
 }
 
+type BridgeAnswer<Channel extends keyof BridgeInvocations> = ReturnType<BridgeInvocations[Channel]>;
+
 export interface HostCapabilities {
   /** The page's header can take the place of the system's title bar. */
   readonly customTitleBar: boolean;
@@ -64,7 +74,7 @@ export interface HostCapabilities {
 export type PowerSignal = 'lock' | 'unlock' | 'suspend' | 'resume';
 
 export interface PermissionRequest {
-  /** The web platform's name: "media" for microphone and camera, "geolocation", … */
+  /** "media" for microphone and camera, "geolocation" and so on: Electron's names. */
   permission: string;
   /** For "media": "audio", "video", both or none. */
   mediaTypes: readonly string[];
@@ -126,7 +136,7 @@ export interface DesktopWindow {
   /** Resolves when the page has finished loading, rejects when it can't be loaded. */
   load(address: string): Promise<void>;
   /** Sends to the page's listeners of the channel; lost when the window is closed or none listens. */
-  push(channel: string, payload: unknown): void;
+  push<Channel extends keyof BridgePushes>(channel: Channel, payload: BridgePushes[Channel]): void;
   /** Calls a global function of the window's document. */
   call(functionName: string, ...args: unknown[]): Promise<void>;
   /** Restores, shows and focuses the window. */

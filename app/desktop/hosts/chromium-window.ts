@@ -1,0 +1,180 @@
+import type { BridgeReply } from './bridge-script';
+import { startBrowser, type Browser } from './browser-process';
+import { findFirstPage, hasFocusedWindow, isMinimized, resizeWindow } from './browser-windows';
+import { connectChromiumPage, type ChromiumBridge } from './chromium-bridge';
+import type { WindowMessage } from './chromium-page';
+import { applyPageRules } from './chromium-page-rules';
+import type { DevToolsPage } from './devtools-pipe';
+import type { DesktopWindow, Notice, PermissionRequest, WindowOptions, WindowState } from './host';
+
+export interface ChromiumWindowServices {
+  executable: string;
+  userDataFolder: string;
+  /** The text of the built `chromium-page`. */
+  pageScript: string;
+  isPermitted: (request: PermissionRequest) => boolean;
+  answer: (channel: string, argument: unknown) => Promise<BridgeReply>;
+  onLock: (isLocked: boolean) => void;
+  warn: (message: string, reason: string) => void;
+}
+
+/** A step in the life of a document: "init", "load", … */
+interface DocumentEvent {
+  name: string;
+  frameId: string;
+  loaderId: string;
+}
+
+/** A window in a browser process of its own, which ends with it. */
+export class ChromiumWindow implements DesktopWindow {
+  state: WindowState = 'shown';
+  /** Resolves when the browser's process has ended. */
+  readonly closed: Promise<void>;
+  readonly #listeners = new Set<(state: WindowState) => void>();
+  #bridge: ChromiumBridge | undefined;
+  #onDocumentEvent: (event: DocumentEvent) => void = () => {};
+
+  static async open(
+    options: WindowOptions,
+    services: ChromiumWindowServices,
+  ): Promise<ChromiumWindow> {
+    const browser = startBrowser(services.executable, services.userDataFolder, options);
+    const attach = async (): Promise<ChromiumWindow> => {
+      const targetId = await findFirstPage(browser.devTools);
+      const page = await browser.devTools.attach(targetId);
+      const window = new ChromiumWindow(browser, page, targetId, options);
+      await window.#prepare(services);
+      return window;
+    };
+    const failure = browser.ended.then((complaints) => {
+      throw new Error(`${services.executable} ended before it had a window. ${complaints}`);
+    });
+    try {
+      return await Promise.race([attach(), failure]);
+    } catch (error) {
+      await browser.end();
+      throw error;
+    }
+  }
+
+  private constructor(
+    private readonly browser: Browser,
+    private readonly page: DevToolsPage,
+    private readonly targetId: string,
+    private readonly options: WindowOptions,
+  ) {
+    this.closed = browser.ended.then(() => this.#change('closed'));
+    browser.devTools.on<{ targetId: string }>('Target.targetDestroyed', (event) => {
+      // Popups serve this window only, and on macOS the browser would go on without any.
+      if (event.targetId === targetId) void browser.end();
+    });
+    page.on<DocumentEvent>('Page.lifecycleEvent', (event) => this.#onDocumentEvent(event));
+  }
+
+  onStateChange(listener: (state: WindowState) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  async load(address: string): Promise<void> {
+    const loaded = new Promise<void>((resolve) => {
+      // Only a document that begins from now on counts, whether or not the page leads to another.
+      const begun = new Set<string>();
+      this.#onDocumentEvent = ({ name, frameId, loaderId }) => {
+        if (frameId !== this.targetId) return;
+        if (name === 'init') begun.add(loaderId);
+        if (name === 'load' && begun.has(loaderId)) resolve();
+      };
+    });
+    const { errorText } = await this.page.send<{ errorText?: string }>('Page.navigate', {
+      url: address,
+    });
+    if (errorText) throw new Error(`${address} could not be loaded: ${errorText}`);
+    await Promise.race([
+      loaded,
+      this.closed.then(() => {
+        throw new Error(`The window was closed before ${address} was loaded.`);
+      }),
+    ]);
+  }
+
+  push(channel: string, payload: unknown): void {
+    this.#bridge?.push(channel, payload);
+  }
+
+  async call(functionName: string, ...args: unknown[]): Promise<void> {
+    const { exceptionDetails } = await this.page.send<{ exceptionDetails?: { text: string } }>(
+      'Runtime.evaluate',
+      { expression: `${functionName}(...${JSON.stringify(args)})` },
+    );
+    if (exceptionDetails) throw new Error(`${functionName}: ${exceptionDetails.text}`);
+  }
+
+  focus(): void {
+    // A window that is closing can't be brought forward, and needn't be.
+    this.page.send('Page.bringToFront').catch(() => {});
+  }
+
+  close(): void {
+    void this.browser.end();
+  }
+
+  /** Whether this window or one of its popups has the focus. */
+  isFocused(): Promise<boolean> {
+    return hasFocusedWindow(this.browser.devTools);
+  }
+
+  async notify(notice: Notice): Promise<void> {
+    if (!this.#bridge) throw new Error('This window shows no page of the app.');
+    await this.#bridge.notify(notice);
+  }
+
+  async #prepare(services: ChromiumWindowServices): Promise<void> {
+    const { page, targetId, options } = this;
+    const { devTools } = this.browser;
+    const preparations: Promise<unknown>[] = [
+      page.send('Page.enable'),
+      page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+    ];
+    if (options.page) {
+      const { isPermitted, answer, pageScript: script } = services;
+      const { origin } = options.page;
+      const onWindowMessage = (message: WindowMessage) => this.#follow(message, services);
+      preparations.push(
+        applyPageRules({ devTools, page, targetId, rules: options.page, isPermitted }),
+        connectChromiumPage({ page, targetId, origin, script, answer, onWindowMessage }).then(
+          (bridge) => (this.#bridge = bridge),
+        ),
+      );
+    }
+    await Promise.all(preparations);
+  }
+
+  #follow(message: WindowMessage, { onLock, warn }: ChromiumWindowServices): void {
+    // What a closing window no longer answers changes nothing.
+    if (message.type === 'visibility') this.#noteVisibility(message.isVisible).catch(() => {});
+    else if (message.type === 'resize') this.#keepSmallestSize(message).catch(() => {});
+    else if (message.type === 'lock') onLock(message.isLocked);
+    else warn("The browser won't tell when the screen is locked:", message.reason);
+  }
+
+  async #noteVisibility(isVisible: boolean): Promise<void> {
+    if (isVisible) return this.#change('shown');
+    const { devTools } = this.browser;
+    this.#change((await isMinimized(devTools, this.targetId)) ? 'minimized' : 'hidden');
+  }
+
+  /** The browser knows no smallest size, so a window made too small springs back. */
+  async #keepSmallestSize(size: { width: number; height: number }): Promise<void> {
+    const width = Math.max(size.width, this.options.minWidth);
+    const height = Math.max(size.height, this.options.minHeight);
+    if (width === size.width && height === size.height) return;
+    await resizeWindow(this.browser.devTools, this.targetId, { width, height });
+  }
+
+  #change(state: WindowState): void {
+    if (this.state === state || this.state === 'closed') return;
+    this.state = state;
+    for (const listener of [...this.#listeners]) listener(state);
+  }
+}

@@ -1,0 +1,126 @@
+import type * as Electron from 'electron';
+import { createBridgeHandlers } from './bridge-handlers';
+import { createElectronUpdater } from './electron-updater';
+import { openElectronWindow } from './electron-window';
+import type { DesktopHost, PermissionRequest, PowerSignal } from './host';
+import { RELAUNCH_EXIT_CODE } from './relaunch';
+
+export interface ElectronHostOptions {
+  userDataFolder: string;
+  /** The built `electron-preload`. */
+  preloadFile: string;
+}
+
+const APP_USER_MODEL_ID = 'com.nimbrel.desktop';
+
+const powerEvents: Record<string, PowerSignal> = {
+  'lock-screen': 'lock',
+  'unlock-screen': 'unlock',
+  suspend: 'suspend',
+  resume: 'resume',
+};
+
+/** Lines of the log also go into a file, in the folder that the system has for it. */
+export async function loadElectronHost(options: ElectronHostOptions): Promise<DesktopHost> {
+  const [electron, { default: log }] = await Promise.all([
+    import('electron'),
+    import('electron-log/main'),
+  ]);
+  const host = createElectronHost(electron, options);
+  log.transports.console.format = '{text}';
+  Object.assign(console, log.functions);
+  return host;
+}
+
+/** Create it before the first turn of Electron's loop: some of it must be set before it is ready. */
+export function createElectronHost(
+  { app, BrowserWindow, dialog, Notification, powerMonitor, session, shell }: typeof Electron,
+  { userDataFolder, preloadFile }: ElectronHostOptions,
+): DesktopHost {
+  const bridge = createBridgeHandlers();
+  /** Without a reference to it, the click on a notice could be lost. */
+  const notices = new Set<Electron.Notification>();
+  let isPermitted: (request: PermissionRequest) => boolean = () => false;
+
+  app.setPath('userData', userDataFolder);
+  if (process.platform === 'win32') app.setAppUserModelId(APP_USER_MODEL_ID);
+  // Without any listener Electron would quit by itself.
+  app.on('window-all-closed', () => {});
+
+  return {
+    capabilities: {
+      customTitleBar: true,
+      livesWithoutWindow: process.platform === 'darwin',
+      get notifications() {
+        return Notification.isSupported();
+      },
+      suspendSignal: true,
+      updates: app.isPackaged,
+    },
+    appVersion: app.getVersion(),
+    isPackaged: app.isPackaged,
+    userDataFolder,
+
+    async ready() {
+      await app.whenReady();
+      session.defaultSession.setPermissionRequestHandler(
+        (_contents, permission, answer, details) => {
+          const { requestingUrl } = details;
+          const mediaTypes = 'mediaTypes' in details ? (details.mediaTypes ?? []) : [];
+          answer(isPermitted({ permission, mediaTypes, requestingUrl }));
+        },
+      );
+    },
+    onActivate: (listener) => void app.on('activate', listener),
+    onLastWindowClosed: (listener) => void app.on('window-all-closed', listener),
+    onQuit: (listener) => void app.on('before-quit', listener),
+    quit: () => app.quit(),
+    relaunch() {
+      if (app.isPackaged) app.relaunch();
+      else app.once('will-quit', () => app.exit(RELAUNCH_EXIT_CODE));
+      app.quit();
+    },
+
+    handle: bridge.handle,
+    setPermissionRule: (rule) => void (isPermitted = rule),
+    async openWindow(options) {
+      return openElectronWindow(options, { BrowserWindow, preloadFile, answer: bridge.answer });
+    },
+    isFocused: async () => BrowserWindow.getFocusedWindow() !== null,
+
+    openExternal: (address) => shell.openExternal(address),
+    async openPath(file) {
+      const complaint = await shell.openPath(file);
+      if (complaint) throw new Error(complaint);
+    },
+    showErrorBox: async (title, text) => dialog.showErrorBox(title, text),
+    async showWarningBox({ button, ...box }) {
+      await dialog.showMessageBox({ type: 'warning', buttons: [button], defaultId: 0, ...box });
+    },
+    async notify({ title, body, silent, onClick }) {
+      const notice = new Notification({ title, body, silent });
+      notices.add(notice);
+      notice.on('close', () => notices.delete(notice));
+      notice.on('click', () => {
+        notices.delete(notice);
+        onClick();
+      });
+      notice.show();
+    },
+
+    onPowerSignal(listener) {
+      const monitor: NodeJS.EventEmitter = powerMonitor;
+      const ends = Object.entries(powerEvents).map(([event, signal]) => {
+        const onEvent = (): void => listener(signal);
+        monitor.on(event, onEvent);
+        return () => monitor.off(event, onEvent);
+      });
+      return () => ends.forEach((end) => end());
+    },
+
+    async loadUpdater() {
+      const { default: electronUpdater } = await import('electron-updater');
+      return createElectronUpdater(electronUpdater.autoUpdater);
+    },
+  };
+}

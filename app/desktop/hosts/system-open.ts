@@ -1,0 +1,31 @@
+import { once } from 'node:events';
+import { setTimeout as wait } from 'node:timers/promises';
+import { startProcess } from '../../platform/child-process';
+
+/** A browser that opens in the foreground doesn't end; by then it has taken the address. */
+const REFUSAL_LIMIT_MS = 3_000;
+
+const commands: Partial<Record<NodeJS.Platform, [string, ...string[]]>> = {
+  darwin: ['open'],
+  // Through a variable, so that nothing in the address is read as a command.
+  win32: [
+    'powershell.exe',
+    '-NoProfile',
+    '-Command',
+    "$ErrorActionPreference = 'Stop'; Start-Process -FilePath $env:NIMBREL_OPEN",
+  ],
+};
+
+/** Opens an address, file or program as a double click would. */
+export async function openWithSystem(target: string): Promise<void> {
+  const [command, ...args] = commands[process.platform] ?? ['xdg-open'];
+  const child = startProcess(command, process.platform === 'win32' ? args : [...args, target], {
+    independent: true,
+    stdio: 'ignore',
+    env: { ...process.env, NIMBREL_OPEN: target },
+  });
+  child.unref();
+  const limit = wait(REFUSAL_LIMIT_MS, [0], { ref: false });
+  const [exitCode] = (await Promise.race([once(child, 'exit'), limit])) as [number | null];
+  if (exitCode !== 0) throw new Error(`The system could not open ${target}.`);
+}
