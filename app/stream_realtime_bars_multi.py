@@ -30,14 +30,20 @@ Line = Dict[str, Any]
 
 
 class Subscription:
-    """One symbol on one connection. `on_full` asks for room when IB takes no more symbols."""
+    """One symbol on one connection. `on_started` hears that its quotes have begun, `on_full` that
+    IB takes no more symbols."""
 
     def __init__(
-        self, symbol: str, client: IbClient, on_full: Callable[["Subscription"], None]
+        self,
+        symbol: str,
+        client: IbClient,
+        on_started: Callable[["Subscription"], None],
+        on_full: Callable[["Subscription"], None],
     ) -> None:
         self.symbol = symbol
         self._client = client
         self._prices = SymbolPrices(symbol, self._tick_soon)
+        self._on_started = on_started
         self._on_full: Optional[Callable[[Subscription], None]] = on_full
         self._is_confirmed = False
         self._is_ticking = False
@@ -77,6 +83,7 @@ class Subscription:
         if not self._is_confirmed:
             self._is_confirmed = True
             self.confirm()
+            self._on_started(self)
         self._prices.hear_quote(name, record)
 
     def _hear_bar(self, name: str, record: Line) -> None:
@@ -132,10 +139,9 @@ class Stream:
     async def _follow(self, symbol: str) -> None:
         if self._client and symbol in self._symbols and not self._symbols[symbol]:
             subscription = self._symbols[symbol] = Subscription(
-                symbol, self._client, self._make_room_soon
+                symbol, self._client, self._awaiting_bars.put_nowait, self._make_room_soon
             )
             await subscription.start()
-            self._awaiting_bars.put_nowait(subscription)
 
     async def _connected(self, client: IbClient) -> None:
         self._client = client

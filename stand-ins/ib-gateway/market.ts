@@ -34,24 +34,27 @@ export interface Market {
 
 /** A market that stands still until a test moves it. */
 export function createStillMarket(prices: Record<string, number>) {
-  const current = new Map(Object.entries(prices));
-  let tradedAt = Date.now() - 3_600_000;
-  let volume = 1_000_000;
+  const anHourAgo = Date.now() - 3_600_000;
+  const current = new Map(
+    Object.entries(prices).map(([symbol, last]) => {
+      return [symbol, { last, tradedAt: anHourAgo, volume: 1_000_000 }];
+    }),
+  );
   return {
     /** Each price is a trade of 100 shares. */
-    set(symbol: string, price: number): void {
-      current.set(symbol, price);
-      tradedAt = Date.now();
-      volume += 100;
+    set(symbol: string, last: number): void {
+      const volume = (current.get(symbol)?.volume ?? 0) + 100;
+      current.set(symbol, { last, tradedAt: Date.now(), volume });
     },
     quote(symbol: string): Quote | null {
-      const last = current.get(symbol);
-      if (last === undefined) return null;
+      const traded = current.get(symbol);
+      if (!traded) return null;
+      const { last } = traded;
       const day = { open: last, high: last, low: last, previousClose: last, regularPrice: last };
-      return { last, bid: last, ask: last, ...day, volume, tradedAt };
+      return { ...traded, ...day, bid: last, ask: last };
     },
     bars(symbol: string, from: number, to: number, barMs: number): MarketBar[] {
-      const price = current.get(symbol);
+      const price = current.get(symbol)?.last;
       if (price === undefined) return [];
       const bars: MarketBar[] = [];
       for (let startsAt = Math.ceil(from / barMs) * barMs; startsAt < to; startsAt += barMs) {
