@@ -1,12 +1,18 @@
 import './styles.css';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { AppRoot } from './shell';
+import { initTelemetry } from './foundation/telemetry';
+import { AppProviders, reportStrayErrors, reportWebVitals } from './shell';
+
+void initTelemetry();
+reportStrayErrors();
 
 const place = document.getElementById('root');
 if (!place) throw new Error('The page has no element "root" to render into.');
 createRoot(place).render(
   <StrictMode>
-    <AppRoot />
+    <AppProviders />
   </StrictMode>,
 );
+
+void reportWebVitals();

@@ -1,1 +1,2 @@
-export { AppRoot } from './app-root';
+export { AppProviders } from './app-providers';
+export { reportStrayErrors, reportWebVitals } from './page-reports';

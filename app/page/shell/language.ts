@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useSyncExternalStore } from 'react';
 import { shellTexts, type Language } from './texts';
 
 const storageKey = 'app_language';
@@ -15,9 +15,17 @@ function readLanguage(): Language {
   }
 }
 
+let current = readLanguage();
+const listeners = new Set<() => void>();
+
+function subscribe(listener: () => void) {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
 /** The chosen language, kept in the browser. The layout stays left-to-right; only texts turn. */
 export function useLanguage() {
-  const [language, setLanguage] = useState(readLanguage);
+  const language = useSyncExternalStore(subscribe, () => current);
 
   useEffect(() => {
     const page = document.documentElement;
@@ -27,7 +35,8 @@ export function useLanguage() {
   }, [language]);
 
   function choose(chosen: Language) {
-    setLanguage(chosen);
+    current = chosen;
+    listeners.forEach((listener) => listener());
     try {
       localStorage.setItem(storageKey, chosen);
     } catch {

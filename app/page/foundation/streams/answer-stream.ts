@@ -1,4 +1,4 @@
-import { apiOrigin } from '../api';
+import { apiOrigin } from '../api/api-origin';
 import { buildResponseError, extractServerErrorText } from '../api/error-texts';
 import { readPieces } from './read-stream';
 

@@ -3,7 +3,7 @@ import type {
   CopilotMessageRequest,
   CopilotStreamEvent,
 } from '../../../shared/copilot-messages';
-import { apiOrigin } from '../api';
+import { apiOrigin } from '../api/api-origin';
 import { extractServerErrorText } from '../api/error-texts';
 import { followAnswer, type AnswerStream } from './answer-stream';
 

@@ -1,5 +1,5 @@
 import type { ResearchBriefingJob } from '../../../shared/research-briefings';
-import { authenticatedFetch } from '../api';
+import { authenticatedFetch } from '../api/api-http';
 import { buildResponseError } from '../api/error-texts';
 import { createLogger } from '../logger';
 import { readPieces } from './read-stream';

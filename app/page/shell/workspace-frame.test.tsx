@@ -1,9 +1,11 @@
 import '../styles.css';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
+import { MemoryRouter } from 'react-router';
 import { afterEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import { AppRoot } from './index';
+import { FirebaseAuthProvider } from '../foundation/auth';
+import { WorkspaceFrame } from './workspace-frame';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -17,7 +19,15 @@ it('shows a lost server and its return, in the chosen language', async () => {
   const answer = vi.fn(async () => healthy());
   vi.stubGlobal('fetch', answer);
   const root = createRoot(document.body.appendChild(document.createElement('div')));
-  flushSync(() => root.render(<AppRoot />));
+  flushSync(() =>
+    root.render(
+      <MemoryRouter>
+        <FirebaseAuthProvider>
+          <WorkspaceFrame>{null}</WorkspaceFrame>
+        </FirebaseAuthProvider>
+      </MemoryRouter>,
+    ),
+  );
   const status = page.getByRole('banner').getByRole('status');
   await expect.element(status).toHaveTextContent('Local server: Ready');
 

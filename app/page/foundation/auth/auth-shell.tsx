@@ -1,0 +1,46 @@
+import { useState, type ReactNode } from 'react';
+import { LogoMark, Wordmark } from '../brand/logo';
+import { AuthBackdrop } from './auth-backdrop';
+
+const markSize = 44;
+
+function Mark() {
+  const [failed, setFailed] = useState(false);
+  if (failed) return <LogoMark size={markSize} />;
+  return (
+    <img
+      src="/nimbrel-mark.png"
+      alt="Nimbrel"
+      width={markSize}
+      height={markSize}
+      onError={() => setFailed(true)}
+    />
+  );
+}
+
+/** What stands before the workspace: a dialog over the whole window. */
+export function AuthShell({ children }: { children: ReactNode }) {
+  return (
+    <div className="fixed inset-0 bg-black">
+      <AuthBackdrop />
+      <div className="absolute inset-0 grid place-items-center overflow-y-auto p-6">
+        <div className="window-bar fixed inset-x-0 top-0 h-header" />
+        <main
+          role="dialog"
+          aria-modal="true"
+          aria-label="Sign in to Nimbrel"
+          className="relative w-[27rem] max-w-full rounded-xl border border-line-strong bg-card/75 px-10 pt-9 pb-8 shadow-dialog backdrop-blur-2xl transition-[opacity,translate] duration-700 ease-settle starting:translate-y-4 starting:opacity-0"
+        >
+          <div className="mb-10 flex items-center gap-3">
+            <Mark />
+            <Wordmark className="text-2xl" />
+            <span className="mt-0.5 rounded-full border border-accent/30 bg-accent/10 px-2 text-xs font-medium text-accent">
+              beta
+            </span>
+          </div>
+          {children}
+        </main>
+      </div>
+    </div>
+  );
+}
