@@ -73,6 +73,9 @@ export function tradingRoutes(desk: TradingDesk, account: Account, keys: KeyPair
   router.post('/v2/orders', (request, response) => {
     response.json(writeOrder(desk.submit(request.body), true));
   });
+  router.get('/v2/orders/:id', (request, response) => {
+    response.json(writeOrder(desk.find(request.params.id), true));
+  });
   router.patch('/v2/orders/:id', (request, response) => {
     response.json(writeOrder(desk.replace(request.params.id, request.body), true));
   });

@@ -123,15 +123,21 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     return order;
   }
 
-  function findOpen(id: string): Order {
+  function find(id: string): Order {
     const order = orders.find((candidate) => candidate.id === id);
     if (!order) throw new AlpacaError(404, 40410000, `order not found for ${id}`);
+    return order;
+  }
+
+  function findOpen(id: string): Order {
+    const order = find(id);
     if (!isOpen(order)) throw unprocessable(`order is already in "${order.status}" state`);
     return order;
   }
 
   return {
     orders,
+    find,
 
     submit(body: unknown): Order {
       const { terms, orderClass, takeProfit, stopLoss } = readOrderRequest(body);
