@@ -1,0 +1,250 @@
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { Fault } from '../../../../stand-ins/market-feed';
+import { startAlpacaStandIn, type AlpacaStandIn } from '../../../../stand-ins/alpaca';
+import type { BrokerOrder } from '../../../shared/broker-records';
+import { getBrokerConfig } from '../../config';
+import { buildManualOrder } from '../../manual-order';
+import { buildOrderBody } from './order-body';
+import { AlpacaBrokerProvider } from './provider';
+
+/** A Wednesday at 13:30 in New York. */
+const time = Date.parse('2026-12-16T18:30:00Z');
+let references = 0;
+
+function order(terms: object) {
+  const orderRef = `test-${++references}`;
+  return buildManualOrder({ symbol: 'AAPL', quantity: 10, orderRef, ...terms }, time);
+}
+
+describe('at the trading API', () => {
+  let clock: number;
+  let alpaca: AlpacaStandIn;
+  let provider: AlpacaBrokerProvider;
+  beforeEach(async () => {
+    clock = time;
+    alpaca = await startAlpacaStandIn({ now: () => clock });
+    provider = new AlpacaBrokerProvider({ timeoutMs: 400, now: () => clock });
+  });
+  afterEach(() => alpaca.stop());
+
+  const configure = (env = {}) => getBrokerConfig({ ...alpaca.environment, ...env });
+  const askOf = (symbol: string) => alpaca.market.quote(alpaca.market.find(symbol)!, clock).ask;
+  async function submit(terms: object) {
+    const { payload, summary } = order(terms);
+    return provider.submitOrder(payload, summary, configure());
+  }
+  const trades = () => provider.getDailyTrades(configure());
+  const describeOrder = ({ role, orderType, status, lmtPrice, auxPrice }: BrokerOrder) =>
+    [role, orderType, status, lmtPrice, auxPrice].join(' ');
+
+  test('a bracket shows its exits from its submission until the position is closed', async () => {
+    const ask = askOf('WILD');
+    const [entry, target] = [ask + 1, ask + 0.03].map((price) => Number(price.toFixed(2)));
+    const submitted = await submit({
+      symbol: 'WILD',
+      limitPrice: entry,
+      takeProfitPrice: target,
+      stopLoss: { triggerPrice: 1, limitPrice: 0.9 },
+    });
+    expect(submitted).toMatchObject({
+      success: true,
+      broker: 'alpaca',
+      brokerLabel: 'Alpaca Paper',
+      entryLimitPrice: entry,
+      takeProfitPrice: target,
+      stopLossTriggerPrice: 1,
+      stopLossQuantity: 10,
+    });
+    const [parent, profit, loss] = submitted.orders;
+    expect(submitted.orders.map(({ role, type }) => `${role} ${type}`)).toEqual([
+      'parent LMT',
+      'take-profit LMT',
+      'stop-loss STP LMT',
+    ]);
+
+    await expect.poll(async () => (await trades()).completedCount).toBe(1);
+    const filled = await trades();
+    // The stop waits behind the target, and is shown all the same.
+    expect(filled.openOrders.map(describeOrder).sort()).toEqual([
+      `stop-loss STP LMT Held 0.9 1`,
+      `take-profit LMT New ${target} `,
+    ]);
+    expect(new Set(filled.openOrders.map(({ parentId }) => parentId))).toEqual(
+      new Set([parent!.orderId]),
+    );
+    expect(filled.executions).toMatchObject([
+      { orderId: parent!.orderId, symbol: 'WILD', action: 'BUY', quantity: 10, price: ask },
+    ]);
+    expect(await provider.getPositions(configure())).toMatchObject({
+      success: true,
+      count: 1,
+      positions: [{ symbol: 'WILD', position: 10, averageCost: ask, account: 'PA3LOCAL0001' }],
+      accountId: 'PA3LOCAL0001',
+      paper: true,
+    });
+
+    while (alpaca.market.quote(alpaca.market.find('WILD')!, clock).bid < target!) clock += 10_000;
+    await expect.poll(async () => (await trades()).openOrders).toEqual([]);
+    const closed = await trades();
+    expect(closed.completedOrders.map(({ orderId }) => orderId)).toEqual([
+      parent!.orderId,
+      profit!.orderId,
+    ]);
+    expect(closed.executions).toHaveLength(1);
+    await expect(provider.cancelOrder(String(loss!.orderId), configure())).rejects.toThrow(
+      'order is already in "canceled" state',
+    );
+  });
+
+  test('a new price goes where the order has its price, and a new trigger takes the limit along', async () => {
+    const config = configure();
+    const low = await submit({ limitPrice: 100, takeProfitPercent: 50 });
+    const modified = await provider.modifyOrder(
+      String(low.orders[0]!.orderId),
+      { price: '101.5', quantity: 10.7 },
+      config,
+    );
+    expect(modified).toMatchObject({
+      success: true,
+      order: { lmtPrice: 101.5, auxPrice: null, totalQuantity: 10 },
+      orders: [{ role: 'parent' }, { role: 'take-profit', lmtPrice: 150 }],
+    });
+
+    const stop = await submit({ side: 'sell', orderType: 'stop', stopPrice: 200, limitPrice: 199 });
+    let id = String(stop.orders[0]!.orderId);
+    for (const [price, limit] of [
+      [199.5, 199],
+      [180, 179.5],
+    ]) {
+      const { order: changed } = await provider.modifyOrder(id, { price, quantity: 0.5 }, config);
+      expect(changed).toMatchObject({ auxPrice: price, lmtPrice: limit, totalQuantity: 10 });
+      id = String(changed!.orderId);
+    }
+
+    alpaca.failNext({ status: 500, body: '' });
+    await expect(provider.modifyOrder(id, { price: 170 }, config)).rejects.toThrow('HTTP 500');
+    expect((await trades()).openOrders.find(({ orderId }) => orderId === id)?.auxPrice).toBe(180);
+    await expect(provider.modifyOrder(id, { price: 'low', quantity: 0 }, config)).rejects.toThrow(
+      'Price or quantity is required for Alpaca order modification.',
+    );
+
+    expect(await provider.cancelOrder(id, config)).toMatchObject({
+      success: true,
+      message: `Order ${id} cancelled.`,
+      orderId: id,
+    });
+    // To the API these mean the list of all orders.
+    for (const all of ['.', '..', '', '?']) {
+      await expect(provider.cancelOrder(all, config)).rejects.toThrow('Alpaca has no order');
+    }
+    await expect.poll(async () => (await trades()).openCount).toBe(2);
+  });
+
+  test.each<[string, Fault | null, object, string]>([
+    ['a refusal', null, { quantity: 100_000 }, 'insufficient buying power'],
+    ['a bad order', null, { symbol: 'NOSUCH' }, 'asset "NOSUCH" not found'],
+    [
+      'too many',
+      { status: 429, body: '{"message":"too many requests."}' },
+      {},
+      'too many requests.',
+    ],
+    ['another wording', { status: 403, body: '{"error":"forbidden"}' }, {}, 'forbidden'],
+    ['plain words', { status: 502, body: 'Bad gateway' }, {}, 'Bad gateway'],
+    ['no words', { status: 500, body: '' }, {}, 'Alpaca request failed with HTTP 500'],
+    ['another place', { status: 302, body: '' }, {}, 'Alpaca request failed with HTTP 302'],
+    ['silence', 'hang', {}, 'Alpaca request timed out: POST /v2/orders'],
+    ['a lost answer', 'lost answer', {}, 'Alpaca request timed out: POST /v2/orders'],
+    [
+      'the page of a hotel',
+      { status: 200, body: '<html>Welcome</html>' },
+      {},
+      "Alpaca sent an answer that can't be read: POST /v2/orders",
+    ],
+  ])(
+    'an order that meets %s fails, once, with what is known',
+    async (_case, fault, terms, text) => {
+      if (fault) alpaca.failNext(fault);
+      await expect(submit({ orderType: 'market', ...terms })).rejects.toThrow(text);
+      const { openCount, completedCount } = await trades();
+      expect(openCount + completedCount).toBe(fault === 'lost answer' ? 1 : 0);
+    },
+  );
+
+  test.each(['<html>', '{}', ''])('the answer %j is no empty account', async (body) => {
+    alpaca.failNext({ status: 200, body });
+    await expect(provider.getPositions(configure())).rejects.toThrow("can't be read");
+  });
+  test.each(['<html>', '{}', ''])('the answer %j is no day without orders', async (body) => {
+    alpaca.failNext({ status: 200, body });
+    await expect(trades()).rejects.toThrow("can't be read");
+  });
+
+  test('nobody at the address is said as such', async () => {
+    await alpaca.stop();
+    await expect(provider.getPositions(configure())).rejects.toThrow(
+      "Alpaca can't be reached: connect ECONNREFUSED",
+    );
+  });
+
+  test('real money moves only after the user has agreed; looking and cancelling always work', async () => {
+    const { orders } = await submit({ limitPrice: 1 });
+    const live = configure({ ALPACA_TRADING_MODE: 'live' });
+    const { payload, summary } = order({ limitPrice: 1 });
+    await expect(provider.submitOrder(payload, summary, live)).rejects.toThrow(
+      'Alpaca live trading is blocked until ALPACA_LIVE_TRADING_ACK=true is configured.',
+    );
+    expect(await provider.getDailyTrades(live)).toMatchObject({
+      openCount: 1,
+      brokerLabel: 'Alpaca Live',
+      paper: false,
+    });
+    await provider.cancelOrder(String(orders[0]!.orderId), live);
+    const agreed = configure({ ALPACA_TRADING_MODE: 'live', ALPACA_LIVE_TRADING_ACK: 'Yes' });
+    expect(await provider.submitOrder(payload, summary, agreed)).toMatchObject({ success: true });
+  });
+});
+
+test.each<[object, object]>([
+  [
+    { symbol: ' brk.b ', orderType: 'market' },
+    { symbol: 'BRK.B', type: 'market', side: 'buy' },
+  ],
+  [
+    { limitPrice: 12.3456, side: 'sell' },
+    { type: 'limit', limit_price: '12.35', side: 'sell' },
+  ],
+  [
+    { orderType: 'stop', stopPrice: 50 },
+    { type: 'stop_limit', limit_price: '50', stop_price: '50' },
+  ],
+  [{ limitPrice: 9, tif: 'GTC' }, { time_in_force: 'gtc' }],
+  [{ limitPrice: 9, tif: 'soon' }, { time_in_force: 'day' }],
+  [{ limitPrice: 9, orderRef: 'r'.repeat(200) }, { client_order_id: 'r'.repeat(128) }],
+  [{ limitPrice: 9, outsideRth: true }, { extended_hours: true }],
+  [
+    { orderType: 'market', outsideRth: true, takeProfitPrice: 10 },
+    { extended_hours: false, order_class: 'oto', take_profit: { limit_price: '10' } },
+  ],
+  [
+    { limitPrice: 100, takeProfitPercent: 3, stopLossPercent: 2 },
+    {
+      order_class: 'bracket',
+      take_profit: { limit_price: '103' },
+      stop_loss: { stop_price: '98', limit_price: '97.95' },
+    },
+  ],
+])('%j is asked for as %j', (terms, expected) => {
+  const body = JSON.parse(JSON.stringify(buildOrderBody(order(terms).payload))) as object;
+  expect(body).toMatchObject({ qty: '10', ...expected });
+});
+
+test.each([
+  [{ symbol: 'BTC-USD', limitPrice: 9 }, '"BTC-USD" is not a supported stock symbol.'],
+  [
+    { limitPrice: 9, outsideRth: true, takeProfitPrice: 10 },
+    'do not support extended-hours trading.',
+  ],
+])('%j is refused before anything is sent', (terms, text) => {
+  expect(() => buildOrderBody(order(terms).payload)).toThrow(text);
+});

@@ -1,0 +1,51 @@
+import { AppError } from '../../../shared/errors';
+import type { ManualOrderPayload } from '../../../shared/manual-orders';
+
+const timesInForce = ['day', 'gtc', 'opg', 'cls', 'ioc', 'fok'];
+
+/** Alpaca reads all numbers as text. */
+function toText(price: number | null): string | undefined {
+  return price === null ? undefined : String(price);
+}
+
+function readStockSymbol(symbol: string): string {
+  if (/^[A-Z][A-Z0-9.]*$/.test(symbol)) return symbol;
+  throw new AppError(
+    `Alpaca stock trading currently supports equity symbols only. "${symbol}" is not a supported stock symbol.`,
+  );
+}
+
+/** The terms of an order with up to two exits. What has no value stays out of the request. */
+export function buildOrderBody(payload: ManualOrderPayload): Record<string, unknown> {
+  const { orderType, limitPrice, stopPrice, takeProfitPrice, stopLossTriggerPrice } = payload;
+  const symbol = readStockSymbol(payload.symbol);
+  const tif = payload.tif.trim().toLowerCase();
+  // Only limit orders can trade there; any other waits for the regular session.
+  const extendedHours = orderType === 'limit' && payload.outsideRth;
+  const exits = [takeProfitPrice, stopLossTriggerPrice].filter((price) => price !== null).length;
+  if (exits > 0 && extendedHours) {
+    throw new AppError(
+      'Alpaca advanced orders with take-profit or stop-loss do not support extended-hours trading.',
+    );
+  }
+  return {
+    symbol,
+    qty: String(payload.quantity),
+    side: payload.side,
+    type: orderType === 'stop' ? 'stop_limit' : orderType,
+    time_in_force: timesInForce.includes(tif) ? tif : 'day',
+    limit_price: toText(limitPrice ?? stopPrice),
+    stop_price: toText(stopPrice),
+    extended_hours: extendedHours,
+    client_order_id: payload.orderRef.slice(0, 128),
+    order_class: [undefined, 'oto', 'bracket'][exits],
+    take_profit: takeProfitPrice === null ? undefined : { limit_price: toText(takeProfitPrice) },
+    stop_loss:
+      stopLossTriggerPrice === null
+        ? undefined
+        : {
+            stop_price: toText(stopLossTriggerPrice),
+            limit_price: toText(payload.stopLossLimitPrice),
+          },
+  };
+}

@@ -1,0 +1,240 @@
+import { z } from 'zod';
+import type {
+  AccountSnapshot,
+  BrokerActionResult,
+  BrokerHealth,
+  BrokerOrder,
+  BrokerSubmitResult,
+  DailyTradesSnapshot,
+  SubmittedOrder,
+} from '../../../shared/broker-records';
+import { AppError } from '../../../shared/errors';
+import type {
+  ManualOrderPayload,
+  ManualOrderSummary,
+  OrderSide,
+} from '../../../shared/manual-orders';
+import { toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { readBrokerMeta } from '../../broker-meta';
+import { followTrigger } from '../../order-prices';
+import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
+import { convertAccount } from './account';
+import { createAlpacaClient, type AlpacaClient } from './client';
+import { buildOrderBody } from './order-body';
+import { flattenOrder, isFilled, isOpen, toExecution } from './orders';
+import { accountSchema, orderSchema, positionSchema, type AlpacaOrder } from './records';
+
+const ORDERS_PATH = '/v2/orders';
+
+export interface AlpacaProviderOptions {
+  /** Of one request, with its whole answer. */
+  timeoutMs?: number;
+  now?: () => number;
+}
+
+/** The path of one order. An id such as `.` would name all orders, to be cancelled at once. */
+function pathOf(orderId: string): string {
+  if (!/^[\w-]+$/.test(orderId)) throw new AppError(`Alpaca has no order "${orderId}".`);
+  return `${ORDERS_PATH}/${orderId}`;
+}
+
+/** The new price of an order, in the field in which its type has it. */
+function changePrice(order: AlpacaOrder, price: number): Record<string, string> {
+  const { type, side } = order;
+  if (type !== 'stop' && type !== 'stop_limit') return { limit_price: String(price) };
+  const triggerPrice = toFiniteNumberOrNull(order.stop_price);
+  const limitPrice = toFiniteNumberOrNull(order.limit_price);
+  if (triggerPrice === null || limitPrice === null) return { stop_price: String(price) };
+  const limit = followTrigger(side as OrderSide, { triggerPrice, limitPrice }, price);
+  return { stop_price: String(price), limit_price: String(limit) };
+}
+
+function toSubmittedOrder(order: BrokerOrder): SubmittedOrder {
+  const { orderId, brokerOrderId, status, orderType, action } = order;
+  const { lmtPrice, auxPrice, role, filled, avgFillPrice } = order;
+  return {
+    orderId,
+    brokerOrderId,
+    status,
+    type: orderType,
+    action,
+    lmtPrice,
+    auxPrice,
+    role,
+    transmit: true,
+    filled,
+    avgFillPrice,
+  };
+}
+
+/** Alpaca's account of the user, with play money or real money as the settings say. */
+export class AlpacaBrokerProvider implements BrokerProvider {
+  readonly id = 'alpaca';
+  readonly label = 'Alpaca';
+  private readonly request: AlpacaClient;
+  private readonly now: () => number;
+
+  constructor({ timeoutMs = 15_000, now = Date.now }: AlpacaProviderOptions = {}) {
+    this.request = createAlpacaClient(timeoutMs);
+    this.now = now;
+  }
+
+  health(config: BrokerConfig): BrokerHealth {
+    const { missingCredentials, baseUrl, liveTradingAcknowledged } = config.alpaca;
+    const configured = missingCredentials.length === 0;
+    const meta = readBrokerMeta(this.id, config);
+    return {
+      id: this.id,
+      label: meta.brokerLabel,
+      configured,
+      available: configured,
+      operational: configured,
+      missingCredentials,
+      status: configured ? 'ok' : 'missing_credentials',
+      error: configured ? null : `Missing ${missingCredentials.join(', ')}`,
+      errorAt: null,
+      ...meta,
+      active: config.activeBroker === this.id,
+      baseUrl,
+      liveTradingAcknowledged,
+    };
+  }
+
+  async getPositions(config: BrokerConfig): Promise<AccountSnapshot> {
+    const [account, positions] = await Promise.all([
+      this.request(config.alpaca, { method: 'GET', path: '/v2/account', answer: accountSchema }),
+      this.request(config.alpaca, {
+        method: 'GET',
+        path: '/v2/positions',
+        answer: z.array(positionSchema),
+      }),
+    ]);
+    return convertAccount(account, positions, readBrokerMeta(this.id, config));
+  }
+
+  getOrders(config: BrokerConfig): Promise<DailyTradesSnapshot> {
+    return this.getDailyTrades(config);
+  }
+
+  private listOrders(
+    config: BrokerConfig,
+    query: { status: string; after?: string },
+  ): Promise<AlpacaOrder[]> {
+    return this.request(config.alpaca, {
+      method: 'GET',
+      path: ORDERS_PATH,
+      query: { ...query, nested: 'true', limit: '500', direction: 'desc' },
+      answer: z.array(orderSchema),
+    });
+  }
+
+  /** The day begins at midnight UTC. */
+  async getDailyTrades(config: BrokerConfig): Promise<DailyTradesSnapshot> {
+    const today = new Date(this.now()).toISOString().slice(0, 10);
+    const [open, closed] = await Promise.all([
+      this.listOrders(config, { status: 'open' }),
+      this.listOrders(config, { status: 'closed', after: `${today}T00:00:00.000Z` }),
+    ]);
+    const ofClosed = closed.flatMap(flattenOrder);
+    // Once its order has filled, an exit stands alone among the open ones. Its order still names it.
+    const exits = ofClosed.filter(({ role }) => role !== 'parent');
+    const records = [...open.flatMap(flattenOrder), ...exits].filter(isOpen);
+    const openOrders = [...new Map(records.map((order) => [order.orderId, order])).values()];
+    const completedOrders = ofClosed.filter(isFilled);
+    return {
+      success: true,
+      openOrders,
+      openCount: openOrders.length,
+      completedOrders,
+      completedCount: completedOrders.length,
+      executions: closed.map(toExecution).filter((execution) => execution !== null),
+      ...readBrokerMeta(this.id, config),
+    };
+  }
+
+  async submitOrder(
+    payload: ManualOrderPayload,
+    _summary: ManualOrderSummary,
+    config: BrokerConfig,
+  ): Promise<BrokerSubmitResult> {
+    const { alpaca } = config;
+    if (!alpaca.paper && !alpaca.liveTradingAcknowledged) {
+      throw new AppError(
+        'Alpaca live trading is blocked until ALPACA_LIVE_TRADING_ACK=true is configured.',
+      );
+    }
+    const order = await this.request(alpaca, {
+      method: 'POST',
+      path: ORDERS_PATH,
+      body: buildOrderBody(payload),
+      answer: orderSchema,
+    });
+    const { takeProfitPrice, stopLossTriggerPrice, stopLossLimitPrice } = payload;
+    return {
+      success: true,
+      symbol: payload.symbol,
+      orders: flattenOrder(order).map(toSubmittedOrder),
+      entryLimitPrice: payload.limitPrice,
+      capturedPrice: payload.capturedPrice,
+      lockCapturedPrice: payload.lockCapturedPrice,
+      quoteBid: null,
+      quoteAsk: null,
+      takeProfitPrice,
+      stopLossTriggerPrice,
+      stopLossLimitPrice,
+      // The exits always close the whole order there.
+      stopLossQuantity: stopLossTriggerPrice === null ? null : payload.quantity,
+      tif: payload.tif,
+      outsideRth: order.extended_hours ?? false,
+      rawOrder: order,
+      ...readBrokerMeta(this.id, config),
+    };
+  }
+
+  async cancelOrder(orderId: string, config: BrokerConfig): Promise<BrokerActionResult> {
+    await this.request(config.alpaca, {
+      method: 'DELETE',
+      path: pathOf(orderId),
+      answer: z.unknown(),
+    });
+    return {
+      success: true,
+      message: `Order ${orderId} cancelled.`,
+      orderId,
+      ...readBrokerMeta(this.id, config),
+    };
+  }
+
+  async modifyOrder(
+    orderId: string,
+    change: OrderChange,
+    config: BrokerConfig,
+  ): Promise<BrokerActionResult> {
+    const path = pathOf(orderId);
+    const price = toFiniteNumberOrNull(change.price);
+    const quantity = Math.floor(toFiniteNumberOrNull(change.quantity) ?? 0);
+    if (price === null && quantity < 1) {
+      throw new AppError('Price or quantity is required for Alpaca order modification.');
+    }
+    const { alpaca } = config;
+    // A stop order has its price in another field, and only Alpaca knows which order is one.
+    const order = await this.request(alpaca, { method: 'GET', path, answer: orderSchema });
+    const changed = await this.request(alpaca, {
+      method: 'PATCH',
+      path,
+      body: {
+        ...(price !== null && changePrice(order, price)),
+        ...(quantity >= 1 && { qty: String(quantity) }),
+      },
+      answer: orderSchema,
+    });
+    const orders = flattenOrder(changed);
+    return {
+      success: true,
+      message: `Order ${orderId} modified.`,
+      order: orders[0],
+      orders,
+      ...readBrokerMeta(this.id, config),
+    };
+  }
+}
