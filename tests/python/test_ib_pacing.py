@@ -52,17 +52,17 @@ class HistoryLimits(unittest.TestCase):
 
 
 class MessageLimit(unittest.TestCase):
-    def test_no_second_holds_more_than_50(self):
+    def test_50_reach_the_gateway_in_a_second_even_when_it_reads_some_late(self):
         async def send():
             pacer, sent = MessagePacer(), []
-            for _ in range(40):
+            for _ in range(25):
                 await pacer.take(3)
                 sent += [time.monotonic()] * 3
             return sent
 
         sent = asyncio.run(send())
         for index, at in enumerate(sent):
-            self.assertLessEqual(len([one for one in sent[index:] if one - at < 1]), 50)
+            self.assertLessEqual(len([one for one in sent[index:] if one - at < 1.25]), 50)
 
 
 if __name__ == "__main__":

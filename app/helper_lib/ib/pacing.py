@@ -13,9 +13,10 @@ from typing import Callable, Deque
 
 from .errors import IbError
 
-# The Gateway takes 50 a second from a connection. Some room is left, since messages that we
-# send evenly may arrive in a bunch.
-MESSAGES_A_SECOND = 45
+# The Gateway takes 50 messages a second from a connection. They go out in small bunches, so that
+# there aren't more than 50 either when it reads the first of them a quarter of a second late.
+MESSAGES_AT_ONCE = 8
+BUNCH_SECONDS = 0.25
 
 HISTORY_REQUESTS = 60
 HISTORY_WINDOW_SECONDS = 600
@@ -34,11 +35,11 @@ class MessagePacer:
         async with self._turn:
             while True:
                 now = time.monotonic()
-                while self._sent and now - self._sent[0] >= 1:
+                while self._sent and now - self._sent[0] >= BUNCH_SECONDS:
                     self._sent.popleft()
-                if len(self._sent) + count <= MESSAGES_A_SECOND or not self._sent:
+                if len(self._sent) + count <= MESSAGES_AT_ONCE or not self._sent:
                     break
-                await asyncio.sleep(1 - (now - self._sent[0]))
+                await asyncio.sleep(BUNCH_SECONDS - (now - self._sent[0]))
             self._sent.extend([now] * count)
 
 
