@@ -1,0 +1,55 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, expect, test, vi } from 'vitest';
+import { runPythonScript } from './python-script';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-script-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+function run(code: string, interpreters: string[], input?: unknown) {
+  const script = path.join(folder, 'helper.py');
+  writeFileSync(script, code);
+  const logger = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
+  const options = { logger, input, getInterpreters: () => interpreters };
+  return { logger, answer: runPythonScript(script, ['--root', 'a b'], options) };
+}
+
+test('the last line answers, of the first interpreter that runs the script', async () => {
+  const code = `
+import json, sys
+print("a note")
+print(json.dumps({"success": True, "told": json.load(sys.stdin), "arguments": sys.argv[1:]}))
+print()`;
+  const { answer, logger } = run(code, ['/no/python', 'python3', '/never/tried'], { price: 0.1 });
+  expect(await answer).toEqual({
+    success: true,
+    told: { price: 0.1 },
+    arguments: ['--root', 'a b'],
+  });
+  expect(logger.warn.mock.calls).toEqual([
+    ['/no/python failed:', expect.stringContaining('ENOENT')],
+  ]);
+});
+
+test.each([
+  [`print('{"success": false, "error": "The disk is full."}')`, 'The disk is full.'],
+  [`print('{"success": false}')`, 'helper.py reported failure.'],
+  [`raise SystemExit("No such command")`, 'No such command'],
+  [`raise SystemExit(3)`, 'helper.py exited with code 3'],
+  [`import os; os.kill(os.getpid(), 9)`, 'helper.py was ended by SIGKILL'],
+  // Nothing told isn't the same as nothing there.
+  [`pass`, 'helper.py gave no answer.'],
+  [`print('{"success": tr')`, 'JSON'],
+])('%s is a failure, told in its own words', async (code, reason) => {
+  await expect(run(code, ['python3', '/no/python']).answer).rejects.toThrow(reason);
+});
+
+test('a script that is missing is named before anything is tried', async () => {
+  const logger = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
+  const missing = runPythonScript(path.join(folder, 'none.py'), [], { logger });
+  await expect(missing).rejects.toThrow('none.py not found.');
+  expect(logger.warn).not.toHaveBeenCalled();
+});
