@@ -1,0 +1,83 @@
+"""Keeps the simulation account: one JSON document, replaced as a whole or not at all."""
+
+from __future__ import annotations
+
+import argparse
+import json
+import os
+import sys
+import tempfile
+import time
+from contextlib import suppress
+from typing import Any, Dict, List, Optional
+
+FILE_NAME = "account.json"
+
+
+def load_state(path: str) -> Optional[Dict[str, Any]]:
+    """None when nothing was ever saved. What can't be read is no account without money."""
+    try:
+        with open(path, encoding="utf-8") as file:
+            return read_object(file.read())
+    except FileNotFoundError:
+        return None
+    except ValueError as problem:
+        raise ValueError(f"The simulation account in {path} is damaged: {problem}") from problem
+
+
+def save_state(path: str, text: str) -> None:
+    # A server that ends while it writes to us leaves us a part of the document.
+    read_object(text)
+    folder = os.path.dirname(path)
+    os.makedirs(folder, exist_ok=True)
+    # A name of its own: the save of a server that was killed may still be under way.
+    descriptor, temporary = tempfile.mkstemp(".tmp", f"{FILE_NAME}.", folder)
+    try:
+        with open(descriptor, "w", encoding="utf-8") as file:
+            file.write(text)
+            file.flush()
+            os.fsync(file.fileno())
+        replace(temporary, path)
+    except BaseException:
+        with suppress(OSError):
+            os.remove(temporary)
+        raise
+
+
+def replace(temporary: str, path: str) -> None:
+    for seconds in (0.01, 0.05, 0.2, 0.5):
+        try:
+            return os.replace(temporary, path)
+        except PermissionError:
+            # Windows refuses while a virus scanner has the last save open.
+            time.sleep(seconds)
+    os.replace(temporary, path)
+
+
+def read_object(text: str) -> Dict[str, Any]:
+    state = json.loads(text)
+    if not isinstance(state, dict):
+        raise ValueError("it holds no account")
+    return state
+
+
+def answer(arguments: List[str]) -> Dict[str, Any]:
+    parser = argparse.ArgumentParser(description=__doc__)
+    parser.add_argument("--root", required=True, help="the folder of the account")
+    commands = parser.add_subparsers(dest="command", required=True)
+    commands.add_parser("load-state")
+    save = commands.add_parser("save-state")
+    save.add_argument("--input", choices=["-"], required=True, help="standard input")
+    options = parser.parse_args(arguments)
+    path = os.path.join(options.root, FILE_NAME)
+    try:
+        if options.command == "load-state":
+            return {"success": True, "state": load_state(path)}
+        save_state(path, sys.stdin.read())
+        return {"success": True}
+    except (OSError, ValueError) as problem:
+        return {"success": False, "error": str(problem)}
+
+
+if __name__ == "__main__":
+    print(json.dumps(answer(sys.argv[1:])))
