@@ -1,0 +1,95 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { EventChannel } from '../platform/event-channel';
+import { createBrokerPush, type BrokerPush } from './push';
+import type { BrokerRouter } from './router';
+
+/** What the pages were told, each with its time in milliseconds. */
+let told: string[];
+let pages: number;
+let activeBroker: string;
+let readPositions: () => Promise<unknown>;
+let push: BrokerPush;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 });
+  [told, pages, activeBroker] = [[], 1, 'ib'];
+  readPositions = async () => ({});
+  const emit = (event: string) => told.push(`${Date.now()} ${event}`);
+  push = createBrokerPush({
+    router: {
+      nameBroker: () => activeBroker,
+      getPositions: () => readPositions(),
+      getDailyTrades: async () => ({}),
+    } as unknown as BrokerRouter,
+    eventChannel: {
+      emit,
+      engine: {
+        get clientsCount() {
+          return pages;
+        },
+      },
+    } as unknown as EventChannel,
+  });
+});
+afterEach(() => void vi.useRealTimers());
+
+async function changeAt(...times: number[]): Promise<void> {
+  for (const time of times) {
+    await vi.advanceTimersByTimeAsync(time - Date.now());
+    push.schedule(['orders']);
+  }
+}
+
+test('changes of a moment are told at once, without delaying each other', async () => {
+  await changeAt(0, 300, 700, 800);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(told).toEqual(['750 daily-trades-updated', '1550 daily-trades-updated']);
+});
+
+test('what changes while a push reads is told once, after it', async () => {
+  readPositions = () => new Promise((resolve) => setTimeout(resolve, 2_000));
+  push.schedule();
+  await changeAt(800, 1_600, 2_700);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(told).toEqual([
+    '2750 positions-updated',
+    '2750 daily-trades-updated',
+    '3500 daily-trades-updated',
+  ]);
+});
+
+test('a broker that fails keeps nothing else back; without a page no broker is asked', async () => {
+  const logged = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  readPositions = vi.fn(async () => Promise.reject(new Error('gone')));
+  push.schedule();
+  await vi.advanceTimersByTimeAsync(750);
+  expect(told).toEqual(['750 daily-trades-updated']);
+  expect(logged.mock.lastCall).toEqual([
+    '[BrokerPush]',
+    'Failed to push positions snapshot:',
+    'gone',
+  ]);
+
+  pages = 0;
+  push.schedule();
+  await vi.advanceTimersByTimeAsync(750);
+  pages = 1;
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(told).toHaveLength(1);
+  expect(readPositions).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['broker_update', { scopes: ['orders'] }, ['daily-trades-updated']],
+  ['broker_update', { scopes: [] }, ['positions-updated', 'daily-trades-updated']],
+  ['broker_update', {}, ['positions-updated', 'daily-trades-updated']],
+  ['heartbeat', {}, []],
+])('Interactive Brokers tells %s %j', async (event, payload, expected) => {
+  push.handleIbEvent(event, payload);
+  await vi.advanceTimersByTimeAsync(750);
+  expect(told.map((line) => line.split(' ')[1])).toEqual(expected);
+  activeBroker = 'simulation';
+  push.handleIbEvent(event, payload);
+  await vi.advanceTimersByTimeAsync(750);
+  expect(told).toHaveLength(expected.length);
+});
