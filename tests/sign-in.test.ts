@@ -1,0 +1,138 @@
+/** The built page in a browser, against the assembled server and the local cloud. */
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { SignedInUserReply } from '../app/shared/signed-in-user';
+import { demoAccount } from '../stand-ins/cloud';
+import { openBrowser } from './helpers/browser';
+import { startServer, type ServerOptions, type TestServer } from './helpers/server';
+
+let browser: Browser;
+let server: TestServer;
+beforeAll(async () => {
+  browser = await openBrowser();
+});
+afterEach(() => server.stop());
+afterAll(() => browser.close());
+
+async function openPage(options?: ServerOptions): Promise<Page> {
+  server = await startServer(options);
+  const page = await browser.newPage();
+  await page.goto(server.url);
+  return page;
+}
+
+const signInButton = (page: Page) => page.getByRole('button', { name: 'Continue with Google' });
+const navigation = (page: Page) => page.getByRole('navigation');
+
+async function signIn(page: Page): Promise<void> {
+  await signInButton(page).click();
+  await navigation(page).waitFor();
+}
+
+test('a first start leads through the sign-in to the watchlist, and a sign-out back', async () => {
+  const page = await openPage();
+  await page.getByRole('dialog', { name: 'Sign in to Nimbrel' }).waitFor();
+  await page.evaluate(`localStorage.setItem('trading_watchlist', '["aapl", "AAPL", "brk.b"]')`);
+  await signIn(page);
+  expect(new URL(page.url()).pathname).toBe('/watchlist');
+
+  const me = (await server.call('/api/auth/me')).body as SignedInUserReply;
+  const user = `users/${me.user.uid}`;
+  await vi.waitFor(() => {
+    expect(server.cloud.readDocument(user)).toMatchObject({
+      email: demoAccount.email,
+      authProviderIds: ['google.com'],
+    });
+    expect(server.cloud.readDocument(`${user}/diagnostics/profile`)).toMatchObject({
+      userId: me.user.uid,
+      watchlist: { symbols: ['AAPL', 'BRK.B'], count: 2 },
+    });
+  }, 5_000);
+
+  // The session outlives the page; an address of a screen opens that screen.
+  await page.goto(`${server.url}/research`);
+  await navigation(page).waitFor();
+  expect(new URL(page.url()).pathname).toBe('/ai-research');
+
+  await page.getByRole('button', { name: 'Account menu' }).click();
+  await page.getByRole('menuitem', { name: 'Sign out' }).click();
+  await signInButton(page).waitFor();
+  await page.reload();
+  await signInButton(page).waitFor();
+});
+
+test('an account that is not invited to the beta is told so, and may change', async () => {
+  const env = { BETA_ALLOWLIST_ENFORCED: '1', BETA_ALLOWED_EMAILS: 'somebody@else.example' };
+  const page = await openPage({ env });
+  await signInButton(page).click();
+  await page.getByText(`${demoAccount.email} does not currently have access`).waitFor();
+  expect(await navigation(page).count()).toBe(0);
+  await page.getByRole('button', { name: 'Try a different Google account' }).click();
+  await signInButton(page).waitFor();
+});
+
+test('a page that comes back with an expired token goes on with a new one', async () => {
+  const idTokenSeconds = 5;
+  const page = await openPage({ cloud: { idTokenSeconds } });
+  const askedWho = () => page.waitForRequest('**/api/auth/me');
+  const [firstCall] = await Promise.all([askedWho(), signIn(page)]);
+  const { authorization = '' } = await firstCall.allHeaders();
+  await wait(idTokenSeconds * 1000);
+  const refusal = await server.call('/api/auth/me', { headers: { authorization } });
+  expect(refusal.status).toBe(401);
+
+  const [secondCall] = await Promise.all([askedWho(), page.reload()]);
+  expect((await secondCall.response())?.status()).toBe(200);
+});
+
+test('a crash of a screen is shown and reported, without what is private', async () => {
+  const reports: { authorization?: string; body: unknown }[] = [];
+  const makers = createServer((request, reply) => {
+    reply.setHeader('Access-Control-Allow-Origin', '*');
+    reply.setHeader('Access-Control-Allow-Headers', 'authorization,content-type');
+    if (request.method === 'OPTIONS') return reply.end();
+    void request.toArray().then((chunks: Buffer[]) => {
+      const body = JSON.parse(Buffer.concat(chunks).toString()) as unknown;
+      reports.push({ authorization: request.headers.authorization, body });
+      reply.end();
+    });
+  });
+  await new Promise<void>((resolve) => makers.listen(0, '127.0.0.1', resolve));
+  try {
+    const { port } = makers.address() as AddressInfo;
+    const endpoint = `http://127.0.0.1:${port}/errors`;
+    const env = { TELEMETRY_ENABLED: 'true', TELEMETRY_ERROR_ENDPOINT: endpoint };
+    const page = await openPage({ env });
+    await signIn(page);
+
+    await page.evaluate(() => {
+      void Promise.reject(new Error('Lost a promise'));
+      // The clock on the screen writes its digits with it.
+      String.prototype.padStart = () => {
+        throw new Error('No clock for AAPL, says jo@example.com');
+      };
+    });
+    await page.getByText('Restart the app to restore the workspace.').waitFor();
+    await vi.waitFor(() => expect(reports).toHaveLength(2), 5_000);
+    expect(reports.map(({ body }) => body)).toEqual([
+      expect.objectContaining({
+        message: 'Lost a promise',
+        context: { feature: 'renderer', action: 'unhandled_rejection', status: 'caught' },
+      }),
+      expect.objectContaining({
+        message: 'No clock for <symbol>, says <email>',
+        severity: 'fatal',
+        fatal: true,
+        userHash: expect.stringMatching(/^[\da-f]{32}$/) as string,
+      }),
+    ]);
+    const asUser = { headers: { authorization: reports[1]?.authorization ?? '' } };
+    expect((await server.call('/api/auth/me', asUser)).status).toBe(200);
+  } finally {
+    makers.closeAllConnections();
+    makers.close();
+  }
+});
