@@ -126,6 +126,7 @@ class QuoteStream:
         symbol, price, at = self._symbols.get(name), quote.get("price", 0), quote.get("time_ms", 0)
         if not symbol or not price > 0 or at < self._last_time.get(name, 1):
             return None  # Not asked for any more, not a price, or overtaken by a later quote.
+        is_first = name not in self._last_time
         self._last_time[name] = at
         return {
             "type": "tick",
@@ -135,7 +136,8 @@ class QuoteStream:
             # The price itself: the day's range would widen the bar that this tick is added to.
             **dict.fromkeys(("open", "high", "low", "close"), price),
             "volume": self._volume_since_last(name, quote.get("day_volume")),
-            "aggregateBar": True,
+            # The first quote tells of the last trade, maybe days ago: no bar of today.
+            "aggregateBar": not is_first,
             **reference_prices(quote),
         }
 

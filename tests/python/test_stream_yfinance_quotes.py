@@ -97,6 +97,8 @@ class QuoteStreamTest(unittest.TestCase):
     def test_words_each_session_as_its_readers_expect(self):
         self.subscribe("AAPL")
         self.stream.pass_on()
+        # The last trade before somebody subscribed makes no bar.
+        self.assertFalse(self.ticks(message())[0]["aggregateBar"])
         cases = {
             "regular": (
                 dict(hours=1, f12=2.1, f8=0.92, f16=228, f23=230.09, f25=230.11),
