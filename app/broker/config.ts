@@ -82,3 +82,13 @@ export function getBrokerConfig(env: Environment = process.env): BrokerConfig {
     simulation: readSimulationConfig(env),
   };
 }
+
+/** Read when the server starts: how long a tick of running strategies waits for each answer. */
+export function readStrategyRunnerLimits(env: Environment = process.env) {
+  const barsTimeoutMs = toFiniteNumberOrNull(env['PY_STRATEGY_BARS_TIMEOUT_MS']) ?? 12_000;
+  return {
+    // The source of the bars keeps the limit itself, and says more when it passes.
+    barsTimeoutMs: barsTimeoutMs + 1_000,
+    brokerTimeoutMs: toFiniteNumberOrNull(env['PY_STRATEGY_POSITION_TIMEOUT_MS']) ?? 3_000,
+  };
+}
