@@ -1,0 +1,112 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import {
+  CopilotStreamError,
+  streamStockAnalysis,
+  streamWatchlistCopilotMessage,
+  subscribeResearchBriefingStream,
+} from './index';
+
+/** Answers the next request with these bytes, a chunk for each. */
+function answerWith(chunks: Uint8Array[], contentType = 'text/event-stream', status = 200) {
+  const body = new ReadableStream<Uint8Array>({
+    start(controller) {
+      chunks.forEach((chunk) => controller.enqueue(chunk));
+      controller.close();
+    },
+  });
+  const reply = new Response(body, { status, headers: { 'Content-Type': contentType } });
+  vi.stubGlobal('fetch', vi.fn().mockResolvedValue(reply));
+}
+
+const encode = (text: string) => new TextEncoder().encode(text);
+const line = (event: object) => `data: ${JSON.stringify(event)}\n\n`;
+const context = {};
+
+afterEach(() => void vi.unstubAllGlobals());
+
+describe('an answer that comes piece by piece', () => {
+  const ask = (onEvent: (event: object) => void = () => undefined) =>
+    streamWatchlistCopilotMessage({ message: 'שלום', context }, onEvent);
+
+  it('is read whole, wherever the network cuts it', async () => {
+    const delta = { type: 'assistant_delta', content: 'שער 187 € 📈' };
+    const done = { type: 'done', assistantMessage: '📈 עולה', toolCalls: [] };
+    const bytes = encode(line(delta) + line(done));
+    for (const size of [1, 2, 3, 7]) {
+      const count = Math.ceil(bytes.length / size);
+      answerWith(Array.from({ length: count }, (_, i) => bytes.slice(i * size, (i + 1) * size)));
+      const events: object[] = [];
+      const answer = await ask((event) => events.push(event));
+      expect(events).toEqual([delta]);
+      expect(answer).toEqual({ assistantMessage: '📈 עולה', toolCalls: [] });
+    }
+  });
+
+  it('is null when the stream ends without it, also in the middle of a line', async () => {
+    answerWith([encode(`${line({ type: 'status', content: 'Thinking' })}data: {"type":"do`)]);
+    expect(await ask()).toBeNull();
+  });
+
+  it('fails with what the agent says', async () => {
+    const missing = { message: 'No such tool.', code: 'agent_not_installed', agent: 'codex' };
+    answerWith([encode(line({ type: 'error', ...missing }))]);
+    const failure = await ask().catch((error: unknown) => error);
+    expect(failure).toBeInstanceOf(CopilotStreamError);
+    expect(failure).toMatchObject(missing);
+  });
+
+  it.each([
+    ['data: gateway lost\n', 'text/event-stream', 200, 'gateway lost'],
+    ['data: \n', 'text/event-stream', 200, 'Invalid stock analysis stream event'],
+    [
+      '{"success":false,"error":"No symbol."}',
+      'application/json',
+      200,
+      'Stock analysis stream returned an unexpected response: 200 - No symbol.',
+    ],
+    ['{"error":"Busy."}', 'application/json', 503, 'Stock analysis stream failed: 503 - Busy.'],
+  ])('fails for %j', async (body, contentType, status, message) => {
+    answerWith([encode(body)], contentType, status);
+    const analysis = streamStockAnalysis({ symbol: 'AAPL', context }, () => undefined);
+    await expect(analysis).rejects.toThrow(message);
+  });
+});
+
+describe('a briefing that the server writes', () => {
+  const handlers = { onUpdate: vi.fn(), onEnd: vi.fn(), onError: vi.fn() };
+  afterEach(() => Object.values(handlers).forEach((handler) => handler.mockReset()));
+
+  it('is followed to its end', async () => {
+    const blocks = [
+      ': heartbeat',
+      'event: update\r\ndata: {"job":\r\ndata: {"id":"1"}}',
+      'event: update\ndata: broken',
+      'event: end\ndata: {"job":{"id":"2"}}',
+      'event: update\ndata: {"job":{"id":"3"}}',
+    ];
+    answerWith([encode(blocks.join('\n\n').replace(/\r\n\n/g, '\r\n\r\n') + '\n\n')]);
+    subscribeResearchBriefingStream('a/b', handlers);
+    await vi.waitFor(() => expect(handlers.onEnd).toHaveBeenCalledExactlyOnceWith({ id: '2' }));
+    expect(fetch).toHaveBeenCalledWith(
+      expect.stringMatching(/\/api\/ai\/research-briefing\/stream\/a%2Fb$/),
+      expect.anything(),
+    );
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(handlers.onUpdate).toHaveBeenCalledExactlyOnceWith({ id: '1' });
+    expect(handlers.onError).not.toHaveBeenCalled();
+  });
+
+  it('tells of a refusal, but nothing more once it is closed', async () => {
+    const refuse = () => answerWith([encode('{"error":"job not found"}')], 'application/json', 404);
+    refuse();
+    subscribeResearchBriefingStream('1', handlers);
+    await vi.waitFor(() => expect(handlers.onError).toHaveBeenCalledTimes(1));
+    expect(handlers.onError).toHaveBeenCalledWith(
+      new Error('Research briefing stream failed: 404 - job not found'),
+    );
+    refuse();
+    subscribeResearchBriefingStream('1', handlers)();
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    expect(handlers.onError).toHaveBeenCalledTimes(1);
+  });
+});
