@@ -36,6 +36,7 @@ print()`;
 
 test.each([
   [`print('{"success": false, "error": "The disk is full."}')`, 'The disk is full.'],
+  [`import sys; print('{"success": false, "error": "Locked."}'); sys.exit("a warning")`, 'Locked.'],
   [`print('{"success": false}')`, 'helper.py reported failure.'],
   [`raise SystemExit("No such command")`, 'No such command'],
   [`raise SystemExit(3)`, 'helper.py exited with code 3'],

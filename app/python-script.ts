@@ -58,13 +58,13 @@ function readAnswer(name: string, result: RunResult): ScriptAnswer {
   const { exitCode, endedBySignal, timedOut, stdout, stderr } = result;
   if (timedOut) throw new AppError(`${name} gave no answer within ${TIMEOUT_MS / 1000} s.`);
   const line = stdout.trimEnd().split('\n').at(-1)!.trim();
-  if (exitCode !== 0) {
+  if (exitCode !== 0 && !line.startsWith('{')) {
     const end = endedBySignal ? `was ended by ${endedBySignal}` : `exited with code ${exitCode}`;
     throw new AppError(stderr.trim() || line || `${name} ${end}`);
   }
   if (!line) throw new AppError(`${name} gave no answer.`);
   const answer = JSON.parse(line) as Partial<ScriptAnswer> | null;
-  if (answer?.success !== true) {
+  if (exitCode !== 0 || answer?.success !== true) {
     throw new AppError(errorMessage(answer?.['error'], `${name} reported failure.`));
   }
   return answer as ScriptAnswer;

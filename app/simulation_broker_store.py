@@ -80,4 +80,6 @@ def answer(arguments: List[str]) -> Dict[str, Any]:
 
 
 if __name__ == "__main__":
-    print(json.dumps(answer(sys.argv[1:])))
+    # An unbuffered standard output may write only a part of a long account.
+    with open(sys.stdout.fileno(), "wb", closefd=False) as output:
+        output.write(json.dumps(answer(sys.argv[1:])).encode() + b"\n")

@@ -35,7 +35,8 @@ class SimulationBrokerStoreTest(unittest.TestCase):
 
     def test_gives_back_what_was_saved_last(self):
         self.assertEqual(self.load(), {"success": True, "state": None})
-        for state in ({"cash": 100000}, {"cash": 0.1, "note": "שלום € \u2028"}):
+        large = {"orders": list(range(500000))}
+        for state in ({"cash": 100000}, large, {"cash": 0.1, "note": "שלום € \u2028"}):
             self.assertEqual(self.save(json.dumps(state, ensure_ascii=False)), {"success": True})
             self.assertEqual(self.load(), {"success": True, "state": state})
 
