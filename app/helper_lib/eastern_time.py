@@ -48,6 +48,12 @@ def eastern_date(instant: float) -> date:
     return EPOCH + timedelta(days=(seconds + _offset(seconds)) // DAY_SECONDS)
 
 
+def eastern_clock(instant: float) -> datetime:
+    """Date and time as the market's clock shows them; without a zone."""
+    seconds = int(instant)
+    return datetime(1970, 1, 1) + timedelta(seconds=seconds + _offset(seconds))
+
+
 def eastern_instant(day: date, minutes: int = 0) -> int:
     """Epoch seconds at so many minutes by the clock after a day's midnight."""
     wall_clock = _midnight(day) + minutes * 60

@@ -1,0 +1,117 @@
+"""Reads the trades of an activity report that was exported from Interactive Brokers as CSV."""
+
+from __future__ import annotations
+
+import csv
+import re
+from datetime import date
+from typing import Collection, Counter, Dict, Iterable, Iterator, List, Optional, Tuple
+
+from .eastern_time import eastern_instant
+from .fills import Fill, LeftOut, read_fills
+
+# Columns go by their names in small letters and without signs, since exports differ in those.
+_NEEDED = ("symbol", "datetime", "quantity", "tradeprice", "ibcommission", "fifopnlrealized")
+_USEFUL = {
+    *_NEEDED,
+    *("currencyprimary", "fxratetobase", "ibcommissioncurrency"),
+    *("buysell", "levelofdetail", "iborderid", "ibexecid", "tradeid", "transactionid"),
+}
+_IN_EVERY_HEADER = {"clientaccountid", "currencyprimary", "symbol"}
+# The first cell of the lines that begin or end a file, an account or a section.
+_FRAME = re.compile("[BE]O[FAS]")
+_TIME = re.compile(r"(\d{4})\D?(\d\d)\D?(\d\d)(?:\D+(\d\d)\D?(\d\d)\D?(\d\d))?")
+
+# The useful cells of a line; None for a damaged one.
+Row = Optional[Dict[str, str]]
+
+
+def read_report(lines: Iterable[str]) -> Tuple[List[Fill], Counter[str]]:
+    """The fills, with amounts in the account's base currency, and how many lines were left out for
+    which reason. Fails with a `ValueError` when the report doesn't tell trades."""
+    rows = list(_rows(lines))
+    base = _base_currencies(rows)
+    return read_fills(rows, lambda row: _read_trade(row, base))
+
+
+def _rows(lines: Iterable[str]) -> Iterator[Row]:
+    columns: List[str] = []
+    has_trades = False
+    for line in lines:
+        # One at a time: a quote that is never closed must not take in the lines below.
+        try:
+            cells = next(csv.reader([line]), [])
+        except csv.Error:
+            cells = ["damaged"]
+        if not cells or _FRAME.fullmatch(cells[0]):
+            continue
+        names = [re.sub(r"\W", "", cell).lower() for cell in cells]
+        if not _IN_EVERY_HEADER.isdisjoint(names):
+            # A file may hold other sections too, and a header for each account.
+            columns = names if "tradeprice" in names else []
+            lacking = [name for name in _NEEDED if columns and name not in columns]
+            if lacking:
+                raise ValueError(f"The activity report lacks columns: {', '.join(lacking)}.")
+            has_trades = has_trades or bool(columns)
+        elif columns:
+            row = {name: cell.strip() for name, cell in zip(columns, cells) if name in _USEFUL}
+            yield row if len(cells) == len(columns) else None
+    if not has_trades:
+        raise ValueError("The activity report has no list of trades.")
+
+
+def _base_currencies(rows: List[Row]) -> Collection[str]:
+    """Whose amounts stay as they are: the currency at par, or the only one of a report that tells
+    no rates."""
+    rates = {(row.get("currencyprimary", ""), row.get("fxratetobase", "")) for row in rows if row}
+    if len(rates) > 1 or any(rate for _, rate in rates):
+        rates = {(currency, rate) for currency, rate in rates if re.fullmatch(r"1(\.0*)?", rate)}
+    return [currency for currency, _ in rates]
+
+
+def _read_trade(row: Row, base: Collection[str]) -> Fill:
+    if row is None:
+        raise LeftOut("damaged line")
+    if row.get("levelofdetail", "EXECUTION").upper() != "EXECUTION":
+        raise LeftOut("sum of other lines")
+    fill_id = row.get("ibexecid") or row.get("tradeid") or row.get("transactionid")
+    quantity = _number(row["quantity"])
+    if not (fill_id and row["symbol"] and quantity and row["tradeprice"]):
+        raise LeftOut("incomplete line")
+    currency = row.get("currencyprimary", "")
+
+    def in_base(column: str, of: str = currency) -> float:
+        if of in base:
+            return _number(row[column])
+        if of != currency or not row.get("fxratetobase"):
+            raise LeftOut("no exchange rate")
+        return _number(row[column]) * _number(row["fxratetobase"])
+
+    return Fill(
+        id=fill_id,
+        order_id=row.get("iborderid", ""),
+        symbol=row["symbol"].replace(" ", ".").upper(),
+        quantity=-quantity if row.get("buysell") == "SELL" and quantity > 0 else quantity,
+        price=in_base("tradeprice"),
+        commission=in_base("ibcommission", row.get("ibcommissioncurrency") or currency),
+        realized=in_base("fifopnlrealized"),
+        time=_milliseconds(row["datetime"]),
+    )
+
+
+def _number(text: str) -> float:
+    try:
+        return float(text.replace(",", "") or 0)
+    except ValueError:
+        raise LeftOut("damaged line") from None
+
+
+def _milliseconds(text: str) -> int:
+    """Reports tell the market's time."""
+    match = _TIME.match(text)
+    try:
+        year, month, day, hour, minute, second = (int(part or 0) for part in match.groups())
+        day_start = date(year, month, day)
+    except (AttributeError, ValueError):
+        raise LeftOut("no readable time") from None
+    return (eastern_instant(day_start, hour * 60 + minute) + second) * 1000

@@ -1,0 +1,108 @@
+"""The user's fills at all brokers, in one file that many processes share."""
+
+from __future__ import annotations
+
+import json
+import os
+import sqlite3
+from typing import Dict, List, Optional, Sequence, Tuple
+
+from .eastern_time import eastern_clock, iso_time
+from .fills import Fill
+
+FILE_NAME = "trades.sqlite"
+# How long a process waits while another one writes.
+LOCK_SECONDS = 20
+
+# `trade` is the record as the server reads it, so that 100,000 of them come out in a quarter of a
+# second. `revision` and `settled` tell which of two reports of one fill knows more.
+_TABLES = """
+    CREATE TABLE IF NOT EXISTS fills (
+        source TEXT, fill TEXT, revision INTEGER, settled INTEGER,
+        day TEXT, symbol TEXT, time INTEGER, trade TEXT,
+        PRIMARY KEY (source, fill)
+    );
+    CREATE TABLE IF NOT EXISTS sources (source TEXT PRIMARY KEY, known_until INTEGER);
+"""
+
+_SAVE_FILL = """
+    INSERT INTO fills VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+    ON CONFLICT (source, fill) DO UPDATE SET
+        revision = excluded.revision, settled = excluded.settled, day = excluded.day,
+        symbol = excluded.symbol, time = excluded.time, trade = excluded.trade
+    WHERE (excluded.revision, excluded.settled) >= (fills.revision, fills.settled)
+"""
+
+class TradeStore:
+    def __init__(self, folder: str) -> None:
+        os.makedirs(folder, exist_ok=True)
+        self._file = sqlite3.connect(os.path.join(folder, FILE_NAME), timeout=LOCK_SECONDS)
+        self._file.executescript(_TABLES)
+
+    def save(self, source: str, fills: Sequence[Fill], known_until: Optional[int]) -> int:
+        """Answers how many were new or told as much as what was known, or more. From `known_until`
+        on, in milliseconds since 1970, the source may have fills that are not here."""
+        before = self._file.total_changes
+        with self._file:
+            self._file.executemany(_SAVE_FILL, (_row(source, fill) for fill in fills))
+            changed = self._file.total_changes - before
+            if known_until is not None:
+                self._file.execute(
+                    "INSERT OR REPLACE INTO sources VALUES (?, ?)", (source, known_until)
+                )
+        return changed
+
+    def count(self, source: str) -> int:
+        rows = self._file.execute("SELECT count(*) FROM fills WHERE source = ?", (source,))
+        return int(rows.fetchone()[0])
+
+    def known_until(self, source: str) -> Optional[int]:
+        rows = self._file.execute("SELECT known_until FROM sources WHERE source = ?", (source,))
+        row = rows.fetchone()
+        return row and row[0]
+
+    def trades(self, source: str, day: str = "", month: str = "", symbol: str = "") -> List[str]:
+        """Each as JSON, the oldest first. An empty filter takes all."""
+        rows = self._file.execute(
+            "SELECT trade FROM fills WHERE source = ? AND ? IN ('', day)"
+            " AND ? IN ('', substr(day, 1, 7)) AND ? IN ('', symbol) ORDER BY time, rowid",
+            (source, day, month, symbol),
+        )
+        return [trade for trade, in rows]
+
+
+def _row(source: str, fill: Fill) -> Tuple[object, ...]:
+    # Interactive Brokers repeats a corrected fill with a higher number at the end of its id.
+    key, stop, number = fill.id.rpartition(".")
+    revision = int(number) if stop and number.isdigit() else None
+    trade = _trade(fill)
+    return (
+        source,
+        fill.id if revision is None else key,
+        revision or 0,
+        fill.commission is not None,
+        trade["tradeDate"],
+        fill.symbol,
+        fill.time,
+        json.dumps(trade, separators=(",", ":")),
+    )
+
+
+def _trade(fill: Fill) -> Dict[str, object]:
+    clock = eastern_clock(fill.time / 1000).isoformat(" ")
+    return {
+        "tradeId": fill.id,
+        "ibOrderId": fill.order_id,
+        "symbol": fill.symbol,
+        "side": "SELL" if fill.quantity < 0 else "BUY",
+        "tradeDate": clock[:10],
+        "quantity": fill.quantity,
+        "absQuantity": abs(fill.quantity),
+        "price": fill.price,
+        "commission": fill.commission or 0,
+        "realizedPnl": fill.realized,
+        "dateTime": clock,
+        "isoTime": iso_time(fill.time / 1000),
+        "timestamp": fill.time,
+        "fillCount": 1,
+    }

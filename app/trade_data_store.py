@@ -1,0 +1,148 @@
+"""Keeps the user's fills and tells them as trades. Runs may overlap.
+
+python3 trade_data_store.py --root FOLDER --source ib query-trades --month 2026-03
+
+| command                                          | answer                                 |
+| summary-meta                                     | empty, count, updatedAt                |
+| query-trades [--date] [--month] [--symbol]       | trades, count, source, updatedAt       |
+| upsert-ib-json --input -                         | incoming, accepted, leftOut, upserted, |
+| upsert-simulation-json --input -                 | total, partitionsWritten (days),       |
+| import-flex-csv --csv FILE                       | updatedAt                              |
+
+The upserts read {"executions": [...]} from the standard input, as the brokers' services tell them.
+The last line of the standard output is the answer: one JSON object with `success`, `storagePath`
+and, where `success` is false, `error`. With `--lines` the trades of a query stand above it, 1,000 a
+line.
+
+The `commission` of a trade is below 0 for a cost, and is taken off its `realizedPnl`. Dates are
+Eastern Time. `updatedAt` is the time until which the source's fills are complete. `leftOut` counts
+by their reason the fills that could not be kept.
+"""
+
+import argparse
+import json
+import os
+import sqlite3
+import sys
+import time
+from datetime import date
+from typing import BinaryIO, Counter, Dict, List, NoReturn, Optional
+
+from helper_lib.activity_report import read_report
+from helper_lib.eastern_time import eastern_date, iso_time
+from helper_lib.fills import Fill, read_execution, read_fills
+from helper_lib.trade_store import TradeStore
+
+TRADES_A_LINE = 1000
+
+Answer = Dict[str, object]
+
+
+class Arguments(argparse.ArgumentParser):
+    def error(self, message: str) -> NoReturn:
+        raise ValueError(message)
+
+
+def read_filter(text: str) -> str:
+    text = text.strip().upper()
+    return "" if text == "ALL" else text
+
+
+def read_date(text: str) -> str:
+    day = read_filter(text)
+    return day and date.fromisoformat(day).isoformat()
+
+
+def read_month(text: str) -> str:
+    month = read_filter(text)
+    return month and date.fromisoformat(f"{month}-01").isoformat()[:7]
+
+
+def read_arguments(arguments: List[str]) -> argparse.Namespace:
+    parser = Arguments(description=__doc__.splitlines()[0])
+    parser.add_argument("--root", required=True)
+    parser.add_argument("--source", choices=("ib", "simulation"), default="ib")
+    commands = parser.add_subparsers(dest="command", required=True)
+    commands.add_parser("summary-meta")
+    query = commands.add_parser("query-trades")
+    query.add_argument("--date", type=read_date, default="", help="YYYY-MM-DD")
+    query.add_argument("--month", type=read_month, default="", help="YYYY-MM")
+    query.add_argument("--symbol", type=read_filter, default="")
+    query.add_argument("--lines", action="store_true")
+    for name in ("upsert-ib-json", "upsert-simulation-json"):
+        commands.add_parser(name).add_argument("--input", choices=("-",), default="-")
+    commands.add_parser("import-flex-csv").add_argument("--csv", required=True)
+    return parser.parse_args(arguments)
+
+
+def updated_at(store: TradeStore, source: str) -> Optional[str]:
+    known_until = store.known_until(source)
+    return None if known_until is None else iso_time(known_until / 1000)
+
+
+def query(store: TradeStore, options: argparse.Namespace, output: BinaryIO) -> Answer:
+    source = options.source
+    trades = store.trades(source, options.date, options.month, options.symbol)
+    answer = {"source": source, "count": len(trades), "updatedAt": updated_at(store, source)}
+    if not options.lines:
+        return {**answer, "trades": [json.loads(trade) for trade in trades]}
+    for start in range(0, len(trades), TRADES_A_LINE):
+        output.write(f"[{','.join(trades[start:start + TRADES_A_LINE])}]\n".encode())
+    return answer
+
+
+def save(
+    store: TradeStore,
+    source: str,
+    fills: List[Fill],
+    left_out: Counter[str],
+    known_until: Optional[int],
+) -> Answer:
+    upserted = store.save(source, fills, known_until)
+    return {
+        "incoming": len(fills) + sum(left_out.values()),
+        "accepted": len(fills),
+        "leftOut": left_out,
+        "upserted": upserted,
+        "total": store.count(source),
+        "partitionsWritten": len({eastern_date(fill.time / 1000) for fill in fills}),
+        "updatedAt": updated_at(store, source),
+    }
+
+
+def carry_out(options: argparse.Namespace, output: BinaryIO) -> Answer:
+    source = options.source
+    store = TradeStore(options.root)
+    if options.command == "summary-meta":
+        count = store.count(source)
+        return {"empty": count == 0, "count": count, "updatedAt": updated_at(store, source)}
+    if options.command == "query-trades":
+        return query(store, options, output)
+    if options.command == "import-flex-csv":
+        with open(options.csv, encoding="utf-8-sig", errors="replace", newline="") as report:
+            fills, left_out = read_report(report)
+        # Nothing tells when the report was made: what came after its last fill is still to be had.
+        last = max((fill.time for fill in fills), default=None)
+        return save(store, source, fills, left_out, last)
+    fills, left_out = read_fills(json.load(sys.stdin)["executions"], read_execution)
+    return save(store, source, fills, left_out, int(time.time() * 1000))
+
+
+def main(arguments: List[str], output: BinaryIO) -> int:
+    answer: Answer = {"success": True}
+    try:
+        options = read_arguments(arguments)
+        answer["storagePath"] = options.root
+        answer.update(carry_out(options, output))
+    except sqlite3.Error as problem:
+        answer.update(success=False, error=f"The trade store can't be used: {problem}")
+    except (OSError, ValueError) as problem:
+        answer.update(success=False, error=str(problem))
+    output.write(json.dumps(answer).encode() + b"\n")
+    return 0 if answer["success"] else 1
+
+
+if __name__ == "__main__":
+    # An unbuffered standard output may write only a part of a long line.
+    with open(sys.stdout.fileno(), "wb", closefd=False) as standard_output:
+        sys.exit(main(sys.argv[1:], standard_output))
