@@ -11,7 +11,8 @@ export function applyProjectVariables(): void {
   fillUnsetVariables(process.env, readEnvFile(path.join(APP_ROOT, '.env')));
 }
 
-function readPort(name: string): number | null {
+/** Null when it isn't set. Fails for a text that can't be one. */
+export function readPort(name: string): number | null {
   const text = process.env[name];
   if (!text) return null;
   const port = Number(text);

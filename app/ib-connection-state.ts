@@ -17,16 +17,44 @@ const reachable: ProviderRuntimeStatus = {
   errorAt: null,
 };
 
+/**
+ * The Gateway's refusal of a request. While its API is read only, its first setting, every question
+ * about orders ends so, and the connection stands.
+ */
+const REQUEST_REFUSED = 321;
+
+/** How a question to Interactive Brokers ended. */
+export interface IbCommandResult {
+  success: boolean;
+  error?: string;
+  /** IB's own number of what it refused. */
+  code?: number | null;
+}
+
 export interface IbConnectionState {
   /** Records a connection error, whatever its text. */
   setError: (message?: string) => void;
   clearError: () => void;
   /** Records the text only when it tells of a lost connection, and answers whether it does. */
   detectError: (text: string) => boolean;
+  /**
+   * A success clears the state. Any failure counts as a lost connection, or with
+   * `connectionErrorOnly` one that says so: a refused order doesn't.
+   */
+  markResult: (result: IbCommandResult, options?: { connectionErrorOnly?: boolean }) => void;
   getStatus: () => ProviderRuntimeStatus;
 }
 
-export function createIbConnectionState({ now = Date.now } = {}): IbConnectionState {
+export interface IbConnectionStateOptions {
+  /** After each recorded error. */
+  onError?: () => void;
+  now?: () => number;
+}
+
+export function createIbConnectionState({
+  onError,
+  now = Date.now,
+}: IbConnectionStateOptions = {}): IbConnectionState {
   let status = reachable;
 
   function setError(message?: string): void {
@@ -37,17 +65,27 @@ export function createIbConnectionState({ now = Date.now } = {}): IbConnectionSt
       error: message || 'IB connection is unavailable.',
       errorAt: new Date(now()).toISOString(),
     };
+    onError?.();
+  }
+
+  function clearError(): void {
+    status = reachable;
+  }
+
+  function detectError(text: string): boolean {
+    const isConnectionError = connectionFailure.test(text);
+    if (isConnectionError) setError(text.trim());
+    return isConnectionError;
   }
 
   return {
     setError,
-    clearError() {
-      status = reachable;
-    },
-    detectError(text) {
-      const isConnectionError = connectionFailure.test(text);
-      if (isConnectionError) setError(text.trim());
-      return isConnectionError;
+    clearError,
+    detectError,
+    markResult({ success, error = '', code }, { connectionErrorOnly = false } = {}) {
+      if (success) clearError();
+      else if (connectionErrorOnly || code === REQUEST_REFUSED) detectError(error);
+      else setError(error);
     },
     getStatus: () => status,
   };

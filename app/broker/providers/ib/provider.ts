@@ -1,0 +1,131 @@
+import { describeIbConnection } from '../../../config';
+import { readIbOrderTimeoutSeconds } from '../../../ib-connection-config';
+import type { IbConnectionState } from '../../../ib-connection-state';
+import type {
+  AccountReply,
+  BrokerActionResult,
+  BrokerHealth,
+  BrokerMeta,
+  BrokerSubmitResult,
+  DailyTradesReply,
+} from '../../../shared/broker-records';
+import { AppError, InvalidInputError } from '../../../shared/errors';
+import type { ManualOrderPayload, ManualOrderSummary } from '../../../shared/manual-orders';
+import { readBrokerMeta } from '../../broker-meta';
+import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
+import type { SendIbServiceCommand } from './commands';
+import { UnansweredCommandError } from './service-process';
+
+const MAY_HAVE_ARRIVED =
+  ' The order may still have reached the broker. Check your open orders before you send it again.';
+
+/** The service's own limit for an order, and time for its answer. */
+const MARGIN_MS = 5_000;
+const SHORTEST_ORDER_LIMIT_MS = 20_000;
+
+export interface IbProviderOptions {
+  send: SendIbServiceCommand;
+  ib: Pick<IbConnectionState, 'getStatus' | 'markResult'>;
+}
+
+/** Nothing but a whole number: the id of another broker's order may begin with somebody's. */
+function readOrderId(orderId: string): number {
+  if (!/^-?\d+$/.test(orderId.trim())) throw new InvalidInputError('Invalid IB order ID.');
+  return Number(orderId);
+}
+
+/** The user's account at Interactive Brokers, through an IB Gateway or workstation. */
+export class IbBrokerProvider implements BrokerProvider {
+  readonly id = 'ib';
+  readonly label = 'Interactive Brokers';
+  private readonly options: IbProviderOptions;
+  /** As it was last seen, and how it was reached. */
+  private account = { id: '', connection: '' };
+
+  constructor(options: IbProviderOptions) {
+    this.options = options;
+  }
+
+  /** The letter of the account's number tells more than a port: D for play money, U for real money. */
+  private readMeta(config: BrokerConfig): BrokerMeta {
+    const meta = readBrokerMeta(this.id, config);
+    const { id, connection } = this.account;
+    const letter = connection === describeIbConnection() ? id.charAt(0).toUpperCase() : '';
+    if (letter !== 'D' && letter !== 'U') return meta;
+    const paper = letter === 'D';
+    return { ...meta, tradingMode: paper ? 'paper' : 'live', paper };
+  }
+
+  health(config: BrokerConfig): BrokerHealth {
+    const { missingCredentials } = config.ib;
+    const configured = missingCredentials.length === 0;
+    const { available: operational, status, error, errorAt } = this.options.ib.getStatus();
+    return {
+      id: this.id,
+      label: this.label,
+      configured,
+      available: configured,
+      operational,
+      missingCredentials,
+      status: configured ? status : 'missing_credentials',
+      error: configured ? error : 'IB_PORT is required for broker/account APIs.',
+      errorAt,
+      ...this.readMeta(config),
+      active: config.activeBroker === this.id,
+    };
+  }
+
+  async getPositions(config: BrokerConfig): Promise<AccountReply> {
+    const connection = describeIbConnection();
+    const answer = await this.options.send('get_positions');
+    this.options.ib.markResult(answer, { connectionErrorOnly: true });
+    if (answer.success) this.account = { id: answer.accountId ?? '', connection };
+    return { ...answer, ...this.readMeta(config) };
+  }
+
+  async getOrders(config: BrokerConfig): Promise<DailyTradesReply> {
+    const answer = await this.options.send('get_orders');
+    this.options.ib.markResult(answer);
+    return { ...answer, ...this.readMeta(config) };
+  }
+
+  async getDailyTrades(config: BrokerConfig): Promise<DailyTradesReply> {
+    const answer = await this.options.send('get_daily_trades');
+    this.options.ib.markResult(answer);
+    return { ...answer, ...this.readMeta(config) };
+  }
+
+  async submitOrder(
+    payload: ManualOrderPayload,
+    _summary: ManualOrderSummary,
+    config: BrokerConfig,
+  ): Promise<BrokerSubmitResult> {
+    const timeout = readIbOrderTimeoutSeconds();
+    const limitMs = Math.max(timeout * 1000 + MARGIN_MS, SHORTEST_ORDER_LIMIT_MS);
+    const answer = await this.options
+      .send('submit_manual_order', { payload, timeout }, limitMs)
+      .catch((error: unknown) => {
+        if (!(error instanceof UnansweredCommandError)) throw error;
+        throw new AppError(error.message + MAY_HAVE_ARRIVED, { cause: error });
+      });
+    if (!answer.success) throw new AppError(answer.error || 'Order router reported failure.');
+    return { ...answer, ...this.readMeta(config) };
+  }
+
+  async cancelOrder(orderId: string, config: BrokerConfig): Promise<BrokerActionResult> {
+    const answer = await this.options.send('cancel_order', { orderId: readOrderId(orderId) });
+    this.options.ib.markResult(answer, { connectionErrorOnly: true });
+    return { ...answer, ...this.readMeta(config) };
+  }
+
+  async modifyOrder(
+    orderId: string,
+    { price, quantity }: OrderChange,
+    config: BrokerConfig,
+  ): Promise<BrokerActionResult> {
+    const parameters = { orderId: readOrderId(orderId), price, quantity };
+    const answer = await this.options.send('modify_order', parameters);
+    this.options.ib.markResult(answer, { connectionErrorOnly: true });
+    return { ...answer, ...this.readMeta(config) };
+  }
+}

@@ -1,0 +1,72 @@
+import { readText } from '../shared/value-readers';
+import { runIbProbe, type IbProbeQuestion } from './ib-probe';
+
+/** As they are installed: the workstation's for play money and real money, then IB Gateway's. */
+const standardPorts = [7497, 7496, 4002, 4001];
+
+export type IbDiscovery =
+  | {
+      success: true;
+      port: number;
+      /** In order; the one that answered stands last. */
+      attemptedPorts: number[];
+      latencyMs?: number;
+      /** What answered: `paper account` or `live account`. */
+      sample?: string;
+      /** The interpreter that asked. */
+      python?: string;
+    }
+  | {
+      success: false;
+      attemptedPorts: number[];
+      /** One reason for each port. */
+      error: string;
+    };
+
+/** The whole number that a text begins with, as users and settings write ports. */
+function readPort(value: unknown): number {
+  const port = Number.parseInt(readText(value), 10);
+  return port >= 1 && port <= 65_535 ? port : 0;
+}
+
+/** The wanted ports first, then that of the settings, then the standard ones; each once. */
+export function listIbPorts(wanted: readonly unknown[]): number[] {
+  const ports = [...wanted, process.env['IB_PORT'], ...standardPorts].map(readPort);
+  return [...new Set(ports)].filter((port) => port > 0);
+}
+
+/** Asks at one port after the other until the API answers. */
+export async function discoverIbConnection(
+  ports: readonly number[],
+  { host, clientId }: Omit<IbProbeQuestion, 'port'>,
+): Promise<IbDiscovery> {
+  const attemptedPorts: number[] = [];
+  const reasons: string[] = [];
+  for (const port of ports) {
+    attemptedPorts.push(port);
+    const { success, error, ...found } = await runIbProbe({ host, port, clientId });
+    if (success) return { ...found, success, port, attemptedPorts };
+    reasons.push(`${port}: ${error || 'Connection failed.'}`);
+  }
+  return { success: false, attemptedPorts, error: reasons.join(' | ') };
+}
+
+export interface IbPortQuestion {
+  host: string;
+  /** Asked first. */
+  preferredPort: number;
+  clientId: number;
+  /** Never asked. */
+  excludedPorts?: readonly number[];
+}
+
+/** Where the API of Interactive Brokers answers. Writes nothing, and fails for no port. */
+export function detectIbPort({
+  host,
+  preferredPort,
+  clientId,
+  excludedPorts = [],
+}: IbPortQuestion): Promise<IbDiscovery> {
+  const ports = listIbPorts([preferredPort]).filter((port) => !excludedPorts.includes(port));
+  return discoverIbConnection(ports, { host, clientId });
+}

@@ -1,0 +1,71 @@
+/** Asks at one port whether Interactive Brokers' API answers there. */
+import path from 'node:path';
+import { runToCompletion } from '../platform/run-to-completion';
+import { APP_FILES_ROOT, buildPythonEnv, getPythonCandidates } from '../python-runtime';
+import { errorMessage } from '../shared/errors';
+
+const SCRIPT = path.join(APP_FILES_ROOT, 'ib_onboarding_probe.py');
+/** For the API's answer. */
+const ANSWER_SECONDS = 4;
+/** With the interpreter's start on a busy machine. */
+const RUN_LIMIT_MS = 10_000;
+
+export interface IbProbeQuestion {
+  host: string;
+  port: number;
+  clientId: number;
+}
+
+/** As the script tells it. */
+interface ScriptAnswer {
+  success: boolean;
+  /** Why the port didn't answer. */
+  error?: string;
+  latencyMs?: number;
+  /** What answered: `paper account` or `live account`. */
+  sample?: string;
+}
+
+export interface IbProbeResult extends ScriptAnswer {
+  /** The interpreter that ran the script; none when no one could. */
+  python?: string;
+}
+
+const tail = (text: string) => text.trim().slice(-600);
+
+/** The last line that is a JSON object. Others may stand around it. */
+function findAnswer(output: string): ScriptAnswer | null {
+  for (const line of output.split('\n').reverse()) {
+    try {
+      const value: unknown = JSON.parse(line);
+      if (typeof value === 'object' && value !== null) return value as ScriptAnswer;
+    } catch {
+      // Not this one.
+    }
+  }
+  return null;
+}
+
+export async function runIbProbe({
+  host,
+  port,
+  clientId,
+}: IbProbeQuestion): Promise<IbProbeResult> {
+  const address = ['--host', host, '--port', String(port), '--client-id', String(clientId)];
+  let failure = 'No Python interpreter was available.';
+  for (const python of getPythonCandidates()) {
+    try {
+      const { stdout, stderr } = await runToCompletion(
+        python,
+        ['-u', SCRIPT, ...address, '--timeout', String(ANSWER_SECONDS)],
+        { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs: RUN_LIMIT_MS },
+      );
+      const answer = findAnswer(stdout);
+      if (answer) return { ...answer, python };
+      failure = tail(stderr) || tail(stdout) || 'IB probe did not return JSON.';
+    } catch (error) {
+      failure = errorMessage(error, `${python} could not be started.`);
+    }
+  }
+  return { success: false, error: failure };
+}

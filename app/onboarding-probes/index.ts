@@ -1,0 +1,1 @@
+export { detectIbPort, type IbDiscovery } from './ib-ports';
