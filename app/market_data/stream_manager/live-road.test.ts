@@ -7,10 +7,13 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { io, type Socket } from 'socket.io-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startIbGatewayStandIn } from '../../../stand-ins/ib-gateway';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../../../stand-ins/market-feed';
+import { createIbConnectionState, followMarketData } from '../../ib-connection-state';
 import { serveLiveBars } from '../../live-socket';
 import { createEventChannel, type EventChannel } from '../../platform/event-channel';
 import type { PageToServerEvents, ServerToPageEvents } from '../../shared/event-channel';
+import type { LiveBarEvent } from '../../shared/live-bars';
 import { createMarketDataProviders } from '../providers';
 import { MarketDataRouter } from '../router';
 import { MarketDataStreamManager } from './stream-manager';
@@ -27,47 +30,37 @@ let channel: EventChannel;
 let manager: MarketDataStreamManager;
 let page: Socket<ServerToPageEvents, PageToServerEvents>;
 let statuses: string[];
+let bars: LiveBarEvent[];
+/** The minutes of the final ones. */
 let finals: string[];
-let partials: number;
+let ticks: number;
 
 beforeEach(async () => {
   for (const method of ['info', 'warn'] as const) {
     vi.spyOn(console, method).mockImplementation(() => undefined);
   }
-  [statuses, finals, partials] = [[], [], 0];
+  [statuses, bars, finals, ticks] = [[], [], [], 0];
   time = Date.parse('2026-12-16T18:30:50Z');
-  feed = await startMarketFeedStandIn({ now: () => time, updatesPerSecond: 20 });
+  feed = await startMarketFeedStandIn({
+    now: () => time,
+    updatesPerSecond: 100,
+    alwaysOpen: true,
+  });
   folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-live-'));
   const python = path.join(folder, 'python');
   await writeFile(python, `#!/bin/sh\necho $$ > '${folder}/pid'\nexec python3 "$@"\n`);
   await chmod(python, 0o755);
   vi.stubEnv('BROKER_PROFILE', 'simulation');
-  vi.stubEnv('MARKET_DATA_AGGREGATE_BAR_EMIT_INTERVAL_MS', '0');
+  vi.stubEnv('MARKET_DATA_LIVE_TICK_EMIT_INTERVAL_MS', '0');
   vi.stubEnv('YAHOO_FINANCE_PYTHON', python);
   vi.stubEnv('YAHOO_FINANCE_WS_URL', feed.environment.YAHOO_FINANCE_WS_URL);
 
   const httpServer = createServer();
   channel = createEventChannel({ httpServer, isAllowedOrigin: () => true });
+  const hooks = followMarketData(createIbConnectionState());
+  const router = new MarketDataRouter({ providers: createMarketDataProviders(), ...hooks });
   const ignore = () => undefined;
-  const router = new MarketDataRouter({
-    providers: createMarketDataProviders(),
-    getProviderRuntimeStatus: () => ({
-      available: true,
-      blocked: false,
-      status: 'ok',
-      error: null,
-      errorAt: null,
-    }),
-    onProviderFailure: ignore,
-    onProviderSuccess: ignore,
-  });
-  manager = new MarketDataStreamManager({
-    io: channel,
-    router,
-    onConnectionError: ignore,
-    onConnectionClear: ignore,
-    onMarketPrice: ignore,
-  });
+  manager = new MarketDataStreamManager({ io: channel, router, onMarketPrice: ignore, ...hooks });
   serveLiveBars(channel, { streams: manager, router });
   httpServer.listen(0, '127.0.0.1');
   await once(httpServer, 'listening');
@@ -79,10 +72,11 @@ beforeEach(async () => {
   });
   page.on('connect', () => page.emit('subscribe-live-bars', bar, ignore));
   page.on('live-bar-status', ({ status }) => statuses.push(status));
-  page.on('live-bar', ({ bar: { date }, isFinal }) => {
-    if (isFinal) finals.push(date.slice(11, 16));
-    else partials += 1;
+  page.on('live-bar', (event) => {
+    bars.push(event);
+    if (event.isFinal) finals.push(event.bar.date.slice(11, 16));
   });
+  page.on('live-tick', () => void (ticks += 1));
   await passTime(2);
 });
 afterEach(async () => {
@@ -98,54 +92,79 @@ afterEach(async () => {
 /** Lets the market trade, a second at a time, and waits until the page has heard of each. */
 async function passTime(seconds: number): Promise<void> {
   for (let second = 0; second < seconds; second++) {
-    const before = partials;
+    const before = ticks;
     time += 1000;
-    await vi.waitFor(() => expect(partials).toBeGreaterThan(before), {
+    await vi.waitFor(() => expect(ticks).toBeGreaterThan(before), {
       timeout: 10_000,
       interval: 5,
     });
   }
 }
 
+/** Waits for the next statuses. */
+async function heard(...expected: string[]): Promise<void> {
+  await vi.waitFor(() => expect(statuses).toEqual(expected), { timeout: 15_000 });
+  statuses = [];
+}
+
 test('a helper that is killed comes back with its subscriptions', async () => {
+  await heard('streaming');
   await passTime(10);
-  expect(finals).toEqual(['18:30']);
   process.kill(Number(await readFile(path.join(folder, 'pid'), 'utf8')), 'SIGKILL');
-  await vi.waitFor(() => expect(statuses).toEqual(['streaming', 'stopped']));
+  await heard('stopped');
   time += 30_000;
-  await vi.waitFor(() => expect(statuses.at(-1)).toBe('streaming'), { timeout: 15_000 });
+  await heard('streaming');
   await passTime(30);
   expect(finals).toEqual(['18:30', '18:31']);
 });
 
 test('a provider that falls silent is taken up again where it was', async () => {
+  await heard('streaming');
   feed.stream.mute(true);
-  const before = partials;
+  const before = ticks;
   time += 9000;
   await new Promise((resolve) => setTimeout(resolve, 300));
-  expect([partials, finals]).toEqual([before, []]);
+  expect([ticks, finals]).toEqual([before, []]);
   feed.stream.mute(false);
   await passTime(2);
   expect(finals).toEqual(['18:30']);
   feed.stream.drop();
   await passTime(60);
   expect(finals).toEqual(['18:30', '18:31']);
-  expect(statuses).toEqual(['streaming']);
+  expect(statuses).toEqual([]);
 });
 
 test('new settings and a page that connects again double nothing', async () => {
-  await passTime(3);
+  await heard('streaming');
   manager.refreshConfig();
-  await vi.waitFor(() => expect(statuses).toEqual(['streaming', 'stopped', 'streaming']));
+  await heard('stopped', 'streaming');
   await passTime(10);
   expect(finals).toEqual(['18:30']);
 
   page.io.engine.close();
-  await vi.waitFor(() => expect(statuses).toHaveLength(4));
-  const other = manager.subscribeInternalLiveBars(bar, () => undefined);
+  await heard('streaming');
   await passTime(60);
   expect(finals).toEqual(['18:30', '18:31']);
-  page.disconnect();
-  other.unsubscribe();
-  await vi.waitFor(() => expect(channel.engine.clientsCount).toBe(0));
+});
+
+test('Yahoo goes on with the bar that Interactive Brokers has begun', async () => {
+  await heard('streaming');
+  const gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 } });
+  try {
+    vi.stubEnv('BROKER_PROFILE', 'ib');
+    vi.stubEnv('IB_PORT', String(gateway.port));
+    manager.refreshConfig();
+    await heard('stopped', 'connecting', 'streaming');
+    gateway.setPrice('AAPL', 101);
+    await vi.waitFor(() => expect(bars.at(-1)?.provider).toBe('ib'));
+    time = Date.parse(bars.at(-1)!.bar.date) + 55_000;
+  } finally {
+    await gateway.stop();
+  }
+  await heard('connecting', 'streaming');
+  await passTime(10);
+  expect(bars.filter(({ isFinal }) => isFinal).at(-1)).toMatchObject({
+    provider: 'yf',
+    bar: { open: 101, date: new Date(time - 65_000).toISOString() },
+  });
 });

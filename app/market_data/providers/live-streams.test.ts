@@ -1,0 +1,97 @@
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { RealtimeStream } from '../types';
+import { createIbRealtimeStream } from './ib-stream';
+import { createYahooPythonFinder } from './yahoo-python';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+let folder: string;
+let stream: RealtimeStream | undefined;
+beforeEach(() => {
+  vi.spyOn(console, 'info').mockImplementation(() => undefined);
+  folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-streams-'));
+});
+afterEach(() => {
+  stream?.stop();
+  rmSync(folder, { recursive: true });
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+
+/** A program that stands in for Python. */
+function program(name: string, code: string): string {
+  const file = path.join(folder, name);
+  writeFileSync(file, `#!${process.execPath}\n${code}`);
+  chmodSync(file, 0o755);
+  return file;
+}
+
+test("follows Interactive Brokers' script, and knows its complaints from its notices", async () => {
+  vi.stubEnv('QELT_PYTHON_RUNNER', 'no-such-python');
+  vi.stubEnv('IB_PORT', '4002');
+  const echo = `
+    const say = (symbol) => console.log(JSON.stringify({ type: 'subscribed', symbol }));
+    say(process.argv.slice(4).join(' '));
+    require('readline').createInterface({ input: process.stdin }).on('line', say);
+    console.error('Error 326: client id is already in use');
+    console.log('{"type":"tick","symbol":"A","last_price":NaN}\\nhello');
+    setTimeout(() => console.error('Traceback'), 100);`;
+  vi.stubEnv('PYTHON_BIN', program('python', echo));
+  const handlers = { onMessage: vi.fn(), onError: vi.fn(), onExit: vi.fn() };
+  stream = createIbRealtimeStream(handlers);
+  stream.subscribe('AAPL', '5');
+  stream.unsubscribe('AAPL');
+  const heard = (...messages: unknown[]) =>
+    vi.waitFor(
+      () => {
+        for (const message of messages) expect(handlers.onMessage).toHaveBeenCalledWith(message);
+      },
+      { timeout: 10_000 },
+    );
+  const said = (symbol: string) => ({ type: 'subscribed', symbol });
+  const address = '--host 127.0.0.1 --port 4002 --extended_hours';
+  await heard(
+    said(`${address} --client_id 100`),
+    said('{"action":"subscribe","symbol":"AAPL","barSize":"5"}'),
+    said('{"action":"unsubscribe","symbol":"AAPL"}'),
+    { type: 'tick', symbol: 'A', last_price: null },
+  );
+  const errors = () => handlers.onError.mock.calls.map(([error]) => (error as Error).message);
+  await vi.waitFor(() => expect(errors()).toHaveLength(2));
+  expect(errors()).toEqual([
+    expect.stringMatching(/^Failed to parse IB stream line: .*hello/),
+    'Traceback',
+  ]);
+
+  // Interactive Brokers keeps the id of a connection that ended for a while.
+  stream.stop();
+  expect(stream.isRunning()).toBe(false);
+  await vi.waitFor(() => expect(handlers.onExit).toHaveBeenCalledOnce());
+  vi.stubEnv('IB_PORT', '7497');
+  stream.start();
+  await heard(said(`${address.replace('4002', '7497')} --client_id 101`));
+});
+
+test("finds a Python for Yahoo's stream, also one that comes later", async () => {
+  const isReady = path.join(folder, 'ready');
+  const script = path.join(folder, 'script.py');
+  writeFileSync(script, `import os, sys\nsys.exit(not os.path.exists('${isReady}') and 'too old')`);
+  vi.stubEnv('YAHOO_FINANCE_PYTHON', 'no-such-python');
+  const silent = program('silent', 'process.exit(3)');
+  vi.stubEnv('QELT_PYTHON_RUNNER', silent);
+  const finder = createYahooPythonFinder(script);
+  const refusal =
+    /^No Python .* available\. no-such-python: .*ENOENT; .*silent: exit 3; .*: too old/;
+  expect(() => finder.find()).toThrow(refusal);
+  writeFileSync(isReady, '');
+  await finder.prepare();
+  await vi.waitFor(() => expect(finder.find()).toMatch(/python/), { timeout: 10_000 });
+
+  const prepared = createYahooPythonFinder(script);
+  await prepared.prepare();
+  rmSync(isReady);
+  expect(prepared.find()).toMatch(/python/);
+});
