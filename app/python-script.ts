@@ -1,6 +1,7 @@
 /** Runs the helper scripts that answer one question and end. */
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import { createLineSplitter } from './platform/line-splitter';
 import type { Logger } from './platform/logger';
 import { runToCompletion, type RunResult } from './platform/run-to-completion';
 import { buildPythonEnv, getPythonCandidates } from './python-runtime';
@@ -16,6 +17,8 @@ export interface PythonScriptOptions {
   input?: unknown;
   /** Tried in order until one answers. */
   getInterpreters?: () => string[];
+  /** Called for each try; what it answers takes the lines above the script's answer as they come. */
+  startReading?: () => (line: string) => void;
 }
 
 export type ScriptAnswer = Record<string, unknown> & { success: true };
@@ -27,7 +30,7 @@ export type ScriptAnswer = Record<string, unknown> & { success: true };
 export async function runPythonScript(
   script: string,
   args: readonly string[],
-  { logger, input, getInterpreters = getPythonCandidates }: PythonScriptOptions,
+  { logger, input, getInterpreters = getPythonCandidates, startReading }: PythonScriptOptions,
 ): Promise<ScriptAnswer> {
   const name = path.basename(script);
   if (!existsSync(script)) throw new AppError(`${name} not found.`);
@@ -35,14 +38,22 @@ export async function runPythonScript(
   let hasRun = false;
   for (const interpreter of getInterpreters()) {
     let result: RunResult | null = null;
+    let lastLine = '';
+    const readLine = startReading?.();
+    const lines = createLineSplitter((line) => {
+      if (lastLine) readLine?.(lastLine);
+      lastLine = line;
+    });
     try {
       result = await runToCompletion(interpreter, ['-u', script, ...args], {
         cwd: path.dirname(script),
         env: buildPythonEnv(),
         timeoutMs: TIMEOUT_MS,
         input: input === undefined ? undefined : JSON.stringify(input),
+        onOutput: (text) => lines.push(text),
       });
-      return readAnswer(name, result);
+      lines.flush();
+      return readAnswer(name, result, lastLine);
     } catch (error) {
       logger.warn(`${interpreter} failed:`, errorMessage(error, 'unknown reason'));
       // What the script says counts more than that another interpreter is missing.
@@ -54,10 +65,9 @@ export async function runPythonScript(
   throw failure;
 }
 
-function readAnswer(name: string, result: RunResult): ScriptAnswer {
-  const { exitCode, endedBySignal, timedOut, stdout, stderr } = result;
+function readAnswer(name: string, result: RunResult, line: string): ScriptAnswer {
+  const { exitCode, endedBySignal, timedOut, stderr } = result;
   if (timedOut) throw new AppError(`${name} gave no answer within ${TIMEOUT_MS / 1000} s.`);
-  const line = stdout.trimEnd().split('\n').at(-1)!.trim();
   if (exitCode !== 0 && !line.startsWith('{')) {
     const end = endedBySignal ? `was ended by ${endedBySignal}` : `exited with code ${exitCode}`;
     throw new AppError(stderr.trim() || line || `${name} ${end}`);
