@@ -87,10 +87,8 @@ export class ProviderSwitch {
       this.move(feed, stream, chain);
       stream.follow(feed);
     }
-    for (const stream of [...this.streams.values()]) {
-      // All its symbols may have moved here from, or to, one that came before it.
-      if (stream.isWanted) stream.resume();
-    }
+    // One that can't be started gives its symbols to another.
+    for (const stream of [...this.streams.values()]) stream.resume();
     return lost;
   }
 

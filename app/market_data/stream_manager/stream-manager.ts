@@ -13,7 +13,7 @@ import { SymbolFeed, type SymbolFeedOptions } from './symbol-feed';
 const selectLogger = createLogger('MarketData', 'ProviderSelect');
 const reconcileLogger = createLogger('MarketData', 'Reconcile');
 
-export type StreamManagerOptions = ProviderSwitchOptions & Omit<SymbolFeedOptions, 'intervals'>;
+type StreamManagerOptions = ProviderSwitchOptions & Omit<SymbolFeedOptions, 'intervals'>;
 
 /** A subscription inside the server. */
 export interface InternalLiveBarSubscription extends LiveBarsSource {

@@ -1,0 +1,138 @@
+/**
+ * 500 symbols, each quoted four times a second, on their way to two pages: the market plays in one
+ * process, the real script follows its stream, this process is the server, and each page is one more.
+ * `--minutes 10` shows whether the memory stays level.
+ */
+import { fork, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as wait } from 'node:timers/promises';
+import { parseArgs } from 'node:util';
+import type { MarketDataProvider } from '../app/market_data';
+import { createScriptStream } from '../app/market_data/providers/script-stream';
+import { serveLiveBars } from '../app/live-socket';
+import { createEventChannel } from '../app/platform/event-channel';
+import { createHttpApplication } from '../app/platform/http-application';
+import type { PageReport, PageTask } from './live-stream/page';
+
+const { values } = parseArgs({ options: { minutes: { type: 'string', default: '2' } } });
+const SPANS = 5;
+const spanMs = (Number(values.minutes) * 60_000) / SPANS;
+const PROBE = 'PROBE';
+const letters = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'];
+const symbols = letters.flatMap((a) => letters.map((b) => `B${a}${b}`)).slice(0, 500);
+
+const folder = path.join(import.meta.dirname, 'live-stream');
+const start = (file: string) => fork(path.join(folder, file), { stdio: 'inherit' });
+async function hear<Message>(child: ChildProcess): Promise<Message> {
+  const [message] = (await once(child, 'message')) as [Message];
+  return message;
+}
+
+const market = start('market.ts');
+Object.assign(process.env, await hear<NodeJS.ProcessEnv>(market), { BROKER_PROFILE: 'simulation' });
+const {
+  createMarketDataProviders,
+  MarketDataRouter,
+  MarketDataStreamManager,
+  prepareYahooRealtimeStreams,
+} = await import('../app/market_data');
+await prepareYahooRealtimeStreams();
+
+/** Bars go out without a throttle, so they tell how long the way through the server is. */
+const probe: MarketDataProvider = {
+  ...createMarketDataProviders().find(({ id }) => id === 'ib')!,
+  createRealtimeStream: (handlers) =>
+    createScriptStream(
+      {
+        name: PROBE,
+        script: path.join(folder, 'probe.py'),
+        tellsBarSize: false,
+        prepare: () => ({ interpreters: ['python3'], args: [] }),
+        onErrorOutput: (text) => console.error(text),
+      },
+      handlers,
+    ),
+};
+
+const nothing = () => undefined;
+const router = new MarketDataRouter({
+  providers: createMarketDataProviders(),
+  getProviderRuntimeStatus: () => ({
+    available: true,
+    blocked: false,
+    status: 'ok',
+    error: null,
+    errorAt: null,
+  }),
+  onProviderFailure: nothing,
+  onProviderSuccess: nothing,
+});
+const { httpServer } = createHttpApplication();
+const channel = createEventChannel({ httpServer, isAllowedOrigin: () => true });
+let prices = 0;
+const streams = new MarketDataStreamManager({
+  io: channel,
+  router: {
+    selectRealtimeProvider: (request) =>
+      request.symbol === PROBE
+        ? { provider: probe, chain: ['ib'], errors: [] }
+        : router.selectRealtimeProvider(request),
+  },
+  onConnectionError: ({ label }, message) => console.error(`${label}: ${message}`),
+  onConnectionClear: nothing,
+  onMarketPrice: () => void (prices += 1),
+});
+serveLiveBars(channel, { streams, router });
+httpServer.listen(0, '127.0.0.1');
+await once(httpServer, 'listening');
+
+const address = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}`;
+const task: PageTask = { address, symbols, barSize: '1 min', barSeconds: 60, probe: PROBE };
+const pages = [start('page.ts'), start('page.ts')];
+for (const page of pages) page.send(task);
+// Until all have subscribed and every symbol has begun to trade.
+await wait(10_000);
+
+const eventLoop = monitorEventLoopDelay({ resolution: 1 });
+const megabytes = (bytes: number) => (bytes / 1e6).toFixed(0).padStart(4);
+const milliseconds = (value: number) => `${value.toFixed(1)} ms`;
+const cpu = process.cpuUsage();
+const startedAt = performance.now();
+prices = 0;
+for (const page of pages) page.send('begin');
+eventLoop.enable();
+for (let span = 1; span <= SPANS; span++) {
+  // What is left after a collection of garbage, whenever that comes.
+  let heap = Infinity;
+  for (const end = performance.now() + spanMs; performance.now() < end; await wait(200)) {
+    heap = Math.min(heap, process.memoryUsage().heapUsed);
+  }
+  const { rss } = process.memoryUsage();
+  console.log(`part ${span} of ${SPANS}: heap ${megabytes(heap)} MB, memory ${megabytes(rss)} MB`);
+}
+eventLoop.disable();
+
+const seconds = (performance.now() - startedAt) / 1000;
+const { user, system } = process.cpuUsage(cpu);
+console.log(`quotes from the script: ${Math.round(prices / seconds)} a second`);
+console.log(`processor of the server: ${((user + system) / 1e4 / seconds).toFixed(0)} %`);
+const [middle, p99, most] = [50, 99, 100].map((n) => milliseconds(eventLoop.percentile(n) / 1e6));
+console.log(`event-loop delay: middle ${middle}, 99th percentile ${p99}, longest ${most}`);
+for (const page of pages) {
+  page.send('report');
+  const { events, finalBars, wrong, missing, delays } = await hear<PageReport>(page);
+  const delay = [0.5, 0.99].map((part) => milliseconds(delays[Math.floor(delays.length * part)]!));
+  console.log(
+    `page: ${Math.round(events / seconds)} events a second, ${finalBars} final bars, ` +
+      `${wrong.length} doubled or late, ${missing.length} missing; ` +
+      `from the script's line to the page: middle ${delay[0]}, 99th percentile ${delay[1]}`,
+  );
+  for (const bar of [...wrong, ...missing].slice(0, 5)) console.log(`  ${bar}`);
+}
+
+streams.shutdown();
+for (const child of [market, ...pages]) child.disconnect();
+await channel.close();
