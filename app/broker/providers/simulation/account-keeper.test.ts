@@ -1,0 +1,175 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { openDemoAccount } from '../../../../tests/helpers/simulation-account';
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => undefined));
+
+type Account = ReturnType<typeof openDemoAccount>;
+
+const readState = ({ broker, config }: Account) => broker.getState(config);
+const readReason = async (account: Account) => {
+  const { events } = (await readState(account)) as unknown as { events: { reason: string }[] };
+  return events.map(({ reason }) => reason);
+};
+
+test('a new account is on disk with the first question', async () => {
+  const account = openDemoAccount({ startingCash: 2500, buyingPowerMultiplier: 4 });
+  expect(await account.getPositions()).toMatchObject({
+    success: true,
+    broker: 'simulation',
+    epochId: 'SIM-1772463600000',
+    accountId: 'SIM-DEMO',
+    storagePath: '/account',
+    count: 0,
+    netLiquidation: 2500,
+    buyingPower: 10_000,
+  });
+  expect(await readReason(account)).toEqual(['created']);
+  account.restart();
+  account.clock.time = '2026-03-03T15:00:00.000Z';
+  expect(await account.getPositions()).toMatchObject({ epochId: 'SIM-1772463600000' });
+  expect(account.disk.saves).toBe(1);
+});
+
+test('a reset on start comes once in a run, and not after another reset', async () => {
+  const account = openDemoAccount();
+  await account.submit('buy market', { quantity: 1, capturedPrice: 10 });
+  const { simulation } = account.config;
+  simulation.resetOnStart = true;
+  expect(await readReason(account)).toEqual(['reset_on_start']);
+  await account.submit('buy market', { quantity: 2, capturedPrice: 10 });
+  expect((await account.getPositions()).count).toBe(1);
+
+  account.restart();
+  expect(await account.getPositions()).toMatchObject({ count: 0, cashBalance: 100_000 });
+  account.restart();
+  await account.broker.reset(account.config, 'manual_reset');
+  expect(await readReason(account)).toEqual(['manual_reset']);
+});
+
+test.each<[string, (account: Account) => Promise<unknown>]>([
+  ['an order', (account) => account.submit('buy market', { quantity: 5 })],
+  ['a cancel', (account) => account.cancel('SIM-1002')],
+  ['a change', (account) => account.modify('SIM-1002', { price: 101 })],
+  ['a reset', ({ broker, config }) => broker.reset(config, 'manual_reset')],
+  [
+    'an import',
+    ({ broker, config }) =>
+      broker.importPortfolio(
+        { positions: [{ symbol: 'AAPL', quantity: 1, price: 1, marketPrice: 2 }], cashBalance: 1 },
+        config,
+      ),
+  ],
+  ['a removal', ({ broker, config }) => broker.removePositions({ symbols: ['AAPL'] }, config)],
+  ['new cash', ({ broker, config }) => broker.setCashBalance({ cashBalance: 7 }, config)],
+])('%s that can not be saved has not happened', async (_name, change) => {
+  const account = openDemoAccount();
+  await account.price('AAPL', 99);
+  await account.submit('buy market', { quantity: 10 });
+  await account.submit('buy limit', { quantity: 10, limitPrice: 90 });
+  await account.price('AAPL', 100);
+  const before = await readState(account);
+  account.disk.fails.save = 'The disk is full.';
+  await expect(change(account)).rejects.toThrow('The disk is full.');
+  expect(await readState(account)).toEqual(before);
+
+  account.disk.fails.save = '';
+  await change(account);
+  expect(await readState(account)).not.toEqual(before);
+});
+
+test('what the market has changed stays, and is saved with the next change', async () => {
+  const account = openDemoAccount();
+  await account.submit('buy limit', { quantity: 10, limitPrice: 90 });
+  account.disk.fails.save = 'The disk is full.';
+  await expect(account.price('AAPL', 89)).rejects.toThrow('The disk is full.');
+  expect(await account.getStatuses()).toEqual({ 'SIM-1001': 'Filled' });
+  account.disk.fails.save = '';
+  await account.submit('buy limit', { quantity: 10, limitPrice: 80 });
+  account.restart();
+  expect(await account.getPositions()).toMatchObject({ positions: [{ position: 10 }] });
+  expect(account.disk.fills.size).toBe(1);
+});
+
+test('fills reach the trade store later when it fails, at the latest after a start', async () => {
+  const account = openDemoAccount();
+  const { disk, broker, config } = account;
+  const buy = () => account.submit('buy market', { quantity: 1, capturedPrice: 10 });
+  disk.fails.fills = 'Locked.';
+  await buy();
+  account.clock.time = '2026-03-02T16:00:00.000Z';
+  await broker.reset(config, 'manual_reset');
+  await buy();
+  expect(disk.fills.size).toBe(0);
+  disk.fails.fills = '';
+  await buy();
+  expect(disk.fills.size).toBe(3);
+
+  disk.fills.clear();
+  account.restart();
+  await account.getPositions();
+  const history = await account.broker.getHistory({ month: '2026-03' }, config);
+  expect(history).toMatchObject({ success: true, filters: { month: '2026-03' } });
+  expect(disk.fills.size).toBe(2);
+});
+
+test('only prices that change something are saved, however many come', async () => {
+  const account = openDemoAccount();
+  await account.submit('buy limit', { quantity: 10, limitPrice: 90 });
+  const saves = account.disk.saves;
+  for (const price of [95, 0, -1, NaN, 94]) await account.price('AAPL', price);
+  await account.price('MSFT', 10);
+  expect(account.disk.saves).toBe(saves);
+  expect(await readState(account)).toMatchObject({ lastPrices: { AAPL: { price: 94 } } });
+
+  // They wait for the save of the first, each still meets the orders of its moment.
+  const prices = [89, 91, 88].map((price) => account.price('AAPL', price));
+  const order = account.submit('buy market', { quantity: 1 });
+  const later = account.price('AAPL', 70);
+  expect((await order).orders).toMatchObject([{ avgFillPrice: 88 }]);
+  await Promise.all([...prices, later]);
+  expect(account.disk.saves).toBe(saves + 2);
+  expect((await account.getTrades()).executions.map(({ price }) => price)).toEqual([89, 88]);
+});
+
+test('an account that can not be read is an error, which prices do not repeat', async () => {
+  const account = openDemoAccount();
+  await account.submit('buy market', { quantity: 1, capturedPrice: 10 });
+  account.restart();
+  account.disk.fails.load = 'The account is damaged.';
+  await expect(account.price('AAPL', 10)).rejects.toThrow('The account is damaged.');
+  await account.price('AAPL', 10);
+  await expect(account.getPositions()).rejects.toThrow('The account is damaged.');
+  account.disk.fails.load = '';
+  expect(await account.getPositions()).toMatchObject({ count: 1 });
+});
+
+test('the day is measured from the previous close, from the first price, or from the trade', async () => {
+  const account = openDemoAccount();
+  const readDay = async () => {
+    const { positions, dailyPnL } = await account.getPositions();
+    return [...positions.map((position) => position.dailyPnL), dailyPnL];
+  };
+  await account.submit('buy market', { quantity: 10, capturedPrice: 100 });
+  await account.price('AAPL', 103, { previousClose: 90 });
+  expect(await readDay()).toEqual([30, 30]);
+
+  account.clock.time = '2026-03-03T00:00:00.000Z';
+  await account.price('AAPL', 105);
+  // The last bar of the day before.
+  await account.price('AAPL', 104, { timestamp: '2026-03-02T23:59:00.000Z' });
+  await account.price('AAPL', 106);
+  expect(await readDay()).toEqual([10, 10]);
+  await account.price('AAPL', 106, { previousClose: 103 });
+  expect(await readDay()).toEqual([30, 30]);
+
+  // 5 of them are sold 3 above the close, 15 new ones count from their price.
+  await account.submit('sell market', { quantity: 5 });
+  await account.submit('buy market', { quantity: 15 });
+  await account.price('AAPL', 107);
+  expect(await account.getPositions()).toMatchObject({
+    positions: [{ dailyPnL: 35, dailyPnLPercent: 1.6627, previousClose: 103 }],
+    dailyRealizedPnL: 15,
+    dailyUnrealizedPnL: 35,
+    dailyPnL: 50,
+  });
+});

@@ -1,0 +1,191 @@
+import { setImmediate as letOthersRun } from 'node:timers/promises';
+import type { Logger } from '../../../platform/logger';
+import type { MarketPriceEvent } from '../../../shared/live-bars';
+import type { SimulationBrokerConfig } from '../../types';
+import { LOWEST_PRICE } from './figures';
+import { FillOutbox } from './fill-outbox';
+import { judgeOrder, matchOrders } from './matching';
+import { isOpen } from './order-records';
+import { takeMarketPrice } from './prices';
+import {
+  copyState,
+  createDefaultState,
+  type Circumstances,
+  type SimulationOrder,
+  type SimulationState,
+} from './state';
+import type { SimulationStores } from './stores';
+
+/** An account that can't be read isn't asked for again by each of thousands of prices. */
+const PRICES_REST_MS = 30_000;
+/** Prices taken before others get their turn: about a millisecond's work. */
+const PRICES_AT_ONCE = 1000;
+
+export interface AccountKeeperOptions {
+  stores: SimulationStores;
+  logger: Logger;
+  /** Called after each save. */
+  onStateChanged: () => void;
+  now: () => number;
+}
+
+function listOpenOrders({ orders }: SimulationState): Map<string, SimulationOrder[]> {
+  const bySymbol = new Map<string, SimulationOrder[]>();
+  for (const order of orders.filter(isOpen)) {
+    const others = bySymbol.get(order.symbol);
+    if (others) others.push(order);
+    else bySymbol.set(order.symbol, [order]);
+  }
+  return bySymbol;
+}
+
+/**
+ * Holds the account in memory and brings its changes to disk, one after the other in the order in
+ * which they were asked for.
+ */
+export class AccountKeeper {
+  private readonly options: AccountKeeperOptions;
+  private readonly outbox: FillOutbox;
+  private state: SimulationState | null = null;
+  private wasReset = false;
+  private queue: Promise<unknown> = Promise.resolve();
+  /** Prices that wait together, as long as nothing else was asked for after them. */
+  private batch: { events: MarketPriceEvent[]; done: Promise<void> } | null = null;
+  private pricesRestUntil = 0;
+  /** By symbol; made anew after a change. */
+  private openOrders: Map<string, SimulationOrder[]> | null = null;
+
+  constructor(options: AccountKeeperOptions) {
+    this.options = options;
+    this.outbox = new FillOutbox(options.stores, options.logger);
+  }
+
+  /** Nothing changes the account while `look` runs. */
+  read<Result>(
+    settings: SimulationBrokerConfig,
+    look: (state: SimulationState, circumstances: Circumstances) => Result | Promise<Result>,
+  ): Promise<Result> {
+    return this.enqueue(async () => look(await this.load(settings), this.observe(settings)));
+  }
+
+  /** When the change is refused or can't be saved, the account stays as it was. */
+  change<Result>(
+    settings: SimulationBrokerConfig,
+    apply: (state: SimulationState, circumstances: Circumstances) => Result,
+  ): Promise<Result> {
+    return this.enqueue(async () => {
+      const state = copyState(await this.load(settings));
+      const result = apply(state, this.observe(settings));
+      await this.save(state);
+      return result;
+    });
+  }
+
+  /** Begins a new epoch, also when the old account can't be read. */
+  reset<Result>(
+    settings: SimulationBrokerConfig,
+    reason: string,
+    look: (state: SimulationState, circumstances: Circumstances) => Result,
+  ): Promise<Result> {
+    return this.enqueue(async () =>
+      look(await this.beginEpoch(settings, reason), this.observe(settings)),
+    );
+  }
+
+  /** Saves only when an order was filled or triggered, or a position's day has begun. */
+  takePrice(event: MarketPriceEvent, settings: SimulationBrokerConfig): Promise<void> {
+    if (!(event.price >= LOWEST_PRICE)) return Promise.resolve();
+    if (!this.batch) {
+      const events: MarketPriceEvent[] = [];
+      const done = this.enqueue(() => this.takePrices(events, settings));
+      this.batch = { events, done };
+    }
+    this.batch.events.push(event);
+    return this.batch.done;
+  }
+
+  /** To be awaited before the trade store is read. */
+  sendFills(): Promise<void> {
+    return this.outbox.send();
+  }
+
+  private enqueue<Result>(task: () => Promise<Result>): Promise<Result> {
+    this.batch = null;
+    const result = this.queue.then(task);
+    this.queue = result.catch(() => undefined);
+    return result;
+  }
+
+  private observe(settings: SimulationBrokerConfig): Circumstances {
+    return { settings, time: new Date(this.options.now()).toISOString() };
+  }
+
+  private async load(settings: SimulationBrokerConfig): Promise<SimulationState> {
+    const needsReset = settings.resetOnStart && !this.wasReset;
+    if (this.state && !needsReset) return this.state;
+    const stored = this.state ?? (await this.options.stores.loadAccount());
+    let state = stored;
+    if (state && !needsReset) this.adopt(state);
+    else state = await this.beginEpoch(settings, needsReset ? 'reset_on_start' : 'created');
+    // The last run of the app may have ended before they were sent.
+    this.outbox.note(stored?.executions ?? []);
+    void this.enqueue(() => this.sendFills());
+    return state;
+  }
+
+  private async beginEpoch(
+    settings: SimulationBrokerConfig,
+    reason: string,
+  ): Promise<SimulationState> {
+    const state = createDefaultState(this.observe(settings), reason);
+    await this.save(state);
+    this.wasReset ||= reason !== 'created';
+    return state;
+  }
+
+  private async save(state: SimulationState): Promise<void> {
+    state.updatedAt = new Date(this.options.now()).toISOString();
+    await this.options.stores.saveAccount(state);
+    this.adopt(state);
+    this.outbox.note(state.executions);
+    this.options.onStateChanged();
+    await this.sendFills();
+  }
+
+  private adopt(state: SimulationState): void {
+    this.state = state;
+    this.openOrders = null;
+  }
+
+  private async takePrices(
+    events: MarketPriceEvent[],
+    settings: SimulationBrokerConfig,
+  ): Promise<void> {
+    if (this.batch?.events === events) this.batch = null;
+    if (!this.state && this.options.now() < this.pricesRestUntil) return;
+    this.pricesRestUntil = this.options.now() + PRICES_REST_MS;
+    const state = await this.load(settings);
+    let hasChanged = false;
+    for (const [index, event] of events.entries()) {
+      if (index > 0 && index % PRICES_AT_ONCE === 0) await letOthersRun();
+      if (this.applyPrice(state, event, settings)) hasChanged = true;
+    }
+    // A failure concerns no caller: the changes stay, and go with the next save.
+    if (hasChanged) await this.save(state);
+  }
+
+  private applyPrice(
+    state: SimulationState,
+    event: MarketPriceEvent,
+    settings: SimulationBrokerConfig,
+  ): boolean {
+    const { symbol, price } = event;
+    const hasDayBegun = takeMarketPrice(state, event);
+    this.openOrders ??= listOpenOrders(state);
+    const orders = this.openOrders.get(symbol);
+    if (!orders?.some((order) => judgeOrder(order, price))) return hasDayBegun;
+    matchOrders(state, symbol, price, this.observe(settings));
+    this.openOrders = null;
+    return true;
+  }
+}

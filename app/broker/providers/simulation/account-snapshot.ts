@@ -1,0 +1,89 @@
+import type { AccountSnapshot, BrokerMeta, BrokerPosition } from '../../../shared/broker-records';
+import type { DailyBaseline } from './daily-baseline';
+import { roundMoney, roundPrice } from './figures';
+import { getMarkPrice } from './prices';
+import { dateOf, type Circumstances, type SimulationState } from './state';
+
+export type SimulationSnapshot = Omit<
+  AccountSnapshot,
+  keyof BrokerMeta | 'success' | 'count' | 'epochId' | 'storagePath'
+>;
+
+/** Without a baseline there is nothing to measure the day from. */
+function computeDailyResult(
+  { dailyBaselinePrice: baseline }: DailyBaseline,
+  quantity: number,
+  mark: number,
+): { amount: number; percent: number } | null {
+  if (baseline === null) return null;
+  const amount = (mark - baseline) * quantity;
+  return { amount, percent: (amount / (baseline * Math.abs(quantity))) * 100 };
+}
+
+/** What the account is worth without any rounding. */
+function computeEquity(state: SimulationState): number {
+  return Object.values(state.positions).reduce(
+    (sum, position) => sum + position.quantity * getMarkPrice(state, position),
+    state.cash,
+  );
+}
+
+export function takeSnapshot(
+  state: SimulationState,
+  { settings, time }: Circumstances,
+): SimulationSnapshot {
+  let unrealized = 0;
+  let dailyUnrealized = 0;
+  const positions = Object.values(state.positions).map((position): BrokerPosition => {
+    const { symbol, quantity, averageCost } = position;
+    const mark = getMarkPrice(state, position);
+    const gain = (mark - averageCost) * quantity;
+    const daily = computeDailyResult(position, quantity, mark);
+    const previousClose = state.lastPrices[symbol]?.previousClose ?? null;
+    unrealized += gain;
+    dailyUnrealized += daily?.amount ?? 0;
+    return {
+      symbol,
+      position: quantity,
+      marketPrice: mark,
+      marketValue: roundMoney(quantity * mark),
+      averageCost: roundPrice(averageCost),
+      previousClose: previousClose === null ? null : roundPrice(previousClose),
+      dailyPnL: daily && roundMoney(daily.amount),
+      dailyPnLPercent: daily && roundPrice(daily.percent),
+      unrealizedPnL: roundMoney(gain),
+      realizedPnL: position.realizedPnL,
+      account: state.accountId,
+      openTime: position.openTime,
+    };
+  });
+
+  const today = dateOf(time);
+  const dailyRealized = state.executions
+    .filter(({ execTime }) => dateOf(execTime) === today)
+    .reduce((sum, { dailyRealizedPnL }) => sum + dailyRealizedPnL, 0);
+  const equity = roundMoney(computeEquity(state));
+  const dailyPnL = roundMoney(dailyRealized + dailyUnrealized);
+  const buyingPower = roundMoney(Math.max(0, equity * settings.buyingPowerMultiplier));
+  return {
+    positions,
+    netLiquidation: equity,
+    priorDayNetLiquidation: roundMoney(equity - dailyPnL),
+    baseCurrency: 'USD',
+    buyingPower,
+    cashBalance: state.cash,
+    realizedPnL: state.realizedPnL,
+    unrealizedPnL: roundMoney(unrealized),
+    availableFunds: buyingPower,
+    excessLiquidity: buyingPower,
+    dailyPnL,
+    dailyRealizedPnL: roundMoney(dailyRealized),
+    dailyUnrealizedPnL: roundMoney(dailyUnrealized),
+    accountId: state.accountId,
+  };
+}
+
+/** After money or positions were entered by hand: what is there now is neither gain nor loss. */
+export function rebaseStartingCash(state: SimulationState): void {
+  state.startingCash = roundMoney(computeEquity(state));
+}

@@ -1,0 +1,38 @@
+import type { Logger } from '../../../platform/logger';
+import { errorMessage } from '../../../shared/errors';
+import type { SimulationExecution } from './state';
+import type { SimulationStores } from './stores';
+
+/**
+ * Brings fills to the trade store, from which the history and the performance reports read. The
+ * account knows them too, so a failure only delays them: they go again with the next ones, and all
+ * of the epoch once after each start of the app.
+ */
+export class FillOutbox {
+  private waiting: SimulationExecution[] = [];
+  private lastNoted: SimulationExecution | undefined;
+
+  constructor(
+    private readonly stores: Pick<SimulationStores, 'saveFills'>,
+    private readonly logger: Logger,
+  ) {}
+
+  /** Takes what the account has filled since the last call, or since the epoch began. */
+  note(executions: SimulationExecution[]): void {
+    const known = this.lastNoted ? executions.lastIndexOf(this.lastNoted) + 1 : 0;
+    if (known === executions.length) return;
+    this.waiting = [...this.waiting, ...executions.slice(known)];
+    this.lastNoted = executions.at(-1);
+  }
+
+  async send(): Promise<void> {
+    if (this.waiting.length === 0) return;
+    try {
+      await this.stores.saveFills(this.waiting);
+      this.waiting = [];
+    } catch (error) {
+      const reason = errorMessage(error, 'unknown reason');
+      this.logger.warn('Fills will reach the trade store later:', reason);
+    }
+  }
+}

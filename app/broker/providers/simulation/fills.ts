@@ -1,0 +1,102 @@
+/** What a filled order does to the account. */
+import { noBaseline } from './daily-baseline';
+import { LOWEST_PRICE, roundMoney, roundPrice } from './figures';
+import { isOpen, orderTypeLabels } from './order-records';
+import { tradePosition } from './position-trades';
+import { dateOf, type Circumstances, type SimulationOrder, type SimulationState } from './state';
+
+/** The market price, made worse by the slippage, but never worse than the order's limit. */
+function findFillPrice(
+  { side, limitPrice }: SimulationOrder,
+  marketPrice: number,
+  slippageBps: number,
+): number {
+  const slippage = slippageBps / 10_000;
+  const price =
+    side === 'buy'
+      ? Math.min(marketPrice * (1 + slippage), limitPrice ?? Infinity)
+      : Math.max(marketPrice * (1 - slippage), limitPrice ?? 0);
+  return Math.max(roundPrice(price), LOWEST_PRICE);
+}
+
+/** Fills a working order whole, at a price of the market that it accepts. */
+export function fillOrder(
+  state: SimulationState,
+  order: SimulationOrder,
+  marketPrice: number,
+  { settings, time }: Circumstances,
+): void {
+  const { orderId, symbol, side, quantity } = order;
+  const price = findFillPrice(order, marketPrice, settings.slippageBps);
+  const commission = roundMoney(quantity * settings.commissionPerShare);
+  const signedQuantity = side === 'buy' ? quantity : -quantity;
+  const before = state.positions[symbol] ?? {
+    ...noBaseline,
+    symbol,
+    quantity: 0,
+    averageCost: 0,
+    realizedPnL: 0,
+    openTime: null,
+  };
+  const { position, realized, dailyRealized } = tradePosition(before, {
+    quantity: signedQuantity,
+    price,
+    date: dateOf(time),
+    orderTime: order.createdAt,
+  });
+  const realizedPnL = roundMoney(realized - commission);
+
+  if (position) {
+    const total = roundMoney(position.realizedPnL + realizedPnL);
+    state.positions[symbol] = { ...position, realizedPnL: total };
+  } else {
+    delete state.positions[symbol];
+  }
+  state.cash = roundMoney(state.cash - signedQuantity * price - commission);
+  state.realizedPnL = roundMoney(state.realizedPnL + realizedPnL);
+  state.totalCommissions = roundMoney(state.totalCommissions + commission);
+  state.nextExecSeq += 1;
+  state.executions.push({
+    execId: `SIM-FILL-${state.nextExecSeq}`,
+    orderId,
+    brokerOrderId: orderId,
+    symbol,
+    action: side === 'buy' ? 'BUY' : 'SELL',
+    quantity,
+    price,
+    avgPrice: price,
+    cumQty: quantity,
+    execTime: time,
+    commission,
+    realizedPnL,
+    dailyRealizedPnL: roundMoney(dailyRealized - commission),
+    orderRef: order.orderRef,
+    orderTime: order.createdAt,
+    orderType: orderTypeLabels[order.orderType],
+    account: state.accountId,
+    epochId: state.epochId,
+  });
+  settle(state, order, price, time);
+}
+
+/** The order is filled: its exits begin to work, and what stood beside it in a group is off. */
+function settle(
+  state: SimulationState,
+  filled: SimulationOrder,
+  price: number,
+  time: string,
+): void {
+  const { orderId, ocaGroupId, quantity } = filled;
+  for (const [index, order] of state.orders.entries()) {
+    const change = (changes: Partial<SimulationOrder>) => {
+      state.orders[index] = { ...order, ...changes, updatedAt: time };
+    };
+    if (order.orderId === orderId) {
+      change({ status: 'Filled', filled: quantity, avgFillPrice: price, filledAt: time });
+    } else if (order.parentId === orderId && order.status === 'Held') {
+      change({ status: 'Submitted' });
+    } else if (ocaGroupId && order.ocaGroupId === ocaGroupId && isOpen(order)) {
+      change({ status: 'Cancelled' });
+    }
+  }
+}

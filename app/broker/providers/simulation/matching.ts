@@ -1,0 +1,46 @@
+/** When a resting order fills. */
+import { fillOrder } from './fills';
+import type { Circumstances, SimulationOrder, SimulationState } from './state';
+
+function isWithinLimit({ side, orderType, limitPrice }: SimulationOrder, price: number): boolean {
+  if (limitPrice === null) return orderType !== 'limit';
+  return side === 'buy' ? price <= limitPrice : price >= limitPrice;
+}
+
+function isTriggered({ side, triggered, stopPrice }: SimulationOrder, price: number): boolean {
+  if (triggered) return true;
+  if (stopPrice === null) return false;
+  return side === 'buy' ? price >= stopPrice : price <= stopPrice;
+}
+
+/**
+ * What a price of the market does to an order, or null for nothing. A stop order may be triggered
+ * by a price that is already beyond its limit, and then waits for one within.
+ */
+export function judgeOrder(order: SimulationOrder, price: number): 'fill' | 'trigger' | null {
+  if (order.status !== 'Submitted') return null;
+  if (order.orderType === 'stop' && !isTriggered(order, price)) return null;
+  if (isWithinLimit(order, price)) return 'fill';
+  return order.orderType === 'stop' && !order.triggered ? 'trigger' : null;
+}
+
+/**
+ * Brings a price to all orders in the symbol. Exits stand behind their order, so those that its
+ * fill sets free meet the same price.
+ */
+export function matchOrders(
+  state: SimulationState,
+  symbol: string,
+  price: number,
+  circumstances: Circumstances,
+): void {
+  // Fills replace orders further down the list: each is read when its turn comes.
+  for (const [index, order] of state.orders.entries()) {
+    if (order.symbol !== symbol) continue;
+    const reaction = judgeOrder(order, price);
+    if (reaction === 'fill') fillOrder(state, order, price, circumstances);
+    if (reaction === 'trigger') {
+      state.orders[index] = { ...order, triggered: true, updatedAt: circumstances.time };
+    }
+  }
+}

@@ -1,0 +1,88 @@
+import { InvalidInputError, NotFoundError } from '../../../shared/errors';
+import { toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { followTrigger } from '../../order-prices';
+import type { OrderChange } from '../../types';
+import { LOWEST_PRICE } from './figures';
+import { matchOrders } from './matching';
+import { isOpen } from './order-records';
+import { assertBuyingPower } from './orders';
+import { getLastPrice } from './prices';
+import type { Circumstances, SimulationOrder, SimulationState } from './state';
+
+function findOrder(state: SimulationState, orderId: string): SimulationOrder {
+  const order = state.orders.find((candidate) => candidate.orderId === orderId);
+  if (!order) throw new NotFoundError(`Simulation order ${orderId} was not found.`);
+  return order;
+}
+
+/** Its exits go with it. Without one exit the other stays. */
+export function cancelOrder(state: SimulationState, orderId: string, time: string): void {
+  const order = findOrder(state, orderId);
+  if (!isOpen(order)) {
+    throw new InvalidInputError(`Simulation order ${orderId} is already ${order.status}.`);
+  }
+  state.orders = state.orders.map((other) =>
+    (other === order || other.parentId === orderId) && isOpen(other)
+      ? { ...other, status: 'Cancelled', updatedAt: time }
+      : other,
+  );
+}
+
+/** The price is the trigger of a stop order, which then waits for it anew. */
+function changePrice(order: SimulationOrder, price: number): SimulationOrder {
+  if (order.orderType !== 'stop') return { ...order, limitPrice: price };
+  const { side, stopPrice, limitPrice } = order;
+  const isBound = stopPrice !== null && limitPrice !== null;
+  return {
+    ...order,
+    triggered: false,
+    stopPrice: price,
+    limitPrice: isBound
+      ? followTrigger(side, { triggerPrice: stopPrice, limitPrice }, price)
+      : limitPrice,
+  };
+}
+
+function computeCost({ quantity, limitPrice, stopPrice }: SimulationOrder): number {
+  return quantity * (limitPrice ?? stopPrice ?? 0);
+}
+
+/** Answers the order as it stands after the market has seen the change. */
+export function modifyOrder(
+  state: SimulationState,
+  orderId: string,
+  change: OrderChange,
+  circumstances: Circumstances,
+): SimulationOrder {
+  const order = findOrder(state, orderId);
+  if (order.status !== 'Submitted') {
+    const message = `Simulation order ${orderId} cannot be modified while ${order.status}.`;
+    throw new InvalidInputError(message);
+  }
+  const price = toFiniteNumberOrNull(change.price);
+  const wanted = toFiniteNumberOrNull(change.quantity);
+  if (price === null && wanted === null) {
+    throw new InvalidInputError('Price or quantity is required for simulation order modification.');
+  }
+  const quantity = wanted === null ? order.quantity : Math.floor(wanted);
+  if (quantity < 1) throw new InvalidInputError('Simulation order quantity is invalid.');
+  if (price !== null && price < LOWEST_PRICE) {
+    throw new InvalidInputError('Simulation order price is invalid.');
+  }
+
+  const { symbol, role } = order;
+  const priced = price === null ? order : changePrice(order, price);
+  const changed = { ...priced, quantity, updatedAt: circumstances.time };
+  if (role === 'parent' && computeCost(changed) > computeCost(order)) {
+    assertBuyingPower(state, changed, computeCost(changed) / quantity, circumstances);
+  }
+  state.orders = state.orders.map((other) => {
+    if (other === order) return changed;
+    // An exit that covers the whole order goes on doing so.
+    const isCover = other.parentId === orderId && other.quantity === order.quantity;
+    return isCover ? { ...other, quantity } : other;
+  });
+  const marketPrice = getLastPrice(state, symbol);
+  if (marketPrice !== null) matchOrders(state, symbol, marketPrice, circumstances);
+  return findOrder(state, orderId);
+}

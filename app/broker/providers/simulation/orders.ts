@@ -1,0 +1,131 @@
+/** How an order enters the account. */
+import type { ManualOrderPayload } from '../../../shared/manual-orders';
+import { InvalidInputError } from '../../../shared/errors';
+import { normalizeSymbol } from '../../../shared/symbols';
+import { takeSnapshot } from './account-snapshot';
+import { LOWEST_PRICE, roundMoney } from './figures';
+import { matchOrders } from './matching';
+import { getLastPrice, getReferencePrice } from './prices';
+import type { Circumstances, SimulationOrder, SimulationState } from './state';
+
+/** Each order that opens a position is measured by the whole account, whatever else is open. */
+export function assertBuyingPower(
+  state: SimulationState,
+  { symbol, side, quantity }: Pick<SimulationOrder, 'symbol' | 'side' | 'quantity'>,
+  price: number,
+  circumstances: Circumstances,
+): void {
+  const held = state.positions[symbol]?.quantity ?? 0;
+  const closable = Math.max(0, side === 'buy' ? -held : held);
+  const opened = quantity - Math.min(quantity, closable);
+  if (opened === 0) return;
+  const cost = opened * price + roundMoney(opened * circumstances.settings.commissionPerShare);
+  if (cost > (takeSnapshot(state, circumstances).buyingPower ?? 0)) {
+    throw new InvalidInputError(
+      `Simulation buying power is insufficient for ${quantity} ${symbol}.`,
+    );
+  }
+}
+
+type OrderTerms = Pick<SimulationOrder, 'symbol' | 'side' | 'orderType' | 'quantity'> &
+  Partial<SimulationOrder>;
+
+function addOrder(
+  state: SimulationState,
+  { orderRef, tif, outsideRth }: ManualOrderPayload,
+  terms: OrderTerms,
+  time: string,
+): SimulationOrder {
+  state.nextOrderSeq += 1;
+  const order: SimulationOrder = {
+    orderId: `SIM-${state.nextOrderSeq}`,
+    clientOrderId: orderRef,
+    orderRef,
+    limitPrice: null,
+    stopPrice: null,
+    status: 'Submitted',
+    filled: 0,
+    avgFillPrice: null,
+    parentId: null,
+    role: 'parent',
+    tif,
+    outsideRth,
+    orderClass: null,
+    ocaGroupId: null,
+    triggered: false,
+    createdAt: time,
+    updatedAt: time,
+    filledAt: null,
+    ...terms,
+  };
+  state.orders.push(order);
+  return order;
+}
+
+/** The take-profit, then the stop-loss, as far as they are wanted. */
+function addExits(
+  state: SimulationState,
+  payload: ManualOrderPayload,
+  parent: SimulationOrder,
+  time: string,
+): void {
+  const { takeProfitPrice, stopLossTriggerPrice, stopLossLimitPrice, stopLossQuantity } = payload;
+  const common = {
+    symbol: parent.symbol,
+    side: parent.side === 'buy' ? 'sell' : 'buy',
+    status: parent.orderType === 'market' ? 'Submitted' : 'Held',
+    parentId: parent.orderId,
+    ocaGroupId: `OCA-${parent.orderId}`,
+    orderClass: takeProfitPrice !== null && stopLossTriggerPrice !== null ? 'bracket' : 'oto',
+  } as const;
+  if (takeProfitPrice !== null) {
+    const terms = {
+      ...common,
+      role: 'take-profit',
+      orderType: 'limit',
+      quantity: parent.quantity,
+      limitPrice: takeProfitPrice,
+    } as const;
+    addOrder(state, payload, terms, time);
+  }
+  if (stopLossTriggerPrice !== null) {
+    const terms = {
+      ...common,
+      role: 'stop-loss',
+      orderType: 'stop',
+      quantity: stopLossQuantity || parent.quantity,
+      stopPrice: stopLossTriggerPrice,
+      limitPrice: stopLossLimitPrice ?? stopLossTriggerPrice,
+    } as const;
+    addOrder(state, payload, terms, time);
+  }
+}
+
+/** Answers the new orders, the parent first, as they stand after the market has seen them. */
+export function submitOrder(
+  state: SimulationState,
+  payload: ManualOrderPayload,
+  circumstances: Circumstances,
+): SimulationOrder[] {
+  const { side, orderType, quantity, limitPrice, stopPrice } = payload;
+  const { time } = circumstances;
+  const symbol = normalizeSymbol(payload.symbol);
+  if (!symbol) throw new InvalidInputError('Symbol is required.');
+  if (!(quantity > 0)) throw new InvalidInputError('Quantity must be positive.');
+  const isMarket = orderType === 'market';
+  const reference = getReferencePrice(state, symbol, payload);
+  const price = isMarket ? reference : (limitPrice ?? stopPrice ?? reference);
+  if (price === null || price < LOWEST_PRICE) {
+    throw new InvalidInputError(
+      `Simulation has no usable price for ${symbol}. Wait for a quote or use a priced limit order.`,
+    );
+  }
+  assertBuyingPower(state, { symbol, side, quantity }, price, circumstances);
+
+  const first = state.orders.length;
+  const terms = { symbol, side, orderType, quantity, limitPrice, stopPrice };
+  addExits(state, payload, addOrder(state, payload, terms, time), time);
+  const marketPrice = isMarket ? price : getLastPrice(state, symbol);
+  if (marketPrice !== null) matchOrders(state, symbol, marketPrice, circumstances);
+  return state.orders.slice(first);
+}

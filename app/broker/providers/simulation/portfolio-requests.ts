@@ -1,0 +1,147 @@
+/** Reads the bodies that enter positions and money by hand. Fails with the first thing wrong. */
+import { InvalidInputError } from '../../../shared/errors';
+import { normalizeSymbol } from '../../../shared/symbols';
+import { firstPresent, readText, toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { roundMoney, roundPrice, roundQuantity } from './figures';
+
+const MOST_ENTRIES = 250;
+const LONGEST_SOURCE = 80;
+
+type Fields = Record<string, unknown>;
+
+export interface ImportedPosition {
+  symbol: string;
+  quantity: number;
+  averageCost: number;
+  marketPrice: number | null;
+  previousClose: number | null;
+}
+
+export interface PortfolioImport {
+  positions: ImportedPosition[];
+  /** Null leaves the money as it is. */
+  cashBalance: number | null;
+  source: string;
+}
+
+function openBody(body: unknown): Fields {
+  return typeof body === 'object' && body !== null ? (body as Fields) : {};
+}
+
+/** Who asks for the change; mostly the copilot, after the user has agreed. */
+function readSource({ source }: Fields): string {
+  return readText(source).trim().slice(0, LONGEST_SOURCE) || 'copilot';
+}
+
+/** Flags and blanks are no amounts: read as 0 they would empty the account. */
+function readAmount(value: unknown): number | null {
+  return readText(value).trim() === '' || typeof value === 'boolean'
+    ? null
+    : toFiniteNumberOrNull(value);
+}
+
+function readPrice(fields: Fields, ...names: string[]): number | null {
+  const price = roundPrice(readAmount(firstPresent(fields, names)) ?? 0);
+  return price > 0 ? price : null;
+}
+
+interface ListTexts {
+  none: string;
+  tooMany: string;
+  duplicate: (symbol: string) => string;
+}
+
+/** Reads 1 to 250 entries, each of a symbol of its own. */
+function readEntries<Entry extends { symbol: string }>(
+  list: unknown,
+  texts: ListTexts,
+  read: (entry: unknown, place: number) => Entry,
+): Entry[] {
+  if (!Array.isArray(list) || list.length === 0) throw new InvalidInputError(texts.none);
+  if (list.length > MOST_ENTRIES) throw new InvalidInputError(texts.tooMany);
+  const symbols = new Set<string>();
+  return list.map((item, index) => {
+    const entry = read(item, index + 1);
+    if (symbols.has(entry.symbol)) throw new InvalidInputError(texts.duplicate(entry.symbol));
+    symbols.add(entry.symbol);
+    return entry;
+  });
+}
+
+/** Takes the names under which other brokers and programs list positions, too. */
+function readPosition(entry: unknown, place: number): ImportedPosition {
+  const fields = openBody(entry);
+  const symbol = normalizeSymbol(fields['symbol']);
+  if (!symbol) {
+    throw new InvalidInputError(`Imported position #${place} is missing a valid symbol.`);
+  }
+  const size = firstPresent(fields, ['quantity', 'position', 'shares']);
+  const quantity = roundQuantity(readAmount(size) ?? 0);
+  if (quantity === 0) {
+    throw new InvalidInputError(`Imported position ${symbol} must have a non-zero quantity.`);
+  }
+  const averageCost = readPrice(
+    fields,
+    'averageCost',
+    'avgCost',
+    'avgEntryPrice',
+    'costBasis',
+    'importPrice',
+    'positionPrice',
+    'price',
+  );
+  if (averageCost === null) {
+    throw new InvalidInputError(`Imported position ${symbol} must include a position price.`);
+  }
+  return {
+    symbol,
+    quantity,
+    averageCost,
+    marketPrice: readPrice(fields, 'marketPrice', 'currentPrice', 'lastPrice'),
+    previousClose: readPrice(fields, 'previousClose', 'prevClose'),
+  };
+}
+
+export function readPortfolioImport(body: unknown): PortfolioImport {
+  const fields = openBody(body);
+  const texts = {
+    none: 'At least one imported position is required.',
+    tooMany: `Simulation portfolio import supports up to ${MOST_ENTRIES} positions.`,
+    duplicate: (symbol: string) => `Imported portfolio contains duplicate symbol ${symbol}.`,
+  };
+  const positions = readEntries(fields['positions'], texts, readPosition);
+  const cash = fields['cashBalance'] ?? '';
+  const cashBalance = readAmount(cash);
+  if (cash !== '' && cashBalance === null) {
+    throw new InvalidInputError('Simulation portfolio import cash balance must be a valid number.');
+  }
+  return {
+    positions,
+    cashBalance: cashBalance === null ? null : roundMoney(cashBalance),
+    source: readSource(fields),
+  };
+}
+
+export function readRemoval(body: unknown): { symbols: string[]; source: string } {
+  const fields = openBody(body);
+  const texts = {
+    none: 'At least one symbol is required to remove positions.',
+    tooMany: `Simulation portfolio removal supports up to ${MOST_ENTRIES} symbols.`,
+    duplicate: (symbol: string) => `Removal request contains duplicate symbol ${symbol}.`,
+  };
+  const entries = readEntries(fields['symbols'], texts, (entry, place) => {
+    const symbol = normalizeSymbol(entry);
+    if (symbol) return { symbol };
+    throw new InvalidInputError(`Removed position #${place} is missing a valid symbol.`);
+  });
+  return { symbols: entries.map(({ symbol }) => symbol), source: readSource(fields) };
+}
+
+export function readCashUpdate(body: unknown): { cashBalance: number; source: string } {
+  const fields = openBody(body);
+  const cashBalance = readAmount(fields['cashBalance']);
+  if (cashBalance === null) {
+    throw new InvalidInputError('Simulation cash update requires a valid cash balance.');
+  }
+  return { cashBalance: roundMoney(cashBalance), source: readSource(fields) };
+}

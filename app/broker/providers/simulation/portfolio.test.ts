@@ -1,0 +1,171 @@
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openDemoAccount } from '../../../../tests/helpers/simulation-account';
+import { createHttpApplication, parseJsonBodies } from '../../../platform/http-application';
+import { BrokerRouter } from '../../router';
+import { registerSimulationRoutes } from './routes';
+
+let account: ReturnType<typeof openDemoAccount>;
+let server: ReturnType<typeof createHttpApplication>;
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  account = openDemoAccount();
+  const { broker, config } = account;
+  server = createHttpApplication();
+  server.application.use(parseJsonBodies());
+  // The demo account answers here whichever broker is active.
+  const getConfig = () => ({ ...config, activeBroker: 'alpaca' as const });
+  registerSimulationRoutes(
+    server.application,
+    new BrokerRouter({ providers: { simulation: broker }, getConfig }),
+  );
+  await new Promise<void>((resolve) => server.httpServer.listen(0, '127.0.0.1', resolve));
+});
+afterEach(() => void server.httpServer.close());
+
+async function call(path: string, body?: unknown) {
+  const { port } = server.httpServer.address() as AddressInfo;
+  const reply = await fetch(`http://127.0.0.1:${port}/api/simulation-broker/${path}`, {
+    method: path === 'state' || path.startsWith('history') ? 'GET' : 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: body === undefined ? null : JSON.stringify(body),
+  });
+  return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
+}
+
+const entry = { symbol: 'AAPL', quantity: 1, averageCost: 10 };
+const many = Array.from({ length: 251 }, (_, index) => ({ ...entry, symbol: `S${index}` }));
+
+test('an import sets positions and money as told, and counts as no gain', async () => {
+  await account.price('TSLA', 210, { previousClose: 205 });
+  await account.submit('buy market', { symbol: 'TSLA', quantity: 5 });
+  await account.submit('buy market', { symbol: 'KO', quantity: 10, capturedPrice: 60 });
+  const reply = await call('import-portfolio', {
+    positions: [
+      { symbol: ' aapl ', shares: '10', costBasis: 25, currentPrice: 30, prevClose: 29 },
+      { symbol: 'MSFT', position: -20, avgCost: 400.00004, marketPrice: 390 },
+      { symbol: 'TSLA', quantity: 1, price: 200 },
+      { symbol: 'F', quantity: 100, price: 12 },
+    ],
+    cashBalance: '20000.129',
+    source: `  ${'x'.repeat(100)} `,
+  });
+  const held = [
+    { symbol: 'TSLA', position: 1, averageCost: 200, dailyPnL: 5, realizedPnL: 0 },
+    { symbol: 'KO', position: 10 },
+    { symbol: 'AAPL', position: 10, averageCost: 25, unrealizedPnL: 50, dailyPnL: 10 },
+    { symbol: 'MSFT', position: -20, averageCost: 400, unrealizedPnL: 200, dailyPnL: 0 },
+    { symbol: 'F', marketValue: 1200, unrealizedPnL: 0, dailyPnL: null, dailyPnLPercent: null },
+  ];
+  expect(reply).toMatchObject({
+    status: 200,
+    body: {
+      success: true,
+      message: 'Simulation portfolio updated.',
+      broker: 'simulation',
+      importedCount: 4,
+      count: 5,
+      positions: held,
+      account: { positions: held, netLiquidation: 14_510.13 },
+    },
+  });
+  expect((await call('state')).body).toMatchObject({
+    account: { netLiquidation: 14_510.13 },
+    events: [
+      { type: 'account_reset', reason: 'created' },
+      { type: 'portfolio_import', mode: 'upsert', source: 'x'.repeat(80), positionCount: 4 },
+    ],
+  });
+  expect(JSON.parse(account.disk.account!)).toMatchObject({ startingCash: 14_510.13 });
+});
+
+test('positions are removed without a trade, and cash is set, also below zero', async () => {
+  await call('import-portfolio', { positions: [entry], cashBalance: '' });
+  await account.submit('sell limit', { quantity: 1, limitPrice: 20 });
+  expect(await call('remove-positions', { symbols: ['aapl', 'MSFT'] })).toMatchObject({
+    status: 200,
+    body: {
+      removedSymbols: ['AAPL'],
+      missingSymbols: ['MSFT'],
+      removedCount: 1,
+      count: 0,
+      cashBalance: 100_000,
+    },
+  });
+  expect(await account.getStatuses()).toEqual({ 'SIM-1001': 'Submitted' });
+  expect((await call('set-cash', { cashBalance: -500 })).body).toMatchObject({
+    cashBalance: -500,
+    buyingPower: 0,
+  });
+});
+
+test('a reset begins anew and keeps the history', async () => {
+  await account.submit('buy market', { quantity: 1, capturedPrice: 10 });
+  account.clock.time = '2026-03-02T16:00:00.000Z';
+  expect(await call('reset')).toMatchObject({
+    status: 200,
+    body: { message: 'Simulation account reset.', account: { positions: [], cashBalance: 1e5 } },
+  });
+  await call('reset', { reason: 'settings_reset' });
+  expect((await call('state')).body['events']).toMatchObject([{ reason: 'settings_reset' }]);
+  expect((await call('history?month=2026-03&symbol=')).body).toMatchObject({
+    filters: { month: '2026-03', symbol: '' },
+    trades: [{ symbol: 'AAPL' }],
+  });
+});
+
+test.each([
+  ['import-portfolio', {}, 'At least one imported position is required.'],
+  [
+    'import-portfolio',
+    { positions: many },
+    'Simulation portfolio import supports up to 250 positions.',
+  ],
+  [
+    'import-portfolio',
+    { positions: [entry, { ...entry, symbol: '?' }] },
+    'Imported position #2 is missing a valid symbol.',
+  ],
+  [
+    'import-portfolio',
+    { positions: [{ ...entry, quantity: 'abc', shares: 5 }] },
+    'Imported position AAPL must have a non-zero quantity.',
+  ],
+  [
+    'import-portfolio',
+    { positions: [{ ...entry, averageCost: 'abc', price: 5 }] },
+    'Imported position AAPL must include a position price.',
+  ],
+  [
+    'import-portfolio',
+    { positions: [entry, { ...entry, symbol: ' aapl ' }] },
+    'Imported portfolio contains duplicate symbol AAPL.',
+  ],
+  [
+    'import-portfolio',
+    { positions: [entry], cashBalance: false },
+    'Simulation portfolio import cash balance must be a valid number.',
+  ],
+  ['remove-positions', { symbols: [] }, 'At least one symbol is required to remove positions.'],
+  [
+    'remove-positions',
+    { symbols: many.map(({ symbol }) => symbol) },
+    'Simulation portfolio removal supports up to 250 symbols.',
+  ],
+  ['remove-positions', { symbols: ['A', '!'] }, 'Removed position #2 is missing a valid symbol.'],
+  ['remove-positions', { symbols: ['A', 'a'] }, 'Removal request contains duplicate symbol A.'],
+  ['set-cash', { cashBalance: ' ' }, 'Simulation cash update requires a valid cash balance.'],
+])('%s refuses what it can not use: %#', async (path, body, error) => {
+  expect(await call(path, body)).toEqual({ status: 400, body: { success: false, error } });
+  expect(account.disk.saves).toBe(0);
+});
+
+test('a store that fails is told as such', async () => {
+  account.disk.fails.load = 'The account is damaged.';
+  const error = { success: false, error: 'The account is damaged.' };
+  expect(await call('state')).toEqual({ status: 500, body: error });
+  expect(await call('history')).toEqual({ status: 500, body: { ...error, trades: [] } });
+  expect(await call('set-cash', { cashBalance: 1 })).toEqual({ status: 400, body: error });
+  expect((await call('reset')).status).toBe(200);
+});

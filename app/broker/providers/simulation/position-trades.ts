@@ -1,0 +1,58 @@
+import { createBaseline, followAddition } from './daily-baseline';
+import { roundQuantity, withoutTrace } from './figures';
+import type { SimulationPosition } from './state';
+
+interface Trade {
+  /** Signed: below 0 for a sale. */
+  quantity: number;
+  price: number;
+  date: string;
+  orderTime: string;
+}
+
+interface TradeResult {
+  /** Null when nothing is left of it. */
+  position: SimulationPosition | null;
+  /** The gain on what was closed, since it was opened and since the day began. */
+  realized: number;
+  dailyRealized: number;
+}
+
+/** Buys more of a position, or sells of it, perhaps beyond nothing. */
+export function tradePosition(
+  position: SimulationPosition,
+  { quantity, price, date, orderTime }: Trade,
+): TradeResult {
+  const held = position.quantity;
+  const left = roundQuantity(held + quantity);
+  if (held === 0 || held > 0 === quantity > 0) {
+    const size = Math.abs(quantity);
+    const cost = position.averageCost * Math.abs(held) + price * size;
+    const grown: SimulationPosition = {
+      ...position,
+      ...followAddition(position, held, { quantity: size, price, date }),
+      quantity: left,
+      averageCost: withoutTrace(cost / Math.abs(left)),
+      openTime: position.openTime ?? orderTime,
+    };
+    return { position: grown, realized: 0, dailyRealized: 0 };
+  }
+
+  const closed = Math.sign(held) * Math.min(Math.abs(held), Math.abs(quantity));
+  const baseline = position.dailyBaselinePrice;
+  const result = {
+    realized: (price - position.averageCost) * closed,
+    dailyRealized: baseline === null ? 0 : (price - baseline) * closed,
+  };
+  if (left === 0) return { ...result, position: null };
+  if (left > 0 === held > 0) return { ...result, position: { ...position, quantity: left } };
+  // More was traded than held: the rest is a new position on the other side.
+  const reversed = {
+    ...position,
+    ...createBaseline(price, date, 'trade_flip'),
+    quantity: left,
+    averageCost: price,
+    openTime: orderTime,
+  };
+  return { ...result, position: reversed };
+}

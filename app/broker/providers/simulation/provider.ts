@@ -1,0 +1,250 @@
+import { createLogger } from '../../../platform/logger';
+import type {
+  AccountSnapshot,
+  BrokerActionResult,
+  BrokerHealth,
+  BrokerSubmitResult,
+  DailyTradesSnapshot,
+} from '../../../shared/broker-records';
+import type { MarketPriceEvent } from '../../../shared/live-bars';
+import type { ManualOrderPayload, ManualOrderSummary } from '../../../shared/manual-orders';
+import { readBrokerMeta } from '../../broker-meta';
+import type {
+  BrokerConfig,
+  OrderChange,
+  SimulationHistoryFilters,
+  SimulationProvider,
+  SimulationReply,
+} from '../../types';
+import { AccountKeeper } from './account-keeper';
+import { takeSnapshot } from './account-snapshot';
+import { readSimulationFolders, type SimulationFolders } from './config';
+import { cancelOrder, modifyOrder } from './order-changes';
+import { isOpen, listDailyTrades, toBrokerOrder, toSubmittedOrder } from './order-records';
+import { submitOrder } from './orders';
+import { importPortfolio, removePositions, setCashBalance } from './portfolio';
+import { readCashUpdate, readPortfolioImport, readRemoval } from './portfolio-requests';
+import { dateOf, type Circumstances, type SimulationState } from './state';
+import { createSimulationStores, type SimulationStores } from './stores';
+
+const logger = createLogger('SimulationBroker');
+
+export interface SimulationBrokerOptions {
+  /** Called after each save of the account. */
+  onStateChanged?: () => void;
+  folders?: SimulationFolders;
+  stores?: SimulationStores;
+  now?: () => number;
+}
+
+/** A demo account on this computer, whose orders fill at the prices that the app receives. */
+export class SimulationBrokerProvider implements SimulationProvider {
+  readonly id = 'simulation';
+  readonly label = 'Simulation Demo';
+  private readonly folders: SimulationFolders;
+  private readonly stores: SimulationStores;
+  private readonly account: AccountKeeper;
+
+  constructor({
+    onStateChanged = () => undefined,
+    folders = readSimulationFolders(),
+    stores = createSimulationStores(folders, logger),
+    now = Date.now,
+  }: SimulationBrokerOptions = {}) {
+    this.folders = folders;
+    this.stores = stores;
+    this.account = new AccountKeeper({ stores, logger, onStateChanged, now });
+  }
+
+  health(config: BrokerConfig): BrokerHealth {
+    return {
+      id: this.id,
+      label: this.label,
+      configured: true,
+      available: true,
+      operational: true,
+      missingCredentials: [],
+      status: 'ok',
+      error: null,
+      errorAt: null,
+      active: config.activeBroker === this.id,
+      storagePath: this.folders.account,
+      tradeStoragePath: this.folders.trades,
+      ...readBrokerMeta(this.id, config),
+    };
+  }
+
+  getPositions(config: BrokerConfig): Promise<AccountSnapshot> {
+    return this.account.read(config.simulation, (state, circumstances) => {
+      const snapshot = takeSnapshot(state, circumstances);
+      return {
+        success: true,
+        count: snapshot.positions.length,
+        ...snapshot,
+        ...this.describe(state, config),
+      };
+    });
+  }
+
+  getOrders(config: BrokerConfig): Promise<DailyTradesSnapshot> {
+    return this.getDailyTrades(config);
+  }
+
+  getDailyTrades(config: BrokerConfig): Promise<DailyTradesSnapshot> {
+    return this.account.read(config.simulation, (state, { time }) => ({
+      success: true,
+      ...listDailyTrades(state, dateOf(time)),
+      epochId: state.epochId,
+      ...readBrokerMeta(this.id, config),
+    }));
+  }
+
+  submitOrder(
+    payload: ManualOrderPayload,
+    _summary: ManualOrderSummary,
+    config: BrokerConfig,
+  ): Promise<BrokerSubmitResult> {
+    return this.account.change(config.simulation, (state, circumstances) => {
+      const orders = submitOrder(state, payload, circumstances);
+      return {
+        success: true,
+        symbol: orders[0]!.symbol,
+        orders: orders.map(toSubmittedOrder),
+        entryLimitPrice: payload.limitPrice,
+        capturedPrice: payload.capturedPrice,
+        lockCapturedPrice: payload.lockCapturedPrice,
+        quoteBid: null,
+        quoteAsk: null,
+        takeProfitPrice: payload.takeProfitPrice,
+        stopLossTriggerPrice: payload.stopLossTriggerPrice,
+        stopLossLimitPrice: payload.stopLossLimitPrice,
+        stopLossQuantity: payload.stopLossQuantity,
+        tif: payload.tif,
+        outsideRth: payload.outsideRth,
+        epochId: state.epochId,
+        ...readBrokerMeta(this.id, config),
+      };
+    });
+  }
+
+  cancelOrder(orderId: string, config: BrokerConfig): Promise<BrokerActionResult> {
+    return this.account.change(config.simulation, (state, { time }) => {
+      cancelOrder(state, orderId, time);
+      return {
+        success: true,
+        message: `Order ${orderId} cancelled.`,
+        orderId,
+        ...readBrokerMeta(this.id, config),
+      };
+    });
+  }
+
+  modifyOrder(
+    orderId: string,
+    change: OrderChange,
+    config: BrokerConfig,
+  ): Promise<BrokerActionResult> {
+    return this.account.change(config.simulation, (state, circumstances) => {
+      const order = toBrokerOrder(modifyOrder(state, orderId, change, circumstances));
+      return {
+        success: true,
+        message: `Order ${orderId} modified.`,
+        order,
+        orders: [order],
+        ...readBrokerMeta(this.id, config),
+      };
+    });
+  }
+
+  onMarketPrice(event: MarketPriceEvent, config: BrokerConfig): Promise<void> {
+    return this.account.takePrice(event, config.simulation);
+  }
+
+  reset(config: BrokerConfig, reason: string): Promise<SimulationReply> {
+    return this.account.reset(config.simulation, reason, (state, circumstances) => ({
+      success: true,
+      message: 'Simulation account reset.',
+      account: takeSnapshot(state, circumstances),
+      ...this.describe(state, config),
+    }));
+  }
+
+  async importPortfolio(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
+    const request = readPortfolioImport(payload);
+    return this.account.change(config.simulation, (state, circumstances) => {
+      importPortfolio(state, request, circumstances.time);
+      return {
+        message: 'Simulation portfolio updated.',
+        importedCount: request.positions.length,
+        ...this.tellAccount(state, circumstances, config),
+      };
+    });
+  }
+
+  async removePositions(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
+    const request = readRemoval(payload);
+    return this.account.change(config.simulation, (state, circumstances) => {
+      const outcome = removePositions(state, request, circumstances.time);
+      return {
+        message: 'Simulation portfolio positions removed.',
+        ...outcome,
+        removedCount: outcome.removedSymbols.length,
+        ...this.tellAccount(state, circumstances, config),
+      };
+    });
+  }
+
+  async setCashBalance(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
+    const request = readCashUpdate(payload);
+    return this.account.change(config.simulation, (state, circumstances) => {
+      setCashBalance(state, request, circumstances.time);
+      return {
+        message: 'Simulation cash balance updated.',
+        ...this.tellAccount(state, circumstances, config),
+      };
+    });
+  }
+
+  getState(config: BrokerConfig): Promise<SimulationReply> {
+    return this.account.read(config.simulation, (state, circumstances) => ({
+      success: true,
+      createdAt: state.createdAt,
+      updatedAt: state.updatedAt,
+      tradeStoragePath: this.folders.trades,
+      account: takeSnapshot(state, circumstances),
+      openOrders: state.orders.filter(isOpen).map(toBrokerOrder),
+      executions: state.executions,
+      events: state.events,
+      lastPrices: state.lastPrices,
+      ...this.describe(state, config),
+    }));
+  }
+
+  getHistory(filters: SimulationHistoryFilters, config: BrokerConfig): Promise<SimulationReply> {
+    return this.account.read(config.simulation, async () => {
+      await this.account.sendFills();
+      const answer = await this.stores.queryFills(filters);
+      return { ...answer, ...readBrokerMeta(this.id, config) };
+    });
+  }
+
+  private describe({ epochId }: SimulationState, config: BrokerConfig) {
+    return {
+      epochId,
+      storagePath: this.folders.account,
+      ...readBrokerMeta(this.id, config),
+    };
+  }
+
+  /** The account after a change, once as a whole and once field by field. */
+  private tellAccount(state: SimulationState, circumstances: Circumstances, config: BrokerConfig) {
+    const account = takeSnapshot(state, circumstances);
+    return {
+      success: true as const,
+      account,
+      count: account.positions.length,
+      ...account,
+      ...this.describe(state, config),
+    };
+  }
+}

@@ -1,0 +1,57 @@
+/** The two scripts that keep the account and its fills on disk. */
+import path from 'node:path';
+import type { Logger } from '../../../platform/logger';
+import { APP_FILES_ROOT } from '../../../python-runtime';
+import { runPythonScript, type ScriptAnswer } from '../../../python-script';
+import { AppError } from '../../../shared/errors';
+import { readText } from '../../../shared/value-readers';
+import type { SimulationHistoryFilters } from '../../types';
+import type { SimulationFolders } from './config';
+import type { SimulationExecution, SimulationState } from './state';
+
+const ACCOUNT_SCRIPT = path.join(APP_FILES_ROOT, 'simulation_broker_store.py');
+const TRADES_SCRIPT = path.join(APP_FILES_ROOT, 'trade_data_store.py');
+
+export interface SimulationStores {
+  /** Null when nothing was ever saved. */
+  loadAccount(): Promise<SimulationState | null>;
+  saveAccount(state: SimulationState): Promise<void>;
+  /** A fill that is already there stays there once. */
+  saveFills(executions: SimulationExecution[]): Promise<void>;
+  queryFills(filters: SimulationHistoryFilters): Promise<ScriptAnswer>;
+}
+
+export function createSimulationStores(
+  folders: SimulationFolders,
+  logger: Logger,
+): SimulationStores {
+  const runAccountScript = (args: string[], input?: SimulationState) =>
+    runPythonScript(ACCOUNT_SCRIPT, ['--root', folders.account, ...args], { logger, input });
+  const runTradesScript = (args: string[], input?: { executions: SimulationExecution[] }) => {
+    const allArgs = ['--root', folders.trades, '--source', 'simulation', ...args];
+    return runPythonScript(TRADES_SCRIPT, allArgs, { logger, input });
+  };
+
+  return {
+    async loadAccount() {
+      const { state } = (await runAccountScript(['load-state'])) as { state?: unknown };
+      const account = (state ?? null) as SimulationState | null;
+      if (account && account.schemaVersion !== 1) {
+        throw new AppError('The simulation account was saved by a newer version of the app.');
+      }
+      return account;
+    },
+    async saveAccount(state) {
+      await runAccountScript(['save-state', '--input', '-'], state);
+    },
+    async saveFills(executions) {
+      await runTradesScript(['upsert-simulation-json', '--input', '-'], { executions });
+    },
+    queryFills({ date, month, symbol }) {
+      const filters = Object.entries({ date, month, symbol })
+        .map(([name, value]) => [`--${name}`, readText(value)] as const)
+        .filter(([, value]) => value !== '');
+      return runTradesScript(['query-trades', ...filters.flat()]);
+    },
+  };
+}

@@ -1,0 +1,93 @@
+/** The demo account with a clock and a memory in place of its files, for tests of what it does. */
+import { getBrokerConfig } from '../../app/broker/config';
+import { buildManualOrder } from '../../app/broker/manual-order';
+import { SimulationBrokerProvider } from '../../app/broker/providers/simulation/provider';
+import type {
+  SimulationExecution,
+  SimulationState,
+} from '../../app/broker/providers/simulation/state';
+import type { SimulationStores } from '../../app/broker/providers/simulation/stores';
+import type { SimulationBrokerConfig } from '../../app/broker';
+import type { MarketPriceEvent } from '../../app/shared/live-bars';
+
+const source = {
+  provider: 'yf',
+  providerLabel: 'Yahoo Finance',
+  dataMode: 'realtime',
+  dataDelay: 0,
+  source: 'tick',
+} as const;
+
+export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) {
+  const general = getBrokerConfig({ BROKER_PROFILE: 'simulation' });
+  const config = { ...general, simulation: { ...general.simulation, ...settings } };
+  const clock = { time: '2026-03-02T15:00:00.000Z' };
+  /** What lies on disk. A text in `fails` makes the matching store refuse with it. */
+  const disk = {
+    account: null as string | null,
+    fills: new Map<string, SimulationExecution>(),
+    saves: 0,
+    fails: { load: '', save: '', fills: '' },
+  };
+  const refuse = (reason: string) => {
+    if (reason) throw new Error(reason);
+  };
+  const stores: SimulationStores = {
+    async loadAccount() {
+      refuse(disk.fails.load);
+      return disk.account === null ? null : (JSON.parse(disk.account) as SimulationState);
+    },
+    async saveAccount(state) {
+      refuse(disk.fails.save);
+      disk.account = JSON.stringify(state);
+      disk.saves += 1;
+    },
+    async saveFills(executions) {
+      refuse(disk.fails.fills);
+      for (const fill of executions) disk.fills.set(`${fill.epochId} ${fill.execId}`, fill);
+    },
+    async queryFills(filters) {
+      return { success: true, filters, trades: [...disk.fills.values()] };
+    },
+  };
+  const start = () =>
+    new SimulationBrokerProvider({
+      stores,
+      folders: { account: '/account', trades: '/trades' },
+      now: () => Date.parse(clock.time),
+    });
+
+  const account = {
+    config,
+    clock,
+    disk,
+    broker: start(),
+    /** A new run of the app over the same disk. */
+    restart() {
+      account.broker = start();
+    },
+    price(symbol: string, price: number, event: Partial<MarketPriceEvent> = {}) {
+      const { time: timestamp } = clock;
+      const tick = { ...source, symbol, price, timestamp, previousClose: null, ...event };
+      return account.broker.onMarketPrice(tick, config);
+    },
+    /** An order as the page sends it; `side` and `orderType` are told by the first two words. */
+    submit(words: `${'buy' | 'sell'} ${'market' | 'limit' | 'stop'}`, body: object) {
+      const [side, orderType] = words.split(' ');
+      const order = buildManualOrder({ symbol: 'AAPL', side, orderType, ...body }, 0);
+      return account.broker.submitOrder(order.payload, order.summary, config);
+    },
+    getPositions: () => account.broker.getPositions(config),
+    getTrades: () => account.broker.getDailyTrades(config),
+    modify: (orderId: string, change: object) =>
+      account.broker.modifyOrder(orderId, change, config),
+    cancel: (orderId: string) => account.broker.cancelOrder(orderId, config),
+    /** How each order stands, by its id. */
+    async getStatuses() {
+      const { openOrders, completedOrders } = await account.getTrades();
+      const orders = [...openOrders, ...completedOrders];
+      return Object.fromEntries(orders.map(({ orderId, status }) => [orderId, status]));
+    },
+  };
+  return account;
+}
