@@ -5,6 +5,12 @@
 import path from 'node:path';
 import * as settings from './app-settings';
 import { createBetaAllowlist, createFirebaseAuthMiddleware, readAuthConfig } from './auth';
+import {
+  AlpacaBrokerProvider,
+  BrokerRouter,
+  createBrokerPush,
+  registerBrokerRoutes,
+} from './broker';
 import { applyProjectVariables, readServerConfig } from './config';
 import { admitOrigins, answerApiErrors, createOriginCheck, guardApi, openPageBuild } from './http';
 import { createIbConnectionState, followMarketData } from './ib-connection-state';
@@ -64,10 +70,12 @@ const marketData = new MarketDataRouter({
   providers: createMarketDataProviders(),
   ...marketDataHooks,
 });
+const brokers = new BrokerRouter({ providers: { alpaca: new AlpacaBrokerProvider() } });
+const brokerPush = createBrokerPush({ router: brokers, eventChannel });
 const liveStreams = new MarketDataStreamManager({
   io: eventChannel,
   router: marketData,
-  onMarketPrice: () => undefined,
+  onMarketPrice: (price) => brokers.onMarketPrice(price),
   ...marketDataHooks,
 });
 serveLiveBars(eventChannel, { streams: liveStreams, router: marketData });
@@ -90,6 +98,7 @@ registerSettingsRoutes(application, {
   resetIb: ib.clearError,
   refreshRuntime: () => liveStreams.refreshConfig(),
 });
+registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
 registerProviderStatusRoute(application, marketData);
 registerHomeRoute(application);
 registerMarketDataRoutes(application, {

@@ -1,0 +1,55 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startAlpacaStandIn, type AlpacaStandIn } from '../stand-ins/alpaca';
+import type { SubmittedOrder } from '../app/shared/broker-records';
+import type { ManualOrderReply } from '../app/shared/manual-orders';
+import { startServer, type TestServer } from './helpers/server';
+
+let alpaca: AlpacaStandIn;
+let server: TestServer;
+beforeAll(async () => {
+  alpaca = await startAlpacaStandIn({ alwaysOpen: true });
+  server = await startServer({ env: { ...alpaca.environment, BROKER_PROFILE: 'alpaca' } });
+});
+afterAll(async () => {
+  await server.stop();
+  await alpaca.stop();
+});
+
+test('an order reaches the broker, and every page hears of it', async () => {
+  const page = server.connect();
+  await new Promise((resolve) => page.once('test-connection', resolve));
+  const positions = new Promise((resolve) => page.once('positions-updated', resolve));
+  const trades = new Promise((resolve) => page.once('daily-trades-updated', resolve));
+
+  const order = { symbol: 'AAPL', quantity: 10, limitPrice: 1.5, orderRef: 'mine' };
+  const reply = await server.call('/api/manual-orders', {
+    method: 'POST',
+    body: { ...order, takeProfitPercent: 10, stopLossPercent: 10 },
+  });
+  expect(reply).toMatchObject({
+    status: 200,
+    body: { success: true, message: 'Order routed to Alpaca Paper', orderRef: 'mine' },
+  });
+  expect(await positions).toMatchObject({ broker: 'alpaca', positions: [], cashBalance: 100_000 });
+  expect(await trades).toMatchObject({
+    openCount: 3,
+    openOrders: [{ orderRef: 'mine' }, { role: 'take-profit' }, { role: 'stop-loss' }],
+  });
+
+  const [{ orderId }] = (reply.body as ManualOrderReply).brokerResponse.orders as [SubmittedOrder];
+  const cancelled = await server.call(`/api/orders/${orderId}/cancel`, { method: 'POST' });
+  expect(cancelled).toMatchObject({ status: 200, body: { success: true, broker: 'alpaca' } });
+  await expect
+    .poll(async () => (await server.call('/api/orders/daily-trades')).body)
+    .toMatchObject({ openCount: 0 });
+});
+
+test('what the broker refuses is said in its words, and its keys are in no log', async () => {
+  const order = { symbol: 'AAPL', quantity: 1_000_000, limitPrice: 1000 };
+  expect(await server.call('/api/manual-orders', { method: 'POST', body: order })).toEqual({
+    status: 502,
+    body: { success: false, error: 'insufficient buying power' },
+  });
+  expect(server.getOutput()).toContain('insufficient buying power');
+  expect(server.getOutput()).not.toContain(alpaca.environment.ALPACA_API_SECRET_KEY);
+});
