@@ -42,6 +42,11 @@ export function createChromiumHost(options: ChromiumHostOptions): DesktopHost {
     process.exit(exitCode);
   }
 
+  // Else the window would stay until the server has let go of its connections.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => void quit(0));
+  }
+
   return {
     capabilities: {
       customTitleBar: false,
