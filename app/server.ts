@@ -9,11 +9,15 @@ import {
   AlpacaBrokerProvider,
   BrokerRouter,
   createBrokerPush,
+  getBrokerConfig,
+  IbBrokerProvider,
   registerBrokerRoutes,
 } from './broker';
 import { applyProjectVariables, readServerConfig } from './config';
 import { admitOrigins, answerApiErrors, createOriginCheck, guardApi, openPageBuild } from './http';
-import { createIbConnectionState, followMarketData } from './ib-connection-state';
+import { createIbConnection } from './ib-connection';
+import { registerIbConnectionRoutes } from './ib-connection-routes';
+import { followMarketData } from './ib-connection-state';
 import { serveLiveBars } from './live-socket';
 import {
   createMarketDataProviders,
@@ -64,13 +68,21 @@ const telemetry = createTelemetry({
   appVersion: readAppVersion(APP_ROOT),
   errorEndpoint: auth.firebase.telemetryErrorEndpoint,
 });
-const ib = createIbConnectionState();
+const refreshRuntime = () => liveStreams.refreshConfig();
+const ib = createIbConnection({
+  settings,
+  refreshRuntime,
+  onEvent: (event, payload) => brokerPush.handleIbEvent(event, payload),
+  onChange: () => liveStreams.reconcileActiveProviders(),
+});
 const marketDataHooks = followMarketData(ib);
 const marketData = new MarketDataRouter({
   providers: createMarketDataProviders(),
   ...marketDataHooks,
 });
-const brokers = new BrokerRouter({ providers: { alpaca: new AlpacaBrokerProvider() } });
+const brokers = new BrokerRouter({
+  providers: { ib: new IbBrokerProvider(ib), alpaca: new AlpacaBrokerProvider() },
+});
 const brokerPush = createBrokerPush({ router: brokers, eventChannel });
 const liveStreams = new MarketDataStreamManager({
   io: eventChannel,
@@ -78,7 +90,7 @@ const liveStreams = new MarketDataStreamManager({
   onMarketPrice: (price) => brokers.onMarketPrice(price),
   ...marketDataHooks,
 });
-serveLiveBars(eventChannel, { streams: liveStreams, router: marketData });
+serveLiveBars(eventChannel, { streams: liveStreams, router: marketData, probeIb: ib.probe });
 
 // Open to every page and program of this computer
 const page = openPageBuild(path.join(APP_ROOT, 'build'), localCloud);
@@ -95,10 +107,11 @@ registerAccountRoute(application);
 registerSettingsRoutes(application, {
   settings,
   isIbLost: () => ib.getStatus().blocked,
-  resetIb: ib.clearError,
-  refreshRuntime: () => liveStreams.refreshConfig(),
+  resetIb: ib.reset,
+  refreshRuntime,
 });
 registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
+registerIbConnectionRoutes(application, { ib, refreshRuntime });
 registerProviderStatusRoute(application, marketData);
 registerHomeRoute(application);
 registerMarketDataRoutes(application, {
@@ -113,5 +126,6 @@ page.serveAddresses(application);
 httpServer.listen(port, '127.0.0.1', () => {
   createLogger('Server').info(`Server running on port ${port}`);
   void prepareYahooRealtimeStreams();
+  if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
 });
-stopAtEnd(httpServer, [() => liveStreams.shutdown(), endAllProcesses]);
+stopAtEnd(httpServer, [() => liveStreams.shutdown(), ib.stop, endAllProcesses]);

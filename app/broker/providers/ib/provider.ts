@@ -23,9 +23,8 @@ const MAY_HAVE_ARRIVED =
 const MARGIN_MS = 5_000;
 const SHORTEST_ORDER_LIMIT_MS = 20_000;
 
-export interface IbProviderOptions {
+export interface IbAccess extends Pick<IbConnectionState, 'getStatus' | 'markResult'> {
   send: SendIbServiceCommand;
-  ib: Pick<IbConnectionState, 'getStatus' | 'markResult'>;
 }
 
 /** Nothing but a whole number: the id of another broker's order may begin with somebody's. */
@@ -38,13 +37,10 @@ function readOrderId(orderId: string): number {
 export class IbBrokerProvider implements BrokerProvider {
   readonly id = 'ib';
   readonly label = 'Interactive Brokers';
-  private readonly options: IbProviderOptions;
   /** As it was last seen, and how it was reached. */
   private account = { id: '', connection: '' };
 
-  constructor(options: IbProviderOptions) {
-    this.options = options;
-  }
+  constructor(private readonly ib: IbAccess) {}
 
   /** The letter of the account's number tells more than a port: D for play money, U for real money. */
   private readMeta(config: BrokerConfig): BrokerMeta {
@@ -59,7 +55,7 @@ export class IbBrokerProvider implements BrokerProvider {
   health(config: BrokerConfig): BrokerHealth {
     const { missingCredentials } = config.ib;
     const configured = missingCredentials.length === 0;
-    const { available: operational, status, error, errorAt } = this.options.ib.getStatus();
+    const { available: operational, status, error, errorAt } = this.ib.getStatus();
     return {
       id: this.id,
       label: this.label,
@@ -77,21 +73,21 @@ export class IbBrokerProvider implements BrokerProvider {
 
   async getPositions(config: BrokerConfig): Promise<AccountReply> {
     const connection = describeIbConnection();
-    const answer = await this.options.send('get_positions');
-    this.options.ib.markResult(answer, { connectionErrorOnly: true });
+    const answer = await this.ib.send('get_positions');
+    this.ib.markResult(answer, { connectionErrorOnly: true });
     if (answer.success) this.account = { id: answer.accountId ?? '', connection };
     return { ...answer, ...this.readMeta(config) };
   }
 
   async getOrders(config: BrokerConfig): Promise<DailyTradesReply> {
-    const answer = await this.options.send('get_orders');
-    this.options.ib.markResult(answer);
+    const answer = await this.ib.send('get_orders');
+    this.ib.markResult(answer);
     return { ...answer, ...this.readMeta(config) };
   }
 
   async getDailyTrades(config: BrokerConfig): Promise<DailyTradesReply> {
-    const answer = await this.options.send('get_daily_trades');
-    this.options.ib.markResult(answer);
+    const answer = await this.ib.send('get_daily_trades');
+    this.ib.markResult(answer);
     return { ...answer, ...this.readMeta(config) };
   }
 
@@ -102,7 +98,7 @@ export class IbBrokerProvider implements BrokerProvider {
   ): Promise<BrokerSubmitResult> {
     const timeout = readIbOrderTimeoutSeconds();
     const limitMs = Math.max(timeout * 1000 + MARGIN_MS, SHORTEST_ORDER_LIMIT_MS);
-    const answer = await this.options
+    const answer = await this.ib
       .send('submit_manual_order', { payload, timeout }, limitMs)
       .catch((error: unknown) => {
         if (!(error instanceof UnansweredCommandError)) throw error;
@@ -113,8 +109,8 @@ export class IbBrokerProvider implements BrokerProvider {
   }
 
   async cancelOrder(orderId: string, config: BrokerConfig): Promise<BrokerActionResult> {
-    const answer = await this.options.send('cancel_order', { orderId: readOrderId(orderId) });
-    this.options.ib.markResult(answer, { connectionErrorOnly: true });
+    const answer = await this.ib.send('cancel_order', { orderId: readOrderId(orderId) });
+    this.ib.markResult(answer, { connectionErrorOnly: true });
     return { ...answer, ...this.readMeta(config) };
   }
 
@@ -124,8 +120,8 @@ export class IbBrokerProvider implements BrokerProvider {
     config: BrokerConfig,
   ): Promise<BrokerActionResult> {
     const parameters = { orderId: readOrderId(orderId), price, quantity };
-    const answer = await this.options.send('modify_order', parameters);
-    this.options.ib.markResult(answer, { connectionErrorOnly: true });
+    const answer = await this.ib.send('modify_order', parameters);
+    this.ib.markResult(answer, { connectionErrorOnly: true });
     return { ...answer, ...this.readMeta(config) };
   }
 }

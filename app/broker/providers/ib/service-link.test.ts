@@ -65,7 +65,7 @@ const received = (count: number) =>
 
 /** An order that the service treats as `plan` says. */
 function submit(plan: object) {
-  const provider = new IbBrokerProvider({ send: link.send, ib });
+  const provider = new IbBrokerProvider({ ...ib, send: link.send });
   const payload = plan as ManualOrderPayload;
   return provider.submitOrder(payload, {} as ManualOrderSummary, getBrokerConfig());
 }
