@@ -1,0 +1,57 @@
+import {
+  Children,
+  cloneElement,
+  isValidElement,
+  type CSSProperties,
+  type ElementType,
+  type HTMLAttributes,
+  type ReactNode,
+} from 'react';
+import { useI18n } from './i18n-provider';
+import { isolateLatinRuns } from './isolate-latin-runs';
+
+function isolateWithin(children: ReactNode): ReactNode {
+  return Children.map(children, (child) => {
+    if (typeof child === 'string' || typeof child === 'number') {
+      return isolateLatinRuns(String(child));
+    }
+    if (!isValidElement<{ children?: ReactNode }>(child) || child.props.children == null) {
+      return child;
+    }
+    return cloneElement(child, undefined, isolateWithin(child.props.children));
+  });
+}
+
+interface BidiTextProps extends HTMLAttributes<HTMLElement> {
+  as?: ElementType;
+  ltrAlign?: CSSProperties['textAlign'];
+  rtlAlign?: CSSProperties['textAlign'];
+}
+
+/** Running text in the language's direction, with tickers, names and figures left-to-right in it. */
+export function BidiText({
+  as: Element = 'div',
+  ltrAlign = 'left',
+  rtlAlign = 'right',
+  style,
+  children,
+  ...rest
+}: BidiTextProps) {
+  const { textDir } = useI18n();
+  const isRightToLeft = textDir === 'rtl';
+
+  return (
+    <Element
+      {...rest}
+      dir={textDir}
+      style={{
+        direction: textDir,
+        textAlign: isRightToLeft ? rtlAlign : ltrAlign,
+        unicodeBidi: 'isolate',
+        ...style,
+      }}
+    >
+      {isRightToLeft ? isolateWithin(children) : children}
+    </Element>
+  );
+}

@@ -1,0 +1,25 @@
+/** One text in both languages. A plain text is a name that both write alike. */
+export type Entry = string | { en: string; he: string };
+
+/** The names of a text's `{{name}}` placeholders. */
+export type PlaceholderIn<Text extends string> =
+  Text extends `${string}{{${infer Name}}}${infer Rest}` ? Name | PlaceholderIn<Rest> : never;
+
+type Checked<Texts> = {
+  [Key in keyof Texts]: Texts[Key] extends {
+    en: infer English extends string;
+    he: infer Hebrew extends string;
+  }
+    ? [PlaceholderIn<English>, PlaceholderIn<Hebrew>] extends [
+        PlaceholderIn<Hebrew>,
+        PlaceholderIn<English>,
+      ]
+      ? Entry
+      : { en: string; he: 'needs the same placeholders as the English text' }
+    : Entry;
+};
+
+/** Returns the texts as they are; the compiler refuses one that lacks a language or placeholder. */
+export function defineTexts<const Texts extends Checked<Texts>>(texts: Texts): Texts {
+  return texts;
+}

@@ -1,0 +1,83 @@
+import { defineTexts } from '../define-texts';
+
+export const portfolioTexts = defineTexts({
+  'dailyTrades.title': { en: 'Daily Trades', he: 'עסקאות היום' },
+  'dailyTrades.summary': {
+    en: '{{executions}} executions · {{closing}} closing',
+    he: '{{executions}} ביצועים · {{closing}} סגירות',
+  },
+  'dailyTrades.winRate': { en: 'Win Rate', he: 'אחוז הצלחה' },
+  'dailyTrades.commission': { en: 'Commission', he: 'עמלות' },
+  'dailyTrades.realizedPnl': { en: 'Realized P&L', he: 'רווח ממומש' },
+  'dailyTrades.netPnl': { en: 'Net P&L', he: 'רווח נקי' },
+  'dailyTrades.refreshAria': { en: 'Refresh daily trades', he: 'רענון עסקאות היום' },
+  'dailyTrades.loadError': {
+    en: "Could not load today's trades.",
+    he: 'לא הצלחנו לטעון את עסקאות היום.',
+  },
+  'dailyTrades.noExecutions': {
+    en: 'No executions recorded today',
+    he: 'עוד לא בוצעו עסקאות היום',
+  },
+
+  'dailyTrades.side.buy': { en: 'BUY', he: 'קנייה' },
+  'dailyTrades.side.sell': { en: 'SELL', he: 'מכירה' },
+
+  'dailyTrades.column.symbol': { en: 'Symbol', he: 'סימול' },
+  'dailyTrades.column.side': { en: 'Side', he: 'כיוון' },
+  'dailyTrades.column.qty': { en: 'Qty', he: 'כמות' },
+  'dailyTrades.column.avgPrice': { en: 'Avg Price', he: 'מחיר ממוצע' },
+  'dailyTrades.column.time': { en: 'Time', he: 'שעה' },
+  'dailyTrades.column.ref': { en: 'Ref', he: 'מזהה' },
+  'dailyTrades.column.commission': { en: 'Commission', he: 'עמלה' },
+  'dailyTrades.column.realizedPnl': { en: 'Realized P&L', he: 'רווח ממומש' },
+
+  'portfolio.title': { en: 'Portfolio', he: 'תיק' },
+  'portfolio.subtitle': { en: 'Positions & orders', he: 'פוזיציות ופקודות' },
+  'portfolio.positionsTab': { en: 'Positions ({{count}})', he: 'פוזיציות ({{count}})' },
+  'portfolio.ordersTab': { en: 'Orders ({{count}})', he: 'פקודות ({{count}})' },
+  'portfolio.loading': { en: 'Loading...', he: 'טוען…' },
+  'portfolio.loadError': {
+    en: 'Could not load your positions and orders.',
+    he: 'לא הצלחנו לטעון את הפוזיציות והפקודות.',
+  },
+  'portfolio.emptyPositionsTitle': { en: 'No open positions', he: 'אין פוזיציות פתוחות' },
+  'portfolio.emptyPositionsBody': {
+    en: 'Active positions will appear here',
+    he: 'פוזיציות פעילות יופיעו כאן',
+  },
+  'portfolio.emptyOrdersTitle': { en: 'No submitted orders', he: 'לא נשלחו פקודות' },
+  'portfolio.emptyOrdersBody': {
+    en: 'Submitted orders will appear here',
+    he: 'פקודות שנשלחו יופיעו כאן',
+  },
+  'portfolio.shares': { en: '{{count}} shares', he: '{{count}} מניות' },
+  'portfolio.opened': { en: 'Opened', he: 'נפתחה' },
+  'portfolio.avgCost': { en: 'Avg Cost', he: 'עלות ממוצעת' },
+  'portfolio.marketValue': { en: 'Market Value', he: 'שווי שוק' },
+  'portfolio.dailyPnl': { en: 'Daily P&L', he: 'רווח יומי' },
+  'portfolio.unrealizedPnl': { en: 'Unrealized P&L', he: 'רווח לא ממומש' },
+  'portfolio.orderType': { en: 'Type', he: 'סוג' },
+  'portfolio.limitPrice': { en: 'Limit Price', he: 'מחיר לימיט' },
+  'portfolio.orderTime': { en: 'Order Time', he: 'שעת הפקודה' },
+  'portfolio.status': { en: 'Status', he: 'סטטוס' },
+  'portfolio.filled': { en: 'Filled', he: 'בוצע' },
+  'portfolio.edit': { en: 'Edit', he: 'עריכה' },
+  'portfolio.cancel': { en: 'Cancel', he: 'ביטול' },
+  'portfolio.cancelling': { en: 'Cancelling...', he: 'מבטל…' },
+
+  'portfolio.side.long': { en: 'LONG', he: 'לונג' },
+  'portfolio.side.short': { en: 'SHORT', he: 'שורט' },
+
+  'portfolio.action.buy': { en: 'BUY', he: 'קנייה' },
+  'portfolio.action.sell': { en: 'SELL', he: 'מכירה' },
+
+  'portfolio.account.loadError': {
+    en: 'Could not load your account.',
+    he: 'לא הצלחנו לטעון את החשבון.',
+  },
+  'portfolio.account.netLiquidation': { en: 'Net Liquidation', he: 'שווי החשבון' },
+  'portfolio.account.dailyPnl': { en: 'Daily P&L', he: 'רווח יומי' },
+  'portfolio.account.buyingPower': { en: 'Buying Power', he: 'כוח קנייה' },
+  'portfolio.account.cashBalance': { en: 'Cash Balance', he: 'יתרת מזומן' },
+});

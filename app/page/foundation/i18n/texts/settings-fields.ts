@@ -1,0 +1,279 @@
+import { defineTexts } from '../define-texts';
+
+export const settingsFieldTexts = defineTexts({
+  'settings.category.trading.label': { en: 'Trading', he: 'מסחר' },
+  'settings.category.trading.tagline': {
+    en: "Pick the broker that fills orders, and configure each broker's credentials.",
+    he: 'בחרו את הברוקר שמבצע את הפקודות, והגדירו את פרטי החיבור לכל ברוקר.',
+  },
+  'settings.category.ai.label': { en: 'AI Models', he: 'מודלי AI' },
+  'settings.category.ai.tagline': {
+    en: 'Pick the model and depth of reasoning for each installed AI agent.',
+    he: 'בחרו מודל ועומק חשיבה לכל סוכן AI מותקן.',
+  },
+  'settings.category.preferences.label': { en: 'Preferences', he: 'העדפות' },
+  'settings.category.preferences.tagline': {
+    en: 'Personal preferences for the way the app behaves on this computer.',
+    he: 'איך האפליקציה מתנהגת במחשב הזה.',
+  },
+  'settings.category.other.label': { en: 'Other', he: 'אחר' },
+  'settings.category.other.tagline': {
+    en: "Settings that haven't been categorized yet.",
+    he: 'הגדרות שעוד לא שויכו לקטגוריה.',
+  },
+
+  'settings.subgroup.active.label': { en: 'Active broker', he: 'ברוקר פעיל' },
+  'settings.subgroup.active.description': {
+    en: 'Which broker the rest of the app talks to.',
+    he: 'הברוקר שכל האפליקציה עובדת מולו.',
+  },
+  'settings.subgroup.ib.label': 'Interactive Brokers',
+  'settings.subgroup.ib.description': {
+    en: 'Connection details for the local IB Gateway or TWS.',
+    he: 'פרטי החיבור ל-IB Gateway או ל-TWS במחשב הזה.',
+  },
+  'settings.subgroup.alpaca.label': 'Alpaca',
+  'settings.subgroup.alpaca.description': {
+    en: 'Alpaca API credentials. Paper and live keys are stored separately.',
+    he: 'מפתחות ה-API של Alpaca. מפתחות Paper ו-Live נשמרים בנפרד.',
+  },
+  'settings.subgroup.simulation.label': { en: 'Simulation broker', he: 'ברוקר סימולציה' },
+  'settings.subgroup.simulation.description': {
+    en: 'Local demo account used when no real broker is connected.',
+    he: 'חשבון דמו מקומי, לשימוש כשאין ברוקר אמיתי מחובר.',
+  },
+  'settings.subgroup.claude.label': 'Claude Code',
+  'settings.subgroup.claude.description': {
+    en: 'Model and reasoning depth used when features run through Claude Code.',
+    he: 'המודל ועומק החשיבה כשתכונות פועלות דרך Claude Code.',
+  },
+  'settings.subgroup.codex.label': 'Codex',
+  'settings.subgroup.codex.description': {
+    en: 'Model and reasoning depth used when features run through Codex (OpenAI).',
+    he: 'המודל ועומק החשיבה כשתכונות פועלות דרך Codex (OpenAI).',
+  },
+  'settings.subgroup.gemini.label': 'Gemini',
+  'settings.subgroup.gemini.description': {
+    en: 'Models used when features run through Gemini.',
+    he: 'המודלים כשתכונות פועלות דרך Gemini.',
+  },
+  'settings.subgroup.news.label': { en: 'News Catalyst sources', he: 'מקורות חדשות' },
+  'settings.subgroup.news.description': {
+    en: 'X accounts and login used by the news catalyst pipeline.',
+    he: 'חשבונות X וההתחברות שמהם מגיעות החדשות לניתוח.',
+  },
+  'settings.subgroup.desktop.label': { en: 'Desktop app', he: 'אפליקציית המחשב' },
+  'settings.subgroup.desktop.description': {
+    en: 'Local desktop behavior for hidden or minimized windows.',
+    he: 'מה קורה כשהחלון מוסתר או ממוזער.',
+  },
+
+  'settings.field.IB_PORT.label': { en: 'IB API Port', he: 'פורט ה-API של IB' },
+  'settings.field.IB_PORT.description': {
+    en: 'Interactive Brokers API port read from IB_PORT in .env or saved settings.',
+    he: 'הפורט של ה-API של Interactive Brokers, מתוך IB_PORT בקובץ \u200E.env או מההגדרות השמורות.',
+  },
+  'settings.field.IB_HOST.label': { en: 'Gateway Computer Address', he: 'כתובת מחשב ה-Gateway' },
+  'settings.field.IB_HOST.description': {
+    en: 'Use the default when IB Gateway or TWS is running on this Mac.',
+    he: 'השאירו את ברירת המחדל אם IB Gateway או TWS פועלים ב-Mac הזה.',
+  },
+  'settings.field.BROKER_PROFILE.label': { en: 'Active Broker', he: 'ברוקר פעיל' },
+  'settings.field.BROKER_PROFILE.description': {
+    en: 'Selects which broker handles account, positions, orders, cancel, and modify requests.',
+    he: 'הברוקר שמטפל בחשבון, בפוזיציות ובפקודות: שליחה, ביטול ועדכון.',
+  },
+  'settings.field.SIM_ACCOUNT_STARTING_CASH.label': {
+    en: 'Simulation Starting Cash',
+    he: 'מזומן התחלתי בסימולציה',
+  },
+  'settings.field.SIM_ACCOUNT_STARTING_CASH.description': {
+    en: 'Starting cash used when the local simulation broker account is reset.',
+    he: 'המזומן שאיתו נפתח חשבון הסימולציה אחרי איפוס.',
+  },
+  'settings.field.SIM_BUYING_POWER_MULTIPLIER.label': {
+    en: 'Simulation Buying Power Multiplier',
+    he: 'מכפיל כוח הקנייה בסימולציה',
+  },
+  'settings.field.SIM_BUYING_POWER_MULTIPLIER.description': {
+    en: 'Multiplier applied to equity for simulation buying-power checks.',
+    he: 'כוח הקנייה בסימולציה הוא שווי החשבון כפול המספר הזה.',
+  },
+  'settings.field.SIM_COMMISSION_PER_SHARE.label': {
+    en: 'Simulation Commission Per Share',
+    he: 'עמלה למניה בסימולציה',
+  },
+  'settings.field.SIM_COMMISSION_PER_SHARE.description': {
+    en: 'Commission charged per simulated share or unit filled.',
+    he: 'העמלה על כל מניה או יחידה שמתבצעת בסימולציה.',
+  },
+  'settings.field.SIM_SLIPPAGE_BPS.label': {
+    en: 'Simulation Slippage Bps',
+    he: 'סליפג׳ בסימולציה (bps)',
+  },
+  'settings.field.SIM_SLIPPAGE_BPS.description': {
+    en: 'Adverse slippage, in basis points, applied to simulated fills.',
+    he: 'הסליפג׳ לרעתכם בביצועי הסימולציה, בנקודות בסיס.',
+  },
+  'settings.field.SIM_RESET_ON_START.label': {
+    en: 'Reset Simulation On Start',
+    he: 'איפוס הסימולציה בהפעלה',
+  },
+  'settings.field.SIM_RESET_ON_START.description': {
+    en: 'When true, the simulation broker starts a fresh local demo account on server startup.',
+    he: 'אם נבחר כן, חשבון הסימולציה מתחיל מחדש בכל הפעלה של השרת.',
+  },
+  'settings.field.ALPACA_TRADING_MODE.label': {
+    en: 'Alpaca Trading Mode',
+    he: 'מצב המסחר ב-Alpaca',
+  },
+  'settings.field.ALPACA_TRADING_MODE.description': {
+    en: 'Use paper mode for Alpaca by default. Live mode requires an explicit live trading acknowledgement.',
+    he: 'ברירת המחדל היא Paper. מצב Live דורש אישור מפורש למסחר אמיתי.',
+  },
+  'settings.field.ALPACA_API_KEY_ID.label': { en: 'Alpaca API Key ID', he: 'API Key ID של Alpaca' },
+  'settings.field.ALPACA_API_KEY_ID.description': {
+    en: 'Alpaca Trading API key ID for the selected paper or live account.',
+    he: 'מזהה המפתח של Alpaca לחשבון ה-Paper או ה-Live שנבחר.',
+  },
+  'settings.field.ALPACA_API_SECRET_KEY.label': {
+    en: 'Alpaca API Secret Key',
+    he: 'API Secret Key של Alpaca',
+  },
+  'settings.field.ALPACA_API_SECRET_KEY.description': {
+    en: 'Alpaca Trading API secret key.',
+    he: 'המפתח הסודי של Alpaca למסחר דרך ה-API.',
+  },
+  'settings.field.ALPACA_LIVE_TRADING_ACK.label': {
+    en: 'Alpaca Live Trading Acknowledgement',
+    he: 'אישור מסחר Live ב-Alpaca',
+  },
+  'settings.field.ALPACA_LIVE_TRADING_ACK.description': {
+    en: 'Must be true before the server will submit live Alpaca orders.',
+    he: 'השרת שולח פקודות Live ל-Alpaca רק אחרי שנבחר כאן כן.',
+  },
+  'settings.field.AI_OVERVIEW_CODEX_MODEL.label': {
+    en: 'Trade Assistant Codex Model',
+    he: 'עוזר המסחר: מודל Codex',
+  },
+  'settings.field.AI_OVERVIEW_CODEX_MODEL.description': {
+    en: 'Model used when the trade assistant runs through Codex.',
+    he: 'המודל של עוזר המסחר כשהוא פועל דרך Codex.',
+  },
+  'settings.field.AI_OVERVIEW_GEMINI_MODEL.label': {
+    en: 'Trade Assistant Gemini Model',
+    he: 'עוזר המסחר: מודל Gemini',
+  },
+  'settings.field.AI_OVERVIEW_GEMINI_MODEL.description': {
+    en: 'Model used when the trade assistant runs through Gemini.',
+    he: 'המודל של עוזר המסחר כשהוא פועל דרך Gemini.',
+  },
+  'settings.field.AI_OVERVIEW_REASONING_EFFORT.label': {
+    en: 'Trade Assistant Detail',
+    he: 'עוזר המסחר: פירוט',
+  },
+  'settings.field.AI_OVERVIEW_REASONING_EFFORT.description': {
+    en: 'Controls how deeply the AI trade assistant thinks before answering.',
+    he: 'כמה לעומק עוזר המסחר חושב לפני שהוא עונה.',
+  },
+  'settings.field.AI_DIRECTION_OPENAI_MODEL.label': {
+    en: 'Direction Prediction Codex Model',
+    he: 'חיזוי כיוון: מודל Codex',
+  },
+  'settings.field.AI_DIRECTION_OPENAI_MODEL.description': {
+    en: 'Model used for AI direction prediction when routed through Codex.',
+    he: 'המודל של חיזוי הכיוון כשהוא פועל דרך Codex.',
+  },
+  'settings.field.AI_DIRECTION_CLAUDE_MODEL.label': {
+    en: 'Direction Prediction Claude Model',
+    he: 'חיזוי כיוון: מודל Claude',
+  },
+  'settings.field.AI_DIRECTION_CLAUDE_MODEL.description': {
+    en: 'Model used for AI direction prediction when routed through Claude Code.',
+    he: 'המודל של חיזוי הכיוון כשהוא פועל דרך Claude Code.',
+  },
+  'settings.field.AI_DIRECTION_REASONING_EFFORT.label': {
+    en: 'Direction Prediction Codex Detail',
+    he: 'חיזוי כיוון: פירוט Codex',
+  },
+  'settings.field.AI_DIRECTION_REASONING_EFFORT.description': {
+    en: 'Controls how deeply Codex analyzes the direction prediction setup.',
+    he: 'כמה לעומק Codex מנתח את הסטאפ לחיזוי הכיוון.',
+  },
+  'settings.field.AI_DIRECTION_CLAUDE_EFFORT.label': {
+    en: 'Direction Prediction Claude Detail',
+    he: 'חיזוי כיוון: פירוט Claude',
+  },
+  'settings.field.AI_DIRECTION_CLAUDE_EFFORT.description': {
+    en: 'Controls how deeply Claude Code analyzes the direction prediction setup.',
+    he: 'כמה לעומק Claude Code מנתח את הסטאפ לחיזוי הכיוון.',
+  },
+  'settings.field.AI_NEWS_CODEX_MODEL.label': {
+    en: 'News Catalyst Codex Model',
+    he: 'ניתוח חדשות: מודל Codex',
+  },
+  'settings.field.AI_NEWS_CODEX_MODEL.description': {
+    en: 'Model used when news catalyst analysis runs through Codex.',
+    he: 'המודל של ניתוח החדשות כשהוא פועל דרך Codex.',
+  },
+  'settings.field.AI_NEWS_GEMINI_MODEL.label': {
+    en: 'News Catalyst Gemini Model',
+    he: 'ניתוח חדשות: מודל Gemini',
+  },
+  'settings.field.AI_NEWS_GEMINI_MODEL.description': {
+    en: 'Model used when news catalyst analysis runs through Gemini.',
+    he: 'המודל של ניתוח החדשות כשהוא פועל דרך Gemini.',
+  },
+  'settings.field.AI_NEWS_CLAUDE_MODEL.label': {
+    en: 'News Catalyst Claude Model',
+    he: 'ניתוח חדשות: מודל Claude',
+  },
+  'settings.field.AI_NEWS_CLAUDE_MODEL.description': {
+    en: 'Model used when news catalyst analysis runs through Claude Code.',
+    he: 'המודל של ניתוח החדשות כשהוא פועל דרך Claude Code.',
+  },
+  'settings.field.AI_NEWS_CODEX_REASONING_EFFORT.label': {
+    en: 'News Catalyst Detail',
+    he: 'ניתוח חדשות: פירוט',
+  },
+  'settings.field.AI_NEWS_CODEX_REASONING_EFFORT.description': {
+    en: 'Controls how deeply Codex analyzes news catalysts.',
+    he: 'כמה לעומק Codex מנתח חדשות שמזיזות מניות.',
+  },
+  'settings.field.AI_NEWS_CLAUDE_EFFORT.label': {
+    en: 'News Catalyst Claude Detail',
+    he: 'ניתוח חדשות: פירוט Claude',
+  },
+  'settings.field.AI_NEWS_CLAUDE_EFFORT.description': {
+    en: 'Controls how deeply Claude Code analyzes news catalysts.',
+    he: 'כמה לעומק Claude Code מנתח חדשות שמזיזות מניות.',
+  },
+  'settings.field.X_FOLLOW_USERS.label': { en: 'X Accounts To Follow', he: 'חשבונות X למעקב' },
+  'settings.field.X_FOLLOW_USERS.description': {
+    en: 'Enter one X handle per line, or separate handles with commas.',
+    he: 'חשבון X אחד בכל שורה, או מופרדים בפסיקים.',
+  },
+  'settings.field.NIMBREL_IDLE_TIMEOUT_MS.label': {
+    en: 'Idle Data Saver Timeout',
+    he: 'חיסכון בנתונים כשלא בשימוש',
+  },
+  'settings.field.NIMBREL_IDLE_TIMEOUT_MS.description': {
+    en: 'Milliseconds hidden, minimized, or locked before UI-only market-data streams are paused.',
+    he: 'אחרי כמה אלפיות שנייה של חלון מוסתר, ממוזער או מסך נעול נעצרים נתוני השוק שמשמשים רק לתצוגה.',
+  },
+
+  'settings.value.auto': { en: 'Auto Detect / Browser Default', he: 'אוטומטי / לפי הדפדפן' },
+  'settings.value.broker.ib': 'Interactive Brokers',
+  'settings.value.broker.alpaca': 'Alpaca',
+  'settings.value.broker.simulation': { en: 'Simulation Demo', he: 'סימולציה' },
+  'settings.value.boolean.false': { en: 'False', he: 'לא' },
+  'settings.value.boolean.true': { en: 'True', he: 'כן' },
+  'settings.value.trading.paper': 'Paper',
+  'settings.value.trading.live': 'Live',
+  'settings.value.effort.low': { en: 'Fast', he: 'מהיר' },
+  'settings.value.effort.medium': { en: 'Balanced', he: 'מאוזן' },
+  'settings.value.effort.high': { en: 'Detailed', he: 'מפורט' },
+  'settings.value.effort.xhigh': { en: 'Very Detailed', he: 'מפורט מאוד' },
+  'settings.value.effort.max': { en: 'Maximum', he: 'מרבי' },
+  'settings.value.effort.default': { en: 'Default', he: 'ברירת מחדל' },
+});

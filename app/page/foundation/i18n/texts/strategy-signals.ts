@@ -1,0 +1,37 @@
+import { defineTexts } from '../define-texts';
+
+export const strategySignalsTexts = defineTexts({
+  'strategySignals.title': { en: 'Strategy signals', he: 'איתותי אסטרטגיה' },
+  'strategySignals.pending': { en: '{{count}} pending', he: '{{count}} ממתינים' },
+  'strategySignals.entry': { en: 'Entry', he: 'כניסה' },
+  'strategySignals.exit': { en: 'Exit', he: 'יציאה' },
+  'strategySignals.qty': { en: 'Qty', he: 'כמות' },
+  'strategySignals.price': { en: 'Price', he: 'מחיר' },
+  'strategySignals.target': { en: 'Target', he: 'יעד' },
+  'strategySignals.exitAt': { en: 'Exit at', he: 'מחיר יציאה' },
+  'strategySignals.stop': { en: 'Stop', he: 'סטופ' },
+  'strategySignals.reviewOrder': { en: 'Review order', he: 'בדיקת הפקודה' },
+  'strategySignals.reviewOrderHintIntro': {
+    en: 'Opens a prepared order ticket.',
+    he: 'פותח פקודה מוכנה מראש.',
+  },
+  'strategySignals.reviewOrderHintSafety': {
+    en: 'Nothing is sent until you submit the order.',
+    he: 'דבר לא יישלח עד שתשלחו את הפקודה.',
+  },
+  'strategySignals.dismiss': { en: 'Dismiss', he: 'סגירה' },
+  'strategySignals.more': { en: '+{{count}} more', he: 'ועוד {{count}}' },
+  'strategySignals.expiresIn': { en: 'Expires in {{time}}', he: 'פג בעוד {{time}}' },
+  'strategySignals.notificationTitle': { en: 'New strategy signal', he: 'איתות חדש מאסטרטגיה' },
+
+  'strategyMonitor.title': { en: 'Strategy monitor', he: 'מעקב אסטרטגיות' },
+  'strategyMonitor.subtitle': { en: '{{count}} live', he: '{{count}} פעילות' },
+  'strategyMonitor.create': { en: 'Create strategy', he: 'אסטרטגיה חדשה' },
+  'strategyMonitor.empty': { en: 'No live strategies', he: 'אין אסטרטגיות פעילות' },
+  'strategyMonitor.emptyHint': {
+    en: 'Build one with the Copilot, or activate a saved one from the Strategy Lab.',
+    he: 'בנו אחת עם ה-Copilot, או הפעילו אסטרטגיה שמורה מתוך Strategy Lab.',
+  },
+  'strategyMonitor.confirmStop': { en: 'Deactivate this strategy?', he: 'לכבות את האסטרטגיה?' },
+  'strategyMonitor.cancel': { en: 'Cancel', he: 'ביטול' },
+});

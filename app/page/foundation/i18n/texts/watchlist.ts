@@ -1,0 +1,81 @@
+import { defineTexts } from '../define-texts';
+
+export const watchlistTexts = defineTexts({
+  'watchlist.addComparisonSymbol': { en: 'Add comparison symbol', he: 'הוספת סימול להשוואה' },
+  'watchlist.addSymbolPlaceholder': { en: 'Add symbol...', he: 'הוספת סימול…' },
+  'watchlist.brokerConnectionError': { en: 'Broker connection error', he: 'שגיאה בחיבור לברוקר' },
+  'watchlist.changeComparisonLineColor': {
+    en: 'Change comparison line color',
+    he: 'שינוי צבע קו ההשוואה',
+  },
+  'watchlist.changeLineColor': { en: 'Change line color', he: 'שינוי צבע הקו' },
+  'watchlist.comparePlaceholder': { en: 'Compare', he: 'השוואה' },
+  'watchlist.downloadingUpdate': { en: 'Downloading update', he: 'מוריד עדכון' },
+  'watchlist.emptyDescription': {
+    en: 'Add symbols above to start tracking',
+    he: 'הוסיפו סימולים למעלה כדי להתחיל לעקוב',
+  },
+  'watchlist.emptyTitle': { en: 'No symbols in watchlist', he: 'רשימת המעקב ריקה' },
+  'watchlist.removeComparison': {
+    en: 'Remove {{symbol}} comparison',
+    he: 'הסרת ההשוואה ל-{{symbol}}',
+  },
+  'watchlist.removeSymbol': { en: 'Remove {{symbol}}', he: 'הסרת {{symbol}}' },
+
+  'watchlist.chartType.candle': { en: 'Candle', he: 'נרות' },
+  'watchlist.chartType.line': { en: 'Line', he: 'קו' },
+  'watchlist.chartType.mountain': { en: 'Mountain', he: 'שטח' },
+
+  'watchlist.portfolio.importPortfolio': { en: 'Import Portfolio', he: 'ייבוא תיק' },
+
+  'watchlist.tabs.portfolio': { en: 'Portfolio', he: 'תיק' },
+  'watchlist.tabs.watchList': { en: 'Watch List', he: 'רשימת מעקב' },
+
+  'watchlist.ibGateway.restart': { en: 'Restart IB Gateway', he: 'הפעלת IB Gateway מחדש' },
+  'watchlist.ibGateway.restarting': { en: 'Restarting...', he: 'מפעיל מחדש…' },
+  'watchlist.ibGateway.successRestart': {
+    en: 'IB Gateway restart requested. Sign in again if IBKR asks.',
+    he: 'IB Gateway מופעל מחדש. אם IBKR מבקש, התחברו שוב.',
+  },
+  'watchlist.ibGateway.restartFailed': {
+    en: 'Could not restart IB Gateway.',
+    he: 'לא הצלחנו להפעיל מחדש את IB Gateway.',
+  },
+  'watchlist.ibGateway.unavailable': {
+    en: 'IB Gateway can only be restarted from the Nimbrel desktop app.',
+    he: 'את IB Gateway אפשר להפעיל מחדש רק מאפליקציית Nimbrel למחשב.',
+  },
+
+  'watchlist.chart.empty': {
+    en: 'Click on a symbol in the watchlist to view its live chart',
+    he: 'לחצו על סימול ברשימת המעקב כדי לראות את הגרף החי שלו',
+  },
+  'watchlist.chart.loading': { en: 'Loading chart...', he: 'טוען גרף…' },
+  'watchlist.chart.loadingComparison': { en: 'Loading {{symbol}}...', he: 'טוען את {{symbol}}…' },
+  'watchlist.chart.waitingLiveData': {
+    en: 'Waiting for live data for {{symbol}}...',
+    he: 'ממתין לנתונים חיים של {{symbol}}…',
+  },
+  'watchlist.chart.comparePct': { en: 'Compare %', he: 'השוואה ב-%' },
+  'watchlist.chart.aiLevels': { en: 'AI levels', he: 'רמות AI' },
+  'watchlist.chart.removeAiLevels': { en: 'Remove AI plotted levels', he: 'הסרת רמות ה-AI מהגרף' },
+
+  'watchlist.getStartedVideo.title': 'Nimbrel Get Started',
+  'watchlist.getStartedVideo.close': { en: 'Close get started video', he: 'סגירת סרטון ההיכרות' },
+  'watchlist.getStartedVideo.done': { en: 'Done', he: 'סיימתי' },
+  'watchlist.getStartedVideo.promptBody': {
+    en: 'Take a quick tour when you are ready.',
+    he: 'כשתרצו, סיור קצר מחכה לכם.',
+  },
+  'watchlist.getStartedVideo.open': { en: 'Watch video', he: 'צפייה בסרטון' },
+  'watchlist.getStartedVideo.dismissPrompt': {
+    en: 'Dismiss get started prompt',
+    he: 'הסתרת ההצעה לסיור',
+  },
+
+  'watchlist.rail.copilot': 'AI Copilot',
+  'watchlist.rail.snapshot': { en: 'Snapshot', he: 'תמונת מצב' },
+  'watchlist.rail.orders': { en: 'Orders', he: 'פקודות' },
+  'watchlist.rail.collapse': { en: 'Collapse panel', he: 'צמצום הלוח' },
+  'watchlist.rail.expand': { en: 'Expand panel', he: 'הרחבת הלוח' },
+});

@@ -1,0 +1,45 @@
+import type { Entry, PlaceholderIn } from './define-texts';
+import type { Language } from './languages';
+import { texts } from './texts';
+
+type Texts = typeof texts;
+
+export type TextKey = keyof Texts;
+
+type EnglishText<Key extends TextKey> = Texts[Key] extends { en: infer Text }
+  ? Text & string
+  : Texts[Key] & string;
+
+type Value = string | number | null | undefined;
+
+type Values<Names extends string> = [Names] extends [never]
+  ? []
+  : [values: Readonly<Record<Names, Value>>];
+
+export type Translate = <Key extends TextKey>(
+  key: Key,
+  ...values: Values<PlaceholderIn<EnglishText<Key>>>
+) => string;
+
+const entries: Readonly<Record<string, Entry>> = texts;
+
+/**
+ * Whether there is a text for this value, for keys made of the program's data. Write such a key
+ * `as const`, so that its family is known: const key = `settings.field.${name}.label` as const.
+ */
+export function isTextKey<Key extends string>(key: Key): key is Key & TextKey {
+  return Object.hasOwn(texts, key);
+}
+
+function fill(text: string, values: Partial<Record<string, Value>>): string {
+  return text.replace(/\{\{(\w+)\}\}/g, (_, name: string) => String(values[name] ?? ''));
+}
+
+/** A key that no text has, made of unforeseen data, shows as it is. */
+export function createTranslate(language: Language): Translate {
+  return (key, ...[values]) => {
+    const entry = entries[key] ?? key;
+    const text = typeof entry === 'string' ? entry : entry[language];
+    return values ? fill(text, values) : text;
+  };
+}
