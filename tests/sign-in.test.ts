@@ -64,6 +64,26 @@ test('a first start leads through the sign-in to the watchlist, and a sign-out b
   await signInButton(page).waitFor();
 });
 
+test('in the desktop app the user signs in through their own browser, at the second try too', async () => {
+  const page = await openPage();
+  // What the desktop process would do, with a user who closes the first window.
+  await page.addInitScript((address) => {
+    let tries = 0;
+    Object.assign(globalThis, {
+      nimbrelAuth: {
+        async startGoogleSignIn({ clientId }: { clientId: string }) {
+          if (!clientId || tries++ === 0) throw new Error('The sign-in was closed.');
+          return (await fetch(address, { method: 'POST' })).json();
+        },
+      },
+    });
+  }, server.cloud.googleCredentialUrl);
+  await page.reload();
+  await signInButton(page).click();
+  await page.getByRole('alert').getByText('The sign-in was closed.').waitFor();
+  await signIn(page);
+});
+
 test('an account that is not invited to the beta is told so, and may change', async () => {
   const env = { BETA_ALLOWLIST_ENFORCED: '1', BETA_ALLOWED_EMAILS: 'somebody@else.example' };
   const page = await openPage({ env });
