@@ -1,7 +1,7 @@
 /** Builds what runs: the server and the desktop process into app/dist, the page into app/build. */
 import path from 'node:path';
 import { build as bundle, type BuildOptions } from 'esbuild';
-import { build as buildPage } from 'vite';
+import { build as buildWithVite } from 'vite';
 
 const root = path.resolve(import.meta.dirname, '..');
 
@@ -40,11 +40,8 @@ export async function buildServer(): Promise<void> {
   ]);
 }
 
-export async function buildAll(): Promise<void> {
-  await Promise.all([
-    buildServer(),
-    buildPage({ configFile: path.join(root, 'vite.config.ts'), logLevel: 'warn' }),
-  ]);
+export async function buildPage(): Promise<void> {
+  await buildWithVite({ configFile: path.join(root, 'vite.config.ts'), logLevel: 'warn' });
 }
 
-if (process.argv[1] === import.meta.filename) await buildAll();
+if (process.argv[1] === import.meta.filename) await Promise.all([buildServer(), buildPage()]);

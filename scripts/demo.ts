@@ -1,0 +1,48 @@
+/**
+ * `npm run demo`: the whole app on this computer alone, with play money. It keeps to a port,
+ * settings, credentials and folders of its own, so that it never meets a running Nimbrel.
+ */
+import path from 'node:path';
+import { installAgentToolStandIns } from '../stand-ins/agent-tools';
+import { startAlpacaStandIn } from '../stand-ins/alpaca';
+import { startCloudStandIn } from '../stand-ins/cloud';
+import { startIbGatewayStandIn } from '../stand-ins/ib-gateway';
+import { startMarketFeedStandIn } from '../stand-ins/market-feed';
+import { buildWhenStale } from './build-when-stale';
+import { findElectron } from './electron-runtime';
+import { pointAtCloud } from './local-cloud';
+import { runApp } from './run-app';
+
+const PORT = 5030;
+
+const folder = path.resolve(import.meta.dirname, '../app/run/demo');
+const [cloud, feed, gateway] = await Promise.all([
+  startCloudStandIn({ folder: path.join(folder, 'cloud') }),
+  startMarketFeedStandIn({ alwaysOpen: true }),
+  startIbGatewayStandIn({ alwaysOpen: true }),
+  buildWhenStale(),
+]);
+const alpaca = await startAlpacaStandIn({ market: feed.market });
+const agentTools = installAgentToolStandIns();
+
+process.exitCode = await runApp({
+  env: {
+    ...process.env,
+    ...pointAtCloud(cloud),
+    ...feed.environment,
+    ...alpaca.environment,
+    ...agentTools.env,
+    QELT_SETTINGS_FILE: path.join(folder, 'settings.env'),
+    QELT_ENV_FILE: path.join(folder, 'project.env'),
+    QELT_DATA_ROOT: folder,
+    QELT_USER_DATA_DIR: path.join(folder, 'user'),
+    NIMBREL_CREDENTIAL_SERVICE: 'Nimbrel demo',
+    BROKER_PROFILE: 'simulation',
+    IB_HOST: '127.0.0.1',
+    IB_PORT: String(gateway.port),
+  },
+  port: PORT,
+  getElectron: async () => findElectron(),
+});
+agentTools.stop();
+await Promise.all([cloud.stop(), feed.stop(), alpaca.stop(), gateway.stop()]);

@@ -1,0 +1,10 @@
+import type { CloudStandIn } from '../stand-ins/cloud';
+
+/** Points the app at a cloud on this computer, where no Firebase project is configured. */
+export function pointAtCloud(cloud: CloudStandIn): NodeJS.ProcessEnv {
+  return {
+    FIREBASE_PROJECT_ID: cloud.projectId,
+    FIREBASE_TOKEN_KEYS_URL: cloud.tokenKeysUrl,
+    NIMBREL_LOCAL_CLOUD: JSON.stringify({ ...cloud, serviceAccount: undefined }),
+  };
+}

@@ -1,0 +1,88 @@
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { RELAUNCH_EXIT_CODE } from '../app/desktop/hosts/relaunch';
+import { endProcess, startProcess, whenEnded } from '../app/platform/child-process';
+import { findBrowser } from '../app/platform/find-browser';
+
+const root = path.resolve(import.meta.dirname, '..');
+const serverAlone = 'app/dist/server.js';
+/** A little more than the server gives its last connections. */
+const LONGEST_GOODBYE_MS = 6_000;
+
+export interface AppRun {
+  env: NodeJS.ProcessEnv;
+  port: number;
+  /** Gives the path of Electron's runtime, or null. Asked only when a window can be shown. */
+  getElectron: () => Promise<string | null>;
+}
+
+/** Aborts when this process is told to end, or when the command line that it belongs to has ended. */
+const end = new AbortController();
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => end.abort());
+}
+const { ppid } = process;
+setInterval(() => {
+  if (process.ppid !== ppid) end.abort();
+}, 1_000).unref();
+
+/**
+ * Runs the built app until it or this process is to end: in Electron, else in the window of an
+ * installed browser, else without a window. Answers its exit code.
+ */
+export async function runApp({ env, port, getElectron }: AppRun): Promise<number> {
+  const [command, ...args] = await chooseShell(env, getElectron);
+  let exitCode: number | null;
+  do {
+    if (end.signal.aborted) return 0;
+    const app = startProcess(command, args, {
+      cwd: root,
+      env: { ...env, PORT: String(port) },
+      stdio: ['ignore', 'inherit', 'inherit'],
+    });
+    end.signal.onabort = () => {
+      app.kill();
+      setTimeout(() => endProcess(app), LONGEST_GOODBYE_MS).unref();
+    };
+    const ended = new AbortController();
+    if (args.includes(serverAlone)) void announceAddress(port, ended.signal);
+    await whenEnded(app);
+    ended.abort();
+    exitCode = app.exitCode;
+  } while (exitCode === RELAUNCH_EXIT_CODE);
+  return exitCode ?? 1;
+}
+
+async function chooseShell(
+  env: NodeJS.ProcessEnv,
+  getElectron: AppRun['getElectron'],
+): Promise<[string, ...string[]]> {
+  const canShowWindows =
+    process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY']);
+  if (canShowWindows) {
+    // Who names a browser wants that one.
+    const electron = env['NIMBREL_BROWSER'] ? null : await getElectron();
+    // Chromium refuses its sandbox to root, as in containers.
+    if (electron) return [electron, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), '.'];
+    if (findBrowser(env)) return [process.execPath, 'app/dist/desktop/main.js'];
+  }
+  return [process.execPath, serverAlone];
+}
+
+async function announceAddress(port: number, ended: AbortSignal): Promise<void> {
+  const address = `http://127.0.0.1:${port}`;
+  while (!ended.aborted) {
+    const isReady = await fetch(`${address}/api/health`, { signal: ended }).then(
+      ({ ok }) => ok,
+      () => false,
+    );
+    if (isReady) {
+      console.log(
+        '\nA window needs a display and an installed Chrome, Edge or Chromium.' +
+          `\nOpen ${address} in any browser instead. Ctrl+C ends the app.\n`,
+      );
+      return;
+    }
+    await wait(100);
+  }
+}
