@@ -12,6 +12,8 @@ import {
   getBrokerConfig,
   IbBrokerProvider,
   registerBrokerRoutes,
+  registerSimulationRoutes,
+  SimulationBrokerProvider,
 } from './broker';
 import { applyProjectVariables, readServerConfig } from './config';
 import { admitOrigins, answerApiErrors, createOriginCheck, guardApi, openPageBuild } from './http';
@@ -81,7 +83,11 @@ const marketData = new MarketDataRouter({
   ...marketDataHooks,
 });
 const brokers = new BrokerRouter({
-  providers: { ib: new IbBrokerProvider(ib), alpaca: new AlpacaBrokerProvider() },
+  providers: {
+    ib: new IbBrokerProvider(ib),
+    alpaca: new AlpacaBrokerProvider(),
+    simulation: new SimulationBrokerProvider({ onStateChanged: () => brokerPush.schedule() }),
+  },
 });
 const brokerPush = createBrokerPush({ router: brokers, eventChannel });
 const liveStreams = new MarketDataStreamManager({
@@ -113,6 +119,7 @@ registerSettingsRoutes(application, {
 registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
 registerIbConnectionRoutes(application, { ib, refreshRuntime });
 registerProviderStatusRoute(application, marketData);
+registerSimulationRoutes(application, brokers);
 registerHomeRoute(application);
 registerMarketDataRoutes(application, {
   router: marketData,

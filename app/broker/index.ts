@@ -5,6 +5,8 @@ export { AlpacaBrokerProvider } from './providers/alpaca/provider';
 export type { SendIbServiceCommand } from './providers/ib/commands';
 export { IbBrokerProvider } from './providers/ib/provider';
 export { createIbServiceLink, type IbServiceLinkOptions } from './providers/ib/service-link';
+export { SimulationBrokerProvider } from './providers/simulation/provider';
+export { registerSimulationRoutes } from './providers/simulation/routes';
 export { createBrokerPush, type BrokerPush } from './push';
 export { BrokerRouter } from './router';
 export { registerBrokerRoutes } from './routes';
