@@ -57,8 +57,13 @@ test('a first start leads through the sign-in to the watchlist, and a sign-out b
   await navigation(page).waitFor();
   expect(new URL(page.url()).pathname).toBe('/ai-research');
 
-  await page.getByRole('button', { name: 'Account menu' }).click();
-  await page.getByRole('menuitem', { name: 'Sign out' }).click();
+  // So does the language, in which everything behind the sign-in speaks.
+  await page.getByLabel('Language').selectOption('HE');
+  await page.reload();
+  await navigation(page).getByText('רשימת מעקב').waitFor();
+  expect(await page.locator('html').getAttribute('lang')).toBe('he');
+  await page.getByRole('button', { name: 'תפריט החשבון' }).click();
+  await page.getByRole('menuitem', { name: 'התנתקות' }).click();
   await signInButton(page).waitFor();
   await page.reload();
   await signInButton(page).waitFor();

@@ -1,4 +1,5 @@
 import { FirebaseAuthProvider } from '../foundation/auth';
+import { I18nProvider } from '../foundation/i18n';
 import { IdleDataSaverProvider } from '../foundation/idle';
 import { AppRoot } from './app-root';
 import { RendererErrorBoundary } from './renderer-error-boundary';
@@ -6,11 +7,13 @@ import { RendererErrorBoundary } from './renderer-error-boundary';
 export function AppProviders() {
   return (
     <RendererErrorBoundary>
-      <FirebaseAuthProvider>
-        <IdleDataSaverProvider>
-          <AppRoot />
-        </IdleDataSaverProvider>
-      </FirebaseAuthProvider>
+      <I18nProvider>
+        <FirebaseAuthProvider>
+          <IdleDataSaverProvider>
+            <AppRoot />
+          </IdleDataSaverProvider>
+        </FirebaseAuthProvider>
+      </I18nProvider>
     </RendererErrorBoundary>
   );
 }

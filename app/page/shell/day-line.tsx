@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
 import { etDateOf, etTimeOf } from '../../shared/market-time';
+import { useI18n, type Language } from '../foundation/i18n';
 import { classNames, StatusDot, type Tone } from '../foundation/ui';
-import type { Language, ShellTexts } from './texts';
+import { useShellTexts } from './texts';
 import { readTradingDay, type DayPhase, type TradingDay } from './trading-day';
 
 const phaseTones: Record<DayPhase, Tone> = {
@@ -30,13 +31,10 @@ function weekdayName(date: string, language: Language): string {
   return new Date(date).toLocaleDateString(locale, { weekday: 'long', timeZone: 'UTC' });
 }
 
-interface DayLineProps {
-  language: Language;
-  texts: ShellTexts;
-}
-
 /** Where New York stands in its trading day. */
-export function DayLine({ language, texts }: DayLineProps) {
+export function DayLine() {
+  const { language } = useI18n();
+  const texts = useShellTexts();
   const now = useClock();
   const time = etTimeOf(now) ?? '';
   const { phase, until, borders } = readTradingDay(now);

@@ -1,18 +1,7 @@
+import { useI18n, type Language } from '../foundation/i18n';
+
 const english = {
-  language: 'Language',
-  navigation: 'Navigation',
-  screens: {
-    watchList: 'Watch List',
-    chart: 'Chart',
-    stockScanner: 'Market Intelligence',
-    aiResearch: 'AI Research',
-    tradingMonitor: 'Trading Monitor',
-    settings: 'Settings',
-  },
   coming: 'This screen is not part of this version yet.',
-  account: 'Account menu',
-  signedInAs: 'Signed in as',
-  signOut: 'Sign out',
   newYork: 'New York',
   phases: {
     premarket: 'Premarket',
@@ -35,20 +24,7 @@ const english = {
 };
 
 const hebrew: typeof english = {
-  language: 'שפה',
-  navigation: 'ניווט',
-  screens: {
-    watchList: 'רשימת מעקב',
-    chart: 'גרף',
-    stockScanner: 'מודיעין שוק',
-    aiResearch: 'מחקר AI',
-    tradingMonitor: 'מעקב מסחר',
-    settings: 'הגדרות',
-  },
   coming: 'המסך הזה עדיין אינו חלק מגרסה זו.',
-  account: 'תפריט חשבון',
-  signedInAs: 'מחובר בתור',
-  signOut: 'התנתקות',
   newYork: 'ניו יורק',
   phases: {
     premarket: 'טרום מסחר',
@@ -70,6 +46,7 @@ const hebrew: typeof english = {
   serverBackNote: 'אין צורך לעשות דבר: הדף המשיך בעצמו.',
 };
 
-export type Language = 'en' | 'he';
-export type ShellTexts = typeof english;
-export const shellTexts: Record<Language, ShellTexts> = { en: english, he: hebrew };
+const texts: Record<Language, typeof english> = { en: english, he: hebrew };
+
+/** What only the workspace's frame says. */
+export const useShellTexts = () => texts[useI18n().language];

@@ -5,6 +5,7 @@ import { MemoryRouter } from 'react-router';
 import { afterEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { FirebaseAuthProvider } from '../foundation/auth';
+import { I18nProvider } from '../foundation/i18n';
 import { WorkspaceFrame } from './workspace-frame';
 
 afterEach(() => {
@@ -22,9 +23,11 @@ it('shows a lost server and its return, in the chosen language', async () => {
   flushSync(() =>
     root.render(
       <MemoryRouter>
-        <FirebaseAuthProvider>
-          <WorkspaceFrame>{null}</WorkspaceFrame>
-        </FirebaseAuthProvider>
+        <I18nProvider>
+          <FirebaseAuthProvider>
+            <WorkspaceFrame>{null}</WorkspaceFrame>
+          </FirebaseAuthProvider>
+        </I18nProvider>
       </MemoryRouter>,
     ),
   );

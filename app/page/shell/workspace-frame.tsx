@@ -2,11 +2,11 @@ import { useState, type ReactNode } from 'react';
 import { NavLink } from 'react-router';
 import type { DesktopBridge } from '../../shared/desktop-bridge';
 import { LogoMark, Wordmark } from '../foundation/brand/logo';
+import { supportedLanguages, useI18n } from '../foundation/i18n';
 import { classNames, SelectField, StatusDot, Toast, ToastStack, type Tone } from '../foundation/ui';
 import { AccountMenu } from './account-menu';
-import { useLanguage } from './language';
 import { screenLinks } from './screens';
-import type { Language } from './texts';
+import { useShellTexts } from './texts';
 import { useServerHealth, type ServerHealth } from './use-server-health';
 
 const stateTones: Record<ServerHealth['state'], Tone> = {
@@ -15,10 +15,10 @@ const stateTones: Record<ServerHealth['state'], Tone> = {
   lost: 'loss',
 };
 
-const languages: { value: Language; label: string }[] = [
-  { value: 'en', label: 'EN' },
-  { value: 'he', label: 'HE' },
-];
+const languages = supportedLanguages.map(({ code }) => ({
+  value: code,
+  label: code.toUpperCase(),
+}));
 
 /** Room for the window's own buttons, which the desktop app lays over the header. */
 function headerPadding(): string {
@@ -29,7 +29,8 @@ function headerPadding(): string {
 
 /** The header with the way to each screen, and the screen below it. */
 export function WorkspaceFrame({ children }: { children: ReactNode }) {
-  const { language, choose, texts } = useLanguage();
+  const { language, setLanguage, t } = useI18n();
+  const texts = useShellTexts();
   const { state } = useServerHealth();
   const [wasLost, setWasLost] = useState(false);
   if (state === 'lost' && !wasLost) setWasLost(true);
@@ -44,7 +45,7 @@ export function WorkspaceFrame({ children }: { children: ReactNode }) {
       >
         <LogoMark />
         <Wordmark />
-        <nav aria-label={texts.navigation} className="ms-4 flex gap-1">
+        <nav aria-label={t('layout.navigation')} className="ms-4 flex gap-1">
           {screenLinks.map(({ id, path }) => (
             <NavLink
               key={id}
@@ -56,7 +57,7 @@ export function WorkspaceFrame({ children }: { children: ReactNode }) {
                 )
               }
             >
-              {texts.screens[id]}
+              {t(`nav.${id}`)}
             </NavLink>
           ))}
         </nav>
@@ -68,15 +69,15 @@ export function WorkspaceFrame({ children }: { children: ReactNode }) {
             </span>
           </p>
           <SelectField
-            label={texts.language}
+            label={t('common.language')}
             labelHidden
-            title={texts.language}
+            title={t('common.language')}
             value={language}
-            onChange={(value) => choose(value === 'he' ? 'he' : 'en')}
+            onChange={setLanguage}
             options={languages}
             className="w-18"
           />
-          <AccountMenu texts={texts} />
+          <AccountMenu />
         </div>
       </header>
       <main className="chart-paper flex-1 overflow-y-auto">{children}</main>
