@@ -1,0 +1,102 @@
+import '../../styles.css';
+import type { ReactNode } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { BidiText, I18nProvider, useI18n } from './index';
+
+let root: Root | undefined;
+
+function show(content: ReactNode) {
+  const shown = createRoot(document.body.appendChild(document.createElement('div')));
+  root = shown;
+  flushSync(() => shown.render(<I18nProvider>{content}</I18nProvider>));
+}
+
+afterEach(() => {
+  root?.unmount();
+  document.body.replaceChildren();
+  vi.restoreAllMocks();
+  localStorage.clear();
+});
+
+function Example() {
+  const { t, setLanguage } = useI18n();
+  return (
+    <>
+      <p>{t('nav.watchList')}</p>
+      {['he', 'en', 'fr'].map((code) => (
+        <button key={code} onClick={() => setLanguage(code)}>
+          {code}
+        </button>
+      ))}
+    </>
+  );
+}
+
+function documentState() {
+  const { lang, dir, dataset } = document.documentElement;
+  return [lang, dir, dataset['appLanguage'], dataset['appTextDirection']].join(' ');
+}
+
+describe('I18nProvider', () => {
+  it.each([null, '', 'HE', 'fr'])('starts in English when %j is stored, and keeps it', (stored) => {
+    if (stored !== null) localStorage.setItem('app_language', stored);
+    show(<Example />);
+    expect(document.body.textContent).toContain('Watch List');
+    expect(documentState()).toBe('en ltr en ltr');
+    expect(localStorage.getItem('app_language')).toBe(stored);
+  });
+
+  it('starts in the stored language and switches the page with every text', async () => {
+    localStorage.setItem('app_language', 'he');
+    show(<Example />);
+    expect(document.body.textContent).toContain('רשימת מעקב');
+    expect(documentState()).toBe('he ltr he rtl');
+    expect(getComputedStyle(document.body).fontFamily).toMatch(/^"?Noto Sans Hebrew/);
+
+    await page.getByRole('button', { name: 'fr' }).click();
+    expect(document.body.textContent).toContain('רשימת מעקב');
+    await page.getByRole('button', { name: 'en' }).click();
+    await expect.element(page.getByText('Watch List')).toBeVisible();
+    expect(documentState()).toBe('en ltr en ltr');
+    expect(localStorage.getItem('app_language')).toBe('en');
+  });
+
+  it('works where storage is blocked', async () => {
+    const blocked = () => {
+      throw new DOMException('Blocked', 'SecurityError');
+    };
+    vi.spyOn(Storage.prototype, 'getItem').mockImplementation(blocked);
+    vi.spyOn(Storage.prototype, 'setItem').mockImplementation(blocked);
+    show(<Example />);
+    await page.getByRole('button', { name: 'he' }).click();
+    await expect.element(page.getByText('רשימת מעקב')).toBeVisible();
+  });
+});
+
+describe('BidiText', () => {
+  const text = (
+    <BidiText as="p" data-testid="text" rtlAlign="center" style={{ unicodeBidi: 'plaintext' }}>
+      נקנו <b>AAPL</b> {12} <img alt="" />
+    </BidiText>
+  );
+
+  it('isolates Latin text and figures at any depth in Hebrew', () => {
+    localStorage.setItem('app_language', 'he');
+    show(text);
+    const shown = page.getByTestId('text').element() as HTMLElement;
+    expect(shown.innerHTML).toBe('נקנו <b>\u2066AAPL\u2069</b> \u206612\u2069 <img alt="">');
+    expect(shown.dir).toBe('rtl');
+    expect(shown.style).toMatchObject({ textAlign: 'center', unicodeBidi: 'plaintext' });
+  });
+
+  it('leaves English as it is', () => {
+    show(text);
+    const shown = page.getByTestId('text').element() as HTMLElement;
+    expect(shown.textContent).toBe('נקנו AAPL 12 ');
+    expect(shown.dir).toBe('ltr');
+    expect(shown.style.textAlign).toBe('left');
+  });
+});

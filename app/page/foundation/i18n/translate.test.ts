@@ -1,0 +1,27 @@
+import { describe, expect, it } from 'vitest';
+import { createTranslate, isTextKey, type TextKey } from './translate';
+
+const english = createTranslate('en');
+const hebrew = createTranslate('he');
+
+describe('translate', () => {
+  it('fills each placeholder once, with whatever the value holds', () => {
+    expect(english('watchlist.removeSymbol', { symbol: '{{symbol}} $& $1' })).toBe(
+      'Remove {{symbol}} $& $1',
+    );
+    expect(english('portfolio.positionsTab', { count: 0 })).toBe('Positions (0)');
+    expect(hebrew('portfolio.positionsTab', { count: 3 })).toBe('פוזיציות (3)');
+    expect(english('briefing.staleHint', { phase: null })).toBe(
+      'This briefing is from earlier today. The market has moved on to .',
+    );
+  });
+
+  it('shows a key without a text as it is', () => {
+    const family = (name: string) => `settings.field.${name}.label` as const;
+    expect(isTextKey(family('IB_PORT'))).toBe(true);
+    expect(isTextKey(family('NEW_SETTING'))).toBe(false);
+    expect(hebrew(family('NEW_SETTING') as TextKey & `${string}.label`)).toBe(
+      'settings.field.NEW_SETTING.label',
+    );
+  });
+});
