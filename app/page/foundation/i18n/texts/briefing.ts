@@ -13,7 +13,7 @@ export const briefingTexts = defineTexts({
     en: "We couldn't generate the briefing. Please try again.",
     he: 'לא הצלחנו ליצור את הסקירה. נסו שוב.',
   },
-  'briefing.retry': { en: 'Try again', he: 'ניסיון נוסף' },
+  'briefing.retry': { en: 'Try again', he: 'נסו שוב' },
   'briefing.refresh': { en: 'Refresh', he: 'רענון' },
   'briefing.staleHint': {
     en: 'This briefing is from earlier today. The market has moved on to {{phase}}.',

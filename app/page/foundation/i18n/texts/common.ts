@@ -3,7 +3,7 @@ import { defineTexts } from '../define-texts';
 export const commonTexts = defineTexts({
   'common.clear': { en: 'Clear', he: 'ניקוי' },
   'common.default': { en: 'Default', he: 'ברירת מחדל' },
-  'common.edited': { en: 'edited', he: 'שונו' },
+  'common.edited': { en: 'edited', he: 'בעריכה' },
   'common.english': { en: 'English', he: 'אנגלית' },
   'common.field': { en: 'field', he: 'שדה' },
   'common.fields': { en: 'fields', he: 'שדות' },
@@ -11,12 +11,12 @@ export const commonTexts = defineTexts({
   'common.language': { en: 'Language', he: 'שפה' },
   'common.match': { en: 'match', he: 'תוצאה' },
   'common.matches': { en: 'matches', he: 'תוצאות' },
-  'common.reload': { en: 'Reload', he: 'טעינה מחדש' },
+  'common.reload': { en: 'Reload', he: 'רענון' },
   'common.resetting': { en: 'Resetting...', he: 'מאפס…' },
   'common.saveChanges': { en: 'Save changes', he: 'שמירת שינויים' },
   'common.saving': { en: 'Saving...', he: 'שומר…' },
   'common.send': { en: 'Send', he: 'שליחה' },
   'common.stop': { en: 'Stop', he: 'עצירה' },
-  'common.unsaved': { en: 'unsaved', he: 'לא נשמרו' },
+  'common.unsaved': { en: 'unsaved', he: 'לשמירה' },
   'common.useDefault': { en: 'Use default', he: 'ברירת מחדל' },
 });

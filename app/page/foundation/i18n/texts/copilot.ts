@@ -272,7 +272,7 @@ export const copilotTexts = defineTexts({
   },
   'copilot.strategyIntro.ownIdea.prompt': {
     en: "I have a trading idea I'd like to turn into a strategy. Ask me what I need to define, then research and backtest it.",
-    he: 'יש לי רעיון למסחר שאני רוצה להפוך לאסטרטגיה. מה צריך להגדיר? אחרי התשובות שלי, מחקר ובקטסט.',
+    he: 'יש לי רעיון למסחר שאני רוצה להפוך לאסטרטגיה. מה צריך להגדיר? אחרי שאענה, נעבור למחקר ולבקטסט.',
   },
 
   'aiProviderConfig.aiSettings': { en: 'AI settings', he: 'הגדרות AI' },

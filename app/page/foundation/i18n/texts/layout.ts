@@ -68,7 +68,7 @@ export const layoutTexts = defineTexts({
   'layout.sessionRegular': { en: 'Regular', he: 'מסחר רגיל' },
   'layout.simulation': { en: 'Simulation', he: 'סימולציה' },
   'layout.stale': { en: 'Stale', he: 'לא עדכני' },
-  'layout.streaming': { en: 'Streaming', he: 'זורם' },
+  'layout.streaming': { en: 'Streaming', he: 'פעיל' },
   'layout.tradingConsole': { en: 'Trading Console', he: 'עמדת מסחר' },
   'layout.unavailable': { en: 'Unavailable', he: 'לא זמין' },
   'layout.unread': { en: 'Unread', he: 'לא נקראה' },

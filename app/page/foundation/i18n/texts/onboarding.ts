@@ -143,7 +143,7 @@ export const onboardingTexts = defineTexts({
     en: 'Wait for the first breakout to fail, then trade the second push with VWAP confirmation.',
     he: 'מחכים שהפריצה הראשונה תיכשל, ונכנסים בדחיפה השנייה עם אישור של VWAP.',
   },
-  'onboarding.ready.preview.openStrategy': { en: 'Open strategy', he: 'פתיחת האסטרטגיה' },
+  'onboarding.ready.preview.openStrategy': { en: 'Open strategy', he: 'לאסטרטגיה' },
   'onboarding.ready.preview.strategySteps.0': { en: 'Describe', he: 'תיאור' },
   'onboarding.ready.preview.strategySteps.1': { en: 'Review', he: 'סקירה' },
   'onboarding.ready.preview.strategySteps.2': { en: 'Backtest', he: 'בקטסט' },

@@ -62,13 +62,13 @@ export const settingsFieldTexts = defineTexts({
     en: 'X accounts and login used by the news catalyst pipeline.',
     he: 'חשבונות X וההתחברות שמהם מגיעות החדשות לניתוח.',
   },
-  'settings.subgroup.desktop.label': { en: 'Desktop app', he: 'אפליקציית המחשב' },
+  'settings.subgroup.desktop.label': { en: 'Desktop app', he: 'אפליקציה למחשב' },
   'settings.subgroup.desktop.description': {
     en: 'Local desktop behavior for hidden or minimized windows.',
     he: 'מה קורה כשהחלון מוסתר או ממוזער.',
   },
 
-  'settings.field.IB_PORT.label': { en: 'IB API Port', he: 'פורט ה-API של IB' },
+  'settings.field.IB_PORT.label': { en: 'IB API Port', he: 'פורט IB API' },
   'settings.field.IB_PORT.description': {
     en: 'Interactive Brokers API port read from IB_PORT in .env or saved settings.',
     he: 'הפורט של ה-API של Interactive Brokers, מתוך IB_PORT בקובץ \u200E.env או מההגדרות השמורות.',
@@ -255,11 +255,11 @@ export const settingsFieldTexts = defineTexts({
   },
   'settings.field.NIMBREL_IDLE_TIMEOUT_MS.label': {
     en: 'Idle Data Saver Timeout',
-    he: 'חיסכון בנתונים כשלא בשימוש',
+    he: 'זמן עד לחיסכון בנתונים',
   },
   'settings.field.NIMBREL_IDLE_TIMEOUT_MS.description': {
     en: 'Milliseconds hidden, minimized, or locked before UI-only market-data streams are paused.',
-    he: 'אחרי כמה אלפיות שנייה של חלון מוסתר, ממוזער או מסך נעול נעצרים נתוני השוק שמשמשים רק לתצוגה.',
+    he: 'כמה אלפיות שנייה החלון מוסתר או ממוזער, או המחשב נעול, לפני שנעצרים נתוני השוק שנועדו לתצוגה בלבד.',
   },
 
   'settings.value.auto': { en: 'Auto Detect / Browser Default', he: 'אוטומטי / לפי הדפדפן' },

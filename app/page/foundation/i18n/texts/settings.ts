@@ -88,7 +88,7 @@ export const settingsTexts = defineTexts({
     he: 'הזינו למטה את ה-API Key ואת ה-Secret Key של Alpaca, ואז בדקו.',
   },
 
-  'settings.agents.title': { en: 'AI agent CLIs', he: 'סוכני AI בשורת הפקודה' },
+  'settings.agents.title': { en: 'AI agent CLIs', he: 'סוכני AI' },
   'settings.agents.subtitle': {
     en: 'Local command-line AI agents Nimbrel runs for chat, analysis, and strategy authoring. Install the ones you want; pick which model each feature uses below.',
     he: 'סוכני AI משורת הפקודה שפועלים במחשב ומשמשים את Nimbrel לשיחה, לניתוח ולכתיבת אסטרטגיות. התקינו את מי שתרצו; למטה בוחרים מודל לכל תכונה.',

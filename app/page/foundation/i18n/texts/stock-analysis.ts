@@ -44,7 +44,7 @@ export const stockAnalysisTexts = defineTexts({
   'stockAnalysis.refresh.refresh': { en: 'Refresh analysis', he: 'רענון הניתוח' },
 
   'stockAnalysis.close': { en: 'Close analysis', he: 'סגירת הניתוח' },
-  'stockAnalysis.retry': { en: 'Try again', he: 'ניסיון נוסף' },
+  'stockAnalysis.retry': { en: 'Try again', he: 'נסו שוב' },
 
   'stockAnalysis.launch.title': {
     en: 'Run an AI analysis of the current chart and context',
@@ -92,7 +92,7 @@ export const stockAnalysisTexts = defineTexts({
   'stockAnalysis.section.tradeIdea': { en: 'Trade Idea', he: 'רעיון לעסקה' },
   'stockAnalysis.section.marketContext': { en: 'Market Context', he: 'הקשר השוק' },
   'stockAnalysis.section.followUps': { en: 'Follow-up questions', he: 'שאלות המשך' },
-  'stockAnalysis.section.nextActions': { en: 'Next actions', he: 'מה עכשיו' },
+  'stockAnalysis.section.nextActions': { en: 'Next actions', he: 'הצעדים הבאים' },
 
   'stockAnalysis.scale.bearish': { en: 'Bearish', he: 'דובי' },
   'stockAnalysis.scale.bullish': { en: 'Bullish', he: 'שורי' },
@@ -130,7 +130,7 @@ export const stockAnalysisTexts = defineTexts({
   'stockAnalysis.trade.trigger': { en: 'Trigger', he: 'טריגר' },
   'stockAnalysis.trade.invalidation': { en: 'Invalidation', he: 'נקודת ביטול' },
 
-  'stockAnalysis.actions.simulateTrade': { en: 'Simulate Trade', he: 'הדמיית עסקה' },
+  'stockAnalysis.actions.simulateTrade': { en: 'Simulate Trade', he: 'סימולציית עסקה' },
   'stockAnalysis.actions.buildStrategy': { en: 'Build Strategy', he: 'בניית אסטרטגיה' },
   'stockAnalysis.actions.addAlert': { en: 'Add Alert', he: 'הוספת התראה' },
   'stockAnalysis.actions.explainFurther': { en: 'Explain Further', he: 'הסבר נוסף' },

@@ -4,7 +4,7 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.title': 'Strategy Lab',
   'strategyLab.subtitle': {
     en: '{{deployed}} active · {{total}} saved',
-    he: '{{deployed}} פעילות · {{total}} שמורות',
+    he: '{{deployed}} בפעולה · {{total}} שמורות',
   },
   'strategyLab.openHelp': { en: 'Open Strategy Lab help', he: 'עזרה על Strategy Lab' },
   'strategyLab.close': { en: 'Close', he: 'סגירה' },
@@ -111,7 +111,7 @@ export const strategyLabTexts = defineTexts({
     en: 'Show all {{count}} trades',
     he: 'הצגת כל {{count}} העסקאות',
   },
-  'strategyLab.backtest.tradesToggleHide': { en: 'Hide trades', he: 'הסתרת העסקאות' },
+  'strategyLab.backtest.tradesToggleHide': { en: 'Hide trades', he: 'הסתרת עסקאות' },
   'strategyLab.backtest.period.1d': '1D',
   'strategyLab.backtest.period.5d': '5D',
   'strategyLab.backtest.period.1m': '1M',
@@ -170,7 +170,7 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.infographic.refresh': { en: 'Regenerate', he: 'יצירה מחדש' },
   'strategyLab.infographic.creating': { en: 'Creating… ~{{sec}}s', he: 'יוצר… כ-{{sec}} שנ׳' },
   'strategyLab.infographic.elapsed': { en: '{{sec}}s elapsed', he: 'עברו {{sec}} שנ׳' },
-  'strategyLab.infographic.avg': { en: 'avg ~{{sec}}s', he: 'בממוצע כ-{{sec}} שנ׳' },
+  'strategyLab.infographic.avg': { en: 'avg ~{{sec}}s', he: 'ממוצע כ-{{sec}} שנ׳' },
   'strategyLab.infographic.openFull': { en: 'Open full size', he: 'פתיחה בגודל מלא' },
   'strategyLab.infographic.close': { en: 'Close preview', he: 'סגירת התצוגה' },
   'strategyLab.infographic.error': {
@@ -236,17 +236,17 @@ export const strategyLabTexts = defineTexts({
   },
   'strategyLab.starters.vwapReclaim.how.1': {
     en: 'Watches for price crossing back above the session VWAP',
-    he: 'עוקבת אחרי חזרה של המחיר אל מעל ה-VWAP היומי',
+    he: 'מחכה שהמחיר יחצה חזרה אל מעל ה-VWAP היומי',
   },
   'strategyLab.starters.vwapReclaim.how.2': {
     en: 'Enters long on a green reclaim bar',
-    he: 'נכנסת ללונג בנר חזרה ירוק',
+    he: 'נכנסת ללונג בנר ירוק שחוזר מעליו',
   },
   'strategyLab.starters.vwapReclaim.how.3': {
     en: 'Stop under the entry bar, exits early if VWAP is lost again',
     he: 'סטופ מתחת לנר הכניסה, ויציאה מוקדמת אם ה-VWAP נשבר שוב',
   },
-  'strategyLab.starters.rsiDip.name': { en: 'RSI Dip Recovery', he: 'תיקון RSI' },
+  'strategyLab.starters.rsiDip.name': { en: 'RSI Dip Recovery', he: 'התאוששות RSI' },
   'strategyLab.starters.rsiDip.tagline': {
     en: 'Buy the bounce out of an oversold dip.',
     he: 'קונים את הקפיצה ממצב של מכירת יתר.',
@@ -279,7 +279,7 @@ export const strategyLabTexts = defineTexts({
     en: 'Run the strategy over past market data to see how it would have done. No real orders are sent.',
     he: 'הריצו את האסטרטגיה על נתוני שוק מהעבר וראו מה היה קורה. לא נשלחות פקודות אמיתיות.',
   },
-  'strategyLab.detail.editWithAi': { en: 'Edit strategy', he: 'עריכת האסטרטגיה' },
+  'strategyLab.detail.editWithAi': { en: 'Edit strategy', he: 'עריכת אסטרטגיה' },
   // Goes into the copilot's input; the user writes the change after the blank at its end.
   'strategyLab.detail.editPrompt': {
     en: 'Help me edit my strategy "{{name}}" — I\'d like to ',
@@ -290,7 +290,7 @@ export const strategyLabTexts = defineTexts({
     en: 'Tune the parameters of my strategy "{{name}}" to improve its backtest results.',
     he: 'אפשר לכוונן את הפרמטרים של האסטרטגיה שלי "{{name}}" כדי לשפר את תוצאות הבקטסט?',
   },
-  'strategyLab.detail.deployTitle': { en: 'Go live', he: 'הפעלה בזמן אמת' },
+  'strategyLab.detail.deployTitle': { en: 'Go live', he: 'הפעלה' },
   'strategyLab.detail.deployHint': {
     en: 'Activating never trades for you — the strategy suggests orders and you approve each one.',
     he: 'ההפעלה לא סוחרת במקומכם — האסטרטגיה מציעה פקודות, ואתם מאשרים כל אחת.',

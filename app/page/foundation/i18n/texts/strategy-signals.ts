@@ -2,7 +2,7 @@ import { defineTexts } from '../define-texts';
 
 export const strategySignalsTexts = defineTexts({
   'strategySignals.title': { en: 'Strategy signals', he: 'איתותי אסטרטגיה' },
-  'strategySignals.pending': { en: '{{count}} pending', he: '{{count}} ממתינים' },
+  'strategySignals.pending': { en: '{{count}} pending', he: '{{count}} בהמתנה' },
   'strategySignals.entry': { en: 'Entry', he: 'כניסה' },
   'strategySignals.exit': { en: 'Exit', he: 'יציאה' },
   'strategySignals.qty': { en: 'Qty', he: 'כמות' },
@@ -25,7 +25,7 @@ export const strategySignalsTexts = defineTexts({
   'strategySignals.notificationTitle': { en: 'New strategy signal', he: 'איתות חדש מאסטרטגיה' },
 
   'strategyMonitor.title': { en: 'Strategy monitor', he: 'מעקב אסטרטגיות' },
-  'strategyMonitor.subtitle': { en: '{{count}} live', he: '{{count}} פעילות' },
+  'strategyMonitor.subtitle': { en: '{{count}} live', he: '{{count}} בפעולה' },
   'strategyMonitor.create': { en: 'Create strategy', he: 'אסטרטגיה חדשה' },
   'strategyMonitor.empty': { en: 'No live strategies', he: 'אין אסטרטגיות פעילות' },
   'strategyMonitor.emptyHint': {

@@ -3,7 +3,7 @@ import { defineTexts } from '../define-texts';
 export const watchlistSnapshotTexts = defineTexts({
   'watchlistSnapshot.loading': { en: 'Loading...', he: 'טוען…' },
   'watchlistSnapshot.marketSnapshot': { en: 'Market Snapshot', he: 'תמונת שוק' },
-  'watchlistSnapshot.retry': { en: 'Retry', he: 'ניסיון נוסף' },
+  'watchlistSnapshot.retry': { en: 'Retry', he: 'נסו שוב' },
   'watchlistSnapshot.dayRange': { en: 'Day Range', he: 'טווח יומי' },
   'watchlistSnapshot.week52Range': { en: '52 Week Range', he: 'טווח 52 שבועות' },
   'watchlistSnapshot.volume': { en: 'Volume', he: 'נפח' },
@@ -61,11 +61,11 @@ export const watchlistSnapshotTexts = defineTexts({
   },
 
   'watchlistSnapshot.cache.justNow': { en: 'just now', he: 'ממש עכשיו' },
-  'watchlistSnapshot.cache.stale': { en: 'stale', he: 'לא עדכני' },
+  'watchlistSnapshot.cache.stale': { en: 'stale', he: 'ישן' },
   'watchlistSnapshot.cache.minutesAgo': { en: '{{count}}m ago', he: 'לפני {{count}} דק׳' },
   'watchlistSnapshot.cache.minutesAgoStale': {
     en: '{{count}}m ago · stale',
-    he: 'לפני {{count}} דק׳ · לא עדכני',
+    he: 'לפני {{count}} דק׳ · ישן',
   },
 
   'watchlistSnapshot.aiLabel.aboveVwap': { en: 'Above VWAP', he: 'מעל VWAP' },

@@ -31,19 +31,19 @@ export const watchlistTexts = defineTexts({
   'watchlist.tabs.portfolio': { en: 'Portfolio', he: 'תיק' },
   'watchlist.tabs.watchList': { en: 'Watch List', he: 'רשימת מעקב' },
 
-  'watchlist.ibGateway.restart': { en: 'Restart IB Gateway', he: 'הפעלת IB Gateway מחדש' },
-  'watchlist.ibGateway.restarting': { en: 'Restarting...', he: 'מפעיל מחדש…' },
+  'watchlist.ibGateway.restart': { en: 'Restart IB Gateway', he: 'אתחול IB Gateway' },
+  'watchlist.ibGateway.restarting': { en: 'Restarting...', he: 'מאתחל…' },
   'watchlist.ibGateway.successRestart': {
     en: 'IB Gateway restart requested. Sign in again if IBKR asks.',
-    he: 'IB Gateway מופעל מחדש. אם IBKR מבקש, התחברו שוב.',
+    he: 'IB Gateway מאותחל. אם IBKR מבקש, התחברו שוב.',
   },
   'watchlist.ibGateway.restartFailed': {
     en: 'Could not restart IB Gateway.',
-    he: 'לא הצלחנו להפעיל מחדש את IB Gateway.',
+    he: 'אתחול IB Gateway נכשל.',
   },
   'watchlist.ibGateway.unavailable': {
     en: 'IB Gateway can only be restarted from the Nimbrel desktop app.',
-    he: 'את IB Gateway אפשר להפעיל מחדש רק מאפליקציית Nimbrel למחשב.',
+    he: 'את IB Gateway אפשר לאתחל רק מאפליקציית Nimbrel למחשב.',
   },
 
   'watchlist.chart.empty': {
