@@ -1,7 +1,7 @@
 /** What a filled order does to the account. */
 import { noBaseline } from './daily-baseline';
 import { LOWEST_PRICE, roundMoney, roundPrice } from './figures';
-import { isOpen, orderTypeLabels } from './order-records';
+import { actions, isOpen, orderTypeLabels } from './order-records';
 import { tradePosition } from './position-trades';
 import { dateOf, type Circumstances, type SimulationOrder, type SimulationState } from './state';
 
@@ -61,7 +61,7 @@ export function fillOrder(
     orderId,
     brokerOrderId: orderId,
     symbol,
-    action: side === 'buy' ? 'BUY' : 'SELL',
+    action: actions[side],
     quantity,
     price,
     avgPrice: price,

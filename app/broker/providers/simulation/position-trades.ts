@@ -25,7 +25,7 @@ export function tradePosition(
 ): TradeResult {
   const held = position.quantity;
   const left = roundQuantity(held + quantity);
-  if (held === 0 || held > 0 === quantity > 0) {
+  if (held === 0 || Math.sign(held) === Math.sign(quantity)) {
     const size = Math.abs(quantity);
     const cost = position.averageCost * Math.abs(held) + price * size;
     const grown: SimulationPosition = {
@@ -45,7 +45,8 @@ export function tradePosition(
     dailyRealized: baseline === null ? 0 : (price - baseline) * closed,
   };
   if (left === 0) return { ...result, position: null };
-  if (left > 0 === held > 0) return { ...result, position: { ...position, quantity: left } };
+  if (Math.sign(left) === Math.sign(held))
+    return { ...result, position: { ...position, quantity: left } };
   // More was traded than held: the rest is a new position on the other side.
   const reversed = {
     ...position,

@@ -16,8 +16,12 @@ interface SimulationRoute {
     config: BrokerConfig,
     request: { body: unknown; query: Record<string, unknown> },
   ) => Promise<SimulationReply>;
-  /** What is told and logged when it fails. */
-  failure: { status: 400 | 500; message: string; title: string; nothing?: object };
+  /** What is told and logged when it fails without a reason of its own. */
+  status: 400 | 500;
+  message: string;
+  title: string;
+  /** What stands in a failed answer, for callers that look no further than the list. */
+  nothing?: object;
 }
 
 function readReason(body: unknown): string {
@@ -30,73 +34,60 @@ const routes: SimulationRoute[] = [
     method: 'post',
     path: 'reset',
     call: (account, config, { body }) => account.reset(config, readReason(body)),
-    failure: {
-      status: 500,
-      message: 'Failed to reset simulation broker.',
-      title: 'Reset failed:',
-    },
+    status: 500,
+    message: 'Failed to reset simulation broker.',
+    title: 'Reset failed:',
   },
   {
     method: 'post',
     path: 'import-portfolio',
     call: (account, config, { body }) => account.importPortfolio(body, config),
-    failure: {
-      status: 400,
-      message: 'Failed to import portfolio into simulation broker.',
-      title: 'Portfolio import failed:',
-    },
+    status: 400,
+    message: 'Failed to import portfolio into simulation broker.',
+    title: 'Portfolio import failed:',
   },
   {
     method: 'post',
     path: 'remove-positions',
     call: (account, config, { body }) => account.removePositions(body, config),
-    failure: {
-      status: 400,
-      message: 'Failed to remove positions from simulation broker.',
-      title: 'Portfolio removal failed:',
-    },
+    status: 400,
+    message: 'Failed to remove positions from simulation broker.',
+    title: 'Portfolio removal failed:',
   },
   {
     method: 'post',
     path: 'set-cash',
     call: (account, config, { body }) => account.setCashBalance(body, config),
-    failure: {
-      status: 400,
-      message: 'Failed to update simulation cash balance.',
-      title: 'Cash update failed:',
-    },
+    status: 400,
+    message: 'Failed to update simulation cash balance.',
+    title: 'Cash update failed:',
   },
   {
     method: 'get',
     path: 'state',
     call: (account, config) => account.getState(config),
-    failure: {
-      status: 500,
-      message: 'Failed to load simulation broker state.',
-      title: 'State failed:',
-    },
+    status: 500,
+    message: 'Failed to load simulation broker state.',
+    title: 'State failed:',
   },
   {
     method: 'get',
     path: 'history',
     call: (account, config, { query }) => account.getHistory(query, config),
-    failure: {
-      status: 500,
-      message: 'Failed to load simulation broker history.',
-      title: 'History failed:',
-      nothing: { trades: [] },
-    },
+    status: 500,
+    message: 'Failed to load simulation broker history.',
+    title: 'History failed:',
+    nothing: { trades: [] },
   },
 ];
 
 /** What only the demo account can do; it serves whichever broker is active. */
 export function registerSimulationRoutes(application: Express, router: BrokerRouter): void {
-  for (const { method, path, call, failure } of routes) {
+  for (const { method, path, call, status, message, title, nothing } of routes) {
     application[method](`/api/simulation-broker/${path}`, async (request, reply) => {
       try {
         reply.json(await router.useSimulation((account, config) => call(account, config, request)));
       } catch (error) {
-        const { status, message, title, nothing } = failure;
         logger.error(title, error);
         reply
           .status(status)
