@@ -147,7 +147,7 @@ export const stockAnalysisTexts = defineTexts({
   },
   'stockAnalysis.copilot.alertPrompt': {
     en: 'Set an alert for {{symbol}}: {{trigger}}. Entry {{entry}}, stop {{stop}}, target {{target}}.',
-    he: 'התראה על {{symbol}}: {{trigger}}. כניסה {{entry}}, סטופ {{stop}}, יעד {{target}}.',
+    he: 'הגדרת התראה על {{symbol}}: {{trigger}}. כניסה {{entry}}, סטופ {{stop}}, יעד {{target}}.',
   },
   'stockAnalysis.copilot.momentumFallback': { en: 'the current setup', he: 'הסטאפ הנוכחי' },
   'stockAnalysis.copilot.explainPrompt': {
