@@ -82,11 +82,11 @@ export function getHistoricalBarsForBacktest(
   request: PastBarsRequest,
 ): Promise<HistoricalBarsPayload> {
   const query = {
-    barSize: '1 min',
-    extendedHours: true,
-    forceRefresh: false,
-    whatToShow: 'TRADES',
     ...request,
+    barSize: request.barSize ?? '1 min',
+    extendedHours: request.extendedHours ?? true,
+    forceRefresh: request.forceRefresh ?? false,
+    whatToShow: request.whatToShow ?? 'TRADES',
   };
   return logged(
     'Error fetching historical bars for backtest:',

@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fetchDailyTrades, fetchPositions, tradingApi } from './index';
+
+const answer = vi.fn<typeof fetch>();
+const addresses = () =>
+  answer.mock.calls.map(([address]) => (address as string).replace(location.origin, ''));
+
+beforeEach(() => {
+  vi.stubGlobal('fetch', answer.mockReset());
+  answer.mockImplementation(async () => Response.json({ success: true }));
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+it('asks once for the same day chart, whoever writes the symbol how', async () => {
+  const priority = 'background' as const;
+  await Promise.all([
+    tradingApi.getTradingMonitorOhlc('brk/b', '2025-03-04', { priority, barSize: '5 mins' }),
+    tradingApi.getTradingMonitorOhlc(' BRK/B', '2025-03-04', { barSize: '5 mins', priority }),
+    tradingApi.getTradingMonitorOhlc('BRK/B', '2025-03-04'),
+  ]);
+  const asked = addresses();
+  expect(asked).toHaveLength(2);
+  expect(asked[0]).toBe(
+    '/api/trading-monitor/ohlc-data/BRK%2FB?date=2025-03-04&barSize=5+mins&duration=1+D' +
+      '&testMode=false&extendedHours=false&forceRefresh=false&priority=background',
+  );
+});
+
+it('takes a refusal of past bars as their answer, but not a fault', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const range = { startDate: '2025-03-03', endDate: '2025-03-04' };
+  const refusal = { success: false, error: 'Too many days.' };
+  answer.mockResolvedValueOnce(Response.json(refusal, { status: 400 }));
+  expect(await tradingApi.getHistoricalBarsForBacktest('A&B', range)).toEqual(refusal);
+  expect(addresses()[0]).toMatch(/^\/api\/strategy-backtest\/historical-bars\/A%26B\?/);
+  answer.mockResolvedValueOnce(Response.json(refusal, { status: 500 }));
+  await expect(tradingApi.getHistoricalBarsForBacktest('A', range)).rejects.toThrow('500');
+});
+
+it('fails for an account that the broker could not read, though the server answered', async () => {
+  answer.mockImplementation(async () => Response.json({ success: false, error: 'IB is away.' }));
+  await expect(fetchPositions({ forceRefresh: true })).rejects.toThrow('IB is away.');
+  answer.mockImplementation(async () => Response.json({ success: false }));
+  await expect(fetchDailyTrades({ forceRefresh: true })).rejects.toThrow(
+    'Broker connection is unavailable',
+  );
+});
+
+it('fills what a broker leaves out of its account, and keeps its zeros', async () => {
+  const account = { success: true, broker: 'ib', cashBalance: 0, baseCurrency: '' };
+  answer.mockImplementation(async () => Response.json(account));
+  expect(await fetchPositions({ forceRefresh: true })).toMatchObject({
+    ...account,
+    paper: false,
+    positions: [],
+    netLiquidation: null,
+    accountId: null,
+  });
+});
