@@ -8,6 +8,7 @@ let answer: () => Promise<object>;
 let ib: IbConnectionState;
 let preflight: IbPreflight;
 const send = vi.fn(() => answer());
+const findPort = vi.fn();
 const onChange = vi.fn();
 
 beforeEach(() => {
@@ -19,7 +20,7 @@ beforeEach(() => {
   preflight = createIbPreflight({
     ib,
     send: send as unknown as SendIbServiceCommand,
-    onChange,
+    ...{ findPort, onChange },
     now: () => now,
   });
 });
@@ -53,11 +54,14 @@ test.each([
   expect(ib.getStatus()).toMatchObject({ blocked: true, error });
 });
 
-test('without a port nobody is asked', async () => {
+test('without a port one is looked for, and without any nobody is asked', async () => {
   vi.stubEnv('IB_PORT', '');
   expect(await preflight.check()).toBe(false);
   expect(ib.getStatus().error).toBe('IB_PORT is required for IB market data.');
   expect(send).not.toHaveBeenCalled();
+  now = 5_000;
+  findPort.mockImplementation(async () => vi.stubEnv('IB_PORT', '7497'));
+  expect(await preflight.check()).toBe(true);
 });
 
 test('live prices are sorted anew only when the connection comes or goes', async () => {

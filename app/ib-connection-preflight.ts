@@ -6,6 +6,8 @@ import { errorMessage } from './shared/errors';
 export interface IbPreflightOptions {
   ib: Pick<IbConnectionState, 'setError' | 'clearError' | 'getStatus'>;
   send: SendIbServiceCommand;
+  /** Looks for the API's port when none is set yet, and sets it. */
+  findPort: () => Promise<unknown>;
   /** Interactive Brokers has come or gone. */
   onChange: () => void;
   now?: () => number;
@@ -26,6 +28,7 @@ const never = { isReachable: false, at: -Infinity };
 export function createIbPreflight({
   ib,
   send,
+  findPort,
   onChange,
   now = Date.now,
 }: IbPreflightOptions): IbPreflight {
@@ -35,6 +38,7 @@ export function createIbPreflight({
 
   /** Answers what is wrong, or null. */
   async function ping(): Promise<string | null> {
+    if (!isIbPortSet()) await findPort();
     if (!isIbPortSet()) return 'IB_PORT is required for IB market data.';
     try {
       const answer = await send('ping', {}, readIbPreflightConfig().timeoutMs);

@@ -58,7 +58,13 @@ export function createIbConnection({
   });
   const ports = createIbPortFinder({ save: savePort, now });
   const link = createIbServiceLink({ ib: state, prepare: ports.find, onEvent, now });
-  const preflight = createIbPreflight({ ib: state, send: link.send, onChange, now });
+  const preflight = createIbPreflight({
+    ib: state,
+    send: link.send,
+    findPort: ports.find,
+    onChange,
+    now,
+  });
 
   function savePort(port: number): void {
     const values = { IB_PORT: String(port) };
@@ -69,6 +75,8 @@ export function createIbConnection({
     } catch (error) {
       logger.warn('Failed to persist auto-detected IB port:', error);
     }
+    // What was lost was the old port, and live prices are looked for anew right now.
+    state.clearError();
     refreshRuntime();
   }
 

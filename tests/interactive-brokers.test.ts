@@ -1,8 +1,10 @@
+import { readFileSync } from 'node:fs';
 import { EventName, IBApi } from '@stoqey/ib';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type {
   AccountSnapshot,
   BrokerOrder,
+  BrokerStatusReport,
   DailyTradesSnapshot,
 } from '../app/shared/broker-records';
 import { startIbGatewayStandIn, type IbGatewayStandIn } from '../stand-ins/ib-gateway';
@@ -124,8 +126,9 @@ test('after a restart of the Gateway all goes on, and no order goes twice', asyn
     ...{ ibApi: { connected: false, status: 'Disconnected from IB' } },
     marketData: { status: 'disconnected', routed: 'skipped' },
   });
-  expect(await read('/api/broker-status')).toMatchObject({
-    providers: [{ id: 'ib', available: true, operational: false, status: 'disconnected' }, {}],
+  const { providers } = (await read('/api/broker-status')) as BrokerStatusReport;
+  expect(providers.find(({ id }) => id === 'ib')).toMatchObject({
+    ...{ available: true, operational: false, status: 'disconnected' },
   });
   await restarted;
   gateway.fallSilent(false);
@@ -152,4 +155,23 @@ test('a client id that another program holds is said so, and taken when it is fr
     ...{ success: true, message: 'IB connection runtime reset.' },
   });
   await expect.poll(() => read('/api/orders')).toMatchObject({ success: true, openCount: 0 });
+});
+
+test('a port that nobody has set is found and saved, and live prices come from there', async () => {
+  const own = await startServer({
+    env: { BROKER_PROFILE: 'ib', IB_PORT_DEFAULT: String(gateway.port) },
+  });
+  try {
+    const page = own.connect();
+    const tick = new Promise((resolve) => page.once('live-tick', resolve));
+    const request = { symbol: 'AAPL', barSize: '1 min' };
+    expect(await page.emitWithAck('subscribe-live-bars', request)).toMatchObject({
+      ...{ success: true, provider: 'ib' },
+    });
+    expect(await tick).toMatchObject({ symbol: 'AAPL', provider: 'ib' });
+    expect(readFileSync(own.settingsFile, 'utf8')).toContain(`IB_PORT=${gateway.port}`);
+    expect((await own.call('/api/positions')).body).toMatchObject({ success: true, paper: true });
+  } finally {
+    await own.stop();
+  }
 });
