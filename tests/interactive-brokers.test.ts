@@ -97,8 +97,8 @@ test("a refusal is told in IB's words, and the connection counts as it is", asyn
   expect(await submit({ ...bracket, quantity: 50_000 })).toMatchObject({
     ...{ success: false, error: expect.stringContaining('too little buying power') as string },
   });
-  expect(await post('/api/orders/77/cancel')).toMatchObject({
-    ...{ success: false, error: 'Order 77 is not open any more.' },
+  expect(await post('/api/orders/-77/cancel')).toMatchObject({
+    ...{ success: false, error: 'Order -77 is not open any more.' },
   });
   const ofAlpaca = '61e69015-8549-4bfd-b9c3-01e75843f47d';
   for (const orderId of [ofAlpaca, '1x', '1.0', '+1', '-']) {
