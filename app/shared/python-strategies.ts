@@ -1,4 +1,4 @@
-import type { StrategyInfographic } from './client-strategies';
+import type { StrategyInfographic, StrategyInfographicReply } from './client-strategies';
 import type { StrategySignal } from './python-strategy-signals';
 
 /** How a strategy runs live. Clock times are Eastern Time. */
@@ -189,15 +189,6 @@ export interface BacktestReply {
   warnings: string[];
 }
 
-export interface PythonStrategyInfographicReply {
-  success: true;
-  provider: 'codex';
-  strategyId: string;
-  strategyName: string;
-  imageUrl: string;
-  imagePath: string;
-  filename: string;
-  infographic: StrategyInfographic;
+export interface PythonStrategyInfographicReply extends Omit<StrategyInfographicReply, 'strategy'> {
   strategy: PythonStrategyMeta;
-  message: string;
 }

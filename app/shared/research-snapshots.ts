@@ -1,3 +1,5 @@
+import type { MarketBar } from './market-bars';
+
 /** Dates are YYYY-MM-DD, empty or null when unknown; amounts are US dollars. */
 
 export interface ResearchCompany {
@@ -12,14 +14,11 @@ export interface ResearchCompany {
   fiscalYearEnd: string | null;
 }
 
-export interface ResearchDailyBar {
-  date: string;
-  open: number;
-  high: number;
-  low: number;
-  close: number;
-  volume: number;
-}
+/** `date` is as the provider writes it. */
+export type ResearchDailyBar = Pick<
+  MarketBar,
+  'date' | 'open' | 'high' | 'low' | 'close' | 'volume'
+>;
 
 /** Empty when nothing is known. Changes and distances are percentages. */
 export interface ResearchMarketSnapshot {

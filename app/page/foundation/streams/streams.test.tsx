@@ -76,7 +76,8 @@ describe('a briefing that the server writes', () => {
   const handlers = { onUpdate: vi.fn(), onEnd: vi.fn(), onError: vi.fn() };
   afterEach(() => Object.values(handlers).forEach((handler) => handler.mockReset()));
 
-  it('is followed to its end', async () => {
+  it('is followed to its end, past an update that makes no sense', async () => {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
     const blocks = [
       ': heartbeat',
       'event: update\r\ndata: {"job":\r\ndata: {"id":"1"}}',
@@ -94,6 +95,7 @@ describe('a briefing that the server writes', () => {
     await new Promise((resolve) => setTimeout(resolve));
     expect(handlers.onUpdate).toHaveBeenCalledExactlyOnceWith({ id: '1' });
     expect(handlers.onError).not.toHaveBeenCalled();
+    expect(warn).toHaveBeenCalledTimes(1);
   });
 
   it('tells of a refusal, but nothing more once it is closed', async () => {
