@@ -25,7 +25,7 @@ export function AuthShell({ children }: { children: ReactNode }) {
       <AuthBackdrop />
       <div className="absolute inset-0 grid place-items-center overflow-y-auto p-6">
         <div className="window-bar fixed inset-x-0 top-0 h-header" />
-        <main
+        <div
           role="dialog"
           aria-modal="true"
           aria-label="Sign in to Nimbrel"
@@ -39,7 +39,7 @@ export function AuthShell({ children }: { children: ReactNode }) {
             </span>
           </div>
           {children}
-        </main>
+        </div>
       </div>
     </div>
   );
