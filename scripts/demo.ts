@@ -1,8 +1,10 @@
 /**
  * `npm run demo`: the whole app on this computer alone, with play money. It keeps to a port,
- * settings, credentials and folders of its own, so that it never meets a running Nimbrel.
+ * settings, credentials and folders of its own, so that it never meets a running Nimbrel. Another
+ * one beside it: `npm run demo -- --port N --folder PATH`.
  */
 import path from 'node:path';
+import { parseArgs } from 'node:util';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
 import { startCloudStandIn } from '../stand-ins/cloud';
@@ -13,9 +15,13 @@ import { findElectron } from './electron-runtime';
 import { pointAtCloud } from './local-cloud';
 import { runApp } from './run-app';
 
-const PORT = 5030;
-
-const folder = path.resolve(import.meta.dirname, '../app/run/demo');
+const { values: options } = parseArgs({
+  options: {
+    port: { type: 'string', default: '5030' },
+    folder: { type: 'string', default: path.resolve(import.meta.dirname, '../app/run/demo') },
+  },
+});
+const folder = path.resolve(options.folder);
 const [cloud, feed, gateway] = await Promise.all([
   startCloudStandIn({ folder: path.join(folder, 'cloud') }),
   startMarketFeedStandIn({ alwaysOpen: true }),
@@ -41,7 +47,7 @@ process.exitCode = await runApp({
     IB_HOST: '127.0.0.1',
     IB_PORT: String(gateway.port),
   },
-  port: PORT,
+  port: Number(options.port),
   getElectron: async () => findElectron(),
 });
 agentTools.stop();

@@ -7,8 +7,10 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { findBrowser } from '../platform/find-browser';
 import { createLogger } from '../platform/logger';
 import { APP_ROOT, APP_USER_DATA_ROOT } from '../python-runtime';
+import type { LocalCloud } from '../shared/local-cloud';
 import { readAppVersion } from '../telemetry';
 import type { DesktopHost, WindowOptions } from './hosts/host';
+import { signInLocally } from './local-sign-in';
 
 const serverOrigin = `http://127.0.0.1:${process.env['PORT'] || 5020}`;
 const logger = createLogger('App');
@@ -37,6 +39,11 @@ const mainWindow: WindowOptions = {
   },
 };
 
+const localCloud = host.isPackaged ? undefined : process.env['NIMBREL_LOCAL_CLOUD'];
+if (localCloud) {
+  const cloud = JSON.parse(localCloud) as LocalCloud;
+  host.handle('auth:google-sign-in', () => signInLocally(cloud));
+}
 host.onLastWindowClosed(() => {
   if (!host.capabilities.livesWithoutWindow) host.quit();
 });

@@ -1,18 +1,16 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { chromium, type Page } from 'playwright-core';
 import { vi } from 'vitest';
 import { endProcess, startProcess, whenEnded } from '../../app/platform/child-process';
-import { findBrowser } from '../../app/platform/find-browser';
+import { joinWindow, writeBrowserWithPort } from './browser-with-port';
 import { findFreePort } from './free-port';
 
 const root = path.resolve(import.meta.dirname, '../..');
 
 /** Starts `window-program` on the origin's page and joins the window that it opens. */
 export async function openDesktopWindow(origin: string, env: NodeJS.ProcessEnv) {
-  const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-window-'));
+  const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-window-'));
   const port = await findFreePort();
   const browser = writeBrowserWithPort(folder, port);
   const program = startProcess(
@@ -58,13 +56,7 @@ export async function openDesktopWindow(origin: string, env: NodeJS.ProcessEnv) 
     noted,
     tell: (...command: ['host' | 'window', string, ...unknown[]]) => program.send(command),
 
-    /** The window's page. While joined it thinks that it is always in sight and has the focus. */
-    async join(): Promise<Page> {
-      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-      const pages = browser.contexts().flatMap((context) => context.pages());
-      return pages.find((page) => page.url().startsWith(origin))!;
-    },
-
+    join: () => joinWindow(port, origin),
     async stop(): Promise<void> {
       endProcess(program);
       await ended;
@@ -74,13 +66,3 @@ export async function openDesktopWindow(origin: string, env: NodeJS.ProcessEnv) 
 }
 
 export type TestWindow = Awaited<ReturnType<typeof openDesktopWindow>>;
-
-/** The installed browser, open to the test as well: the app itself speaks to it over pipes. */
-function writeBrowserWithPort(folder: string, port: number): string {
-  const file = path.join(folder, 'browser-with-port');
-  const browser = findBrowser();
-  if (!browser) throw new Error('These tests need an installed Chrome, Edge or Chromium.');
-  const script = `#!/bin/sh\nexec '${browser}' --remote-debugging-port=${port} "$@"\n`;
-  writeFileSync(file, script, { mode: 0o700 });
-  return file;
-}
