@@ -1,0 +1,3 @@
+export { extractOutputTail } from './output-tail';
+export { AiProviderError } from './provider-error';
+export type * from './types';

@@ -1,0 +1,37 @@
+import { AppError, type AppErrorOptions } from '../shared/errors';
+import { extractOutputTail } from './output-tail';
+
+export interface AiProviderErrorOptions extends AppErrorOptions {
+  provider?: string;
+  model?: string;
+  details?: string | undefined;
+  output?: { stdout: string; stderr: string };
+  /** Of a tool that failed; null when a signal ended it. */
+  exitCode?: number | null;
+  timedOut?: boolean;
+  aborted?: boolean;
+}
+
+/** An agent tool gave no answer. */
+export class AiProviderError extends AppError {
+  override name = 'AiProviderError';
+  declare readonly details: string | undefined;
+  readonly provider: string | null;
+  readonly model: string | null;
+  readonly stdoutTail: string | null;
+  readonly stderrTail: string | null;
+  readonly exitCode: number | null | undefined;
+  readonly timedOut: boolean;
+  readonly aborted: boolean;
+
+  constructor(message: string, options: AiProviderErrorOptions = {}) {
+    super(message, options);
+    this.provider = options.provider || null;
+    this.model = options.model || null;
+    this.stdoutTail = extractOutputTail(options.output?.stdout);
+    this.stderrTail = extractOutputTail(options.output?.stderr);
+    this.exitCode = options.exitCode;
+    this.timedOut = options.timedOut ?? false;
+    this.aborted = options.aborted ?? false;
+  }
+}
