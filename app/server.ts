@@ -21,6 +21,7 @@ import { createIbConnection } from './ib-connection';
 import { registerIbConnectionRoutes } from './ib-connection-routes';
 import { followMarketData } from './ib-connection-state';
 import { serveLiveBars } from './live-socket';
+import { createLocalTradeStoreService } from './local_trade_store_service';
 import {
   createMarketDataProviders,
   MarketDataRouter,
@@ -43,6 +44,10 @@ import {
 } from './routes';
 import { stopAtEnd } from './shutdown';
 import { createTelemetry, readAppVersion } from './telemetry';
+import {
+  createTradingPerformanceContext,
+  registerTradingPerformanceRoutes,
+} from './trading_performance';
 
 // Settings come first: everything after them reads the environment.
 settings.applySavedSettingsToEnv();
@@ -97,6 +102,10 @@ const liveStreams = new MarketDataStreamManager({
   ...marketDataHooks,
 });
 serveLiveBars(eventChannel, { streams: liveStreams, router: marketData, probeIb: ib.probe });
+const getTradingPerformanceContext = createTradingPerformanceContext({
+  brokers,
+  store: createLocalTradeStoreService({ ib }),
+});
 
 // Open to every page and program of this computer
 const page = openPageBuild(path.join(APP_ROOT, 'build'), localCloud);
@@ -121,10 +130,8 @@ registerIbConnectionRoutes(application, { ib, refreshRuntime });
 registerProviderStatusRoute(application, marketData);
 registerSimulationRoutes(application, brokers);
 registerHomeRoute(application);
-registerMarketDataRoutes(application, {
-  router: marketData,
-  getTradingPerformanceContext: () => ({}),
-});
+registerTradingPerformanceRoutes(application, getTradingPerformanceContext);
+registerMarketDataRoutes(application, { router: marketData, getTradingPerformanceContext });
 
 // What no route has answered
 application.use('/api', answerApiErrors(telemetry.reportRouteError));

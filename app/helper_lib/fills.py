@@ -45,6 +45,7 @@ def read_execution(execution: Mapping[str, Any]) -> Fill:
     """As the brokers' APIs tell it: there a commission is above 0."""
     try:
         time = datetime.fromisoformat(execution["execTime"].replace("Z", "+00:00"))
+        quantity = float(execution["quantity"])
         commission = execution.get("commission")
         # A demo account that begins anew numbers its orders and fills from the start again.
         account = f"{execution['epochId']}/" if execution.get("epochId") else ""
@@ -52,7 +53,7 @@ def read_execution(execution: Mapping[str, Any]) -> Fill:
             id=account + execution["execId"],
             order_id=f"{account}{execution['orderId']}" if execution.get("orderId") else "",
             symbol=execution["symbol"],
-            quantity={"BUY": 1, "SELL": -1}[execution["action"]] * float(execution["quantity"]),
+            quantity={"BUY": quantity, "SELL": -quantity}[execution["action"]],
             price=float(execution["price"]),
             commission=None if commission is None else 0 - float(commission),
             realized=float(execution.get("realizedPnL") or 0),

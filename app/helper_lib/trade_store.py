@@ -104,5 +104,4 @@ def _trade(fill: Fill) -> Dict[str, object]:
         "dateTime": clock,
         "isoTime": iso_time(fill.time / 1000),
         "timestamp": fill.time,
-        "fillCount": 1,
     }

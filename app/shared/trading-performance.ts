@@ -20,8 +20,13 @@ export interface TradeRecord {
   isoTime: string | null;
   /** Milliseconds since 1970. */
   timestamp: number | null;
-  /** How many fills were merged. */
   fillCount?: number;
+  /** Of merged fills only: their sum without a sign, and when the first and the last came. */
+  totalAbsQuantity?: number;
+  firstTimestamp?: number | null;
+  lastTimestamp?: number | null;
+  firstFillTime?: string;
+  lastFillTime?: string;
 }
 
 /** A trade in the order of the day, with what had come together by then. */

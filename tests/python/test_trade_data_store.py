@@ -73,7 +73,6 @@ class TradeStoreTest(unittest.TestCase):
             "dateTime": "2026-03-02 10:31:02",
             "isoTime": "2026-03-02T15:31:02.000Z",
             "timestamp": 1772465462000,
-            "fillCount": 1,
         }
         self.assertEqual(self.trades(), [expected])
         summary = self.run_command("--source", "ib", "summary-meta")

@@ -1,0 +1,2 @@
+export { createTradingPerformanceContext } from './context';
+export { registerTradingPerformanceRoutes } from './routes';

@@ -1,0 +1,115 @@
+import type { TradeAggregate, TradeRecord } from '../shared/trading-performance';
+import { readText } from '../shared/value-readers';
+import { isClosing, measureTrades, ratio, resultOf } from './trade-figures';
+
+/** Trades of one symbol and side that follow one another within it were one decision. */
+const SAME_DECISION_MS = 5_000;
+
+/** YYYY-MM. */
+function monthOf({ tradeDate }: TradeRecord): string {
+  return tradeDate.slice(0, 7);
+}
+
+function countDecisions(trades: readonly TradeRecord[]): number {
+  let last: TradeRecord | undefined;
+  let count = 0;
+  for (const trade of trades) {
+    const isSame =
+      last?.symbol === trade.symbol &&
+      last.side === trade.side &&
+      (trade.timestamp ?? Infinity) - (last.timestamp ?? 0) <= SAME_DECISION_MS;
+    if (!isSame) count += 1;
+    last = trade;
+  }
+  return count;
+}
+
+class Sums {
+  pnl = 0;
+  shares = 0;
+  worth = 0;
+
+  add({ realizedPnl, absQuantity, price }: TradeRecord): void {
+    this.pnl += realizedPnl;
+    this.shares += absQuantity;
+    this.worth += absQuantity * Math.abs(price);
+  }
+}
+
+function aggregateTrades(trades: readonly TradeRecord[]): TradeAggregate {
+  const { totals, closingTrades, bestTrade, worstTrade } = measureTrades(trades);
+  const { netPnl, commissions, winningTrades, losingTrades, winRate, avgTradePnl } = totals;
+  const [closed, won, lost] = [new Sums(), new Sums(), new Sums()];
+  for (const trade of trades) {
+    if (!isClosing(trade)) continue;
+    closed.add(trade);
+    if (resultOf(trade) > 0) won.add(trade);
+    if (resultOf(trade) < 0) lost.add(trade);
+  }
+  const riskPerTrade = ratio(Math.abs(lost.pnl), closingTrades);
+  const averagePositionSize = ratio(closed.worth, closingTrades);
+  return {
+    netPnl,
+    // A commission is below 0.
+    grossPnl: netPnl - commissions,
+    commissions,
+    trades: trades.length,
+    aggregatedTrades: countDecisions(trades),
+    closingTrades,
+    winningTrades,
+    losingTrades,
+    winRate,
+    avgWinner: ratio(won.pnl, winningTrades),
+    avgLoser: ratio(lost.pnl, losingTrades),
+    avgWinnerPerShare: ratio(won.pnl, won.shares),
+    avgLoserPerShare: ratio(Math.abs(lost.pnl), lost.shares),
+    avgTradePnl,
+    riskPerTrade,
+    riskPerShare: ratio(Math.abs(lost.pnl), lost.shares),
+    riskPercent: ratio(riskPerTrade, averagePositionSize) * 100,
+    averagePositionSize,
+    averagePositionShares: ratio(closed.shares, closingTrades),
+    bestTrade,
+    worstTrade,
+  };
+}
+
+/** The trades come in the order of their time, so those of a day stand together. */
+function splitDays(trades: readonly TradeRecord[]): TradeRecord[][] {
+  const days: TradeRecord[][] = [];
+  for (const trade of trades) {
+    const day = days.at(-1);
+    if (day?.[0]?.tradeDate === trade.tradeDate) day.push(trade);
+    else days.push([trade]);
+  }
+  return days;
+}
+
+/** In the language of this computer. */
+function nameMonth(month: string): string {
+  return new Date(`${month}-01`).toLocaleDateString(undefined, {
+    month: 'long',
+    year: 'numeric',
+    timeZone: 'UTC',
+  });
+}
+
+/** The newest month where the one asked for has no trades. */
+export function reportMonth(trades: readonly TradeRecord[], asked: unknown) {
+  const months = [...new Set(trades.map(monthOf))].sort().reverse();
+  const month = months.includes(readText(asked)) ? readText(asked) : (months[0] ?? null);
+  const place = months.indexOf(month ?? '');
+  const ofMonth = trades.filter((trade) => monthOf(trade) === month);
+  return {
+    month,
+    monthLabel: month ? nameMonth(month) : 'No Data',
+    availableMonths: months,
+    previousMonth: months[place + 1] ?? null,
+    nextMonth: months[place - 1] ?? null,
+    totals: aggregateTrades(ofMonth),
+    daily: splitDays(ofMonth).map((ofDay) => ({
+      date: ofDay[0]!.tradeDate,
+      ...aggregateTrades(ofDay),
+    })),
+  };
+}

@@ -1,0 +1,102 @@
+import type { Express, Request, Response } from 'express';
+import { createLogger } from '../platform/logger';
+import { sendLongJson, type WithLongLists } from '../platform/long-json';
+import { errorMessage } from '../shared/errors';
+import type {
+  TradingPerformanceMonthlyReply,
+  TradingPerformanceSummaryReply,
+  TradingPerformanceSyncReply,
+} from '../shared/trading-performance';
+import { findBenchmarks } from './benchmarks';
+import type { KnownTrades, TradingPerformanceContext } from './context';
+import { reportDay } from './day-report';
+import { reportMonth } from './month-report';
+
+const logger = createLogger('TradingPerformance');
+
+async function readTrades({ broker, brokerLabel, origin, ...source }: KnownTrades) {
+  const sync = await source.bestEffortSync();
+  const { trades, updatedAt } = await source.loadTrades();
+  const warnings = sync.error ? [sync.error] : [];
+  const head = { broker, brokerLabel, ...origin, updatedAt, sync, warnings };
+  return { trades, head: { success: true, ...head } as const };
+}
+
+async function summarizeDay(
+  context: KnownTrades,
+  { query }: Request,
+): Promise<WithLongLists<TradingPerformanceSummaryReply>> {
+  const { trades, head } = await readTrades(context);
+  const report = reportDay(trades, query);
+  return { ...head, ...report, ...(await findBenchmarks(report.date)) };
+}
+
+async function summarizeMonth(
+  context: KnownTrades,
+  { query }: Request,
+): Promise<TradingPerformanceMonthlyReply> {
+  const { trades, head } = await readTrades(context);
+  return { ...head, ...reportMonth(trades, query['month']) };
+}
+
+async function syncTrades(context: KnownTrades): Promise<TradingPerformanceSyncReply> {
+  const { broker, brokerLabel, origin } = context;
+  const result = await context.sync();
+  return { ...result, success: true, broker, brokerLabel, csvPath: origin.csvPath };
+}
+
+/** Behind the sign-in. */
+export function registerTradingPerformanceRoutes(
+  application: Express,
+  getContext: () => TradingPerformanceContext,
+): void {
+  function answerWith(
+    makeReply: (context: KnownTrades, request: Request) => Promise<object>,
+    failure: { subject: string; error: string },
+  ) {
+    return async (request: Request, reply: Response) => {
+      const context = getContext();
+      if (context.unsupported) {
+        const { broker, brokerLabel, error } = context;
+        const refusal = { success: false, error, broker, brokerLabel, source: 'unsupported' };
+        reply.status(400).json(refusal);
+        return;
+      }
+      let answer: object;
+      try {
+        answer = await makeReply(context, request);
+      } catch (error) {
+        logger.error(`Error ${failure.subject}:`, error);
+        const { source, storagePath } = context.origin;
+        const details = errorMessage(error, 'Unknown error');
+        reply
+          .status(500)
+          .json({ success: false, error: failure.error, details, storagePath, source });
+        return;
+      }
+      await sendLongJson(reply, answer);
+    };
+  }
+
+  application.post(
+    '/api/trading-performance/sync',
+    answerWith(syncTrades, {
+      subject: 'syncing trade executions',
+      error: 'Failed to sync trade executions',
+    }),
+  );
+  application.get(
+    '/api/trading-performance/summary',
+    answerWith(summarizeDay, {
+      subject: 'loading performance summary',
+      error: 'Failed to load performance summary',
+    }),
+  );
+  application.get(
+    '/api/trading-performance/monthly',
+    answerWith(summarizeMonth, {
+      subject: 'loading monthly performance summary',
+      error: 'Failed to load monthly performance',
+    }),
+  );
+}

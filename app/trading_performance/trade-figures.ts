@@ -1,0 +1,68 @@
+import type { DayTotals, TradeRecord } from '../shared/trading-performance';
+
+/**
+ * What a trade has won or lost. The demo account takes the commission off each fill, so one that
+ * only opens a position has its commission as its result: nothing is decided by it.
+ */
+export function resultOf({ realizedPnl, commission }: TradeRecord): number {
+  return realizedPnl === commission ? 0 : realizedPnl;
+}
+
+export function isClosing(trade: TradeRecord): boolean {
+  return trade.side === 'SELL' || resultOf(trade) !== 0;
+}
+
+/** 0 where there is nothing to divide by. */
+export function ratio(amount: number, by: number): number {
+  return by === 0 ? 0 : amount / by;
+}
+
+export interface TradeFigures {
+  /** Sums of all trades; the rates and averages are of the closing ones. */
+  totals: DayTotals;
+  closingTrades: number;
+  bestTrade: number;
+  worstTrade: number;
+}
+
+/** What each report says of its trades. */
+export function measureTrades(trades: readonly TradeRecord[]): TradeFigures {
+  let [buys, volume, commissions, profit, loss] = [0, 0, 0, 0, 0];
+  let [closing, winning, losing] = [0, 0, 0];
+  let [realized, best, worst] = [0, -Infinity, Infinity];
+  for (const trade of trades) {
+    const { realizedPnl } = trade;
+    if (trade.side === 'BUY') buys += 1;
+    volume += trade.absQuantity;
+    commissions += trade.commission;
+    realized += realizedPnl;
+    if (realizedPnl > 0) profit += realizedPnl;
+    else loss -= realizedPnl;
+    if (!isClosing(trade)) continue;
+    closing += 1;
+    if (resultOf(trade) > 0) winning += 1;
+    if (resultOf(trade) < 0) losing += 1;
+    best = Math.max(best, realizedPnl);
+    worst = Math.min(worst, realizedPnl);
+  }
+  return {
+    totals: {
+      totalExecutions: trades.length,
+      buyExecutions: buys,
+      sellExecutions: trades.length - buys,
+      totalVolume: volume,
+      commissions,
+      realizedPnl: realized,
+      netPnl: realized,
+      grossProfit: profit,
+      grossLoss: loss,
+      winningTrades: winning,
+      losingTrades: losing,
+      winRate: ratio(winning, closing) * 100,
+      avgTradePnl: ratio(realized, closing),
+    },
+    closingTrades: closing,
+    bestTrade: closing ? best : 0,
+    worstTrade: closing ? worst : 0,
+  };
+}

@@ -1,0 +1,119 @@
+/**
+ * How long the reports of 100,000 stored fills take, and for how long at a time they hold up
+ * everything else that the server does. The fills are spread over a year, then all in one day.
+ */
+import { execFileSync } from 'node:child_process';
+import { mkdtemp, rm } from 'node:fs/promises';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { monitorEventLoopDelay, performance } from 'node:perf_hooks';
+import { Worker } from 'node:worker_threads';
+import { createLocalTradeStoreService } from '../app/local_trade_store_service';
+import { createHttpApplication } from '../app/platform/http-application';
+import { getPythonCandidates } from '../app/python-runtime';
+import type { BrokerStatusReport } from '../app/shared/broker-records';
+import {
+  createTradingPerformanceContext,
+  registerTradingPerformanceRoutes,
+} from '../app/trading_performance';
+
+const FILLS = 100_000;
+const RUNS = 3;
+const python = getPythonCandidates()[0]!;
+const symbols = ['AAPL', 'MSFT', 'NVDA', 'TSLA'];
+
+/** Buys and sells in turn, each an order of its own, within the hours of the market. */
+function makeExecutions(days: number) {
+  const fillsADay = FILLS / days;
+  return Array.from({ length: FILLS }, (_, fill) => {
+    const day = Math.floor(fill / fillsADay);
+    const second = Math.floor(((fill % fillsADay) / fillsADay) * 6 * 3600);
+    const isSale = fill % 2 === 1;
+    return {
+      execId: `0000e0d5.${fill}.01.01`,
+      orderId: fill + 1,
+      symbol: symbols[(fill >> 1) % symbols.length],
+      action: isSale ? 'SELL' : 'BUY',
+      quantity: 100,
+      price: 100 + (fill % 97) / 10,
+      execTime: new Date(Date.UTC(2025, 0, 2 + day, 15, 0, second)).toISOString(),
+      commission: 1,
+      realizedPnL: isSale ? (fill % 41) - 18 : null,
+    };
+  });
+}
+
+/** Asks from another thread, so that reading the answer costs the server's thread nothing. */
+async function ask(url: string): Promise<{ status: number; megabytes: number }> {
+  const client = new Worker(
+    `const { parentPort, workerData } = require('node:worker_threads');
+     fetch(workerData).then(async (reply) => {
+       const { byteLength } = await reply.arrayBuffer();
+       parentPort.postMessage({ status: reply.status, megabytes: Math.round(byteLength / 1e5) / 10 });
+     });`,
+    { eval: true, workerData: url },
+  );
+  return new Promise((resolve, reject) => client.once('message', resolve).once('error', reject));
+}
+
+function measure<Result>(work: () => Result): [number, Result] {
+  const startedAt = performance.now();
+  const result = work();
+  return [Math.round(performance.now() - startedAt), result];
+}
+
+const [startMs] = measure(() => execFileSync(python, ['-c', 'pass']));
+console.log(`the start of the interpreter alone: ${startMs} ms`);
+
+for (const days of [250, 1]) {
+  const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-bench-'));
+  const store = createLocalTradeStoreService({
+    ib: {
+      send: () => Promise.reject(new Error('This bench asks no broker.')),
+      setError: () => undefined,
+      markResult: () => undefined,
+    },
+    config: { folder, reports: [''], syncStaleMs: 0 },
+  });
+  const script = ['app/trade_data_store.py', '--root', folder, '--source', 'simulation'];
+  const [saveMs] = measure(() =>
+    execFileSync(python, [...script, 'upsert-simulation-json', '--input', '-'], {
+      input: JSON.stringify({ executions: makeExecutions(days) }),
+    }),
+  );
+  console.log(`\n${FILLS} fills in ${days} days, saved in ${saveMs} ms`);
+
+  const { application, httpServer } = createHttpApplication();
+  const status = {
+    success: true,
+    activeBroker: 'simulation',
+    tradingMode: 'simulation',
+    paper: true,
+    providers: [],
+    timestamp: '',
+  } satisfies BrokerStatusReport;
+  const brokers = { providerStatus: () => status };
+  registerTradingPerformanceRoutes(
+    application,
+    createTradingPerformanceContext({ brokers, store }),
+  );
+  await new Promise<void>((resolve) => httpServer.listen(0, '127.0.0.1', resolve));
+  const { port } = httpServer.address() as AddressInfo;
+  for (const report of ['summary', 'monthly', 'summary?date=ALL']) {
+    for (let run = 1; run <= RUNS; run += 1) {
+      const delay = monitorEventLoopDelay({ resolution: 5 });
+      delay.enable();
+      const startedAt = performance.now();
+      const { status, megabytes } = await ask(
+        `http://127.0.0.1:${port}/api/trading-performance/${report}`,
+      );
+      const totalMs = Math.round(performance.now() - startedAt);
+      delay.disable();
+      const heldMs = Math.round(delay.max / 1e6);
+      console.log(`${report}: ${totalMs} ms, held for ${heldMs} ms (${status}, ${megabytes} MB)`);
+    }
+  }
+  httpServer.close();
+  await rm(folder, { recursive: true });
+}
