@@ -1,8 +1,47 @@
-import type { RunScope } from './client-strategies';
+import type { ClientStrategyDocument, RunScope } from './client-strategies';
 import { normalizeSymbolList } from './symbols';
 
 /** A strategy without a scope runs on its own symbols if it names any, else on the selected one. */
 export function normalizeRunScope(runScope: unknown, symbols: unknown): RunScope {
   if (runScope === 'current' || runScope === 'watchlist' || runScope === 'symbols') return runScope;
   return normalizeSymbolList(symbols).length > 0 ? 'symbols' : 'current';
+}
+
+export interface RunScopeOptions {
+  selectedSymbol?: string | null;
+  watchlistSymbols?: readonly string[];
+}
+
+type ScopedStrategy = Pick<ClientStrategyDocument, 'runScope' | 'symbols'>;
+
+/** The symbols that a strategy is to run on. */
+export function resolveRunScopeSymbols(
+  { runScope, symbols }: ScopedStrategy,
+  { selectedSymbol, watchlistSymbols }: RunScopeOptions = {},
+): string[] {
+  switch (normalizeRunScope(runScope, symbols)) {
+    case 'current':
+      return normalizeSymbolList([selectedSymbol]);
+    case 'watchlist':
+      return normalizeSymbolList(watchlistSymbols);
+    case 'symbols':
+      return normalizeSymbolList(symbols);
+  }
+}
+
+/**
+ * Tells of a symbol whose figures are there whether the strategy runs on it. While nothing is
+ * selected, or the watchlist is empty, the strategies that follow them run on every symbol.
+ */
+export function createRunScopeTest(
+  strategy: ScopedStrategy,
+  options: RunScopeOptions = {},
+): (symbol: string) => boolean {
+  const symbols = new Set(resolveRunScopeSymbols(strategy, options));
+  const runsEverywhere =
+    symbols.size === 0 && normalizeRunScope(strategy.runScope, strategy.symbols) !== 'symbols';
+  return (symbol) => {
+    const [wanted] = normalizeSymbolList([symbol]);
+    return wanted !== undefined && (runsEverywhere || symbols.has(wanted));
+  };
 }

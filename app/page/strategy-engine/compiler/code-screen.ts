@@ -1,0 +1,75 @@
+/** What code that trades has no business with, in the order in which it is looked for. */
+const forbidden: [pattern: RegExp, what: string][] = [
+  [/\bimport[\s(]/i, 'ES module imports are'],
+  [/\brequire\s*\(/i, 'require() is'],
+  [/\bfetch\s*\(/i, 'Network access is'],
+  [/\bXMLHttpRequest\b/i, 'XHR is'],
+  [/\bWebSocket\b/i, 'WebSocket access is'],
+  [/\blocalStorage\b/i, 'Direct localStorage access is'],
+  [/\bsessionStorage\b/i, 'Direct sessionStorage access is'],
+  [/\bdocument\b/i, 'DOM access is'],
+  [/\bwindow\b/i, 'window access is'],
+  [/\beval\s*\(/i, 'eval() is'],
+  // In lower case the word begins every function.
+  [/\bFunction\s*\(/, 'Dynamic Function() creation is'],
+];
+
+/**
+ * Catches what an author, or an agent that writes for one, does by mistake. It doesn't stop anyone
+ * who means to get around it.
+ */
+export function findForbiddenCode(code: string): string | null {
+  const text = blankStringsAndComments(code);
+  const found = forbidden.find(([pattern]) => pattern.test(text));
+  return found ? `${found[1]} not allowed inside client strategy code.` : null;
+}
+
+const blank = (text: string) => text.replace(/[^\n]/g, ' ');
+
+// Unfinished ones go on to the end of the text.
+const stringOrComment =
+  /'(?:[^'\\]|\\[^])*'?|"(?:[^"\\]|\\[^])*"?|\/\/[^\n]*|\/\*[^]*?(?:\*\/|$)|[`{}]/g;
+const templateText = /(?:[^`\\$]|\\[^]|\$(?!\{))*(?:`|\$\{|$)/y;
+
+/**
+ * Turns the text of strings, templates and comments into blanks. What a template computes, between
+ * `${` and `}`, is code and stays.
+ */
+export function blankStringsAndComments(code: string): string {
+  let result = '';
+  let position = 0;
+  /** The braces open in each template expression around the position. */
+  const openBraces: number[] = [];
+
+  function skipTemplateText(): void {
+    templateText.lastIndex = position;
+    const text = templateText.exec(code)?.[0] ?? '';
+    if (text.endsWith('${')) openBraces.push(0);
+    result += blank(text);
+    position += text.length;
+  }
+
+  while (position < code.length) {
+    stringOrComment.lastIndex = position;
+    const match = stringOrComment.exec(code);
+    if (!match) break;
+    const [found] = match;
+    result += code.slice(position, match.index);
+    position = match.index + found.length;
+    const inTemplate = openBraces.length - 1;
+    if (found === '`') {
+      result += ' ';
+      skipTemplateText();
+    } else if (found === '}' && openBraces[inTemplate] === 0) {
+      openBraces.pop();
+      result += ' ';
+      skipTemplateText();
+    } else if (found === '{' || found === '}') {
+      if (inTemplate >= 0) openBraces[inTemplate]! += found === '{' ? 1 : -1;
+      result += found;
+    } else {
+      result += blank(found);
+    }
+  }
+  return result + code.slice(position);
+}

@@ -1,0 +1,101 @@
+import { InvalidInputError } from '../../../shared/errors';
+import { readText } from '../../../shared/value-readers';
+import { isPlainRecord } from '../plain-data';
+import type { StrategyModule, StrategyModuleMetadata } from '../types';
+import { findForbiddenCode } from './code-screen';
+import { addTimeChecks } from './time-checks';
+import { checkTime, runWithTimeLimit, StrategyTimeLimitError } from './time-limit';
+
+/** Names that mean nothing inside a strategy, though the page has them. */
+const hiddenNames = [
+  'window',
+  'document',
+  'fetch',
+  'localStorage',
+  'sessionStorage',
+  'XMLHttpRequest',
+  'WebSocket',
+  'globalThis',
+];
+
+type Program = (module: { exports: unknown }, exports: unknown, check: () => void) => void;
+
+/** Reading a text takes a hundred times as long as running its top level. */
+const programs = new Map<string, Program>();
+const MOST_PROGRAMS = 500;
+
+function readProgram(code: string): Program {
+  if (!code.trim()) throw new InvalidInputError('Strategy code is empty.');
+  const forbidden = findForbiddenCode(code);
+  if (forbidden) throw new InvalidInputError(forbidden);
+
+  let check = 'checkTime';
+  while (code.includes(check)) check += '_';
+  // Strategies are programs that the user wrote or took over; running them is what this is for.
+  // eslint-disable-next-line @typescript-eslint/no-implied-eval
+  return new Function(
+    'module',
+    'exports',
+    check,
+    ...hiddenNames,
+    `'use strict';\n${addTimeChecks(code, check)}`,
+  ) as Program;
+}
+
+/**
+ * Runs the top level of a strategy's code and takes what it exports. Whatever is wrong with it is an
+ * error with a message for the user.
+ */
+export function compileClientStrategyCode(code: string): StrategyModule {
+  let program = programs.get(code);
+  if (!program) {
+    program = readProgram(code);
+    if (programs.size >= MOST_PROGRAMS) programs.clear();
+    programs.set(code, program);
+  }
+  const run = program;
+  try {
+    return runWithTimeLimit(() => {
+      const module: { exports: unknown } = { exports: {} };
+      run(module, module.exports, checkTime);
+      return readExports(module.exports);
+    });
+  } catch (error) {
+    // Once is enough: strategies are compiled again whenever the user looks at another symbol.
+    if (error instanceof StrategyTimeLimitError) {
+      programs.set(code, () => {
+        throw error;
+      });
+    }
+    throw error;
+  }
+}
+
+function readExports(exports: unknown): StrategyModule {
+  const author = exports as Partial<StrategyModule> | null | undefined;
+  if (typeof author?.evaluate !== 'function') {
+    throw new InvalidInputError(
+      'Client strategy module must export an evaluate(context, sdk) function.',
+    );
+  }
+  // Called on the exports, where the author's code looks for its own metadata.
+  const evaluate: StrategyModule['evaluate'] = (context, sdk) => author.evaluate?.(context, sdk);
+  const metadata = readMetadata(author.metadata);
+  return metadata ? { evaluate, metadata } : { evaluate };
+}
+
+/**
+ * Others read it, so what isn't as it should be is left out. The parameters stay the author's own:
+ * the values of the moment are written where the code looks for them.
+ */
+function readMetadata(metadata: unknown): StrategyModuleMetadata | undefined {
+  if (!isPlainRecord(metadata)) return undefined;
+  const { name, requiredBarSizes, primaryBarSize, schedule } = metadata;
+  return {
+    ...metadata,
+    name: readText(name),
+    requiredBarSizes: Array.isArray(requiredBarSizes) ? requiredBarSizes.map(readText) : undefined,
+    primaryBarSize: readText(primaryBarSize),
+    schedule: isPlainRecord(schedule) ? schedule : undefined,
+  };
+}

@@ -1,0 +1,68 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import { formatEtTimestamp } from '../../../shared/market-time';
+import type { StrategyBarSeries, StrategySymbolContext } from '../../../shared/strategy-context';
+import { normalizeSymbol } from '../../../shared/symbols';
+import type { SymbolInput } from './context-input';
+import { dailyIndicatorSummary } from './daily-summary';
+
+/** `5  Mins` is kept as `5 mins`. */
+export function normalizeBarSeriesKey(barSize: string): string {
+  return barSize.trim().replace(/\s+/g, ' ').toLowerCase();
+}
+
+/** Copies the newest bars. A list that stands under several names stays one list. */
+export function createBarCopier(maxRecentBars?: number): (bars: MarketBar[]) => MarketBar[] {
+  const newest = maxRecentBars !== undefined && maxRecentBars >= 1 ? maxRecentBars : Infinity;
+  const copies = new Map<MarketBar[], MarketBar[]>();
+  return (bars) => {
+    let copy = copies.get(bars);
+    if (!copy) {
+      copy = bars.slice(-newest).map((bar) => ({ ...bar }));
+      copies.set(bars, copy);
+    }
+    return copy;
+  };
+}
+
+/** Holds copies: the page goes on changing its bars. */
+export function buildSymbolContext(input: SymbolInput): StrategySymbolContext {
+  const { watchItem, lastRealtimeUpdate } = input;
+  const copyBars = createBarCopier(input.maxRecentBars);
+  const recentBars = copyBars(input.signalBars);
+  const barSeries: StrategyBarSeries = {
+    [normalizeBarSeriesKey(input.chartBarSize)]: recentBars,
+    '1 min': recentBars,
+  };
+  for (const [barSize, bars] of Object.entries(input.barSeries ?? {})) {
+    barSeries[normalizeBarSeriesKey(barSize)] = copyBars(bars);
+  }
+
+  const latestBar = recentBars.at(-1) ?? null;
+  const price = watchItem?.lastPrice ?? latestBar?.close ?? null;
+  const previousClose = watchItem?.previousClose ?? null;
+  const lastUpdate = watchItem?.lastUpdate ?? lastRealtimeUpdate ?? latestBar?.date ?? null;
+  const daily = dailyIndicatorSummary(barSeries['1 day'] ?? [], price);
+  return {
+    symbol: normalizeSymbol(input.symbol),
+    latestBar,
+    recentBars,
+    bars: recentBars,
+    barSeries,
+    price,
+    currentPrice: price,
+    lastPrice: price,
+    close: latestBar?.close ?? price,
+    previousClose,
+    symbolSnapshot: {
+      lastPrice: price,
+      previousClose,
+      change: watchItem?.change ?? null,
+      changePercent: watchItem?.changePercent ?? null,
+      volume: watchItem?.volume ?? latestBar?.volume ?? null,
+      lastUpdate,
+      lastUpdateEt: formatEtTimestamp(lastUpdate),
+      status: watchItem?.status ?? (latestBar ? 'streaming' : null),
+    },
+    ...(daily && { daily }),
+  };
+}

@@ -1,0 +1,111 @@
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { etTimeOf } from '../../../shared/market-time';
+import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
+import type {
+  StrategyConsoleEvent,
+  StrategyEvaluationReport,
+} from '../../../shared/strategy-evaluations';
+
+const MOST_EVENTS = 400;
+
+type NewEvent = Pick<StrategyConsoleEvent, 'level' | 'label' | 'message' | 'details'>;
+
+/** The console with the events added, cut to the newest. */
+export function appendEvents(
+  events: StrategyConsoleEvent[],
+  added: NewEvent[],
+  strategy: ClientStrategyDocument,
+  context: StrategyContext,
+): StrategyConsoleEvent[] {
+  const timestamp = context.runtime.generatedAt;
+  const timestampEt = etTimeOf(timestamp);
+  const { symbol } = context;
+  const { id: strategyId, name: strategyName = strategyId } = strategy;
+  const first = events.length + 1;
+  const complete = added.map((event, index) => ({
+    id: `${strategyId}:${symbol}:${timestamp}:${first + index}`,
+    timestamp,
+    timestampEt,
+    strategyId,
+    strategyName,
+    symbol,
+    ...event,
+  }));
+  return [...events, ...complete].slice(-MOST_EVENTS);
+}
+
+export function compileFailureEvent({ version }: ClientStrategyDocument, error: string): NewEvent {
+  return { level: 'error', label: 'COMPILE', message: error, details: { version } };
+}
+
+/** Tells one evaluation from its beginning to what came of it. */
+export function evaluationEvents(
+  { id, name = id }: ClientStrategyDocument,
+  context: StrategyContext,
+  schedule: StrategySchedule,
+  report: StrategyEvaluationReport,
+  stateBefore: Record<string, unknown>,
+): NewEvent[] {
+  const { result, logs, error, durationMs, nextState } = report;
+  const { reason, currentTriggerKey: trigger, activePhase, currentTimeEt } = schedule;
+  const isScheduled = schedule.mode === 'scheduled';
+  const events: NewEvent[] = [
+    {
+      level: 'info',
+      label: 'EVAL',
+      message: `Evaluating ${name} on ${context.symbol}${isScheduled ? ` (${reason})` : ''}.`,
+      details: {
+        price: context.realtime.price ?? context.price,
+        vwap: context.vwap,
+        latestBarTime: context.latestBar?.date ?? null,
+        schedule: isScheduled ? { reason, trigger, activePhase, currentTimeEt } : null,
+        durationMs,
+      },
+    },
+  ];
+  for (const { level, message, context: details } of logs) {
+    if (typeof message !== 'string') continue;
+    if (level === 'info' || level === 'warn' || level === 'error') {
+      events.push({ level, label: 'LOG', message, details });
+    }
+  }
+  if (error !== undefined) events.push({ level: 'error', label: 'ERROR', message: error });
+
+  const changes = findChanges(stateBefore, nextState);
+  if (Object.keys(changes).length > 0) {
+    const message = 'Strategy state updated.';
+    events.push({ level: 'state', label: 'STATE', message, details: changes });
+  }
+
+  const { matched, summary, signal, entry = null, stop = null, target = null, debug } = result;
+  events.push({
+    level: matched ? 'match' : 'skip',
+    label: matched ? 'MATCH' : 'SKIP',
+    message: summary,
+    details: { signal, entry, stop, target, debug: debug ?? null },
+  });
+  return events;
+}
+
+function findChanges(
+  before: Record<string, unknown>,
+  after: Record<string, unknown>,
+): Record<string, { from: unknown; to: unknown }> {
+  const changes: Record<string, { from: unknown; to: unknown }> = {};
+  if (before === after) return changes;
+  for (const key of new Set([...Object.keys(before), ...Object.keys(after)])) {
+    const [from, to] = [before[key], after[key]];
+    if (toComparableText(from) === toComparableText(to)) continue;
+    changes[key] = { from: from ?? null, to: to ?? null };
+  }
+  return changes;
+}
+
+/** Null and a missing value differ. */
+function toComparableText(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return '[unserializable]';
+  }
+}

@@ -1,0 +1,199 @@
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { createRunScopeTest, type RunScopeOptions } from '../../../shared/run-scope';
+import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
+import type {
+  ClientStrategyEvaluation,
+  StrategyConsoleEvent,
+  StrategyEvaluationReport,
+} from '../../../shared/strategy-evaluations';
+import { compileClientStrategies, type CompiledClientStrategy } from '../compiler';
+import { copyPlainData } from '../plain-data';
+import type { StrategyModule } from '../types';
+import { appendEvents, compileFailureEvent, evaluationEvents } from './console-events';
+import {
+  buildEvaluationKey,
+  buildStateKey,
+  isIntradayStrategy,
+  resolveEvaluationBarSize,
+} from './keys';
+import { createOverrunWatch } from './overruns';
+import { createOwnContext } from './own-context';
+import { failedReport, runStrategyEvaluation } from './run-evaluation';
+import { resolveStrategySchedule } from './schedule';
+
+/** What is kept of one strategy on one symbol. */
+interface Standing {
+  strategyId: string;
+  state: Record<string, unknown>;
+  consoleEvents: StrategyConsoleEvent[];
+  report: StrategyEvaluationReport | null;
+  /** The moment that called for the report. */
+  evaluationKey: string | null;
+  lastEvaluatedAt: string | null;
+}
+
+interface PreparedStrategy {
+  compiled: CompiledClientStrategy;
+  evaluationBarSize: string;
+  /** For each symbol on which it runs. */
+  stateKeys: Map<string, string>;
+}
+
+export interface EvaluationInputs {
+  /** One for each symbol. */
+  contexts: readonly StrategyContext[];
+  strategies: readonly ClientStrategyDocument[];
+  scope: RunScopeOptions;
+}
+
+function haveSameItems(first: readonly unknown[], second: readonly unknown[]): boolean {
+  return first.length === second.length && first.every((item, index) => item === second[index]);
+}
+
+/**
+ * Answers where each strategy stands on each symbol, evaluating those for which the moment has
+ * changed. Everything that it remembers between calls is gone with it.
+ */
+export function createEvaluationEngine(now: () => number = Date.now) {
+  const standings = new Map<string, Standing>();
+  const overruns = createOverrunWatch(now);
+  let contexts: readonly StrategyContext[] = [];
+  let strategies: readonly ClientStrategyDocument[] = [];
+  let scopeKey = '';
+  let prepared: PreparedStrategy[] = [];
+  let day = '';
+  let evaluations: ClientStrategyEvaluation[] = [];
+
+  return function evaluate(inputs: EvaluationInputs): ClientStrategyEvaluation[] {
+    const symbols = [...new Set(inputs.contexts.map(({ symbol }) => symbol))].sort();
+    const { selectedSymbol, watchlistSymbols } = inputs.scope;
+    const newScopeKey = JSON.stringify([symbols, selectedSymbol, watchlistSymbols]);
+    if (newScopeKey !== scopeKey || !haveSameItems(inputs.strategies, strategies)) {
+      scopeKey = newScopeKey;
+      strategies = inputs.strategies;
+      prepared = prepare(symbols, inputs);
+    } else if (haveSameItems(inputs.contexts, contexts)) {
+      return evaluations;
+    }
+    contexts = inputs.contexts;
+    beginDay();
+    evaluations = contexts.flatMap((context) =>
+      prepared.flatMap((strategy) => {
+        const stateKey = strategy.stateKeys.get(context.symbol);
+        return stateKey === undefined ? [] : place(strategy, context, stateKey);
+      }),
+    );
+    return evaluations;
+  };
+
+  /** Intraday strategies begin every day with an empty state and console. */
+  function beginDay(): void {
+    const newest =
+      contexts
+        .map(({ schedule }) => schedule.dateEt)
+        .sort()
+        .at(-1) ?? '';
+    if (newest <= day) return;
+    day = newest;
+    const kept = new Set(strategies.filter((one) => !isIntradayStrategy(one)).map(({ id }) => id));
+    for (const [stateKey, { strategyId }] of standings) {
+      if (!kept.has(strategyId)) standings.delete(stateKey);
+    }
+  }
+
+  function place(
+    { compiled, evaluationBarSize }: PreparedStrategy,
+    context: StrategyContext,
+    stateKey: string,
+  ): ClientStrategyEvaluation {
+    const { strategy, module, error = null } = compiled;
+    let standing = standings.get(stateKey);
+    if (!standing) {
+      standing = {
+        strategyId: strategy.id,
+        state: {},
+        consoleEvents: [],
+        report: null,
+        evaluationKey: null,
+        lastEvaluatedAt: null,
+      };
+      standings.set(stateKey, standing);
+    }
+    const schedule = resolveStrategySchedule(module?.metadata?.schedule, context, standing.state);
+    const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
+    if (!module) {
+      const event = compileFailureEvent(strategy, error ?? '');
+      standing.consoleEvents = appendEvents(standing.consoleEvents, [event], strategy, context);
+    } else if (schedule.shouldEvaluate && evaluationKey !== standing.evaluationKey) {
+      const report = run(strategy, module, context, schedule, standing.state);
+      const events = evaluationEvents(strategy, context, schedule, report, standing.state);
+      standing.consoleEvents = appendEvents(standing.consoleEvents, events, strategy, context);
+      standing.state = report.nextState;
+      standing.report = report;
+      standing.evaluationKey = evaluationKey;
+      standing.lastEvaluatedAt = context.runtime.generatedAt;
+    }
+    const { report, consoleEvents, lastEvaluatedAt } = standing;
+    return {
+      strategy,
+      context,
+      report,
+      compilationError: error,
+      lastEvaluatedAt,
+      // That of the report, however the moment has moved on: it tells one match from the next.
+      evaluationKey: standing.evaluationKey ?? evaluationKey,
+      stateKey,
+      consoleEvents,
+    };
+  }
+
+  function run(
+    strategy: ClientStrategyDocument,
+    module: StrategyModule,
+    context: StrategyContext,
+    schedule: StrategySchedule,
+    state: Record<string, unknown>,
+  ): StrategyEvaluationReport {
+    if (overruns.isResting(strategy)) {
+      return failedReport(module, state, 'Strategy code keeps running over its time and rests.');
+    }
+    const ownContext = createOwnContext(context, readParameters(strategy, module), schedule);
+    const report = runStrategyEvaluation(module, ownContext, state);
+    overruns.note(strategy, report.durationMs);
+    return report;
+  }
+}
+
+/** Compiles the active strategies that run on one of the symbols. */
+function prepare(symbols: string[], { strategies, scope }: EvaluationInputs): PreparedStrategy[] {
+  const active = strategies
+    .filter(({ status }) => status === 'active')
+    .map((strategy) => ({
+      strategy,
+      onSymbols: symbols.filter(createRunScopeTest(strategy, scope)),
+    }))
+    .filter(({ onSymbols }) => onSymbols.length > 0);
+  const compiled = compileClientStrategies(active.map(({ strategy }) => strategy));
+  return compiled.map((entry, index) => {
+    const { strategy, onSymbols } = active[index]!;
+    return {
+      compiled: entry,
+      evaluationBarSize: resolveEvaluationBarSize(strategy, entry.module),
+      stateKeys: new Map(onSymbols.map((symbol) => [symbol, buildStateKey(strategy, symbol)])),
+    };
+  });
+}
+
+/** The document's parameters, or those that the module declares. */
+function readParameters(
+  { definition }: ClientStrategyDocument,
+  { metadata }: StrategyModule,
+): Record<string, unknown> {
+  const parameters = definition?.parameters ?? metadata?.parameters;
+  if (!Array.isArray(parameters)) return {};
+  return Object.fromEntries(
+    parameters
+      .filter((parameter) => parameter?.key)
+      .map(({ key, value }) => [key, copyPlainData(value)]),
+  );
+}

@@ -1,0 +1,92 @@
+import { compareBarSizes, resolveCanonicalBarSize } from '../../../shared/bar-sizes';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { MarketBar } from '../../../shared/market-bars';
+import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
+import { readText } from '../../../shared/value-readers';
+import type { EvaluationCadence, StrategyModule } from '../types';
+
+const cadences: readonly EvaluationCadence[] = ['bar_close', 'bar_update', 'tick', 'scheduled'];
+
+function resolveCadence(
+  module: StrategyModule | undefined,
+  schedule: StrategySchedule,
+): EvaluationCadence {
+  if (schedule.mode === 'scheduled') return 'scheduled';
+  const cadence = module?.metadata?.evaluationCadence;
+  return cadences.find((known) => known === cadence) ?? 'bar_close';
+}
+
+/** The bar size that the document names, or the module, or the shortest that the module reads. */
+export function resolveEvaluationBarSize(
+  strategy: ClientStrategyDocument,
+  module?: StrategyModule,
+): string {
+  const { primaryBarSize, requiredBarSizes = [] } = module?.metadata ?? {};
+  return (
+    resolveCanonicalBarSize(readText(strategy.definition?.trigger?.evaluationTime)) ??
+    resolveCanonicalBarSize(primaryBarSize) ??
+    requiredBarSizes
+      .map(resolveCanonicalBarSize)
+      .filter((barSize) => barSize !== null)
+      .sort(compareBarSizes)[0] ??
+    '1 min'
+  );
+}
+
+function latestBarForSize(context: StrategyContext, barSize: string): MarketBar | null {
+  const series = context.barSeries[barSize] ?? (barSize === '1 min' ? context.bars : []);
+  return series.at(-1) ?? null;
+}
+
+/**
+ * Names the moment in the strategy's own sense of time: it is evaluated again when the key changes,
+ * however often its context is built.
+ */
+export function buildEvaluationKey(
+  context: StrategyContext,
+  schedule: StrategySchedule,
+  barSize: string,
+  module?: StrategyModule,
+): string {
+  const cadence = resolveCadence(module, schedule);
+  const { realtime, runtime, latestBar } = context;
+  const updatedAt = realtime.updatedAt ?? runtime.generatedAt;
+
+  if (cadence === 'tick') {
+    const price = realtime.price ?? context.price ?? 'no-price';
+    return ['tick', latestBar?.date ?? 'no-bar', updatedAt, price].join('|');
+  }
+  if (cadence === 'scheduled') {
+    const { dateEt, currentTriggerKey, activePhase, reason } = schedule;
+    if (currentTriggerKey) return ['scheduled', dateEt, currentTriggerKey].join('|');
+    if (!activePhase) return ['scheduled', dateEt, reason].join('|');
+  }
+
+  const bar = latestBarForSize(context, barSize);
+  const sense = cadence === 'scheduled' ? `scheduled:${schedule.activePhase}` : cadence;
+  const key = [sense, barSize, bar?.date ?? 'no-bar'];
+  if (cadence === 'bar_update') key.push(String(bar?.close ?? 'no-close'), updatedAt);
+  return key.join('|');
+}
+
+/** A short name for a text, good enough to tell two versions of it apart. */
+export function hashText(text: string): string {
+  let hash = 0;
+  for (let index = 0; index < text.length; index += 1) {
+    hash = (Math.imul(hash, 31) + text.charCodeAt(index)) | 0;
+  }
+  return Math.abs(hash).toString(36);
+}
+
+/** Names a strategy's state on a symbol. Other rules or parameters begin with an empty one. */
+export function buildStateKey(strategy: ClientStrategyDocument, symbol: string): string {
+  const { id, version = '', code, definition } = strategy;
+  const parameters = JSON.stringify(definition?.parameters ?? []);
+  return [id, symbol, version, hashText(readText(code)), hashText(parameters)].join(':');
+}
+
+/** Its state and console begin anew every day. */
+export function isIntradayStrategy({ horizon, archetype }: ClientStrategyDocument): boolean {
+  if (horizon) return horizon === 'intraday';
+  return !archetype || archetype === 'trade';
+}

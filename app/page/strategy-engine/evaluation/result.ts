@@ -1,0 +1,91 @@
+import type {
+  StrategyAction,
+  StrategyEvaluationResult,
+} from '../../../shared/strategy-evaluations';
+import { readText, toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { isSignalDirection } from '../sdk/actions';
+
+type Fields = Record<string, unknown>;
+
+const actionTypes: readonly StrategyAction['type'][] = [
+  'alert',
+  'signal',
+  'manual_approval',
+  'paper_order',
+  'live_order',
+  'order',
+  'cancel_order',
+  'close_position',
+  'log',
+];
+
+function isRecord(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+function isAction(value: Fields): value is Fields & StrategyAction {
+  return actionTypes.some((type) => type === value['type']) && typeof value['summary'] === 'string';
+}
+
+/** A price, which may stand in a record of its own. */
+function readLevel(level: unknown): number | null {
+  if (isRecord(level)) return toFiniteNumberOrNull(level['price']);
+  return typeof level === 'number' && Number.isFinite(level) ? level : null;
+}
+
+function readActions(actions: unknown): StrategyAction[] {
+  if (!Array.isArray(actions)) return [];
+  return actions.filter(isRecord).map((action) => ({
+    ...action,
+    type: readText(action['type']) as StrategyAction['type'],
+    summary: readText(action['summary']),
+    payload: isRecord(action['payload']) ? action['payload'] : undefined,
+  }));
+}
+
+export function unmatchedResult(title: string, summary: string): StrategyEvaluationResult {
+  return { matched: false, title, summary, signal: null, actions: [], stateUpdates: {} };
+}
+
+/**
+ * Makes a whole result of whatever a strategy returned: a result with or without gaps, a single
+ * action, nothing, or nonsense.
+ */
+export function normalizeStrategyResult(
+  name: string | undefined,
+  returned: unknown,
+): StrategyEvaluationResult {
+  const title = name || 'Untitled Strategy';
+  if (returned instanceof Promise) {
+    // Nobody waits for it, so nobody would hear of its failure either.
+    returned.catch(() => undefined);
+    return unmatchedResult(title, 'Strategy returned a promise. Its result must be there at once.');
+  }
+  if (!isRecord(returned)) return unmatchedResult(title, 'Strategy returned no result.');
+
+  if (isAction(returned)) {
+    const { type, summary, signal, payload } = returned;
+    const named = isSignalDirection(signal) ? signal : payload?.['signal'];
+    return {
+      matched: type === 'alert' || type === 'signal',
+      title: name || summary,
+      summary,
+      signal: isSignalDirection(named) ? named : null,
+      actions: readActions([returned]),
+      stateUpdates: {},
+    };
+  }
+  const { signal, stateUpdates } = returned;
+  return {
+    ...returned,
+    matched: Boolean(returned['matched']),
+    title: readText(returned['title']) || title,
+    summary: readText(returned['summary']),
+    signal: isSignalDirection(signal) ? signal : null,
+    entry: readLevel(returned['entry']),
+    stop: readLevel(returned['stop']),
+    target: readLevel(returned['target']),
+    actions: readActions(returned['actions']),
+    stateUpdates: isRecord(stateUpdates) ? stateUpdates : {},
+  };
+}

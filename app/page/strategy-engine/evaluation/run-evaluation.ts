@@ -1,0 +1,74 @@
+import { errorMessage } from '../../../shared/errors';
+import type { StrategyContext } from '../../../shared/strategy-context';
+import type {
+  StrategyEvaluationReport,
+  StrategyLogEntry,
+} from '../../../shared/strategy-evaluations';
+import { runWithTimeLimit } from '../compiler/time-limit';
+import { createStrategySdk } from '../sdk';
+import { createStrategyState } from '../sdk/strategy-state';
+import type { StrategyModule } from '../types';
+import { normalizeStrategyResult, unmatchedResult } from './result';
+
+/** The state stays as it was. */
+export function failedReport(
+  { metadata }: StrategyModule,
+  state: Record<string, unknown>,
+  error: string,
+): StrategyEvaluationReport {
+  const title = metadata?.name || 'Untitled Strategy';
+  return {
+    ok: false,
+    durationMs: 0,
+    result: unmatchedResult(title, 'Strategy evaluation failed.'),
+    logs: [{ level: 'error', message: error }],
+    nextState: state,
+    error,
+  };
+}
+
+/**
+ * Runs a strategy once. It gets the context itself, not a copy. Whatever happens inside ends up in
+ * the report.
+ */
+export function runStrategyEvaluation(
+  module: StrategyModule,
+  context: StrategyContext,
+  state: Record<string, unknown> = {},
+): StrategyEvaluationReport {
+  const logs: StrategyLogEntry[] = [];
+  const startedAt = performance.now();
+  const durationMs = () => Math.round(performance.now() - startedAt);
+  try {
+    const memory = createStrategyState(state);
+    const sdk = createStrategySdk({ state: memory, logs, schedule: context.schedule });
+    const { result, nextState } = runWithTimeLimit(() => {
+      writeParameters(module, context.params);
+      const returned = module.evaluate(context, sdk);
+      const result = normalizeStrategyResult(module.metadata?.name, returned);
+      return { result, nextState: { ...memory.collect(), ...result.stateUpdates } };
+    });
+    return { ok: true, durationMs: durationMs(), result, logs, nextState };
+  } catch (error) {
+    const message = errorMessage(error, 'Unknown strategy engine error');
+    const report = failedReport(module, state, message);
+    return { ...report, durationMs: durationMs(), logs: [...logs, ...report.logs] };
+  }
+}
+
+const isSimple = (value: unknown) =>
+  value === null || ['string', 'number', 'boolean'].includes(typeof value);
+
+/** Where a module lists its parameters, its code finds the values of the moment. */
+function writeParameters({ metadata }: StrategyModule, params: Record<string, unknown>): void {
+  const parameters = metadata?.parameters;
+  if (typeof parameters !== 'object' || parameters === null) return;
+  const values = Object.entries(params).filter(([key, value]) => key && isSimple(value));
+  if (!Array.isArray(parameters)) {
+    Object.assign(parameters, Object.fromEntries(values));
+    return;
+  }
+  for (const [key, value] of values) {
+    for (const parameter of parameters) if (parameter?.key === key) parameter.value = value;
+  }
+}

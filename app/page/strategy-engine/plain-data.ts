@@ -1,0 +1,37 @@
+/** A record of no class, as JSON has them. */
+export function isPlainRecord(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== 'object' || value === null) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
+
+/**
+ * Copies lists and plain records all the way down; anything else stays what it is. What stands in
+ * several places is copied once, so that it stays one thing, also when it contains itself.
+ */
+export function copyPlainData<Value>(value: Value, copies = new Map<unknown, unknown>()): Value {
+  if (typeof value !== 'object' || value === null) return value;
+  const known = copies.get(value);
+  if (known) return known as Value;
+  if (Array.isArray(value)) {
+    const list: unknown[] = [];
+    copies.set(value, list);
+    for (const item of value) list.push(copyPlainData<unknown>(item, copies));
+    return list as Value;
+  }
+  if (!isPlainRecord(value)) return value;
+  const record: Record<string, unknown> = {};
+  copies.set(value, record);
+  for (const key of Object.keys(value)) record[key] = copyPlainData(value[key], copies);
+  return record as Value;
+}
+
+/** Whether it can be kept as JSON. Nothing in it may stand in two places. */
+export function isJsonSafe(value: unknown, seen = new Set<unknown>()): boolean {
+  if (value === null || typeof value === 'string' || typeof value === 'boolean') return true;
+  if (typeof value === 'number') return Number.isFinite(value);
+  if (typeof value !== 'object' || seen.has(value)) return false;
+  seen.add(value);
+  if (Array.isArray(value)) return value.every((item) => isJsonSafe(item, seen));
+  return isPlainRecord(value) && Object.values(value).every((item) => isJsonSafe(item, seen));
+}
