@@ -1,5 +1,9 @@
 /** Readers for values from outside, whose type nobody promises. */
 
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
 /** Texts, numbers and flags as text; anything else reads as empty. */
 export function readText(value: unknown): string {
   if (typeof value === 'string') return value;

@@ -1,0 +1,87 @@
+/** Texts on their way to an agent tool, and what comes back from it. */
+import type { AiProviderId } from './ai-providers';
+import { normalizeSymbol } from './symbols';
+import { isRecord, readText } from './value-readers';
+
+const colorSequence = new RegExp(`${String.fromCharCode(27)}\\[[\\d;]*m`, 'g');
+
+/** Tools color their output also where no terminal shows it. */
+export function removeTerminalColors(value: unknown): string {
+  return readText(value).replace(colorSequence, '');
+}
+
+/** Left free for the note that something was cut off. */
+const CLIP_NOTE_LENGTH = 120;
+
+/** Cuts a long text and says so at its end. Never longer than a limit above 120 characters. */
+export function clipText(value: unknown, maxLength: number): string {
+  const text = readText(value);
+  if (text.length <= maxLength) return text;
+  const kept = text.slice(0, Math.max(0, maxLength - CLIP_NOTE_LENGTH));
+  return `${kept}\n\n[truncated ${text.length - maxLength} chars]`;
+}
+
+/**
+ * Puts each value in all places of its placeholder, one pair after the other: a value that holds a
+ * later placeholder has that filled too.
+ */
+export function fillTemplate(
+  template: string,
+  values: readonly (readonly [placeholder: string, value: unknown])[],
+): string {
+  return values.reduce(
+    (text, [placeholder, value]) => text.replaceAll(placeholder, () => readText(value)),
+    template,
+  );
+}
+
+/** The first texts of a list, trimmed, without the empty ones. Anything but a list is empty. */
+export function readTextList(value: unknown, limit: number): string[] {
+  if (!Array.isArray(value)) return [];
+  return value
+    .map((entry) => readText(entry).trim())
+    .filter(Boolean)
+    .slice(0, limit);
+}
+
+const LONGEST_TICKER = 15;
+
+export function readTicker(value: unknown, fallback: unknown = ''): string {
+  return normalizeSymbol(value || fallback).slice(0, LONGEST_TICKER);
+}
+
+/** Codex answers where no other tool is named. */
+export function readAiProviderId(value: unknown): AiProviderId {
+  const id = readText(value).trim().toLowerCase();
+  return id === 'claude' || id === 'gemini' ? id : 'codex';
+}
+
+const reasoningEfforts = ['low', 'medium', 'high', 'xhigh', 'max'];
+
+/** Empty for what no tool knows. */
+export function readReasoningEffort(value: unknown): string {
+  const effort = readText(value).trim().toLowerCase();
+  return reasoningEfforts.includes(effort) ? effort : '';
+}
+
+/**
+ * A copy of a JSON schema in which every object requires all of its properties, as Codex demands.
+ */
+export function requireAllProperties(schema: unknown): unknown {
+  if (Array.isArray(schema)) return schema.map(requireAllProperties);
+  if (!isRecord(schema)) return schema;
+  const copy = { ...schema };
+  for (const key of ['items', 'anyOf', 'oneOf', 'allOf']) {
+    if (key in schema) copy[key] = requireAllProperties(schema[key]);
+  }
+  const { type, properties } = schema;
+  if (!isRecord(properties)) return copy;
+  copy['properties'] = Object.fromEntries(
+    Object.entries(properties).map(([name, property]) => [name, requireAllProperties(property)]),
+  );
+  const mayBeObject = type === undefined || type === 'object';
+  if (mayBeObject || (Array.isArray(type) && type.includes('object'))) {
+    copy['required'] = Object.keys(properties);
+  }
+  return copy;
+}
