@@ -3,6 +3,7 @@
  * area and begins to listen.
  */
 import path from 'node:path';
+import { AiIntegrationService, registerAiServiceRoutes } from './ai_service';
 import * as settings from './app-settings';
 import { createBetaAllowlist, createFirebaseAuthMiddleware, readAuthConfig } from './auth';
 import {
@@ -34,7 +35,7 @@ import { endAllProcesses } from './platform/child-process';
 import { createEventChannel } from './platform/event-channel';
 import { createHttpApplication, parseJsonBodies } from './platform/http-application';
 import { createLogger } from './platform/logger';
-import { APP_FILES_ROOT, APP_ROOT } from './python-runtime';
+import { APP_FILES_ROOT, APP_ROOT, resolveRuntimeDataPath } from './python-runtime';
 import {
   registerAccountRoute,
   registerHealthRoute,
@@ -101,6 +102,9 @@ const liveStreams = new MarketDataStreamManager({
   onMarketPrice: (price) => brokers.onMarketPrice(price),
   ...marketDataHooks,
 });
+const aiService = new AiIntegrationService({
+  runLogFile: resolveRuntimeDataPath('logs', 'ai_runs.jsonl'),
+});
 serveLiveBars(eventChannel, { streams: liveStreams, router: marketData, probeIb: ib.probe });
 const getTradingPerformanceContext = createTradingPerformanceContext({
   brokers,
@@ -130,6 +134,7 @@ registerIbConnectionRoutes(application, { ib, refreshRuntime });
 registerProviderStatusRoute(application, marketData);
 registerSimulationRoutes(application, brokers);
 registerHomeRoute(application);
+registerAiServiceRoutes(application, aiService);
 registerTradingPerformanceRoutes(application, getTradingPerformanceContext);
 registerMarketDataRoutes(application, { router: marketData, getTradingPerformanceContext });
 

@@ -1,3 +1,8 @@
+export { prepareGeminiRun } from './gemini-run';
+export { isRecord, parseJsonRecord } from './json';
 export { extractOutputTail } from './output-tail';
 export { AiProviderError } from './provider-error';
+export { registerAiServiceRoutes } from './routes';
+export { AiIntegrationService } from './service';
+export { withTemporaryFolder } from './temporary-folder';
 export type * from './types';
