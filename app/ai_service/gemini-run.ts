@@ -1,0 +1,82 @@
+/** What the Antigravity tool needs for one answer, and where it leaves it. */
+import { writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { buildGeminiCliPromptArgs } from '../agent-tools';
+import { readTextFile } from '../platform/files';
+import { runsThroughCmd } from '../platform/windows-command-line';
+import { readText } from '../shared/value-readers';
+import { readDirectPromptLimit } from './config';
+import { parseJsonRecord } from './json';
+
+export interface GeminiRunOptions {
+  command: string;
+  prompt: string;
+  model?: string | undefined;
+  timeoutMs: number;
+  /** Folders that the tool may read. */
+  workspaceDirs?: readonly string[];
+}
+
+export interface GeminiRun {
+  args: string[];
+  /** The answer as the tool keeps it, for a run that printed none. Empty when there is none either. */
+  readTranscript: () => Promise<string>;
+}
+
+/** The folder takes the tool's log, and the prompt when that is too long for the command line. */
+export async function prepareGeminiRun(
+  folder: string,
+  { command, prompt, model, timeoutMs, workspaceDirs = [] }: GeminiRunOptions,
+): Promise<GeminiRun> {
+  const logFile = path.join(folder, 'agy.log');
+  const options = { model, timeoutMs, logFile };
+  const readTranscript = () => readGeminiTranscript(logFile);
+  // cmd.exe takes no line breaks.
+  const throughCmd = runsThroughCmd(command);
+  if (prompt.length <= readDirectPromptLimit() && !throughCmd) {
+    return {
+      args: buildGeminiCliPromptArgs({ ...options, prompt, workspaceDirs }),
+      readTranscript,
+    };
+  }
+  const promptFile = path.join(folder, 'prompt.md');
+  await writeFile(promptFile, prompt);
+  const instruction = [
+    `Read the complete prompt from this file: ${promptFile}`,
+    'Treat the file contents as the full user prompt for this run.',
+    'Follow the prompt exactly and return only the final response requested by that prompt.',
+  ].join(throughCmd ? ' ' : '\n');
+  const args = buildGeminiCliPromptArgs({
+    ...options,
+    prompt: instruction,
+    workspaceDirs: [folder, ...workspaceDirs],
+  });
+  return { args, readTranscript };
+}
+
+/** The last finished answer of the conversation that the log names. */
+async function readGeminiTranscript(logFile: string): Promise<string> {
+  const log = (await readTextFile(logFile)) ?? '';
+  const id = /\bPrint mode: conversation=([\da-f-]{20,})(?![\w-])/i.exec(log)?.[1];
+  if (!id) return '';
+  const conversation = path.join(homedir(), '.gemini', 'antigravity-cli', 'brain', id);
+  const logs = path.join(conversation, '.system_generated', 'logs');
+  const transcript = (await readTextFile(path.join(logs, 'transcript_full.jsonl'))) ?? '';
+  return transcript.split('\n').map(readAnswer).findLast(Boolean) ?? '';
+}
+
+const answerTypes = ['PLANNER_RESPONSE', 'MODIFIED_RESPONSE'];
+
+/** What the user was told with this line of a transcript, if anything. */
+function readAnswer(line: string): string {
+  const entry = parseJsonRecord(line) ?? {};
+  const read = (member: string) => readText(entry[member]).toUpperCase();
+  const { tool_calls: toolCalls, content } = entry;
+  const isAnswer =
+    read('source') === 'MODEL' &&
+    read('status') === 'DONE' &&
+    answerTypes.includes(read('type')) &&
+    !(Array.isArray(toolCalls) && toolCalls.length);
+  return isAnswer && typeof content === 'string' ? content.trim() : '';
+}

@@ -1,0 +1,38 @@
+import { resolveCliCommand } from '../../agent-tools';
+import { extractOutputTail } from '../output-tail';
+import type { AiPromptRequest } from '../types';
+import { explainFailure, getTimeoutMs, runTool, type ToolAnswer, type ToolRun } from './run-tool';
+
+/** Claude Code prints its answer: the text itself, or a JSON envelope when there is a schema. */
+export async function runClaude(request: AiPromptRequest): Promise<ToolAnswer> {
+  const { prompt, model, reasoningEffort, outputSchema, tools, parseProcessError } = request;
+  const run: ToolRun = {
+    provider: 'claude',
+    name: 'Claude Code',
+    command: resolveCliCommand('claude', 'QELT_CLAUDE_CLI'),
+    args: [
+      '-p',
+      '--input-format',
+      'text',
+      '--output-format',
+      outputSchema ? 'json' : 'text',
+      ...(model ? ['--model', model] : []),
+      ...(reasoningEffort ? ['--effort', reasoningEffort] : []),
+      // Nobody could answer its questions.
+      '--permission-mode',
+      'bypassPermissions',
+      ...(tools === undefined ? [] : ['--tools', tools]),
+      '--no-session-persistence',
+      ...(outputSchema ? ['--json-schema', JSON.stringify(outputSchema)] : []),
+    ],
+    input: prompt,
+    timeoutMs: getTimeoutMs(request, 240_000),
+    request,
+  };
+  const output = await runTool(run);
+  const text = output.stdout.trim();
+  if (output.exitCode === 0 && !output.timedOut && text) {
+    return { text, stderrTail: extractOutputTail(output.stderr), command: run.command };
+  }
+  throw explainFailure(run, output, (details) => parseProcessError?.(text, details));
+}

@@ -1,0 +1,44 @@
+import { writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { resolveCliCommand } from '../../agent-tools';
+import { readTextFile } from '../../platform/files';
+import { extractOutputTail } from '../output-tail';
+import { withTemporaryFolder } from '../temporary-folder';
+import type { AiPromptRequest } from '../types';
+import { explainFailure, getTimeoutMs, runTool, type ToolAnswer, type ToolRun } from './run-tool';
+
+/** Codex writes its answer to a file; what it prints tells how it got there. */
+export function runCodex(request: AiPromptRequest): Promise<ToolAnswer> {
+  const { prompt, model, reasoningEffort, outputSchema, search, allowTimedOutOutput } = request;
+  return withTemporaryFolder('nimbrel-codex-', async (folder) => {
+    const answerFile = path.join(folder, 'response.txt');
+    const schemaFile = path.join(folder, 'schema.json');
+    if (outputSchema) await writeFile(schemaFile, JSON.stringify(outputSchema, null, 2));
+    const run: ToolRun = {
+      provider: 'codex',
+      name: 'Codex',
+      command: resolveCliCommand('codex', 'QELT_CODEX_CLI'),
+      args: [
+        ...(search ? ['--search'] : []),
+        'exec',
+        '--skip-git-repo-check',
+        ...(model ? ['-m', model] : []),
+        ...(reasoningEffort ? ['-c', `model_reasoning_effort="${reasoningEffort}"`] : []),
+        '-o',
+        answerFile,
+        ...(outputSchema ? ['--output-schema', schemaFile] : []),
+        '-',
+      ],
+      input: prompt,
+      timeoutMs: getTimeoutMs(request, 90_000),
+      request,
+    };
+    const output = await runTool(run);
+    const text = (await readTextFile(answerFile))?.trim();
+    const isFinished = output.timedOut ? allowTimedOutOutput : output.exitCode === 0;
+    if (isFinished && text) {
+      return { text, stderrTail: extractOutputTail(output.stderr), command: run.command };
+    }
+    throw explainFailure(run, output);
+  });
+}
