@@ -1,6 +1,7 @@
 /** Where the demo account and its fills are kept, fixed when the server starts. */
 import path from 'node:path';
 import { resolveRuntimeDataPath } from '../../../python-runtime';
+import { readTradeStoreConfig } from '../../../trade-store-config';
 
 export interface SimulationFolders {
   account: string;
@@ -13,6 +14,6 @@ export function readSimulationFolders(env: NodeJS.ProcessEnv = process.env): Sim
     account: path.resolve(
       env['SIM_BROKER_STORE_ROOT'] || resolveRuntimeDataPath('data', 'simulation_broker'),
     ),
-    trades: path.resolve(env['TRADE_STORE_ROOT'] || resolveRuntimeDataPath('data', 'trades')),
+    trades: readTradeStoreConfig(env).folder,
   };
 }
