@@ -1,0 +1,1 @@
+export type { OrderEditRequest, OrderPrefill } from './types';
