@@ -1,0 +1,150 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import {
+  acknowledgeCopilotAlert,
+  coerceAlertText,
+  copilotAlertToStrategyDocument,
+  loadCopilotAlerts,
+  subscribeCopilotAlerts,
+  writeCopilotAlerts,
+  type CopilotAlert,
+} from './index';
+
+const key = 'watchlist_copilot_alerts_v1';
+
+function makeAlert(fields: Partial<CopilotAlert>): CopilotAlert {
+  return {
+    id: 'a',
+    status: 'active',
+    symbol: 'AAPL',
+    title: 'Breakout',
+    triggerSummary: 'Closes above 200.',
+    timeframe: '5 mins',
+    requiredConditions: ['close > 200', 'volume > 1000'],
+    idealConditions: ['above VWAP'],
+    code: 'export function evaluate() {}',
+    warnings: [],
+    readyToConfirm: true,
+    expiresAt: null,
+    sourceMessage: null,
+    createdAt: '2026-06-10T14:00:00.000Z',
+    updatedAt: '2026-06-10T14:00:00.000Z',
+    tradingDateEt: '2026-06-10',
+    firedAt: null,
+    firedPrice: null,
+    firedSummary: null,
+    firedDetails: null,
+    acknowledgedAt: null,
+    ...fields,
+  };
+}
+
+/** A minute to midnight in New York. */
+const lateEvening = new Date('2026-06-11T03:59:00Z');
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: lateEvening });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  localStorage.clear();
+});
+
+describe('loading', () => {
+  it('ends an alert with its trading day, or at its own time', () => {
+    writeCopilotAlerts([
+      makeAlert({ id: 'day' }),
+      makeAlert({ id: 'tomorrow', expiresAt: '2026-06-11T20:00:00Z' }),
+      makeAlert({ id: 'unclear', expiresAt: 'soon' }),
+      makeAlert({ id: 'fired', status: 'fired' }),
+    ]);
+    const heard = vi.fn();
+    const unsubscribe = subscribeCopilotAlerts(heard);
+    const statuses = () =>
+      Object.fromEntries(loadCopilotAlerts().map(({ id, status }) => [id, status]));
+    const before = { day: 'active', tomorrow: 'active', unclear: 'active', fired: 'fired' };
+    expect(statuses()).toEqual(before);
+    expect(heard).not.toHaveBeenCalled();
+
+    vi.setSystemTime('2026-06-11T04:00:00Z');
+    expect(statuses()).toEqual({ ...before, day: 'expired' });
+    vi.setSystemTime('2026-06-11T20:00:00Z');
+    expect(statuses()).toEqual({ ...before, day: 'expired', tomorrow: 'expired' });
+    expect(statuses()).toEqual({ ...before, day: 'expired', tomorrow: 'expired' });
+    expect(heard).toHaveBeenCalledTimes(2);
+    unsubscribe();
+  });
+
+  it('gives what is missing a text and leaves out what no alert is', () => {
+    const untold = { title: null, triggerSummary: undefined, firedSummary: ' ' };
+    const stored = makeAlert({ requiredConditions: ['', 'close > 200'] });
+    localStorage.setItem(key, JSON.stringify([null, 'x', { ...stored, ...untold }]));
+    expect(loadCopilotAlerts()).toEqual([
+      {
+        ...stored,
+        title: 'Copilot Alert',
+        triggerSummary: 'Copilot alert trigger.',
+        requiredConditions: ['close > 200'],
+      },
+    ]);
+  });
+
+  it.each(['{"alerts": []}', '[', ''])('has no alerts when %j is stored', (text) => {
+    const error = vi.spyOn(console, 'error').mockImplementation(() => {});
+    localStorage.setItem(key, text);
+    expect(loadCopilotAlerts()).toEqual([]);
+    expect(error).toHaveBeenCalledTimes(text === '[' ? 1 : 0);
+  });
+
+  it('works while the browser has no room for a change', () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    writeCopilotAlerts([makeAlert({ tradingDateEt: '2026-06-09' })]);
+    vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+      throw new DOMException('Full', 'QuotaExceededError');
+    });
+    expect(loadCopilotAlerts()).toMatchObject([{ status: 'expired' }]);
+  });
+});
+
+it('acknowledges a fired alert once, and brings it to the front', () => {
+  writeCopilotAlerts([
+    makeAlert({ id: 'new', updatedAt: '2026-06-10T18:00:00Z' }),
+    makeAlert({ id: 'old', status: 'fired' }),
+  ]);
+  expect(acknowledgeCopilotAlert('new')).toBeNull();
+  expect(acknowledgeCopilotAlert('gone')).toBeNull();
+  acknowledgeCopilotAlert('old');
+  vi.setSystemTime('2026-06-11T03:59:30Z');
+  const acknowledgedAt = lateEvening.toISOString();
+  expect(acknowledgeCopilotAlert('old')).toMatchObject({ acknowledgedAt });
+  expect(loadCopilotAlerts().map(({ id }) => id)).toEqual(['old', 'new']);
+});
+
+it.each([
+  ['{"summary": " Above VWAP ", "title": "x"}', 'Above VWAP'],
+  ['{unfinished', '{unfinished'],
+  ['{not json}', '{not json}'],
+  [{ message: ' ', price: 5 }, '{"message":" ","price":5}'],
+  ['  ', ''],
+  [12.5, '12.5'],
+  [null, 'fallback'],
+])('reads %j as text', (value, text) => {
+  expect(coerceAlertText(value, 'fallback')).toBe(text);
+});
+
+it('becomes a strategy that only tells', () => {
+  const strategy = copilotAlertToStrategyDocument(makeAlert({ title: '', status: 'cancelled' }));
+  expect(strategy).toMatchObject({
+    id: 'copilot_alert_strategy_a',
+    name: 'AAPL Copilot Alert',
+    status: 'paused',
+    symbols: ['AAPL'],
+    prompt: 'Closes above 200.',
+    definition: {
+      executionMode: 'alert',
+      entry: { enabled: false },
+      trigger: { expression: 'close > 200 && volume > 1000', evaluationTime: '5 mins' },
+    },
+    review: { trigger: 'close > 200\nvolume > 1000' },
+  });
+});

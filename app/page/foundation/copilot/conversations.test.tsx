@@ -1,0 +1,158 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import {
+  detectTextDirection,
+  listConversationSummaries,
+  loadCopilotConversations,
+  removeStoredConversation,
+  saveCurrentConversation,
+  type StoredChatMessage,
+} from './index';
+
+const historyKey = 'watchlist_copilot_chat_history_v2';
+const dayHistoryKey = 'watchlist_copilot_chat_history_v1';
+const now = new Date('2026-06-10T15:00:00Z');
+const dayMs = 24 * 60 * 60 * 1000;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  localStorage.clear();
+});
+
+function say(content: string, role: StoredChatMessage['role'] = 'user'): StoredChatMessage {
+  return { id: `${role}_1`, role, content };
+}
+
+function store(conversations: object[]): void {
+  localStorage.setItem(historyKey, JSON.stringify({ conversations }));
+}
+
+describe('saving the conversation on the screen', () => {
+  it('keeps its words, its start and its place at the top', () => {
+    const cards = { imagePreviewUrl: 'blob:1', createdAt: now.toISOString() };
+    saveCurrentConversation('first', [{ ...say('a'.repeat(25_000)), ...cards }, say(' ')]);
+    vi.setSystemTime(now.getTime() + 60_000);
+    saveCurrentConversation('second', [say('Hi', 'assistant')]);
+    vi.setSystemTime(now.getTime() + 120_000);
+    saveCurrentConversation('first', [say('What moves\n AAPL?'), say('News.', 'assistant')]);
+
+    expect(listConversationSummaries()).toEqual([
+      {
+        id: 'first',
+        title: 'What moves AAPL?',
+        updatedAt: '2026-06-10T15:02:00.000Z',
+        messageCount: 2,
+      },
+      expect.objectContaining({ id: 'second', title: 'Hi' }),
+    ]);
+    expect(loadCopilotConversations()[0]?.createdAt).toBe(now.toISOString());
+  });
+
+  it('stores no more of a message than its first 20,000 characters', () => {
+    saveCurrentConversation('long', [{ ...say('a'.repeat(25_000)), ...{ chart: 'AAPL' } }]);
+    expect(loadCopilotConversations()[0]?.messages).toEqual([say('a'.repeat(20_000))]);
+  });
+
+  it('drops a conversation that has no words left, and the key with the last one', () => {
+    saveCurrentConversation('blank', [say('  ')]);
+    expect(localStorage.getItem(historyKey)).toBeNull();
+    saveCurrentConversation('a', [say('Hello')]);
+    saveCurrentConversation('b', [say('Hello')]);
+    saveCurrentConversation('a', []);
+    expect(loadCopilotConversations()).toHaveLength(1);
+    removeStoredConversation('b');
+    expect(localStorage.getItem(historyKey)).toBeNull();
+  });
+});
+
+describe('reading the history', () => {
+  it('lists the 30 newest of the last 30 days, each with its last 100 messages', () => {
+    const messages = Array.from({ length: 150 }, (_, index) => say(`Message ${index}`));
+    const ages = [...Array.from({ length: 31 }, (_, index) => index / 2), 31];
+    store([
+      { id: 'broken', messages: 'none' },
+      { id: 'empty', messages: [say(' '), { role: 'system', content: 'x' }, null] },
+      ...ages.map((days) => ({
+        id: `${days}`,
+        updatedAt: new Date(now.getTime() - days * dayMs).toISOString(),
+        messages,
+      })),
+    ]);
+    const conversations = loadCopilotConversations();
+    expect(conversations.map(({ id }) => Number(id))).toEqual(ages.slice(0, 30));
+    expect(conversations[0]?.messages).toEqual(messages.slice(50));
+  });
+
+  it('completes what is missing', () => {
+    store([
+      { title: ' ', messages: [{ role: 'assistant', content: 'Hi' }, say('📈'.repeat(100))] },
+    ]);
+    expect(loadCopilotConversations()).toEqual([
+      {
+        id: expect.stringMatching(/^conv_\d+_\w{1,7}$/) as string,
+        title: `${'📈'.repeat(79)}…`,
+        createdAt: now.toISOString(),
+        updatedAt: now.toISOString(),
+        messages: [
+          {
+            id: expect.stringMatching(/^restored_\d+_/) as string,
+            role: 'assistant',
+            content: 'Hi',
+          },
+          say('📈'.repeat(100)),
+        ],
+      },
+    ]);
+  });
+
+  it.each(['[', '7', '{"conversations": {}}'])('is empty when %j is stored', (text) => {
+    localStorage.setItem(historyKey, text);
+    expect(loadCopilotConversations()).toEqual([]);
+  });
+});
+
+describe('the chat of one day that an earlier version kept', () => {
+  const keepDay = (date: unknown) =>
+    localStorage.setItem(dayHistoryKey, JSON.stringify({ date, messages: [say('Old'), say('')] }));
+
+  it('becomes a conversation of noon that day, and its key goes', () => {
+    keepDay('2026-05-29');
+    const [moved] = loadCopilotConversations();
+    expect(moved).toMatchObject({ title: 'Old', messages: [say('Old')] });
+    expect(new Date(moved?.updatedAt ?? '')).toEqual(new Date(2026, 4, 29, 12));
+    expect(localStorage.getItem(dayHistoryKey)).toBeNull();
+    expect(loadCopilotConversations()).toEqual([moved]);
+  });
+
+  it('goes without a trace when it is too old, and is kept when its day is unclear', () => {
+    keepDay('2026-04-01');
+    expect(loadCopilotConversations()).toEqual([]);
+    expect(localStorage).toHaveLength(0);
+    keepDay('yesterday');
+    expect(loadCopilotConversations()).toMatchObject([{ updatedAt: now.toISOString() }]);
+  });
+
+  it('stays until the new history holds it', () => {
+    keepDay('2026-06-09');
+    const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+      throw new DOMException('Full', 'QuotaExceededError');
+    });
+    expect(loadCopilotConversations()).toMatchObject([{ title: 'Old' }]);
+    expect(localStorage.getItem(dayHistoryKey)).not.toBeNull();
+    full.mockRestore();
+    expect(loadCopilotConversations()).toMatchObject([{ title: 'Old' }]);
+    expect(localStorage.getItem(dayHistoryKey)).toBeNull();
+  });
+});
+
+it.each([
+  ['מה קורה עם AAPL היום?', 'rtl'],
+  ['The letter א in English', 'ltr'],
+  ['א', 'rtl'],
+  ['12.5%', 'ltr'],
+])('reads %s %s', (text, direction) => {
+  expect(detectTextDirection(text)).toBe(direction);
+});

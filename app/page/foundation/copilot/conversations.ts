@@ -1,0 +1,176 @@
+import { isRecord, readText, toMilliseconds } from '../../../shared/value-readers';
+import type { CopilotTurn } from '../../../shared/copilot-messages';
+import { readStored, removeStored, writeStored } from '../storage';
+
+/** What is kept of a message: its words, not the cards and pictures around them. */
+export interface StoredChatMessage extends CopilotTurn {
+  id: string;
+}
+
+/** Times are ISO 8601. */
+export interface CopilotConversation {
+  id: string;
+  title: string;
+  createdAt: string;
+  updatedAt: string;
+  /** Oldest first. */
+  messages: StoredChatMessage[];
+}
+
+export interface ConversationSummary {
+  id: string;
+  title: string;
+  updatedAt: string;
+  messageCount: number;
+}
+
+const historyKey = 'watchlist_copilot_chat_history_v2';
+/** Earlier versions kept the chat of one day. */
+const dayHistoryKey = 'watchlist_copilot_chat_history_v1';
+
+const longestAgeMs = 30 * 24 * 60 * 60 * 1000;
+const mostConversations = 30;
+const mostMessages = 100;
+const longestMessage = 20_000;
+const longestTitle = 80;
+
+const makeId = (kind: string, digits: number) =>
+  `${kind}_${Date.now()}_${Math.random()
+    .toString(36)
+    .slice(2, 2 + digits)}`;
+
+export const newConversationId = (): string => makeId('conv', 7);
+
+/** YYYY-MM-DD where the user is: a chat goes on for as long as their day does. */
+export function localDateString(date = new Date()): string {
+  // Sweden writes dates so.
+  return date.toLocaleDateString('sv-SE');
+}
+
+/** The user's first words; the copilot's where the user said nothing. */
+export function conversationTitle(messages: readonly CopilotTurn[]): string {
+  const { content = '' } = messages.find(({ role }) => role === 'user') ?? messages[0] ?? {};
+  // By characters: half an emoji would show as a question mark.
+  const title = [...content.replace(/\s+/g, ' ').trim()];
+  if (title.length <= longestTitle) return title.join('');
+  return `${title.slice(0, longestTitle - 1).join('')}…`;
+}
+
+function restoreChatMessage(value: unknown): StoredChatMessage | null {
+  if (!isRecord(value)) return null;
+  const { id, role, content, createdAt } = value;
+  if (role !== 'user' && role !== 'assistant') return null;
+  if (typeof content !== 'string' || !content.trim()) return null;
+  return {
+    id: typeof id === 'string' && id ? id : makeId('restored', 5),
+    role,
+    content,
+    ...(typeof createdAt === 'string' && { createdAt }),
+  };
+}
+
+function restoreMessages(value: unknown): StoredChatMessage[] {
+  if (!Array.isArray(value)) return [];
+  return value
+    .map(restoreChatMessage)
+    .filter((message) => message !== null)
+    .slice(-mostMessages);
+}
+
+function restoreConversation(value: unknown): CopilotConversation | null {
+  if (!isRecord(value)) return null;
+  const messages = restoreMessages(value['messages']);
+  if (messages.length === 0) return null;
+  const textOf = (field: string) => (typeof value[field] === 'string' ? value[field] : '');
+  const updatedAt = textOf('updatedAt') || new Date().toISOString();
+  return {
+    id: textOf('id') || newConversationId(),
+    title: textOf('title').trim() ? textOf('title') : conversationTitle(messages),
+    createdAt: textOf('createdAt') || updatedAt,
+    updatedAt,
+    messages,
+  };
+}
+
+/** Those young enough to be kept, newest first. */
+function pruneConversations(conversations: CopilotConversation[]): CopilotConversation[] {
+  const oldest = Date.now() - longestAgeMs;
+  const timeOf = ({ updatedAt }: CopilotConversation) => toMilliseconds(updatedAt);
+  return conversations
+    .filter((conversation) => (timeOf(conversation) ?? oldest) >= oldest)
+    .sort((left, right) => (timeOf(right) ?? 0) - (timeOf(left) ?? 0))
+    .slice(0, mostConversations);
+}
+
+/** Where the browser has no room, the chat on the screen goes on and isn't kept. */
+function saveConversations(conversations: CopilotConversation[]): void {
+  const kept = pruneConversations(conversations);
+  if (kept.length > 0) writeStored(historyKey, { conversations: kept });
+  else removeStored(historyKey);
+}
+
+/** Null when there is no history, or none that can be read. */
+function readHistory(): CopilotConversation[] | null {
+  const stored = readStored(historyKey);
+  if (stored === null) return null;
+  const conversations = isRecord(stored) ? stored['conversations'] : null;
+  if (!Array.isArray(conversations)) return [];
+  return pruneConversations(
+    conversations.map(restoreConversation).filter((conversation) => conversation !== null),
+  );
+}
+
+/** Makes one conversation of the chat that an earlier version kept. */
+function moveDayHistory(): CopilotConversation[] {
+  const stored = readStored(dayHistoryKey);
+  if (!isRecord(stored)) return [];
+  const noon = toMilliseconds(`${readText(stored['date'])}T12:00:00`) ?? Date.now();
+  const updatedAt = new Date(noon).toISOString();
+  const day = restoreConversation({ messages: stored['messages'], updatedAt });
+  const conversations = pruneConversations(day ? [day] : []);
+  if (conversations.length > 0) {
+    saveConversations(conversations);
+    // There may be no room for both: then the old chat stays until it can be moved.
+    if (!readHistory()) return conversations;
+  }
+  removeStored(dayHistoryKey);
+  return conversations;
+}
+
+/** The kept conversations, newest first. */
+export function loadCopilotConversations(): CopilotConversation[] {
+  return readHistory() ?? moveDayHistory();
+}
+
+/** For a list to choose from. */
+export function listConversationSummaries(): ConversationSummary[] {
+  return loadCopilotConversations().map(({ id, title, updatedAt, messages }) => ({
+    id,
+    title,
+    updatedAt,
+    messageCount: messages.length,
+  }));
+}
+
+/** Keeps the conversation on the screen as it is now; one without words is dropped. */
+export function saveCurrentConversation(id: string, messages: readonly StoredChatMessage[]): void {
+  const stored = loadCopilotConversations();
+  const known = stored.find((conversation) => conversation.id === id);
+  const others = stored.filter((conversation) => conversation !== known);
+  const kept = restoreMessages(messages).map((message) => ({
+    ...message,
+    content: message.content.slice(0, longestMessage),
+  }));
+  if (kept.length > 0) {
+    const now = new Date().toISOString();
+    const title = conversationTitle(kept);
+    const createdAt = known?.createdAt ?? now;
+    saveConversations([{ id, title, createdAt, updatedAt: now, messages: kept }, ...others]);
+  } else if (known) {
+    saveConversations(others);
+  }
+}
+
+export function removeStoredConversation(id: string): void {
+  saveCurrentConversation(id, []);
+}

@@ -1,0 +1,24 @@
+export {
+  acknowledgeCopilotAlert,
+  loadCopilotAlerts,
+  readStoredCopilotAlerts,
+  sortAlertsNewestFirst,
+  subscribeCopilotAlerts,
+  writeCopilotAlerts,
+  type CopilotAlert,
+} from './alert-store';
+export { copilotAlertToStrategyDocument } from './alert-strategy';
+export { coerceAlertText } from './alert-text';
+export {
+  listConversationSummaries,
+  loadCopilotConversations,
+  localDateString,
+  newConversationId,
+  removeStoredConversation,
+  saveCurrentConversation,
+  type ConversationSummary,
+  type CopilotConversation,
+  type StoredChatMessage,
+} from './conversations';
+export { detectTextDirection } from './text-direction';
+export { useCopilotAlerts } from './use-copilot-alerts';

@@ -1,0 +1,39 @@
+import { readTextList } from './agent-texts';
+
+/** How an agent speaks of what is chosen on the screen instead of the market. */
+const selectionPhrases = [
+  'context.symbol',
+  'selected symbol',
+  'selected ticker',
+  'selected chart',
+  'currently selected',
+  'current screen',
+  'screen symbol',
+  'chart symbol',
+  'streaming context',
+  'ui selection',
+  'user selected',
+  'symbol is selected',
+  'must be selected',
+  'has to be selected',
+  'needs to be selected',
+  'is the selected',
+];
+
+/** In Hebrew: "symbol" close to "tested", "selected" or "on the screen", in either order. */
+const hebrewSelection = /סימול.{0,16}(?:נבדק|נבחר|במסך)|(?:נבדק|נבחר|במסך).{0,16}סימול/;
+
+function speaksOfSelection(condition: string): boolean {
+  const text = condition.toLowerCase();
+  return selectionPhrases.some((phrase) => text.includes(phrase)) || hebrewSelection.test(text);
+}
+
+/**
+ * The first conditions of an alert that say something about the market. An alert watches its own
+ * symbol, whatever the screen shows, so a condition on the selection would mislead the user.
+ */
+export function sanitizeAlertConditions(conditions: unknown, limit: number): string[] {
+  return readTextList(conditions, Infinity)
+    .filter((condition) => !speaksOfSelection(condition))
+    .slice(0, limit);
+}
