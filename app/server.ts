@@ -44,6 +44,7 @@ import {
   registerSettingsRoutes,
 } from './routes';
 import { stopAtEnd } from './shutdown';
+import { registerStrategyLabServer } from './strategy_studio_server';
 import { createTelemetry, readAppVersion } from './telemetry';
 import {
   createTradingPerformanceContext,
@@ -129,6 +130,7 @@ registerSettingsRoutes(application, {
   resetIb: ib.reset,
   refreshRuntime,
 });
+registerStrategyLabServer(application);
 registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
 registerIbConnectionRoutes(application, { ib, refreshRuntime });
 registerProviderStatusRoute(application, marketData);

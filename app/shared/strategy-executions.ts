@@ -24,6 +24,8 @@ export interface StrategyExecutionRecord {
   /** The same as `executionKey`. */
   id: string;
   executionKey: string;
+  /** The moment for which the strategy was evaluated: each leads to one order at most a day. */
+  evaluationKey: string;
   strategyId: string;
   strategyName: string;
   symbol: string;

@@ -1,0 +1,226 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import type { ClientStrategyDocument } from '../shared/client-strategies';
+import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
+import { createExecutionLog } from './execution-log';
+import { aggregatePerformance } from './performance';
+import { createStrategyStore } from './strategy-store';
+
+const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-strategies-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+let files = 0;
+const newFile = () => path.join(folder, `${++files}.json`);
+
+const time = (minute: number) => `2026-03-02T15:${String(minute).padStart(2, '0')}:00.000Z`;
+const clock = { now: () => Date.parse(time(30)) };
+
+const picture = { imagePath: '/a.png' } as ClientStrategyDocument['infographic'];
+
+test('a saved strategy is the newest, in the next version, with its picture and first day', async () => {
+  const file = newFile();
+  const store = createStrategyStore({ file, ...clock });
+  const first = await store.save('a', { id: 'other', name: 'A', version: 7 });
+  expect(first).toEqual({
+    id: 'a',
+    name: 'A',
+    version: 7,
+    createdAt: time(30),
+    updatedAt: time(30),
+  });
+  await store.savePicture('a', picture!);
+  const later = createStrategyStore({ file, now: () => Date.parse(time(40)) });
+  await later.save('b', { id: 'b' });
+  // What the new one doesn't hold is gone, but for the picture.
+  const saved = await later.save('a', { id: 'a', version: 1, updatedAt: time(1) });
+  expect(saved).toEqual({
+    id: 'a',
+    version: 9,
+    infographic: picture,
+    createdAt: time(30),
+    updatedAt: time(40),
+  });
+  expect(await later.save('a', { id: 'a', infographic: null })).toMatchObject({
+    infographic: null,
+    version: 10,
+  });
+  expect((await later.readAll()).map(({ id, version }) => [id, version])).toEqual([
+    ['b', 1],
+    ['a', 10],
+  ]);
+});
+
+test.each<[string, Partial<ClientStrategyDocument>, Partial<ClientStrategyDocument>, boolean]>([
+  ['a later change', { updatedAt: time(1), version: 9 }, { updatedAt: time(2), version: 1 }, true],
+  ['an earlier change', { updatedAt: time(2) }, { updatedAt: time(1), version: 9 }, false],
+  ['the same time', { updatedAt: time(1), version: 2 }, { updatedAt: time(1), version: 2 }, false],
+  ['a higher version', { updatedAt: time(1) }, { updatedAt: time(1), version: 1 }, true],
+  ['no readable time', { updatedAt: 'soon', version: 2 }, { updatedAt: time(1) }, false],
+])('of two strategies from different places, %s decides', async (_, held, incoming, isTaken) => {
+  const store = createStrategyStore({ file: newFile(), ...clock });
+  const heldOne = { id: 'a', infographic: picture, ...held };
+  await store.merge([heldOne]);
+  const { strategies, stats } = await store.merge([{ id: 'a', ...incoming }, null, { name: 'x' }]);
+  const merged = { id: 'a', infographic: picture, ...incoming };
+  expect(strategies).toEqual([isTaken ? merged : heldOne]);
+  expect(stats).toEqual({ added: 0, updated: Number(isTaken), unchanged: Number(!isTaken) });
+});
+
+test('strategies that are saved at the same time are all kept', async () => {
+  const store = createStrategyStore({ file: newFile() });
+  const ids = Array.from({ length: 20 }, (_, index) => `s${index}`);
+  await Promise.all(ids.map((id) => store.save(id, { id })));
+  expect((await store.readAll()).map(({ id }) => id).sort()).toEqual(ids.sort());
+});
+
+test('an unreadable file of strategies is kept aside when a new one takes its place', async () => {
+  const file = newFile();
+  writeFileSync(file, '[{"id":"a"');
+  const store = createStrategyStore({ file, ...clock });
+  expect(await store.readAll()).toEqual([]);
+  await expect(store.remove('a')).rejects.toThrow('Strategy not found.');
+  expect(readFileSync(file, 'utf8')).toBe('[{"id":"a"');
+
+  await store.save('b', { id: 'b' });
+  const aside = readdirSync(folder).find((name) => name.includes('damaged'))!;
+  expect(readFileSync(path.join(folder, aside), 'utf8')).toBe('[{"id":"a"');
+  expect(await store.readAll()).toMatchObject([{ id: 'b' }]);
+});
+
+const line = (entry: Partial<StrategyExecutionLogEntry>): StrategyExecutionLogEntry => ({
+  strategyId: 's',
+  symbol: 'AAPL',
+  createdAt: time(1),
+  serverReceivedAt: time(1),
+  ...entry,
+});
+
+test('a line of the log that is no record stays where it is', async () => {
+  const file = newFile();
+  writeFileSync(file, '{"half":\n\n{"strategyId":"s","id":"1"}\n17');
+  const log = createExecutionLog({ file, ...clock });
+  await log.append(line({ id: '2', executionKey: 'k', pnl: 1 }));
+  await log.close('k', { exitPrice: 12, pnl: null, closedAt: null });
+  expect(await log.readAll()).toEqual([
+    { strategyId: 's', id: '1' },
+    {
+      ...line({ id: '2', executionKey: 'k', pnl: 1, exitPrice: 12 }),
+      serverReceivedAt: time(30),
+      closedAt: time(30),
+      closedStatus: 'closed',
+    },
+  ]);
+  expect(readFileSync(file, 'utf8').split('\n')).toMatchObject(['{"half":', /s/, '17', /s/, '']);
+  await expect(log.close('3', { exitPrice: 1, pnl: 1, closedAt: null })).rejects.toThrow(
+    'Execution not found.',
+  );
+});
+
+test('a log without one readable line is damaged, for readers and writers', async () => {
+  const file = newFile();
+  expect(await createExecutionLog({ file }).readAll()).toEqual([]);
+  writeFileSync(file, '\0\0\0\0\n');
+  const log = createExecutionLog({ file });
+  await expect(log.readAll()).rejects.toThrow(`${file} is damaged`);
+  await expect(log.append(line({ id: '1' }))).rejects.toThrow(`${file} is damaged`);
+  expect(readFileSync(file, 'utf8')).toBe('\0\0\0\0\n');
+});
+
+test('one evaluation leads to one order a day, whoever asks for it', async () => {
+  const log = createExecutionLog({ file: newFile(), ...clock });
+  const order = line({ id: '1', status: 'submitting', evaluationKey: '1 min|15:01' });
+  await log.append(line({ ...order, status: 'pending_manual' }));
+  const attempts = [order, { ...order, id: '2', createdAt: time(2) }].map((one) => log.append(one));
+  await expect(Promise.allSettled(attempts)).resolves.toMatchObject([
+    { status: 'fulfilled' },
+    { status: 'rejected', reason: { httpStatus: 409 } },
+  ]);
+  await log.append({ ...order, status: 'live_submitted' });
+  for (const other of [
+    { symbol: 'MSFT' },
+    { strategyId: 't' },
+    { evaluationKey: '1 min|15:02' },
+    { createdAt: '2026-03-03T15:01:00.000Z' },
+  ]) {
+    await log.append({ ...order, ...other });
+  }
+  expect(await log.readAll()).toHaveLength(7);
+});
+
+test('the results of a strategy count each execution once, and no order that is on its way', () => {
+  const payload = { side: 'buy', quantity: 3, limitPrice: 9, capturedPrice: null } as never;
+  const won = { id: '1', pnl: 100, exitPrice: 12, closedAt: time(9), payload };
+  const entries = [
+    line({ ...won, status: 'pending_manual', strategyName: 'Bounce' }),
+    line({ ...won, status: 'submitting' }),
+    line({ ...won, status: 'live_submitted' }),
+    line({ id: '2', status: 'live_submitted', symbol: 'MSFT', createdAt: time(0), pnl: -50 }),
+    line({ id: '3', status: 'error' }),
+    line({ id: '4', status: 'submitting' }),
+    line({ id: '5', strategyId: 't', status: 'rejected' }),
+    line({ id: '6', strategyId: 'u', status: 'submitting' }),
+  ];
+  const [first, second, ...others] = aggregatePerformance(entries);
+  expect(others).toEqual([]);
+  expect(first).toEqual({
+    strategyId: 's',
+    strategyName: 'Bounce',
+    totalSignals: 4,
+    submitted: 2,
+    liveSubmitted: 2,
+    paperSubmitted: 0,
+    rejected: 0,
+    errors: 1,
+    symbols: ['AAPL', 'MSFT'],
+    firstSignal: time(0),
+    lastSignal: time(1),
+    closedTrades: 2,
+    wins: 1,
+    losses: 1,
+    winRate: 0.5,
+    totalPnl: 50,
+    grossProfit: 100,
+    grossLoss: 50,
+    avgWin: 100,
+    avgLoss: 50,
+    profitFactor: 2,
+    sharpeRatio: 0.24,
+    expectancy: 25,
+    trades: [
+      {
+        pnl: 100,
+        symbol: 'AAPL',
+        side: 'buy',
+        createdAt: time(1),
+        closedAt: time(9),
+        entryPrice: 9,
+        exitPrice: 12,
+        quantity: 3,
+      },
+      {
+        pnl: -50,
+        symbol: 'MSFT',
+        side: null,
+        createdAt: time(0),
+        closedAt: null,
+        entryPrice: null,
+        exitPrice: null,
+        quantity: 0,
+      },
+    ],
+  });
+  expect(second).toMatchObject({
+    strategyId: 't',
+    strategyName: 't',
+    rejected: 1,
+    winRate: null,
+    avgWin: null,
+    profitFactor: null,
+    expectancy: null,
+  });
+  expect(aggregatePerformance(entries, 't')).toEqual([second]);
+
+  const [single] = aggregatePerformance([line({ id: '1', pnl: -1.005 })]);
+  expect(single).toMatchObject({ totalPnl: -1, grossLoss: 1.01, sharpeRatio: null });
+});

@@ -1,0 +1,115 @@
+/**
+ * What strategies did: one line of JSON for each change of an execution's status. The limits on the
+ * day's trades and losses are counted from it, so a log that can't be read is never an empty one.
+ */
+import { DamagedFileError, readTextFile, updateFile } from '../platform/files';
+import { AppError, NotFoundError } from '../shared/errors';
+import { etDateOf } from '../shared/market-time';
+import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
+import { isRecord } from '../shared/value-readers';
+import { EXECUTIONS_FILE } from './config';
+
+type Entry = StrategyExecutionLogEntry;
+
+/** How a trade ended, as far as it is known. */
+export interface TradeOutcome {
+  exitPrice: number | null;
+  pnl: number | null;
+  /** ISO 8601; now when null. */
+  closedAt: string | null;
+}
+
+export interface ExecutionLogOptions {
+  file?: string;
+  now?: () => number;
+}
+
+/** Null for a line that holds no record. It stays in the file as it is. */
+function parseLine(line: string): Entry | null {
+  try {
+    const entry: unknown = JSON.parse(line);
+    return isRecord(entry) ? (entry as unknown as Entry) : null;
+  } catch {
+    return null;
+  }
+}
+
+function readLines(file: string, text: string | null): string[] {
+  const lines = (text ?? '').split('\n').filter((line) => line.trim());
+  if (lines.length > 0 && !lines.some(parseLine)) {
+    throw new DamagedFileError(file, new Error('none of its lines is a record'));
+  }
+  return lines;
+}
+
+const joinLines = (lines: string[]) => lines.map((line) => `${line}\n`).join('');
+
+const isSameEvaluation = (first: Entry, second: Entry) =>
+  first.strategyId === second.strategyId &&
+  first.symbol === second.symbol &&
+  first.evaluationKey === second.evaluationKey &&
+  etDateOf(first.createdAt) === etDateOf(second.createdAt);
+
+/**
+ * An order goes out only after its `submitting` line is written. So this holds for all windows of
+ * the app, and for a page that was loaded anew while the answer to an order was on its way.
+ */
+function refuseSecondOrder(lines: string[], entry: Entry): void {
+  if (entry.status !== 'submitting' || !entry.evaluationKey) return;
+  const isSentBefore = lines
+    .map(parseLine)
+    .some((line) => line?.status === 'submitting' && isSameEvaluation(line, entry));
+  if (!isSentBefore) return;
+  throw new AppError('This signal has led to an order already.', {
+    httpStatus: 409,
+    code: 'ORDER_SENT_BEFORE',
+  });
+}
+
+export function createExecutionLog({
+  file = EXECUTIONS_FILE,
+  now = Date.now,
+}: ExecutionLogOptions = {}) {
+  const currentTime = () => new Date(now()).toISOString();
+
+  return {
+    /** In the order of their arrival. */
+    async readAll(): Promise<Entry[]> {
+      return readLines(file, await readTextFile(file))
+        .map(parseLine)
+        .filter((entry) => entry !== null);
+    },
+
+    async append(record: Omit<Entry, 'serverReceivedAt'>): Promise<void> {
+      await updateFile(file, (text) => {
+        const lines = readLines(file, text);
+        const entry = { ...record, serverReceivedAt: currentTime() };
+        refuseSecondOrder(lines, entry);
+        return joinLines([...lines, JSON.stringify(entry)]);
+      });
+    },
+
+    /** Adds the outcome to every line of the execution, which its id or its key names. */
+    async close(id: string, { exitPrice, pnl, closedAt }: TradeOutcome): Promise<void> {
+      await updateFile(file, (text) => {
+        let isFound = false;
+        const lines = readLines(file, text).map((line) => {
+          const entry = parseLine(line);
+          if (entry?.id !== id && entry?.executionKey !== id) return line;
+          isFound = true;
+          return JSON.stringify({
+            ...entry,
+            exitPrice: exitPrice ?? entry.exitPrice,
+            pnl: pnl ?? entry.pnl,
+            closedAt: closedAt ?? currentTime(),
+            closedStatus: 'closed',
+          });
+        });
+        if (!isFound) throw new NotFoundError('Execution not found.');
+        return joinLines(lines);
+      });
+    },
+  };
+}
+
+export type ExecutionLog = ReturnType<typeof createExecutionLog>;

@@ -1,0 +1,97 @@
+import type { Express } from 'express';
+import { InvalidInputError } from '../shared/errors';
+import type {
+  StrategyExecutionListReply,
+  StrategyExecutionLogEntry,
+  StrategyExecutionPerformanceReply,
+} from '../shared/strategy-executions';
+import {
+  isRecord,
+  readText,
+  safeIsoDate,
+  toFiniteNumberOrNull,
+  toMilliseconds,
+} from '../shared/value-readers';
+import { answerWith } from './answer';
+import type { ExecutionLog, TradeOutcome } from './execution-log';
+import { aggregatePerformance, isSignal } from './performance';
+
+const USUAL_LIMIT = 200;
+const HIGHEST_LIMIT = 2000;
+
+function readLimit(value: unknown): number {
+  const limit = Math.trunc(toFiniteNumberOrNull(value) ?? 0);
+  return limit > 0 ? Math.min(limit, HIGHEST_LIMIT) : USUAL_LIMIT;
+}
+
+function timeOf({ createdAt, serverReceivedAt }: StrategyExecutionLogEntry): number {
+  return toMilliseconds(createdAt) ?? toMilliseconds(serverReceivedAt) ?? 0;
+}
+
+/** A result that is no number would disappear from the day's loss. */
+function readAmount(body: Record<string, unknown>, name: string): number | null {
+  const value = body[name] ?? null;
+  const amount = typeof value === 'boolean' ? null : toFiniteNumberOrNull(value);
+  if (value !== null && amount === null) throw new InvalidInputError(`${name} must be a number.`);
+  return amount;
+}
+
+function readOutcome(value: unknown): TradeOutcome {
+  const body = isRecord(value) ? value : {};
+  const closedAt = readText(body['closedAt']);
+  if (closedAt && !safeIsoDate(closedAt)) throw new InvalidInputError('closedAt must be a time.');
+  return {
+    exitPrice: readAmount(body, 'exitPrice'),
+    pnl: readAmount(body, 'pnl'),
+    closedAt: closedAt || null,
+  };
+}
+
+/** Behind the sign-in. */
+export function registerExecutionRoutes(application: Express, log: ExecutionLog): void {
+  application.post(
+    '/api/client-strategy-executions',
+    answerWith(async ({ body }) => {
+      if (!isRecord(body) || !body['strategyId']) {
+        throw new InvalidInputError('strategyId is required.');
+      }
+      await log.append(body as unknown as StrategyExecutionLogEntry);
+      return { success: true };
+    }),
+  );
+
+  application.get(
+    '/api/client-strategy-executions',
+    answerWith(async ({ query }): Promise<StrategyExecutionListReply> => {
+      const strategyId = readText(query['strategyId']);
+      const executions = (await log.readAll())
+        .filter((entry) => !strategyId || entry.strategyId === strategyId)
+        .sort((first, second) => timeOf(second) - timeOf(first));
+      return {
+        success: true,
+        executions: executions.slice(0, readLimit(query['limit'])),
+        total: executions.length,
+      };
+    }),
+  );
+
+  application.put(
+    '/api/client-strategy-executions/:id/close',
+    answerWith(async ({ params, body }) => {
+      await log.close(readText(params['id']), readOutcome(body));
+      return { success: true };
+    }),
+  );
+
+  application.get(
+    '/api/client-strategy-performance',
+    answerWith(async ({ query }): Promise<StrategyExecutionPerformanceReply> => {
+      const entries = await log.readAll();
+      return {
+        success: true,
+        performance: aggregatePerformance(entries, readText(query['strategyId'])),
+        totalExecutions: entries.filter(isSignal).length,
+      };
+    }),
+  );
+}

@@ -1,0 +1,116 @@
+import type {
+  ClientStrategyPerformance,
+  StrategyExecutionLogEntry,
+} from '../shared/strategy-executions';
+
+type Entry = StrategyExecutionLogEntry;
+type Trade = ClientStrategyPerformance['trades'][number];
+
+/** To cents, halves upward. What stands behind the 15th digit is a trace of the calculation. */
+function roundUpFromHalf(value: number): number {
+  return Math.round(Number((value * 100).toPrecision(15))) / 100 + 0;
+}
+
+const roundOrNull = (value: number | null) => (value === null ? null : roundUpFromHalf(value));
+
+const sumOf = (values: number[]) => values.reduce((sum, value) => sum + value, 0);
+
+const meanOf = (values: number[]) => (values.length > 0 ? sumOf(values) / values.length : null);
+
+function toTrade(entry: Entry, pnl: number): Trade {
+  const { payload, symbol = '', createdAt = '', closedAt = null, exitPrice = null } = entry;
+  return {
+    pnl,
+    symbol,
+    side: payload?.side ?? null,
+    createdAt,
+    closedAt,
+    entryPrice: payload?.capturedPrice ?? payload?.limitPrice ?? null,
+    exitPrice,
+    quantity: payload?.quantity ?? 0,
+  };
+}
+
+/** An execution has a line for each status, but was closed once. */
+function listTrades(entries: Entry[]): Trade[] {
+  const trades = new Map<unknown, Trade>();
+  for (const entry of entries) {
+    if (entry.pnl != null) trades.set(entry.id ?? entry, toTrade(entry, entry.pnl));
+  }
+  return [...trades.values()];
+}
+
+/** The mean result as a multiple of how much the results vary. */
+function sharpeRatioOf(results: number[]): number | null {
+  const mean = meanOf(results);
+  if (mean === null || results.length < 2) return null;
+  const variance = sumOf(results.map((pnl) => (pnl - mean) ** 2)) / (results.length - 1);
+  return variance > 0 ? mean / Math.sqrt(variance) : null;
+}
+
+function summarizeTrades(trades: Trade[]) {
+  const results = trades.map(({ pnl }) => pnl);
+  const wins = results.filter((pnl) => pnl > 0);
+  const losses = results.filter((pnl) => pnl < 0).map(Math.abs);
+  const [grossProfit, grossLoss] = [sumOf(wins), sumOf(losses)];
+  return {
+    closedTrades: trades.length,
+    wins: wins.length,
+    losses: losses.length,
+    winRate: trades.length > 0 ? wins.length / trades.length : null,
+    totalPnl: roundUpFromHalf(sumOf(results)),
+    grossProfit: roundUpFromHalf(grossProfit),
+    grossLoss: roundUpFromHalf(grossLoss),
+    avgWin: roundOrNull(meanOf(wins)),
+    avgLoss: roundOrNull(meanOf(losses)),
+    profitFactor: grossLoss > 0 ? roundUpFromHalf(grossProfit / grossLoss) : null,
+    sharpeRatio: roundOrNull(sharpeRatioOf(results)),
+    expectancy: roundOrNull(meanOf(results)),
+    trades,
+  };
+}
+
+function summarize(strategyId: string, entries: Entry[]): ClientStrategyPerformance {
+  const signals = entries.filter(isSignal);
+  const count = (status: Entry['status']) =>
+    signals.filter((entry) => entry.status === status).length;
+  const [liveSubmitted, paperSubmitted] = [count('live_submitted'), count('paper_submitted')];
+  const times = signals.flatMap(({ createdAt }) => createdAt ?? []).sort();
+  return {
+    strategyId,
+    strategyName: entries[0]?.strategyName || strategyId,
+    totalSignals: signals.length,
+    submitted: liveSubmitted + paperSubmitted,
+    liveSubmitted,
+    paperSubmitted,
+    rejected: count('rejected'),
+    errors: count('error'),
+    symbols: [...new Set(entries.flatMap(({ symbol }) => symbol ?? []))],
+    firstSignal: times[0] ?? null,
+    lastSignal: times.at(-1) ?? null,
+    ...summarizeTrades(listTrades(entries)),
+  };
+}
+
+/** An order on its way gets a line of its own, which the line of its outcome follows. */
+export function isSignal({ status }: Entry): boolean {
+  return status !== 'submitting';
+}
+
+/** The results of each strategy, or of one; those with the most signals first. */
+export function aggregatePerformance(
+  entries: Entry[],
+  strategyId?: string,
+): ClientStrategyPerformance[] {
+  const byStrategy = new Map<string, Entry[]>();
+  for (const entry of entries) {
+    if (strategyId && entry.strategyId !== strategyId) continue;
+    if (!isSignal(entry) && entry.pnl == null) continue;
+    const known = byStrategy.get(entry.strategyId);
+    if (known) known.push(entry);
+    else byStrategy.set(entry.strategyId, [entry]);
+  }
+  return [...byStrategy]
+    .map(([id, ofStrategy]) => summarize(id, ofStrategy))
+    .sort((first, second) => second.totalSignals - first.totalSignals);
+}

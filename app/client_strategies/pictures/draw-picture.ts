@@ -1,0 +1,114 @@
+/** One run of Codex that draws a picture and saves it among the generated ones. */
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { resolveCliCommand } from '../../agent-tools';
+import { readTextFile } from '../../platform/files';
+import { createLogger } from '../../platform/logger';
+import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
+import { APP_DATA_ROOT, buildChildProcessEnv } from '../../python-runtime';
+import { AppError, errorMessage } from '../../shared/errors';
+import type { PictureConfig } from '../config';
+import { findNewPicture, PICTURE_FOLDER } from './picture-files';
+
+const logger = createLogger('StrategyInfographic');
+
+/** Clocks of file systems are coarse. */
+const CLOCK_TOLERANCE_MS = 1000;
+
+/** Every picture of a run, done or under way: no run may take that of another for its own. */
+const taken = new Set<string>();
+
+export interface DrawingOrder {
+  /** Tells the tool the path, too. */
+  prompt: string;
+  outputPath: string;
+  config: PictureConfig;
+}
+
+export interface Drawing {
+  /** Another one than asked for when the tool chose a name of its own. */
+  imagePath: string;
+  /** What the tool said at the end. May be empty. */
+  finalMessage: string;
+}
+
+function buildArguments(messageFile: string, { model, reasoningEffort }: PictureConfig): string[] {
+  return [
+    'exec',
+    '--skip-git-repo-check',
+    '--ephemeral',
+    '--sandbox',
+    'workspace-write',
+    '-o',
+    messageFile,
+    ...(model ? ['-m', model] : []),
+    ...(reasoningEffort ? ['-c', `model_reasoning_effort="${reasoningEffort}"`] : []),
+    // The prompt comes through the standard input.
+    '-',
+  ];
+}
+
+async function runCodex(messageFile: string, { prompt, config }: DrawingOrder): Promise<RunResult> {
+  try {
+    return await runToCompletion(
+      resolveCliCommand('codex', 'QELT_CODEX_CLI'),
+      buildArguments(messageFile, config),
+      {
+        cwd: APP_DATA_ROOT,
+        env: buildChildProcessEnv({ QELT_DATA_ROOT: APP_DATA_ROOT }),
+        input: prompt,
+        timeoutMs: config.timeoutMs,
+      },
+    );
+  } catch (error) {
+    const reason = errorMessage(error, 'unknown reason');
+    throw new AppError(`Failed to start Codex CLI: ${reason}`, { cause: error });
+  }
+}
+
+async function findDrawing(outputPath: string, startedAt: number): Promise<string | undefined> {
+  if (existsSync(outputPath)) return outputPath;
+  try {
+    return await findNewPicture(startedAt - CLOCK_TOLERANCE_MS, (file) => taken.has(file));
+  } catch (error) {
+    logger.error('Failed to scan generated images:', errorMessage(error, PICTURE_FOLDER));
+    return undefined;
+  }
+}
+
+export async function drawPicture(order: DrawingOrder): Promise<Drawing> {
+  const { outputPath, config } = order;
+  await mkdir(PICTURE_FOLDER, { recursive: true });
+  const folder = await mkdtemp(path.join(tmpdir(), 'strategy-infographic-codex-'));
+  taken.add(outputPath);
+  try {
+    const startedAt = Date.now();
+    const messageFile = path.join(folder, 'last_message.txt');
+    const { exitCode, endedBySignal, timedOut, stdout, stderr } = await runCodex(
+      messageFile,
+      order,
+    );
+    if (timedOut) {
+      const seconds = Math.round(config.timeoutMs / 1000);
+      throw new AppError(`Codex infographic generation timed out after ${seconds}s.`);
+    }
+    if (exitCode !== 0) {
+      const message = `Codex infographic generation failed with exit code ${exitCode ?? endedBySignal}.`;
+      throw new AppError(`${message} ${stderr || stdout}`.trim());
+    }
+    const finalMessage = (await readTextFile(messageFile).catch(() => null)) ?? '';
+    const imagePath = await findDrawing(outputPath, startedAt);
+    if (!imagePath) {
+      const message = `Codex completed but did not create an image at ${outputPath}.`;
+      throw new AppError(`${message} ${finalMessage || stderr || stdout}`.trim());
+    }
+    taken.add(imagePath);
+    return { imagePath, finalMessage };
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch((error: unknown) =>
+      logger.error('Failed to clean temp dir:', errorMessage(error, folder)),
+    );
+  }
+}

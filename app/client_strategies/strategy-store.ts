@@ -1,0 +1,167 @@
+/** The user's strategies: one JSON list, newest change first. */
+import { copyFile } from 'node:fs/promises';
+import { readTextFile, updateFile } from '../platform/files';
+import { createLogger } from '../platform/logger';
+import type { ClientStrategyDocument, StrategyInfographic } from '../shared/client-strategies';
+import {
+  shouldUseIncomingStrategy,
+  sortStrategiesByUpdatedAt,
+  versionOf,
+} from '../shared/client-strategy-versions';
+import { errorMessage, NotFoundError } from '../shared/errors';
+import { isRecord } from '../shared/value-readers';
+import { STRATEGIES_FILE } from './config';
+
+const logger = createLogger('StrategyStore');
+
+type Strategies = ClientStrategyDocument[];
+
+export interface MergeResult {
+  strategies: Strategies;
+  stats: { added: number; updated: number; unchanged: number };
+}
+
+export interface StrategyStoreOptions {
+  file?: string;
+  now?: () => number;
+}
+
+/** Null when the text is no list of strategies. */
+function parseStrategies(text: string | null): Strategies | null {
+  if (text === null) return [];
+  try {
+    const list: unknown = JSON.parse(text);
+    if (!Array.isArray(list)) throw new Error('It holds no list.');
+    return (list as Strategies).filter(isRecord);
+  } catch (error) {
+    logger.error('Failed to read strategies file:', errorMessage(error, 'unreadable'));
+    return null;
+  }
+}
+
+/** A strategy that comes without a word about its picture keeps the one that it has. */
+function keepPicture(
+  incoming: ClientStrategyDocument,
+  held: ClientStrategyDocument | undefined,
+): ClientStrategyDocument {
+  if ('infographic' in incoming || !held?.infographic) return incoming;
+  return { ...incoming, infographic: held.infographic };
+}
+
+/** Puts a strategy in the place of the one with its id, or first. */
+function place(strategies: Strategies, strategy: ClientStrategyDocument): Strategies {
+  const isHeld = strategies.some(({ id }) => id === strategy.id);
+  if (!isHeld) return [strategy, ...strategies];
+  return strategies.map((one) => (one.id === strategy.id ? strategy : one));
+}
+
+export function createStrategyStore({
+  file = STRATEGIES_FILE,
+  now = Date.now,
+}: StrategyStoreOptions = {}) {
+  const currentTime = () => new Date(now()).toISOString();
+
+  /** `edit` gets the whole list and answers the new one; nothing else changes it meanwhile. */
+  async function change(edit: (strategies: Strategies) => Strategies): Promise<Strategies> {
+    let changed: Strategies = [];
+    await updateFile(file, async (text) => {
+      const strategies = parseStrategies(text);
+      changed = sortStrategiesByUpdatedAt(edit(strategies ?? []));
+      // Perhaps somebody can still save what the old file holds.
+      if (!strategies) await copyFile(file, `${file}.damaged-${now()}`);
+      return `${JSON.stringify(changed, null, 2)}\n`;
+    });
+    return changed;
+  }
+
+  /** Stores what `update` makes of the strategy that is held under the id, if any. */
+  async function store(
+    id: string,
+    update: (held: ClientStrategyDocument | undefined) => ClientStrategyDocument,
+  ): Promise<ClientStrategyDocument> {
+    const changed = await change((strategies) =>
+      place(strategies, update(strategies.find((held) => held.id === id))),
+    );
+    return changed.find((strategy) => strategy.id === id)!;
+  }
+
+  async function readAll(): Promise<Strategies> {
+    return sortStrategiesByUpdatedAt(parseStrategies(await readTextFile(file)) ?? []);
+  }
+
+  return {
+    readAll,
+
+    async find(id: string): Promise<ClientStrategyDocument | undefined> {
+      return (await readAll()).find((strategy) => strategy.id === id);
+    },
+
+    /** A user's change: it is the newest and gets the next version. */
+    save(id: string, strategy: ClientStrategyDocument): Promise<ClientStrategyDocument> {
+      return store(id, (held) => ({
+        ...keepPicture(strategy, held),
+        id,
+        createdAt: held?.createdAt ?? strategy.createdAt ?? currentTime(),
+        updatedAt: currentTime(),
+        version: held ? versionOf(held) + 1 : (strategy.version ?? 1),
+      }));
+    },
+
+    /** Takes a strategy over as it stands elsewhere, with its own time and version. */
+    adopt(strategy: ClientStrategyDocument): Promise<ClientStrategyDocument> {
+      return store(strategy.id, (held) => ({
+        ...keepPicture(strategy, held),
+        createdAt: held?.createdAt ?? strategy.createdAt ?? currentTime(),
+        updatedAt: strategy.updatedAt ?? held?.updatedAt ?? currentTime(),
+        version: strategy.version ?? held?.version ?? 1,
+      }));
+    },
+
+    /** Undefined when the strategy has been deleted meanwhile. */
+    async savePicture(
+      id: string,
+      infographic: StrategyInfographic,
+    ): Promise<ClientStrategyDocument | undefined> {
+      const changed = await change((strategies) =>
+        strategies.map((held) =>
+          held.id === id
+            ? { ...held, infographic, updatedAt: currentTime(), version: versionOf(held) + 1 }
+            : held,
+        ),
+      );
+      return changed.find((strategy) => strategy.id === id);
+    },
+
+    /** Answers the strategy that is gone. */
+    async remove(id: string): Promise<ClientStrategyDocument> {
+      let removed: ClientStrategyDocument | undefined;
+      await change((strategies) => {
+        removed = strategies.find((strategy) => strategy.id === id);
+        if (!removed) throw new NotFoundError('Strategy not found.');
+        return strategies.filter((strategy) => strategy.id !== id);
+      });
+      return removed!;
+    },
+
+    /** Of each strategy that is held twice, the newer one stays, with its own time and version. */
+    async merge(incoming: readonly unknown[]): Promise<MergeResult> {
+      const stats = { added: 0, updated: 0, unchanged: 0 };
+      const strategies = await change((held) =>
+        (incoming as Strategies)
+          .filter((strategy) => isRecord(strategy) && strategy.id)
+          .reduce((merged, strategy) => {
+            const known = merged.find(({ id }) => id === strategy.id);
+            if (!shouldUseIncomingStrategy(strategy, known)) {
+              stats.unchanged += 1;
+              return merged;
+            }
+            stats[known ? 'updated' : 'added'] += 1;
+            return place(merged, keepPicture(strategy, known));
+          }, held),
+      );
+      return { strategies, stats };
+    },
+  };
+}
+
+export type StrategyStore = ReturnType<typeof createStrategyStore>;
