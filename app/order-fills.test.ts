@@ -13,7 +13,7 @@ function fill(tradeId: string, second: number, more: Partial<TradeRecord> = {}):
     ...{ quantity: 100, absQuantity: 100, price: 10, commission: -1, realizedPnl: 0 },
     ...{ dateTime: isoTime.slice(0, 19).replace('T', ' '), isoTime, timestamp },
     ...more,
-  } as TradeRecord;
+  };
 }
 
 function merge(...parts: TradeRecord[][]): TradeRecord[] {

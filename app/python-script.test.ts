@@ -54,3 +54,20 @@ test('a script that is missing is named before anything is tried', async () => {
   await expect(missing).rejects.toThrow('none.py not found.');
   expect(logger.warn).not.toHaveBeenCalled();
 });
+
+test('the lines above an answer are those of the interpreter that gave it', async () => {
+  const script = path.join(folder, 'lines.py');
+  writeFileSync(script, `print(1)\nprint(2)\nprint('{"success": true}')`);
+  const fails = path.join(folder, 'fails');
+  writeFileSync(fails, '#!/bin/sh\necho 1\necho 2\nexit 1', { mode: 0o700 });
+  let lines: string[] = [];
+  await runPythonScript(script, [], {
+    logger: { info: vi.fn(), warn: vi.fn(), error: vi.fn() },
+    getInterpreters: () => [fails, 'python3'],
+    startReading() {
+      lines = [];
+      return (line) => lines.push(line);
+    },
+  });
+  expect(lines).toEqual(['1', '2']);
+});

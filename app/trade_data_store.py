@@ -125,7 +125,9 @@ def carry_out(options: argparse.Namespace, output: BinaryIO) -> Answer:
         last = max((fill.time for fill in fills), default=None)
         return save(store, source, fills, left_out, last)
     fills, left_out = read_fills(json.load(sys.stdin)["executions"], read_execution)
-    return save(store, source, fills, left_out, int(time.time() * 1000))
+    # A fill without its commission is to be had again.
+    unsettled = (fill.time for fill in fills if fill.commission is None)
+    return save(store, source, fills, left_out, min([int(time.time() * 1000), *unsettled]))
 
 
 def main(arguments: List[str], output: BinaryIO) -> int:

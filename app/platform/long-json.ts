@@ -12,8 +12,10 @@ export type WithLongLists<Record> = {
 };
 
 function* writeRecord(record: object): Generator<string> {
-  let separator = '{';
+  let separator = '';
+  yield '{';
   for (const [name, value] of Object.entries(record) as [string, unknown][]) {
+    if (value === undefined) continue;
     yield `${separator}${JSON.stringify(name)}:`;
     separator = ',';
     if (typeof value === 'object' && value !== null && Symbol.iterator in value) {
@@ -26,12 +28,13 @@ function* writeRecord(record: object): Generator<string> {
 }
 
 function* writeList(items: Iterable<unknown>): Generator<string> {
-  let separator = '[';
+  let separator = '';
+  yield '[';
   for (const item of items) {
     yield separator + JSON.stringify(item);
     separator = ',';
   }
-  yield separator === '[' ? '[]' : ']';
+  yield ']';
 }
 
 async function* inParts(texts: Iterable<string>): AsyncGenerator<string> {

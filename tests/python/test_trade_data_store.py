@@ -94,6 +94,11 @@ class TradeStoreTest(unittest.TestCase):
             known = [(trade["price"], trade["commission"]) for trade in self.trades()]
             self.assertEqual(known, [(price, commission)])
 
+    def test_a_fill_without_its_commission_is_asked_for_again(self):
+        complete, early = execution("a.01"), execution("b.01", commission=None)
+        self.assertEqual(self.upsert(complete, early)["updatedAt"], "2026-03-02T15:31:02.000Z")
+        self.assertGreater(self.upsert(complete)["updatedAt"], "2026-03-02T15:31:02.000Z")
+
     def test_runs_overlap(self):
         shared = execution("a.1.01")
         runs = [self.start("upsert-ib-json", "--input", "-") for _ in range(6)]
