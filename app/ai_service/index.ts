@@ -1,5 +1,5 @@
 export { prepareGeminiRun } from './gemini-run';
-export { isRecord, parseJsonRecord } from './json';
+export { parseJsonRecord } from './json';
 export { extractOutputTail } from './output-tail';
 export { AiProviderError } from './provider-error';
 export { registerAiServiceRoutes } from './routes';

@@ -1,10 +1,6 @@
-/** Readers for JSON that an agent tool wrote, of which nothing is sure. */
+import { isRecord } from '../shared/value-readers';
 
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-/** The object in the text, or null when it holds anything else. */
+/** The object in a text, or null when it holds anything else: of a tool's answer nothing is sure. */
 export function parseJsonRecord(text: string): Record<string, unknown> | null {
   try {
     const value: unknown = JSON.parse(text);

@@ -1,0 +1,228 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { installAgentToolStandIns, type AgentToolStandIns } from '../../stand-ins/agent-tools';
+import { isProcessAlive } from '../platform/is-process-alive';
+import { APP_FILES_ROOT } from '../python-runtime';
+import { AiIntegrationService } from './service';
+import type { AiPromptRequest, AiRunRecord } from './types';
+
+const prompt = 'Symbol: TSLA\nReference price: 250.5\n\nWhat do you see? מה קורה?';
+const tools = [
+  ['codex', 'codex', 'Codex'],
+  ['claude', 'claude', 'Claude Code'],
+  ['gemini', 'agy', 'Gemini'],
+] as const;
+const schema = {
+  type: 'object',
+  additionalProperties: false,
+  required: ['verdict', 'upFirst'],
+  properties: { verdict: { type: 'string' }, upFirst: { type: 'number' } },
+};
+
+let agents: AgentToolStandIns;
+let folder: string;
+let temporaryFolder: string;
+let runLogFile: string;
+let service: AiIntegrationService;
+
+beforeEach(() => {
+  agents = installAgentToolStandIns();
+  folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-ai-service-'));
+  temporaryFolder = path.join(folder, 'tmp');
+  mkdirSync(temporaryFolder);
+  const env = { ...agents.env, HOME: folder, TMPDIR: temporaryFolder };
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
+  runLogFile = path.join(folder, 'logs', 'runs.jsonl');
+  service = new AiIntegrationService({ runLogFile });
+});
+
+/** Whatever a run has come to, nothing of it is left. */
+afterEach(async () => {
+  const pids = agents.readCalls().flatMap(({ pid, childPid }) => [pid, childPid ?? pid]);
+  await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]), 5_000);
+  expect(readdirSync(temporaryFolder)).toEqual([]);
+  agents.stop();
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+const ask = (provider: string, request: Partial<AiPromptRequest> = {}) =>
+  service.runPrompt({ provider, prompt, ...request });
+
+/** The arguments of the last call, with the run's own folder as `…`. */
+const readArguments = () =>
+  agents
+    .readCalls()
+    .at(-1)
+    ?.args.map((argument) => argument.replaceAll(/\S*\/nimbrel-\w+-\w+\//g, '…/'));
+
+const readLog = () =>
+  readFileSync(runLogFile, 'utf8')
+    .trimEnd()
+    .split('\n')
+    .map((line) => JSON.parse(line) as AiRunRecord);
+
+describe.each(tools)('%s', (provider, tool, name) => {
+  it('answers, in the app folder and without the keys of brokers', async () => {
+    vi.stubEnv('ALPACA_API_SECRET_KEY', 'hunter2');
+    const answer = await ask(` ${provider.toUpperCase()} `);
+    expect(answer.text).toContain('TSLA trades at 250.5');
+    const [call] = agents.readCalls();
+    expect(call).toMatchObject({ input: prompt, folder: APP_FILES_ROOT });
+    expect(call?.variables).not.toContain('ALPACA_API_SECRET_KEY');
+    expect(readLog()).toEqual([answer.run]);
+    expect(answer.run).toMatchObject({ provider, status: 'completed', command: answer.command });
+  });
+
+  it.each([
+    ['login', `${name} exited with code 1`, /401/],
+    ['rate-limit', `${name} exited with code 1`, /usage limit/],
+    ['silent', `${name} returned an empty response`, /./],
+  ] as const)('that fails (%s) gives its reason', async (trait, message, details) => {
+    agents.behave(tool, trait);
+    const error = {
+      message,
+      httpStatus: 502,
+      details: expect.stringMatching(details) as string,
+      timedOut: false,
+      aborted: false,
+    };
+    await expect(ask(provider)).rejects.toMatchObject({ name: 'AiProviderError', ...error });
+    expect(readLog()).toMatchObject([{ status: 'failed', outputChars: null, error }]);
+  });
+
+  it('passes on a refusal and nonsense as what the tool has said', async () => {
+    agents.behave(tool, 'refuse');
+    expect((await ask(provider)).text).toBe("I can't help with that request.");
+    agents.behave(tool, 'garbage');
+    expect((await ask(provider)).text).toContain('Half an ans');
+  });
+
+  it('ends when its caller gives up', async () => {
+    agents.behave(tool, 'hang', 'leave-child');
+    const caller = new AbortController();
+    const answer = ask(provider, { signal: caller.signal });
+    const failure = expect(answer).rejects.toMatchObject({ httpStatus: 499, aborted: true });
+    await vi.waitFor(() => expect(agents.readCalls()[0]?.childPid).toBeDefined(), 5_000);
+    caller.abort();
+    await failure;
+    expect(readLog()).toMatchObject([{ status: 'cancelled', error: { httpStatus: 499 } }]);
+  });
+});
+
+describe('the command line', () => {
+  const search = { model: 'a-model', reasoningEffort: 'high', outputSchema: schema, search: true };
+
+  it.each([
+    ['codex', {}, ['exec', '--skip-git-repo-check', '-o', '…/response.txt', '-']],
+    [
+      'codex',
+      search,
+      [
+        ...['--search', 'exec', '--skip-git-repo-check', '-m', 'a-model'],
+        ...['-c', 'model_reasoning_effort="high"', '-o', '…/response.txt'],
+        ...['--output-schema', '…/schema.json', '-'],
+      ],
+    ],
+    [
+      'claude',
+      {},
+      [
+        ...['-p', '--input-format', 'text', '--output-format', 'text'],
+        ...['--permission-mode', 'bypassPermissions', '--no-session-persistence'],
+      ],
+    ],
+    [
+      'claude',
+      { ...search, tools: '' },
+      [
+        ...['-p', '--input-format', 'text', '--output-format', 'json', '--model', 'a-model'],
+        ...['--effort', 'high', '--permission-mode', 'bypassPermissions', '--tools', ''],
+        ...['--no-session-persistence', '--json-schema', JSON.stringify(schema)],
+      ],
+    ],
+    [
+      'gemini',
+      { ...search, model: 'gemini-3.1-pro', timeoutMs: NaN },
+      [
+        ...['--log-file', '…/agy.log', '--model', 'Gemini 3.1 Pro (High)'],
+        ...['--print-timeout', '45s', '--dangerously-skip-permissions', '--prompt', prompt],
+      ],
+    ],
+  ] as const)('of %s with %j', async (provider, request, expected) => {
+    await ask(provider, request);
+    expect(readArguments()).toEqual(expected);
+  });
+});
+
+describe('a time-out', () => {
+  it('ends a tool with all that it started, whether it heeds that or not', async () => {
+    for (const [, tool] of tools) agents.behave(tool, 'hang', 'ignore-sigterm', 'leave-child');
+    const runs = tools.map(([provider]) => ask(provider, { timeoutMs: 1500 }));
+    const failures = tools.map(([provider]) => ({
+      status: 'rejected',
+      reason: {
+        message: `${provider} request timed out after 1500ms`,
+        httpStatus: 504,
+        timedOut: true,
+      },
+    }));
+    expect(await Promise.allSettled(runs)).toMatchObject(failures);
+  });
+
+  it('leaves what Codex had answered to callers that allow it', async () => {
+    agents.behave('codex', 'linger');
+    const limit = { timeoutMs: 2500 };
+    const runs = [ask('codex', limit), ask('codex', { ...limit, allowTimedOutOutput: true })];
+    expect(await Promise.allSettled(runs)).toMatchObject([
+      { status: 'rejected', reason: { httpStatus: 504 } },
+      { status: 'fulfilled', value: { text: expect.stringContaining('TSLA') as string } },
+    ]);
+  });
+});
+
+test('Claude Code fails with what the caller reads in its envelope', async () => {
+  agents.behave('claude', 'rate-limit');
+  const parseProcessError = (stdout: string) => {
+    const envelope = JSON.parse(stdout) as { result: string; api_error_status: number };
+    return { details: envelope.result, httpStatus: envelope.api_error_status };
+  };
+  await expect(ask('claude', { outputSchema: schema, parseProcessError })).rejects.toMatchObject({
+    httpStatus: 429,
+    details: 'You have hit your usage limit. It resets in one hour.',
+  });
+});
+
+test('Gemini gets a long prompt as a file, and may leave its answer in a transcript', async () => {
+  agents.behave('agy', 'transcript-only');
+  const long = `${prompt}\n`.padEnd(16_001, '.');
+  expect((await ask('gemini', { prompt: long })).text).toContain('TSLA trades at 250.5');
+  expect(agents.readCalls()[0]?.input).toBe(long);
+  expect(readArguments()).toContain('--add-dir');
+
+  await ask('gemini', { prompt: long.slice(1) });
+  expect(readArguments()?.at(-1)).toBe(long.slice(1));
+});
+
+test('a tool that cannot be started is named, with what the system says', async () => {
+  const command = path.join(folder, 'codex');
+  writeFileSync(command, 'no program');
+  vi.stubEnv('QELT_CODEX_CLI', command);
+  await expect(ask('codex')).rejects.toMatchObject({
+    message: `Failed to start Codex CLI: spawn ${command} EACCES`,
+    details: `spawn ${command} EACCES. Tried command: ${command}`,
+    httpStatus: 500,
+  });
+});
+
+test.each([
+  ['claude', 'trade_assistant.response', 'claude is not enabled for trade_assistant.response'],
+  ['gemini', 'direction.first_touch', 'gemini is not enabled for direction.first_touch'],
+  ['', 'daily.briefing', 'Unsupported AI provider: missing'],
+  ['openai', undefined, 'Unsupported AI provider: openai'],
+])('%j may not answer for %s, and nothing is started', async (provider, capability, message) => {
+  await expect(ask(provider, { capability })).rejects.toMatchObject({ message, httpStatus: 400 });
+  expect([agents.readCalls(), service.listRuns()]).toEqual([[], []]);
+});
