@@ -1,0 +1,62 @@
+import type { AiProviderId } from '../../../shared/ai-providers';
+
+/** Which agent tool a panel asks when the user hasn't chosen one there. Stored as plain words. */
+
+/** The tool that the user prefers everywhere. */
+const preferredKey = 'strategy_ai_authoring_provider';
+/** What the copilot was last set to. */
+const copilotKey = 'watchlist_copilot_provider';
+/** Written by earlier versions. */
+const lastUsedKey = 'strategy_chat_last_provider';
+
+const providerIds: readonly string[] = ['codex', 'claude', 'gemini'] satisfies AiProviderId[];
+
+function readProvider(key: string, supported: readonly string[]): AiProviderId | null {
+  try {
+    const stored = localStorage.getItem(key) ?? '';
+    return supported.includes(stored) ? (stored as AiProviderId) : null;
+  } catch {
+    return null;
+  }
+}
+
+function saveProvider(key: string, provider: AiProviderId): void {
+  try {
+    localStorage.setItem(key, provider);
+  } catch {
+    // Then the choice lasts as long as the page.
+  }
+}
+
+export const saveAiAuthoringProvider = (provider: AiProviderId): void =>
+  saveProvider(preferredKey, provider);
+
+export const saveCopilotProvider = (provider: AiProviderId): void =>
+  saveProvider(copilotKey, provider);
+
+/** The preferred tool, or the fallback where that one isn't supported; null without a preference. */
+export function readAiAuthoringProvider(
+  supported: readonly AiProviderId[],
+  fallback: AiProviderId | null,
+): AiProviderId | null {
+  const preferred = readProvider(preferredKey, providerIds);
+  return preferred && !supported.includes(preferred) ? fallback : preferred;
+}
+
+interface Choice {
+  supported: readonly AiProviderId[];
+  fallback: AiProviderId;
+}
+
+/** For the panels that follow the copilot. */
+export function resolveCopilotProviderPreference({ supported, fallback }: Choice): AiProviderId {
+  return (
+    readProvider(copilotKey, supported) ?? readAiAuthoringProvider(supported, fallback) ?? fallback
+  );
+}
+
+export function resolveAiProviderPreference({ supported, fallback }: Choice): AiProviderId {
+  return (
+    readAiAuthoringProvider(supported, fallback) ?? readProvider(lastUsedKey, supported) ?? fallback
+  );
+}

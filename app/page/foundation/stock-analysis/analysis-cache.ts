@@ -1,0 +1,47 @@
+import type { AiProviderId } from '../../../shared/ai-providers';
+import type { StockAnalysis } from '../../../shared/stock-analysis';
+import { isRecord } from '../../../shared/value-readers';
+import type { Language } from '../i18n';
+import { readStored } from '../storage';
+
+/** The last analysis of a symbol, for the times when no new one can be had. */
+export interface StockAnalysisCacheEntry {
+  analysis: StockAnalysis;
+  generatedAt: string;
+  provider: AiProviderId;
+  language: Language;
+  /** What was known when it was made; the key holds only its hash. */
+  contextSignature: string;
+  /** Of the newest bar or price that the analysis has seen. */
+  latestBarTimestamp: string | null;
+  /** Milliseconds since 1970. */
+  cachedAt: number;
+}
+
+/** Short and quick: it only tells signatures apart. */
+function signatureHash(text: string): string {
+  let hash = 5381;
+  for (let index = 0; index < text.length; index += 1) {
+    hash = Math.imul(hash, 33) ^ text.charCodeAt(index);
+  }
+  return (hash >>> 0).toString(36);
+}
+
+export function stockAnalysisCacheKey(
+  symbol: string,
+  provider: AiProviderId,
+  language: Language,
+  contextSignature: string,
+): string {
+  const ticker = symbol.trim().toUpperCase();
+  const hash = signatureHash(contextSignature);
+  return ['stock_analyze_cache_v1', ticker, provider, language, hash].join(':');
+}
+
+export function readStockAnalysisCache(key: string): StockAnalysisCacheEntry | null {
+  const entry = readStored(key);
+  if (!isRecord(entry) || !entry['analysis'] || !entry['generatedAt']) return null;
+  return typeof entry['cachedAt'] === 'number'
+    ? (entry as object as StockAnalysisCacheEntry)
+    : null;
+}

@@ -1,0 +1,18 @@
+export {
+  readStockAnalysisCache,
+  stockAnalysisCacheKey,
+  type StockAnalysisCacheEntry,
+} from './analysis-cache';
+export {
+  biasTones,
+  formatAnalysisPrice,
+  levelTones,
+  strengthTones,
+  translateAnalysisLabel,
+} from './analysis-look';
+export {
+  formatCompactVolume,
+  formatEtChartTime,
+  priceChartRanges,
+  priceChartTypes,
+} from './price-chart';

@@ -1,0 +1,40 @@
+import { etTimeOf, MARKET_TIME_ZONE } from '../../../shared/market-time';
+import { formatCompact } from '../format';
+
+/** What the small price chart of a symbol offers, in this order. */
+export const priceChartRanges = [
+  { key: '1D', daysBack: 1, barSize: '5 mins' },
+  { key: '5D', daysBack: 5, barSize: '15 mins' },
+  { key: '1M', daysBack: 30, barSize: '1 day' },
+  { key: '6M', daysBack: 180, barSize: '1 day' },
+  /** Since the start of the year. */
+  { key: 'YTD', daysBack: 'ytd', barSize: '1 day' },
+  { key: '1Y', daysBack: 365, barSize: '1 day' },
+  { key: '5Y', daysBack: 1825, barSize: '1 day' },
+] as const;
+
+export const priceChartTypes = [
+  { key: 'candle', label: 'Candle' },
+  { key: 'mountain', label: 'Mountain' },
+  { key: 'line', label: 'Line' },
+] as const;
+
+export function formatCompactVolume(value: number): string {
+  return formatCompact(value, [
+    [1e9, 2, 'B'],
+    [1e6, 2, 'M'],
+    [1e3, 1, 'K'],
+  ]);
+}
+
+const dayFormat = new Intl.DateTimeFormat('en-US', {
+  timeZone: MARKET_TIME_ZONE,
+  month: 'short',
+  day: '2-digit',
+});
+
+/** In Eastern Time: 09:35 within a day, Mar 07 over several. */
+export function formatEtChartTime(unixSeconds: number, intraday: boolean): string {
+  const instant = unixSeconds * 1000;
+  return intraday ? (etTimeOf(instant) ?? '').slice(0, 5) : dayFormat.format(instant);
+}
