@@ -1,7 +1,7 @@
 /** `npm start`: the app as it is configured, in its window. */
 import path from 'node:path';
-import { readAuthConfig } from '../app/auth';
-import { applyProjectVariables } from '../app/config';
+import { readAuthConfig } from '../app/auth/config';
+import { fillUnsetVariables, readEnvFile } from '../app/env-file';
 import { createLogger } from '../app/platform/logger';
 import { APP_ROOT } from '../app/python-runtime';
 import { startCloudStandIn } from '../stand-ins/cloud';
@@ -11,7 +11,7 @@ import { pointAtCloud } from './local-cloud';
 import { runApp } from './run-app';
 
 const runFolder = path.join(APP_ROOT, 'run');
-applyProjectVariables();
+fillUnsetVariables(process.env, readEnvFile(path.join(APP_ROOT, '.env')));
 await buildWhenStale();
 
 const { projectId } = readAuthConfig({

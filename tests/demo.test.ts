@@ -56,6 +56,10 @@ async function findLeftovers(): Promise<string[]> {
   return stdout.split('\n').filter((line) => line.includes(folder) && !line.includes('ps axeww'));
 }
 
+/** A signal reaches `npm` as well, which may be the first to end. */
+const expectNothingLeft = () =>
+  vi.waitFor(async () => expect(await findLeftovers()).toEqual([]), 5_000);
+
 test('the window lets the user in, and its end is the end of everything', async () => {
   const display = await startDisplay();
   const port = await findFreePort();
@@ -69,7 +73,7 @@ test('the window lets the user in, and its end is the end of everything', async 
     await (await openDevTools(port)).closeWindow();
     await ended;
     expect(demo.exitCode).toBe(0);
-    expect(await findLeftovers()).toEqual([]);
+    await expectNothingLeft();
   } finally {
     endProcess(demo);
     await ended;
@@ -89,7 +93,7 @@ test('without a screen it names its address, and ends with Ctrl+C', async () => 
 
     process.kill(-demo.pid!, 'SIGINT');
     await ended;
-    expect(await findLeftovers()).toEqual([]);
+    await expectNothingLeft();
   } finally {
     await browser.close();
     endProcess(demo);

@@ -49,11 +49,8 @@ host.onLastWindowClosed(() => {
 });
 try {
   await host.ready();
-  if (!(await answersHealth())) {
-    await import('../server');
-    await waitForServer();
-  }
-  const window = await host.openWindow(mainWindow);
+  // A window takes as long to open as the server to load, so the user waits only once.
+  const [window] = await Promise.all([host.openWindow(mainWindow), ensureServer()]);
   await window.load(serverOrigin);
 } catch (error) {
   const text = error instanceof Error ? error.stack || error.message : String(error);
@@ -86,7 +83,9 @@ function answersHealth(): Promise<boolean> {
   );
 }
 
-async function waitForServer(): Promise<void> {
+async function ensureServer(): Promise<void> {
+  if (await answersHealth()) return;
+  await import('../server');
   for (let attempt = 1; attempt <= 60; attempt += 1) {
     if (await answersHealth()) return;
     await wait(500);
