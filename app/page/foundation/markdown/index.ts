@@ -1,0 +1,1 @@
+export { MarkdownMessage } from './markdown-message';

@@ -1,0 +1,64 @@
+import './markdown.css';
+import { memo } from 'react';
+import Markdown, { type Components } from 'react-markdown';
+import rehypeSanitize from 'rehype-sanitize';
+import remarkGfm from 'remark-gfm';
+import { classNames } from '../ui';
+import { GlossaryTermButton } from './glossary-term-button';
+import { glossaryTerms } from './glossary-terms';
+import { tagGlossaryTerms } from './tag-glossary-terms';
+
+const components: Components = {
+  a: ({ href, children }) => (
+    <a href={href} target="_blank" rel="noreferrer">
+      {children}
+    </a>
+  ),
+  // Fetching a picture would tell its address, and what an agent wrote into it, to a stranger.
+  img: ({ alt }) => alt,
+  table: ({ children }) => (
+    <div className="overflow-x-auto">
+      <table>{children}</table>
+    </div>
+  ),
+  dfn: ({ node, children }) => {
+    const term = glossaryTerms.find(({ id }) => id === node?.properties['dataGlossaryId']);
+    return term ? <GlossaryTermButton term={term}>{children}</GlossaryTermButton> : children;
+  },
+};
+
+interface MarkdownMessageProps {
+  markdown: string;
+  className?: string;
+  direction?: 'ltr' | 'rtl';
+  /** More is to come: a caret follows the text. */
+  streaming?: boolean;
+  /** Explains the first mention of each trading term. */
+  enableGlossary?: boolean;
+}
+
+/** An agent's answer. It is drawn anew only when it changes, not with every message below it. */
+export const MarkdownMessage = memo(function MarkdownMessage({
+  markdown,
+  className,
+  direction = 'ltr',
+  streaming = false,
+  enableGlossary = false,
+}: MarkdownMessageProps) {
+  return (
+    <div
+      dir={direction}
+      data-streaming={streaming || undefined}
+      className={classNames('markdown', className)}
+    >
+      <Markdown
+        remarkPlugins={[remarkGfm]}
+        rehypePlugins={enableGlossary ? [rehypeSanitize, tagGlossaryTerms] : [rehypeSanitize]}
+        components={components}
+        skipHtml
+      >
+        {markdown}
+      </Markdown>
+    </div>
+  );
+});
