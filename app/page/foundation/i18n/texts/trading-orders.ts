@@ -107,6 +107,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Order {{status}} ({{orderRef}}) · {{side}} {{quantity}} {{symbol}} @ {{price}}',
     he: 'סטטוס הפקודה: {{status}} ({{orderRef}}) · {{side}} {{quantity}} {{symbol}} ב-{{price}}',
   },
+  'tradingOrders.accountChanged': {
+    en: 'Not sent: the account is now {{account}} ({{kind}}). Check the order and send it again.',
+    he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
+  },
   'tradingOrders.unableToRoute': { en: 'Unable to route order.', he: 'שליחת הפקודה נכשלה.' },
 
   'tradingOrders.side.buy': { en: 'Buy', he: 'קנייה' },

@@ -1,0 +1,12 @@
+import { formatFixed, roundTo } from '../foundation/format';
+
+/** Markets trade in whole cents from a dollar on, in hundredths of a cent below. */
+const decimalsOf = (price: number) => (price !== 0 && Math.abs(price) < 1 ? 4 : 2);
+
+export const roundOrderPrice = (price: number) => roundTo(price, decimalsOf(price));
+
+/** As it stands in a field: 1234.50. */
+export const writeOrderPrice = (price: number) => roundOrderPrice(price).toFixed(decimalsOf(price));
+
+/** As it is read: $1,234.50. */
+export const formatOrderPrice = (price: number) => `$${formatFixed(price, decimalsOf(price))}`;

@@ -1,0 +1,7 @@
+/** How the kinds of accounts are named and coloured: real money is amber, as in the header. */
+export const accountKinds = {
+  simulation: { text: 'layout.simulation', tone: 'accent' },
+  paper: { text: 'layout.paper', tone: 'info' },
+  live: { text: 'layout.live', tone: 'caution' },
+  unknown: { text: 'layout.unknown', tone: 'caution' },
+} as const;

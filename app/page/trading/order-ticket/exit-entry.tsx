@@ -1,0 +1,79 @@
+import type { ReactNode } from 'react';
+import { useI18n } from '../../foundation/i18n';
+import { NumberField, Switch } from '../../foundation/ui';
+import { formatOrderPrice } from '../order-prices';
+import type { ExitEntry, ExitFigures } from './order-logic';
+
+interface ExitEntryFieldsProps {
+  title: string;
+  /** On the switch, and what it says to a screen reader. */
+  switchLabel: string;
+  switchName: string;
+  priceLabel: string;
+  explainerButton: ReactNode;
+  entry: ExitEntry;
+  figures: ExitFigures | null;
+  onChange: (entry: ExitEntry) => void;
+}
+
+/** One exit of an order: whether it is wanted, its distance in percent, and the price there. */
+export function ExitEntryFields({
+  title,
+  switchLabel,
+  switchName,
+  priceLabel,
+  explainerButton,
+  entry,
+  figures,
+  onChange,
+}: ExitEntryFieldsProps) {
+  const { t } = useI18n();
+  return (
+    <div className="min-w-0">
+      <div className="mb-1 flex h-6 items-center justify-between text-sm font-medium text-soft">
+        <span className="lang-text truncate">{title}</span>
+        {explainerButton}
+      </div>
+      <div className="flex h-8 items-center justify-between gap-1 rounded-sm border border-line bg-raised px-2">
+        <Switch
+          className="gap-2!"
+          checked={entry.isOn}
+          onChange={(isOn) => onChange({ ...entry, isOn })}
+          label={
+            <>
+              <span aria-hidden className="text-sm">
+                {switchLabel}
+              </span>
+              <span className="sr-only">{switchName}</span>
+            </>
+          }
+        />
+        <span aria-hidden className="text-xs text-muted">
+          {t(entry.isOn ? 'tradingOrders.on' : 'tradingOrders.off')}
+        </span>
+      </div>
+      {entry.isOn && (
+        <>
+          <NumberField
+            className="mt-1.5"
+            label={title}
+            labelHidden
+            min={0}
+            step={0.01}
+            placeholder="e.g. 0.5%, 2.5%"
+            value={entry.percent}
+            onChange={(percent) => onChange({ ...entry, percent })}
+          />
+          <p className="mt-1 h-4.5 text-sm text-muted">
+            {figures && (
+              <span className="lang-text">
+                {priceLabel}:{' '}
+                <span className="figure text-ink">{formatOrderPrice(figures.price)}</span>
+              </span>
+            )}
+          </p>
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,202 @@
+import { expect, it } from 'vitest';
+import { createTranslate } from '../../foundation/i18n/translate';
+import type { OrderEditRequest, OrderPrefill } from '../types';
+import {
+  buildOrderRequest,
+  computeFigures,
+  emptyTicket,
+  followHost,
+  type Ticket,
+  type TicketHost,
+} from './order-logic';
+
+const t = createTranslate('en');
+
+const host: TicketHost = {
+  symbol: 'AAPL',
+  lastPrice: 100,
+  openPositionQuantity: null,
+  orderToEdit: null,
+  orderPrefill: null,
+};
+const on = (percent: string) => ({ isOn: true, percent });
+const open = (fields: Partial<Ticket> = {}) => ({ ...followHost(emptyTicket, host), ...fields });
+
+const edit: OrderEditRequest = {
+  orderId: 7,
+  symbol: 'AAPL',
+  action: 'SELL',
+  orderType: 'STP LMT',
+  quantity: 40,
+  newPrice: 95.5,
+  originalPrice: 95,
+};
+const signal: OrderPrefill = {
+  symbol: 'AAPL',
+  side: 'sell',
+  orderType: 'market',
+  quantity: 12.6,
+  takeProfitPercent: 1.23456,
+  stopLossPercent: null,
+  source: 'python_strategy_signal',
+  strategySignalId: 'abc',
+};
+
+it.each([
+  [
+    'a limit order',
+    open({ quantity: '10', takeProfit: on('2'), stopLoss: on('1') }),
+    {
+      orderType: 'limit',
+      limitPrice: 100,
+      stopPrice: null,
+      capturedPrice: 100,
+      lockCapturedPrice: true,
+      enableTakeProfit: true,
+      takeProfit: { enabled: true, percent: 2, targetPrice: 102 },
+      enableStopLoss: true,
+      stopLoss: { enabled: true, percent: 1, limitPrice: 99 },
+    },
+  ],
+  [
+    'a locked market order',
+    open({ orderType: 'market' }),
+    { limitPrice: null, stopPrice: null, capturedPrice: 100, lockCapturedPrice: true },
+  ],
+  [
+    'a true market order',
+    open({ orderType: 'market', locksPrice: false }),
+    { limitPrice: null, referencePrice: 100, capturedPrice: null, lockCapturedPrice: false },
+  ],
+  [
+    'a stop order to sell short, whose exits lie the other way round',
+    open({
+      side: 'sell',
+      orderType: 'stop',
+      prices: { limit: '1', stop: '25.4' },
+      takeProfit: on('50'),
+      orderRef: 'PYSTRAT-1',
+    }),
+    {
+      side: 'sell',
+      limitPrice: 25.4,
+      stopPrice: 25.4,
+      capturedPrice: null,
+      lockCapturedPrice: false,
+      takeProfit: { targetPrice: 12.7 },
+      enableStopLoss: false,
+      orderRef: 'PYSTRAT-1',
+    },
+  ],
+])('asks the server for %s', (_name, ticket, expected) => {
+  const figures = computeFigures(ticket, 100);
+  expect(figures.isComplete).toBe(true);
+  const request = buildOrderRequest(ticket, figures, { symbol: 'AAPL', outsideRth: true });
+  expect(request).toMatchObject({ symbol: 'AAPL', outsideRth: true, ...expected });
+  expect('stopLoss' in request).toBe(request.enableStopLoss);
+});
+
+it.each([
+  ['no quantity', open({ quantity: '' }), 100],
+  ['a quantity below zero', open({ quantity: '-5' }), 100],
+  ['a price of 0', open({ prices: { limit: '0', stop: '' } }), 100],
+  ['no price', open({ prices: { limit: '', stop: '' } }), 100],
+  ['no market price for a market order', open({ orderType: 'market' }), null],
+  ['an exit without its distance', open({ takeProfit: on('') }), 100],
+  ['a stop-loss below zero', open({ stopLoss: on('100') }), 100],
+])('sends nothing with %s', (_name, ticket, lastPrice) => {
+  expect(computeFigures(ticket, lastPrice).isComplete).toBe(false);
+});
+
+it('tells what an order costs, and what its exits win and lose', () => {
+  const ticket = open({ quantity: '10.9', takeProfit: on('2'), stopLoss: on('1') });
+  const figures = computeFigures(ticket, 55);
+  expect(figures).toMatchObject({ quantity: 10, notional: 1000 });
+  expect(figures.takeProfit?.amount).toBeCloseTo(20);
+  expect(figures.stopLoss?.amount).toBeCloseTo(10);
+});
+
+it('takes the quantity of the position until the user names one, and anew for each symbol', () => {
+  let ticket = followHost(emptyTicket, { ...host, openPositionQuantity: 60 });
+  expect(ticket.quantity).toBe('60');
+  ticket = followHost(ticket, { ...host, openPositionQuantity: 20.5 });
+  expect(ticket.quantity).toBe('20');
+  ticket = followHost({ ...ticket, quantity: '5', followsPosition: false }, host);
+  expect(ticket.quantity).toBe('5');
+  expect(followHost(ticket, { ...host, symbol: 'MSFT' }).quantity).toBe('100');
+});
+
+it('fills an empty price with the market’s, but never under the user’s hand', () => {
+  let ticket = followHost(emptyTicket, { ...host, lastPrice: null });
+  expect(ticket.prices.limit).toBe('');
+  ticket = followHost(ticket, { ...host, lastPrice: 0.45678 });
+  expect(ticket.prices.limit).toBe('0.4568');
+  const emptied = { ...ticket, prices: { limit: '', stop: '' }, isPriceFocused: true };
+  expect(followHost(emptied, host).prices.limit).toBe('');
+  ticket = followHost({ ...emptied, isPriceFocused: false }, host);
+  expect(ticket.prices.limit).toBe('100.00');
+  expect(followHost(ticket, { ...host, lastPrice: 101 })).toBe(ticket);
+
+  ticket = followHost({ ...ticket, orderType: 'market' }, host);
+  ticket = followHost({ ...ticket, orderType: 'limit' }, { ...host, lastPrice: 101 });
+  expect(ticket.prices.limit).toBe('101.00');
+  expect(followHost(ticket, { ...host, symbol: 'MSFT', lastPrice: 9 }).prices.limit).toBe('9.00');
+});
+
+it('takes over a working order once its symbol is shown, and keeps its price when emptied', () => {
+  const editing = { ...host, orderToEdit: edit };
+  const elsewhere = followHost(emptyTicket, { ...editing, symbol: 'MSFT' });
+  expect(elsewhere).toMatchObject({ edit: null, side: 'buy', message: null });
+
+  const ticket = followHost(elsewhere, editing);
+  expect(ticket).toMatchObject({ side: 'sell', orderType: 'stop', quantity: '40' });
+  expect(ticket.prices.stop).toBe('95.50');
+  expect(ticket.message?.write(t)).toBe(
+    'Order 7 ready to modify: Sell 40 AAPL @ $95.50 (was $95.00)',
+  );
+  const emptied = { ...ticket, prices: { limit: '', stop: '' } };
+  expect(followHost(emptied, editing).prices.stop).toBe('95.50');
+  // The exits of the ticket aren't sent with a change, so they can't hold it up.
+  expect(computeFigures({ ...ticket, stopLoss: on('') }, 100).isComplete).toBe(true);
+});
+
+it.each([
+  ['MKT', 'market'],
+  ['LMT', 'limit'],
+  ['STP', 'stop'],
+  ['TRAILING_STOP', 'stop'],
+  ['REL', 'limit'],
+] as const)('edits an order of type %s as %s', (orderType, expected) => {
+  const ticket = followHost(emptyTicket, { ...host, orderToEdit: { ...edit, orderType } });
+  expect(ticket.orderType).toBe(expected);
+  if (expected !== 'market') expect(ticket.prices[expected]).toBe('95.50');
+});
+
+it('takes the whole order from a strategy signal, exits included', () => {
+  const before = open({ takeProfit: on('9'), stopLoss: on('9') });
+  const ticket = followHost(before, { ...host, orderPrefill: signal });
+  expect(ticket).toMatchObject({
+    side: 'sell',
+    orderType: 'market',
+    quantity: '13',
+    locksPrice: false,
+    takeProfit: { isOn: true, percent: '1.235' },
+    stopLoss: { isOn: false },
+    orderRef: 'PYSTRAT-abc',
+  });
+  expect(ticket.message?.write(t)).toBe('Order prepared from a strategy signal');
+  expect(followHost(ticket, host)).toMatchObject({ quantity: '13', orderRef: 'PYSTRAT-abc' });
+  expect(followHost(ticket, { ...host, symbol: 'MSFT' }).orderRef).toBeNull();
+
+  const other = { ...signal, orderType: 'limit', limitPrice: 98.5, source: 'chart' } as const;
+  const fromElsewhere = followHost(before, {
+    ...host,
+    orderPrefill: { ...other, quantity: null },
+  });
+  expect(fromElsewhere).toMatchObject({
+    quantity: '100',
+    prices: { limit: '98.50' },
+    stopLoss: { isOn: true, percent: '9' },
+    orderRef: null,
+  });
+});

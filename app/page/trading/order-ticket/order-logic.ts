@@ -1,0 +1,250 @@
+/** What an order ticket holds and what follows from it. Nothing here draws or sends. */
+import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
+import { writeOrderPrice } from '../order-prices';
+import type { OrderEditRequest, OrderPrefill } from '../types';
+import {
+  prefilled,
+  readyToModify,
+  strategySignalSource,
+  type TicketMessage,
+} from './ticket-messages';
+
+/** What the workspace shows beside the ticket and hands over to it. */
+export interface TicketHost {
+  symbol: string;
+  lastPrice: number | null;
+  /** Shares of the open position, whichever way it goes. */
+  openPositionQuantity: number | null;
+  /** A working order that the ticket changes in place of making a new one. */
+  orderToEdit: OrderEditRequest | null;
+  orderPrefill: OrderPrefill | null;
+}
+
+export interface ExitEntry {
+  isOn: boolean;
+  /** Distance from the entry price. */
+  percent: string;
+}
+
+/** The fields hold what was typed, finished or not. */
+export interface Ticket {
+  symbol: string | null;
+  side: OrderSide;
+  orderType: OrderType;
+  quantity: string;
+  /** Until the user, an edited order or a prefill names a quantity. */
+  followsPosition: boolean;
+  prices: Record<Exclude<OrderType, 'market'>, string>;
+  /** While the user is in the price field nothing is written there. */
+  isPriceFocused: boolean;
+  /** Sends a market order as a limit order at the price in sight. */
+  locksPrice: boolean;
+  takeProfit: ExitEntry;
+  stopLoss: ExitEntry;
+  orderRef: string | null;
+  message: TicketMessage | null;
+  /** Those of the host's that the fields have taken over. */
+  edit: OrderEditRequest | null;
+  prefill: OrderPrefill | null;
+}
+
+const usualQuantity = 100;
+
+export const emptyTicket: Ticket = {
+  symbol: null,
+  side: 'buy',
+  orderType: 'limit',
+  quantity: String(usualQuantity),
+  followsPosition: true,
+  prices: { limit: '', stop: '' },
+  isPriceFocused: false,
+  locksPrice: true,
+  takeProfit: { isOn: false, percent: '' },
+  stopLoss: { isOn: false, percent: '' },
+  orderRef: null,
+  message: null,
+  edit: null,
+  prefill: null,
+};
+
+const isPositive = (value: number | null | undefined): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value > 0;
+
+function readOrderType(words: string): OrderType {
+  const type = words.toUpperCase();
+  if (type === 'MKT') return 'market';
+  return /STP|STOP/.test(type) ? 'stop' : 'limit';
+}
+
+function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
+  const orderType = readOrderType(edit.orderType);
+  return {
+    ...ticket,
+    side: edit.action === 'SELL' ? 'sell' : 'buy',
+    orderType,
+    quantity: String(edit.quantity),
+    followsPosition: false,
+    prices: { ...ticket.prices, [orderType]: writeOrderPrice(edit.newPrice) },
+    message: readyToModify(edit),
+    edit,
+  };
+}
+
+function applyPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
+  const { side, orderType, source, strategySignalId } = prefill;
+  const isSignal = source === strategySignalSource;
+  const price = orderType === 'limit' ? prefill.limitPrice : prefill.stopPrice;
+  const prices = { ...ticket.prices };
+  if (orderType !== 'market' && Number.isFinite(price)) {
+    prices[orderType] = writeOrderPrice(price as number);
+  }
+  const fillExit = (exit: ExitEntry, percent: number | null | undefined): ExitEntry => {
+    if (isPositive(percent)) return { isOn: true, percent: String(Number(percent.toFixed(3))) };
+    // A signal speaks for the whole order: without a word of an exit there is none.
+    return isSignal ? emptyTicket.stopLoss : exit;
+  };
+  return {
+    ...ticket,
+    side,
+    orderType,
+    quantity: String(isPositive(prefill.quantity) ? Math.round(prefill.quantity) : usualQuantity),
+    followsPosition: false,
+    prices,
+    locksPrice: orderType !== 'market' && ticket.locksPrice,
+    takeProfit: fillExit(ticket.takeProfit, prefill.takeProfitPercent),
+    stopLoss: fillExit(ticket.stopLoss, prefill.stopLossPercent),
+    orderRef: isSignal && strategySignalId ? `PYSTRAT-${strategySignalId}` : null,
+    message: source ? prefilled(source) : ticket.message,
+    prefill,
+  };
+}
+
+/** A market order has no price of its own; an empty price field takes the current one. */
+function fillPrices(ticket: Ticket, lastPrice: number | null): Ticket {
+  const { orderType, prices, edit, isPriceFocused } = ticket;
+  if (orderType === 'market') {
+    return prices.limit || prices.stop ? { ...ticket, prices: emptyTicket.prices } : ticket;
+  }
+  // That of the edited order: the market's would move a waiting order to where it fills at once.
+  const price = edit ? edit.newPrice : lastPrice;
+  if (prices[orderType] || isPriceFocused || price === null) return ticket;
+  return { ...ticket, prices: { ...prices, [orderType]: writeOrderPrice(price) } };
+}
+
+/** The ticket as it stands beside its host; the same object when there is nothing new. */
+export function followHost(ticket: Ticket, host: TicketHost): Ticket {
+  const { symbol, lastPrice, openPositionQuantity } = host;
+  let next = ticket;
+  if (next.symbol !== symbol) {
+    const price = lastPrice === null ? '' : writeOrderPrice(lastPrice);
+    const prices = { limit: price, stop: price };
+    next = { ...next, symbol, prices, followsPosition: true, orderRef: null };
+  }
+  if (next.followsPosition) {
+    const quantity = String(Math.floor(openPositionQuantity || usualQuantity));
+    if (next.quantity !== quantity) next = { ...next, quantity };
+  }
+  // Those for another symbol wait until it is shown.
+  const edit = host.orderToEdit?.symbol === symbol ? host.orderToEdit : null;
+  if (next.edit !== edit) next = edit ? applyEdit(next, edit) : { ...next, edit };
+  const prefill = host.orderPrefill?.symbol === symbol ? host.orderPrefill : null;
+  if (next.prefill !== prefill) next = prefill ? applyPrefill(next, prefill) : { ...next, prefill };
+  return fillPrices(next, lastPrice);
+}
+
+/** Whole shares, as every broker takes them; 0 for what is no quantity. */
+export function readQuantity(text: string): number {
+  const quantity = Number(text);
+  return isPositive(quantity) ? Math.max(1, Math.floor(quantity)) : 0;
+}
+
+/** An exit's price, and what it wins or loses there. */
+export interface ExitFigures {
+  price: number;
+  amount: number;
+}
+
+export interface TicketFigures {
+  /** 0 when there is none. */
+  quantity: number;
+  /** Of the entry: for a market order the market's. */
+  price: number | null;
+  isPriceWrong: boolean;
+  notional: number;
+  takeProfit: ExitFigures | null;
+  stopLoss: ExitFigures | null;
+  isComplete: boolean;
+}
+
+export function computeFigures(ticket: Ticket, lastPrice: number | null): TicketFigures {
+  const { orderType, side, prices, edit } = ticket;
+  const quantity = readQuantity(ticket.quantity);
+  const typed = orderType === 'market' ? '' : prices[orderType];
+  const price = orderType === 'market' ? lastPrice : typed === '' ? null : Number(typed);
+
+  // An edited order keeps the exits that it has.
+  const isWanted = (exit: ExitEntry) => exit.isOn && !edit;
+  const place = (exit: ExitEntry, direction: 1 | -1): ExitFigures | null => {
+    const percent = Number(exit.percent);
+    if (!isWanted(exit) || !isPositive(percent) || !isPositive(price)) return null;
+    const move = ((side === 'buy' ? direction : -direction) * percent) / 100;
+    const exitPrice = price * (1 + move);
+    return exitPrice > 0
+      ? { price: exitPrice, amount: Math.abs(exitPrice - price) * quantity }
+      : null;
+  };
+  const takeProfit = place(ticket.takeProfit, 1);
+  const stopLoss = place(ticket.stopLoss, -1);
+  return {
+    quantity,
+    price,
+    isPriceWrong: typed !== '' && !isPositive(price),
+    notional: isPositive(price) ? price * quantity : 0,
+    takeProfit,
+    stopLoss,
+    isComplete:
+      quantity > 0 &&
+      isPositive(price) &&
+      (takeProfit !== null || !isWanted(ticket.takeProfit)) &&
+      (stopLoss !== null || !isWanted(ticket.stopLoss)),
+  };
+}
+
+/** Prices go out as typed or computed; the server rounds them to what can be traded. */
+export function buildOrderRequest(
+  { side, orderType, locksPrice, orderRef, ...ticket }: Ticket,
+  { quantity, price, takeProfit, stopLoss }: TicketFigures,
+  { symbol, outsideRth }: { symbol: string; outsideRth: boolean },
+): ManualOrderRequest {
+  const isLocked = orderType === 'limit' || (orderType === 'market' && locksPrice);
+  return {
+    symbol,
+    side,
+    orderType,
+    quantity,
+    limitPrice: orderType === 'market' ? null : price,
+    stopPrice: orderType === 'stop' ? price : null,
+    referencePrice: price,
+    capturedPrice: isLocked ? price : null,
+    lockCapturedPrice: isLocked,
+    includeOutsideRth: outsideRth,
+    outsideRth,
+    enableTakeProfit: takeProfit !== null,
+    ...(takeProfit && {
+      takeProfit: {
+        enabled: true,
+        percent: Number(ticket.takeProfit.percent),
+        targetPrice: takeProfit.price,
+      },
+    }),
+    enableStopLoss: stopLoss !== null,
+    ...(stopLoss && {
+      stopLoss: {
+        enabled: true,
+        percent: Number(ticket.stopLoss.percent),
+        limitPrice: stopLoss.price,
+      },
+    }),
+    ...(orderRef !== null && { orderRef }),
+  };
+}

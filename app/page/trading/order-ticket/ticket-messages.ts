@@ -1,0 +1,123 @@
+/** What the ticket tells the user, in the language of the moment. */
+import type { ApiErrorReply } from '../../../shared/api';
+import type {
+  ManualOrderReply,
+  ManualOrderRequest,
+  OrderType,
+} from '../../../shared/manual-orders';
+import { absentFigure, isFigure, type Figure } from '../../foundation/format';
+import type { Translate } from '../../foundation/i18n';
+import { formatOrderPrice } from '../order-prices';
+import type { OrderEditRequest } from '../types';
+import { accountKinds } from './account-kinds';
+import type { TradingAccount } from './use-trading-account';
+
+export interface TicketMessage {
+  tone: 'success' | 'error';
+  write: (t: Translate) => string;
+}
+
+/** The source of a prefill that comes from an approved signal of a Python strategy. */
+export const strategySignalSource = 'python_strategy_signal';
+
+/** An order that stands at the broker with one of these was not taken. */
+const refusals = [
+  'inactive',
+  'apicancelled',
+  'cancelled',
+  'canceled',
+  'rejected',
+  'expired',
+  'error',
+];
+
+const sideOf = ({ action }: OrderEditRequest) => (action === 'SELL' ? 'sell' : 'buy');
+
+export const failure = (write: TicketMessage['write']): TicketMessage => ({ tone: 'error', write });
+
+export function readyToModify(edit: OrderEditRequest): TicketMessage {
+  const { orderId: id, quantity, symbol, newPrice, originalPrice } = edit;
+  return {
+    tone: 'success',
+    write: (t) =>
+      t('tradingOrders.readyToModify', {
+        id,
+        action: t(`tradingOrders.side.${sideOf(edit)}`),
+        quantity,
+        symbol,
+        newPrice: formatOrderPrice(newPrice),
+        originalPrice: formatOrderPrice(originalPrice),
+      }),
+  };
+}
+
+export function modified(edit: OrderEditRequest, price: number, quantity: number): TicketMessage {
+  const { orderId: id, symbol } = edit;
+  return {
+    tone: 'success',
+    write: (t) =>
+      t('tradingOrders.modifiedSuccessfully', {
+        id,
+        side: t(`tradingOrders.side.${sideOf(edit)}`),
+        quantity,
+        symbol,
+        price: formatOrderPrice(price),
+      }),
+  };
+}
+
+export function accountChanged({ label: account, kind }: TradingAccount): TicketMessage {
+  const { text } = accountKinds[kind ?? 'unknown'];
+  return failure((t) => t('tradingOrders.accountChanged', { account, kind: t(text) }));
+}
+
+export function prefilled(source: string): TicketMessage {
+  return {
+    tone: 'success',
+    write: (t) =>
+      source === strategySignalSource
+        ? t('tradingOrders.prefilledFromPythonStrategySignal')
+        : t('tradingOrders.prefilledFrom', { source }),
+  };
+}
+
+const writePrice = (price: Figure) => (isFigure(price) ? formatOrderPrice(price) : absentFigure);
+
+/** At which price an order stands or has filled, as its broker tells it. */
+function describePrice(
+  t: Translate,
+  orderType: OrderType,
+  request: ManualOrderRequest,
+  parent: ManualOrderReply['brokerResponse']['orders'][number] | undefined,
+): string {
+  if (orderType === 'stop') return `STP LMT ${writePrice(request.stopPrice)}`;
+  if (orderType === 'limit') return writePrice(parent?.lmtPrice ?? request.limitPrice);
+  if (!parent?.filled || !parent.avgFillPrice) return 'MKT';
+  return `${formatOrderPrice(parent.avgFillPrice)} (${t('tradingOrders.filled')})`;
+}
+
+/** Reads a broker's answer to a new order, which may be a refusal though the call succeeded. */
+export function judgeReply(
+  request: ManualOrderRequest,
+  reply: ManualOrderReply | ApiErrorReply,
+): TicketMessage {
+  if (!reply.success) return failure(() => reply.error);
+  const parent = reply.brokerResponse.orders.find(({ role }) => role === 'parent');
+  const status = parent?.status ?? 'Submitted';
+  if (refusals.includes(status.toLowerCase())) {
+    return failure((t) => t('tradingOrders.orderRejected', { status }));
+  }
+  const { side, symbol, quantity } = request;
+  return {
+    tone: 'success',
+    write: (t) =>
+      t('tradingOrders.orderSubmitted', {
+        status,
+        orderRef: reply.orderRef,
+        side: t(`tradingOrders.side.${side}`),
+        quantity,
+        symbol,
+        price: describePrice(t, reply.summary.orderType, request, parent),
+      }),
+  };
+}

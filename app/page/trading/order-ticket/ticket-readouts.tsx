@@ -1,0 +1,94 @@
+import type { ReactNode } from 'react';
+import { absentFigure, formatInteger, formatSignedFixed } from '../../foundation/format';
+import { useI18n } from '../../foundation/i18n';
+import { classNames } from '../../foundation/ui';
+import { formatOrderPrice } from '../order-prices';
+import type { TicketFigures } from './order-logic';
+
+function Readout({ title, value, note }: { title: string; value: ReactNode; note: ReactNode }) {
+  return (
+    <div className="min-w-0 px-2.5 py-2">
+      <dt className="truncate text-xs text-muted">
+        <span className="lang-text">{title}</span>
+      </dt>
+      <dd className="truncate text-lg font-semibold">{value}</dd>
+      <dd className="truncate text-xs text-muted">{note}</dd>
+    </div>
+  );
+}
+
+export interface MarketReadout {
+  lastPrice: number | null;
+  /** Against the previous close. */
+  change: number | null;
+  changePercent: number | null;
+}
+
+interface TicketReadoutsProps {
+  market: MarketReadout;
+  figures: TicketFigures;
+  side: 'buy' | 'sell';
+  outsideRth: boolean;
+}
+
+/** The market, the order and its size in three tiles. */
+export function TicketReadouts({ market, figures, side, outsideRth }: TicketReadoutsProps) {
+  const { t } = useI18n();
+  const { lastPrice, change, changePercent } = market;
+  const { quantity, notional, takeProfit } = figures;
+  return (
+    <dl className="grid grid-cols-3 divide-x divide-line rounded-sm border border-line bg-raised">
+      <Readout
+        title={t('tradingOrders.livePrice')}
+        value={
+          <span className="figure">
+            {lastPrice === null ? absentFigure : formatOrderPrice(lastPrice)}
+          </span>
+        }
+        note={
+          change === null || changePercent === null ? (
+            absentFigure
+          ) : (
+            <span className={classNames('figure', change < 0 ? 'text-loss' : 'text-gain')}>
+              {formatSignedFixed(change)} ({formatSignedFixed(changePercent)}%)
+            </span>
+          )
+        }
+      />
+      <Readout
+        title={t('tradingOrders.ticket')}
+        value={
+          <span className={classNames('lang-text', side === 'buy' ? 'text-gain' : 'text-loss')}>
+            {t(`tradingOrders.side.${side}`)}
+          </span>
+        }
+        note={
+          <span className="lang-text">
+            {t('tradingOrders.session')} ·{' '}
+            {t(outsideRth ? 'tradingOrders.outsideRth' : 'tradingOrders.rth')}
+          </span>
+        }
+      />
+      <Readout
+        title={t('tradingOrders.estNotional')}
+        value={
+          <span className="figure">
+            {notional > 0 ? `$${formatInteger(notional)}` : absentFigure}
+          </span>
+        }
+        note={
+          takeProfit ? (
+            <span className="figure text-gain">TP +${formatInteger(takeProfit.amount)}</span>
+          ) : (
+            <span className="lang-text">
+              {t('tradingOrders.qty')}{' '}
+              <span className="figure">
+                {quantity > 0 ? formatInteger(quantity) : absentFigure}
+              </span>
+            </span>
+          )
+        }
+      />
+    </dl>
+  );
+}

@@ -1,0 +1,135 @@
+import { CircleAlert, CircleCheck } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { absentFigure, formatFixed, formatInteger } from '../../foundation/format';
+import { BidiText, useI18n } from '../../foundation/i18n';
+import { Badge, Button, classNames } from '../../foundation/ui';
+import { formatOrderPrice } from '../order-prices';
+import { accountKinds } from './account-kinds';
+import type { Ticket, TicketFigures } from './order-logic';
+import type { TicketMessage } from './ticket-messages';
+import type { OrderTicket } from './use-order-ticket';
+import { useSinglePress } from './use-single-press';
+
+function describePrice({ orderType, locksPrice }: Ticket, { price }: TicketFigures): string {
+  if (price === null) return orderType === 'market' ? 'MKT' : absentFigure;
+  const words = formatOrderPrice(price);
+  if (orderType === 'market') return locksPrice ? `LMT ${words}` : 'MKT';
+  return orderType === 'stop' ? `STP LMT ${words}` : words;
+}
+
+function Row({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <div className="flex items-baseline justify-between gap-3">
+      <dt className="truncate text-sm text-muted">
+        <span className="lang-text">{title}</span>
+      </dt>
+      <dd className="figure">{children}</dd>
+    </div>
+  );
+}
+
+export function TicketMessageLine({ tone, write }: TicketMessage) {
+  const { t } = useI18n();
+  const isError = tone === 'error';
+  const Icon = isError ? CircleAlert : CircleCheck;
+  return (
+    <div
+      role={isError ? 'alert' : 'status'}
+      className={classNames(
+        'flex gap-2 rounded-sm px-3 py-2 text-sm',
+        isError ? 'bg-loss/10 text-loss' : 'bg-gain/10 text-gain',
+      )}
+    >
+      <Icon size={14} aria-hidden className="mt-0.5 shrink-0" />
+      <BidiText className="min-w-0 flex-1 break-words">{write(t)}</BidiText>
+    </div>
+  );
+}
+
+interface TicketSummaryProps extends Pick<
+  OrderTicket,
+  'ticket' | 'figures' | 'account' | 'isSending' | 'send'
+> {
+  symbol: string;
+  /** Of the working order that the button changes; null when it sends a new one. */
+  editedOrderId: string | number | null;
+}
+
+/** The order as it will go out, and the button that sends it: what must be right stands together. */
+export function TicketSummary({
+  ticket,
+  figures,
+  account,
+  isSending,
+  send,
+  symbol,
+  editedOrderId,
+}: TicketSummaryProps) {
+  const { t } = useI18n();
+  const press = useSinglePress(() => void send());
+  const { side } = ticket;
+  const { quantity, notional, takeProfit, stopLoss } = figures;
+  const kind = accountKinds[account.kind ?? 'unknown'];
+
+  const label = () => {
+    if (editedOrderId !== null) {
+      return isSending
+        ? t('tradingOrders.modifying')
+        : t('tradingOrders.modifyOrder', { id: editedOrderId });
+    }
+    if (isSending) return t('tradingOrders.routing');
+    return t(side === 'buy' ? 'tradingOrders.routeBuy' : 'tradingOrders.routeSell');
+  };
+
+  return (
+    <>
+      <section aria-label={t('tradingOrders.ticketSummary')}>
+        <div className="mb-1 flex items-center justify-between gap-2">
+          <span className="lang-text text-sm font-medium text-soft">
+            {t('tradingOrders.ticketSummary')}
+          </span>
+          <Badge tone={kind.tone}>{t(kind.text)}</Badge>
+        </div>
+        <dl>
+          <Row title={t('tradingOrders.ticket')}>
+            <span
+              className={classNames(
+                'text-lg font-semibold',
+                side === 'buy' ? 'text-gain' : 'text-loss',
+              )}
+            >
+              {side.toUpperCase()} {quantity > 0 ? formatInteger(quantity) : absentFigure} {symbol}
+            </span>
+          </Row>
+          <Row title={t('tradingOrders.price')}>
+            <span className="text-lg font-semibold">{describePrice(ticket, figures)}</span>
+          </Row>
+          <Row title={t('tradingOrders.notional')}>
+            {notional > 0 ? `$${formatFixed(notional)}` : absentFigure}
+          </Row>
+          {(takeProfit || stopLoss) && (
+            <Row title="TP / SL">
+              <span className="text-gain">
+                {takeProfit ? `+$${formatFixed(takeProfit.amount)}` : absentFigure}
+              </span>
+              {' / '}
+              <span className="text-loss">
+                {stopLoss ? `-$${formatFixed(stopLoss.amount)}` : absentFigure}
+              </span>
+            </Row>
+          )}
+        </dl>
+      </section>
+      <Button
+        {...press}
+        tone={side === 'buy' ? 'primary' : 'danger'}
+        size="large"
+        busy={isSending}
+        disabled={!figures.isComplete}
+        className="w-full min-w-0 [&>span]:truncate"
+      >
+        {label()}
+      </Button>
+    </>
+  );
+}

@@ -1,0 +1,221 @@
+import { X } from 'lucide-react';
+import { BidiText, useI18n } from '../../foundation/i18n';
+import { Badge, Button, classNames, IconButton, NumberField, Switch } from '../../foundation/ui';
+import { formatOrderPrice } from '../order-prices';
+import type { OrderEditRequest } from '../types';
+import { ChoiceButtons } from './choice-buttons';
+import { ExitEntryFields } from './exit-entry';
+import { useExplainer } from './explainer';
+import { readQuantity } from './order-logic';
+import { TicketReadouts, type MarketReadout } from './ticket-readouts';
+import { TicketMessageLine, TicketSummary } from './ticket-summary';
+import { useOrderTicket, type OrderTicketProps } from './use-order-ticket';
+
+const quantityPresets = [50, 100, 250];
+
+const chosenType = 'bg-track text-ink';
+
+function EditBanner({ edit, onCancel }: { edit: OrderEditRequest; onCancel: () => void }) {
+  const { t } = useI18n();
+  const { orderId, action, quantity, symbol, originalPrice } = edit;
+  return (
+    <div className="flex items-start gap-2 rounded-sm bg-warn/10 py-2 ps-3 pe-2">
+      <div className="min-w-0 flex-1">
+        <BidiText className="truncate font-medium text-warn">
+          {t('tradingOrders.editingOrder', { id: orderId })}
+        </BidiText>
+        <p className="figure truncate text-sm text-soft">
+          {action} {quantity} {symbol} @ {formatOrderPrice(originalPrice)}
+        </p>
+      </div>
+      <IconButton size="small" label={t('tradingOrders.cancelEditing')} onClick={onCancel}>
+        <X size={14} />
+      </IconButton>
+    </div>
+  );
+}
+
+/** The order ticket: sends one order at a time, or changes a working one. */
+export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
+  const { symbol, orderToEdit } = props;
+  const { t } = useI18n();
+  const orderTicket = useOrderTicket(props);
+  const { ticket, figures, account, outsideRth, change, cancelEditing } = orderTicket;
+  const { side, orderType, prices } = ticket;
+  // One for another symbol leaves the fields alone.
+  const isEditing = ticket.edit !== null;
+
+  const lockExplainer = useExplainer({
+    question: t('tradingOrders.lockInfoTitle'),
+    heading: t('tradingOrders.slippageProtection'),
+    paragraphs: [
+      `${t('tradingOrders.slippageCopy1')} ${t('tradingOrders.slippageCopy2')}`,
+      t('tradingOrders.slippageCopy3'),
+    ],
+  });
+  const stopLossExplainer = useExplainer({
+    question: t('tradingOrders.stopLossInfoTitle'),
+    heading: t('tradingOrders.stopLossInfoHeading'),
+    paragraphs: [t('tradingOrders.stopLossInfoBody'), t('tradingOrders.stopLossInfoExample')],
+  });
+  const takeProfitExplainer = useExplainer({
+    question: t('tradingOrders.takeProfitInfoTitle'),
+    heading: t('tradingOrders.takeProfitInfoHeading'),
+    paragraphs: [t('tradingOrders.takeProfitInfoBody'), t('tradingOrders.takeProfitInfoExample')],
+  });
+
+  return (
+    <div
+      className={classNames(
+        'flex flex-col gap-3 border-2 p-3',
+        orderToEdit ? 'border-warn/60' : 'border-transparent',
+      )}
+    >
+      {orderToEdit && <EditBanner edit={orderToEdit} onCancel={cancelEditing} />}
+      <header className="flex items-baseline justify-between gap-3">
+        <h2 className="figure text-xl font-semibold">{symbol}</h2>
+        <span className="truncate text-sm text-muted">{account.label}</span>
+      </header>
+      <TicketReadouts market={props} figures={figures} side={side} outsideRth={outsideRth} />
+
+      <div className="grid grid-cols-[2fr_3fr] gap-3">
+        <ChoiceButtons
+          label={t('tradingOrders.side')}
+          chosen={side}
+          onChoose={(chosen) => change({ side: chosen })}
+          disabled={isEditing}
+          choices={[
+            {
+              value: 'buy',
+              label: t('tradingOrders.side.buy'),
+              className: 'bg-gain text-on-accent',
+            },
+            {
+              value: 'sell',
+              label: t('tradingOrders.side.sell'),
+              className: 'bg-loss text-on-loss',
+            },
+          ]}
+        />
+        <ChoiceButtons
+          label={t('tradingOrders.orderType')}
+          chosen={orderType}
+          onChoose={(chosen) => change({ orderType: chosen })}
+          disabled={isEditing}
+          choices={[
+            { value: 'market', label: t('tradingOrders.type.market'), className: chosenType },
+            { value: 'limit', label: t('tradingOrders.type.limit'), className: chosenType },
+            { value: 'stop', label: t('tradingOrders.type.stop'), className: chosenType },
+          ]}
+        />
+      </div>
+
+      <div className="grid grid-cols-2 gap-3">
+        <div className="min-w-0">
+          <NumberField
+            label={t('tradingOrders.quantity')}
+            min={1}
+            value={ticket.quantity}
+            onChange={(quantity) => change({ quantity, followsPosition: false })}
+            onBlur={() => change({ quantity: String(readQuantity(ticket.quantity) || '') })}
+          />
+          <div className="mt-1.5 flex gap-1">
+            {quantityPresets.map((preset) => (
+              <Button
+                key={preset}
+                size="small"
+                className="figure flex-1 px-0!"
+                onClick={() => change({ quantity: String(preset), followsPosition: false })}
+              >
+                {preset}
+              </Button>
+            ))}
+          </div>
+        </div>
+        {orderType === 'market' ? (
+          <NumberField
+            label={t('tradingOrders.price')}
+            disabled
+            placeholder="MKT"
+            value=""
+            onChange={() => {}}
+          />
+        ) : (
+          <NumberField
+            label={t(
+              orderType === 'stop' ? 'tradingOrders.stopTrigger' : 'tradingOrders.limitPrice',
+            )}
+            placeholder={t(
+              orderType === 'stop'
+                ? 'tradingOrders.stopTriggerPlaceholder'
+                : 'tradingOrders.limitPricePlaceholder',
+            )}
+            error={figures.isPriceWrong && t('tradingOrders.pricePositive')}
+            min={0}
+            step={0.01}
+            value={prices[orderType]}
+            onChange={(price) => change({ prices: { ...prices, [orderType]: price } })}
+            onFocus={() => change({ isPriceFocused: true })}
+            onBlur={() => change({ isPriceFocused: false })}
+          />
+        )}
+      </div>
+
+      {orderType === 'market' && !isEditing && (
+        <>
+          <div className="flex h-9 items-center gap-1 rounded-sm border border-line bg-raised ps-2.5 pe-2">
+            <Switch
+              checked={ticket.locksPrice}
+              onChange={(locksPrice) => change({ locksPrice })}
+              label={t('tradingOrders.lockPrice')}
+            />
+            {lockExplainer.button}
+            <Badge className="ms-auto" tone={ticket.locksPrice ? 'info' : 'warn'}>
+              {ticket.locksPrice ? 'LMT' : 'MKT'}
+            </Badge>
+          </div>
+          {lockExplainer.words}
+        </>
+      )}
+
+      {!isEditing && (
+        <>
+          <div className="grid grid-cols-2 gap-3">
+            <ExitEntryFields
+              title={t('tradingOrders.stopLossPercent')}
+              switchLabel={t('tradingOrders.enableSl')}
+              switchName={t('tradingOrders.stopLossToggleLabel')}
+              priceLabel={t('tradingOrders.limit')}
+              explainerButton={stopLossExplainer.button}
+              entry={ticket.stopLoss}
+              figures={figures.stopLoss}
+              onChange={(stopLoss) => change({ stopLoss })}
+            />
+            <ExitEntryFields
+              title={t('tradingOrders.takeProfitPercent')}
+              switchLabel={t('tradingOrders.enableTp')}
+              switchName={t('tradingOrders.takeProfitToggleLabel')}
+              priceLabel={t('tradingOrders.target')}
+              explainerButton={takeProfitExplainer.button}
+              entry={ticket.takeProfit}
+              figures={figures.takeProfit}
+              onChange={(takeProfit) => change({ takeProfit })}
+            />
+          </div>
+          {stopLossExplainer.words}
+          {takeProfitExplainer.words}
+        </>
+      )}
+
+      {/* Stays in sight while the fields scroll: nobody sends what they can't read. */}
+      <div className="sticky bottom-0 -mx-3 -mb-3 flex flex-col gap-2.5 border-t border-line bg-card p-3">
+        <TicketSummary
+          {...orderTicket}
+          symbol={symbol}
+          editedOrderId={orderToEdit && orderToEdit.orderId}
+        />
+        {ticket.message && <TicketMessageLine {...ticket.message} />}
+      </div>
+    </div>
+  );
+}

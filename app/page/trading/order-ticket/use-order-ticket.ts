@@ -1,0 +1,156 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { BrokerActionResult } from '../../../shared/broker-records';
+import { apiHttp, requestErrorMessage, tradingApi } from '../../foundation/api';
+import { createLogger } from '../../foundation/logger';
+import { trackEvent } from '../../foundation/telemetry';
+import type { OrderEditRequest } from '../types';
+import {
+  buildOrderRequest,
+  computeFigures,
+  emptyTicket,
+  followHost,
+  type Ticket,
+  type TicketHost,
+} from './order-logic';
+import {
+  accountChanged,
+  failure,
+  judgeReply,
+  modified,
+  type TicketMessage,
+} from './ticket-messages';
+import { useTradingAccount } from './use-trading-account';
+
+const logger = createLogger('TradingOrdersPanel');
+
+export interface OrderTicketProps extends TicketHost {
+  /** Asks the host to drop `orderToEdit`. */
+  onOrderEditComplete: () => void;
+  /** Asks the host to drop `orderPrefill`. */
+  onOrderPrefillConsumed: () => void;
+}
+
+async function changeOrder(
+  edit: OrderEditRequest,
+  price: number,
+  quantity: number,
+): Promise<TicketMessage> {
+  const path = `/api/orders/${encodeURIComponent(edit.orderId)}/modify`;
+  const reply = await apiHttp.post<BrokerActionResult>(path, { price, quantity });
+  if (reply.success) return modified(edit, price, quantity);
+  const told = reply.message || reply.error;
+  return failure((t) =>
+    t('tradingOrders.modifyFailed', { message: told || t('tradingOrders.unknownError') }),
+  );
+}
+
+export function useOrderTicket(host: OrderTicketProps) {
+  const { symbol, lastPrice, orderToEdit, orderPrefill } = host;
+  const { account, findChange } = useTradingAccount();
+  const [stored, setTicket] = useState(emptyTicket);
+  const [isSending, setIsSending] = useState(false);
+  const isOnItsWay = useRef(false);
+
+  const ticket = followHost(stored, host);
+  if (ticket !== stored) setTicket(ticket);
+  const figures = computeFigures(ticket, lastPrice);
+  const outsideRth = account.broker !== 'alpaca';
+  const change = (fields: Partial<Ticket>) => setTicket((current) => ({ ...current, ...fields }));
+
+  const latestHost = useRef(host);
+  useLayoutEffect(() => {
+    latestHost.current = host;
+  });
+
+  const consumedPrefill = ticket.prefill;
+  useEffect(() => {
+    if (!consumedPrefill) return;
+    const { current } = latestHost;
+    // The fields hold a new order now.
+    if (current.orderToEdit) current.onOrderEditComplete();
+    current.onOrderPrefillConsumed();
+  }, [consumedPrefill]);
+
+  useEffect(() => {
+    for (const [name, request] of Object.entries({ orderToEdit, orderPrefill })) {
+      if (!request || request.symbol === symbol) continue;
+      logger.warn(`Ignoring ${name} for different symbol: ${request.symbol} != ${symbol}`);
+    }
+  }, [orderToEdit, orderPrefill, symbol]);
+
+  async function sendNewOrder(): Promise<TicketMessage> {
+    const request = buildOrderRequest(ticket, figures, { symbol, outsideRth });
+    const changed = await findChange();
+    if (changed) return accountChanged(changed);
+    const message = judgeReply(request, await tradingApi.submitManualOrder(request));
+    if (message.tone === 'success') {
+      // One that came in meanwhile belongs to the next order.
+      setTicket((current) =>
+        current.orderRef === ticket.orderRef ? { ...current, orderRef: null } : current,
+      );
+    }
+    return message;
+  }
+
+  async function sendChange(edit: OrderEditRequest, price: number): Promise<TicketMessage> {
+    const changed = await findChange();
+    if (changed) return accountChanged(changed);
+    const message = await changeOrder(edit, price, figures.quantity);
+    const { current } = latestHost;
+    if (message.tone === 'success' && current.orderToEdit === edit) current.onOrderEditComplete();
+    return message;
+  }
+
+  /** Why the order can't be changed, known before anybody is asked. */
+  function findObstacle(edit: OrderEditRequest): TicketMessage | null {
+    if (edit.symbol !== symbol) {
+      const symbols = { orderSymbol: edit.symbol, symbol };
+      return failure((t) => t('tradingOrders.cannotModifyDifferentSymbol', symbols));
+    }
+    return ticket.orderType === 'market'
+      ? failure((t) => t('tradingOrders.priceRequiredModification'))
+      : null;
+  }
+
+  async function send(): Promise<void> {
+    const { price } = figures;
+    if (isOnItsWay.current || !figures.isComplete || price === null) return;
+    const track = (status: string) =>
+      trackEvent('order_action', {
+        feature: 'orders',
+        action: orderToEdit ? 'modify_submit' : 'submit',
+        status,
+        broker: account.broker,
+        order_type: ticket.orderType,
+        side: ticket.side,
+        tp_enabled: ticket.takeProfit.isOn,
+        sl_enabled: ticket.stopLoss.isOn,
+      });
+    track('started');
+    const obstacle = orderToEdit && findObstacle(orderToEdit);
+    change({ message: obstacle });
+    if (obstacle) return;
+
+    isOnItsWay.current = true;
+    setIsSending(true);
+    const message = await (orderToEdit ? sendChange(orderToEdit, price) : sendNewOrder()).catch(
+      (error: unknown) => {
+        logger.error('Failed to submit order ticket', error);
+        return failure((t) => requestErrorMessage(error, t('tradingOrders.unableToRoute')));
+      },
+    );
+    track(message.tone);
+    change({ message });
+    setIsSending(false);
+    isOnItsWay.current = false;
+  }
+
+  function cancelEditing(): void {
+    change({ message: null });
+    host.onOrderEditComplete();
+  }
+
+  return { ticket, figures, account, outsideRth, isSending, change, send, cancelEditing };
+}
+
+export type OrderTicket = ReturnType<typeof useOrderTicket>;
