@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { etDateOf, etTimeOf } from '../../shared/market-time';
 import { useI18n, type Language } from '../foundation/i18n';
+import { readTradingDay, type DayPhase, type TradingDay } from '../foundation/readouts';
 import { classNames, StatusDot, type Tone } from '../foundation/ui';
 import { useShellTexts } from './texts';
-import { readTradingDay, type DayPhase, type TradingDay } from './trading-day';
 
 const phaseTones: Record<DayPhase, Tone> = {
   premarket: 'info',

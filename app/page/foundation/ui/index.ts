@@ -14,4 +14,4 @@ export { Switch } from './switch';
 export { Table, type Column } from './table';
 export { Tabs, type Tab } from './tabs';
 export { Toast, ToastStack } from './toast';
-export type { Tone } from './tones';
+export { toneText, type Tone } from './tones';

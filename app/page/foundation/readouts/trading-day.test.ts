@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { etToInstant } from '../../shared/market-time';
+import { etToInstant } from '../../../shared/market-time';
 import { readTradingDay } from './trading-day';
 
 it.each([

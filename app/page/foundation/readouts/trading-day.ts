@@ -1,6 +1,6 @@
-import { addDays } from '../../shared/calendar-dates';
-import { etDateOf, etMinutesOfDay } from '../../shared/market-time';
-import { isTradingDay, marketEarlyClose, sessionMinutes } from '../../shared/trading-calendar';
+import { addDays } from '../../../shared/calendar-dates';
+import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
+import { isTradingDay, marketEarlyClose, sessionMinutes } from '../../../shared/trading-calendar';
 
 export type DayPhase = 'premarket' | 'regular' | 'afterHours' | 'closed';
 

@@ -1,0 +1,75 @@
+import type { BrokerHealth, BrokerStatusReport } from '../../../shared/broker-records';
+import type { Translate } from '../i18n';
+import { clampStatusDetail, summaryOf, type StatusSummary } from './status-summary';
+
+function findActiveBroker({ providers, activeBroker }: BrokerStatusReport): BrokerHealth | null {
+  return (
+    providers.find(({ id }) => id === activeBroker) ??
+    providers.find(({ active }) => active) ??
+    null
+  );
+}
+
+const brokerName = ({ brokerLabel, label, id }: BrokerHealth): string => brokerLabel || label || id;
+
+/**
+ * Whether orders reach the broker. The report is the last one that came; the error is that of the
+ * latest try, if it failed.
+ */
+export function summarizeBrokerStatus(
+  report: BrokerStatusReport | null,
+  error: string | null,
+  t: Translate,
+): StatusSummary {
+  const summary = summaryOf('broker');
+  if (!report) {
+    if (!error) return summary(t('layout.checking'), t('layout.readingBrokerRoute'), 'checking');
+    const detail = clampStatusDetail(error, t('layout.brokerStatusUnavailable'));
+    return summary(t('layout.apiOffline'), detail, 'offline');
+  }
+  const broker = findActiveBroker(report);
+  if (!broker) {
+    const detail = `Active route: ${report.activeBroker || 'unknown'}`;
+    return summary(t('layout.routeMissing'), detail, 'warning');
+  }
+  const name = brokerName(broker);
+  if (!broker.configured) {
+    const missing = `Missing ${broker.missingCredentials.join(', ') || 'credentials'}`;
+    const detail = clampStatusDetail(broker.error, missing);
+    return summary(t('layout.notConfigured'), detail, 'offline');
+  }
+  if (!broker.operational) {
+    const detail = clampStatusDetail(broker.error, `${name} runtime is not ready.`);
+    return summary(t('layout.degraded'), detail, 'warning');
+  }
+  if (!broker.available) {
+    const detail = clampStatusDetail(broker.error, `${name} is unavailable.`);
+    return summary(t('layout.unavailable'), detail, 'offline');
+  }
+  return error
+    ? summary(t('layout.stale'), clampStatusDetail(error, name), 'warning')
+    : summary(t('layout.connected'), name, 'online');
+}
+
+/** Whose money is at stake. The last known answer stands while no new one comes. */
+export function summarizeAccountMode(
+  report: BrokerStatusReport | null,
+  error: string | null,
+  t: Translate,
+): StatusSummary {
+  const summary = summaryOf('account');
+  if (!report) {
+    return error
+      ? summary(t('layout.unknown'), t('layout.brokerStatusUnavailable'), 'checking')
+      : summary(t('layout.checking'), t('layout.readingAccountMode'), 'checking');
+  }
+  const broker = findActiveBroker(report);
+  if (!broker) {
+    return summary(t('layout.unknown'), `Route: ${report.activeBroker || 'unknown'}`, 'warning');
+  }
+  const name = brokerName(broker);
+  if (broker.tradingMode === 'simulation') return summary(t('layout.simulation'), name, 'online');
+  return broker.paper || report.paper
+    ? summary(t('layout.paper'), name, 'paper')
+    : summary(t('layout.live'), name, 'live');
+}

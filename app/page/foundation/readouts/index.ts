@@ -1,0 +1,6 @@
+export { summarizeAccountMode, summarizeBrokerStatus } from './broker-status';
+export { summarizeMarketFeed, summarizeMarketDataStatus } from './market-data-status';
+export { summarizeMarketSession } from './market-session';
+export { StatusReadout } from './status-readout';
+export { intentTones, type StatusSummary } from './status-summary';
+export { readTradingDay, type DayPhase, type TradingDay } from './trading-day';

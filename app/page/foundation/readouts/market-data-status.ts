@@ -1,0 +1,80 @@
+import type { MarketDataStatusReport } from '../../../shared/market-data-providers';
+import type { Translate } from '../i18n';
+import { clampStatusDetail, summaryOf, type StatusSummary } from './status-summary';
+
+type Provider = MarketDataStatusReport['providers'][number];
+
+/** Who should deliver live prices, and who does: the first in order that works. */
+function findRealtimeProviders({ routes, providers }: MarketDataStatusReport) {
+  const onRoute = routes.realtime
+    .map((id) => providers.find(({ provider }) => provider === id))
+    .filter((provider) => provider !== undefined);
+  const capable = providers.filter(({ capabilities }) => capabilities.includes('realtime'));
+  const candidates = [...onRoute, ...capable];
+  const [primary] = candidates;
+  return { primary, chosen: candidates.find(({ available }) => available) ?? primary };
+}
+
+/** How its prices come: "Realtime", "Delayed, 900s delay". */
+function describeMode({ dataMode, dataDelay }: Provider, t: Translate): string {
+  const mode =
+    dataMode === 'realtime'
+      ? t('layout.realtime')
+      : dataMode.charAt(0).toUpperCase() + dataMode.slice(1);
+  return dataDelay > 0 ? t('layout.realtimeDelay', { mode, seconds: dataDelay }) : mode;
+}
+
+/** Whether live prices come in. */
+export function summarizeMarketDataStatus(
+  report: MarketDataStatusReport | null,
+  error: string | null,
+  t: Translate,
+): StatusSummary {
+  const summary = summaryOf('marketData');
+  if (!report) {
+    if (!error) {
+      return summary(t('layout.checking'), t('layout.readingRealtimeProvider'), 'checking');
+    }
+    const detail = clampStatusDetail(error, t('layout.marketDataStatusUnavailable'));
+    return summary(t('layout.apiOffline'), detail, 'offline');
+  }
+  const { primary, chosen } = findRealtimeProviders(report);
+  if (!chosen) {
+    return summary(t('layout.noProvider'), 'No realtime provider configured', 'offline');
+  }
+  const { operational, available, runtimeError } = chosen;
+  if (!operational) {
+    const detail = clampStatusDetail(runtimeError, 'Market data runtime is not ready.');
+    return summary(t('layout.degraded'), detail, 'warning');
+  }
+  if (!available) {
+    const missing = [...chosen.missingCredentials, ...chosen.missingFiles].join(', ');
+    const detail = clampStatusDetail(runtimeError, missing || 'Market data is unavailable.');
+    return summary(t('layout.unavailable'), detail, 'offline');
+  }
+  const mode = describeMode(chosen, t);
+  return error && chosen === primary
+    ? summary(t('layout.stale'), clampStatusDetail(error, mode), 'warning')
+    : summary(t('layout.streaming'), mode, 'online');
+}
+
+/** Whose prices are on the screen, and how old they are. */
+export function summarizeMarketFeed(
+  report: MarketDataStatusReport | null,
+  marketData: StatusSummary,
+  t: Translate,
+): StatusSummary {
+  const summary = summaryOf('marketFeed');
+  if (!report) {
+    const { label, detail, intent } = marketData;
+    return summary(label, intent === 'checking' ? t('layout.data') : detail, intent);
+  }
+  const { chosen } = findRealtimeProviders(report);
+  if (!chosen) return summary(t('layout.noProvider'), t('layout.data'), 'offline');
+  const name = chosen.label || t('layout.data');
+  if (!chosen.available) {
+    return summary(t('layout.unavailable'), name, chosen.operational ? 'offline' : 'warning');
+  }
+  const isLive = chosen.dataMode === 'realtime' && chosen.dataDelay <= 0;
+  return summary(describeMode(chosen, t), name, isLive ? 'online' : 'paper');
+}

@@ -1,0 +1,17 @@
+import { etTimeOf } from '../../../shared/market-time';
+import type { Translate } from '../i18n';
+import { summaryOf, type StatusSummary } from './status-summary';
+import { readTradingDay, type DayPhase } from './trading-day';
+
+const phases = {
+  premarket: { label: 'layout.sessionPremarket', intent: 'paper' },
+  regular: { label: 'layout.sessionRegular', intent: 'online' },
+  afterHours: { label: 'layout.sessionAfterHours', intent: 'paper' },
+  closed: { label: 'layout.sessionClosed', intent: 'neutral' },
+} as const satisfies Record<DayPhase, object>;
+
+/** Where the US market stands in its day, holidays and early ends included. */
+export function summarizeMarketSession(now: Date, t: Translate): StatusSummary {
+  const { label, intent } = phases[readTradingDay(now).phase];
+  return summaryOf('marketSession')(t(label), `${etTimeOf(now)?.slice(0, 5)} ET`, intent);
+}

@@ -1,0 +1,224 @@
+import { describe, expect, it } from 'vitest';
+import type { BrokerHealth, BrokerStatusReport } from '../../../shared/broker-records';
+import type {
+  MarketDataProviderHealth,
+  MarketDataStatusReport,
+} from '../../../shared/market-data-providers';
+import { etToInstant } from '../../../shared/market-time';
+import { createTranslate } from '../i18n/translate';
+import { summarizeAccountMode, summarizeBrokerStatus } from './broker-status';
+import { summarizeMarketDataStatus, summarizeMarketFeed } from './market-data-status';
+import { summarizeMarketSession } from './market-session';
+import { shortProviderName } from './provider-name';
+import type { StatusSummary } from './status-summary';
+
+const t = createTranslate('en');
+const textOf = ({ label, detail, intent }: StatusSummary) => `${intent}: ${label} / ${detail}`;
+const timestamp = '2026-06-10T15:00:00Z';
+
+function brokerReport(fields: Partial<BrokerHealth>): BrokerStatusReport {
+  const health: BrokerHealth = {
+    id: 'ib',
+    broker: 'ib',
+    label: 'Interactive Brokers',
+    brokerLabel: 'Interactive Brokers',
+    tradingMode: 'paper',
+    paper: true,
+    configured: true,
+    available: true,
+    operational: true,
+    missingCredentials: [],
+    status: 'ok',
+    error: null,
+    errorAt: null,
+    active: true,
+    ...fields,
+  };
+  const { tradingMode, paper } = health;
+  return {
+    success: true,
+    activeBroker: 'ib',
+    tradingMode,
+    paper,
+    providers: [{ ...health, id: 'alpaca', active: false, brokerLabel: 'Alpaca' }, health],
+    timestamp,
+  };
+}
+
+describe('the broker', () => {
+  const unconfigured = { configured: false, available: false, missingCredentials: ['IB_PORT'] };
+  it.each<[Partial<BrokerHealth> | null, string | null, string, string]>([
+    [
+      null,
+      null,
+      'checking: Checking / Reading broker route',
+      'checking: Checking / Reading account mode',
+    ],
+    [
+      null,
+      'The server could not be reached',
+      'offline: API offline / The server could not be reached',
+      'checking: Unknown / Broker status unavailable',
+    ],
+    [{}, null, 'online: Connected / Interactive Brokers', 'paper: Paper / Interactive Brokers'],
+    [
+      { tradingMode: 'live', paper: false },
+      'Time-out',
+      'warning: Stale / Time-out',
+      'live: Live / Interactive Brokers',
+    ],
+    [
+      { tradingMode: 'simulation', brokerLabel: 'Simulation Demo' },
+      null,
+      'online: Connected / Simulation Demo',
+      'online: Simulation / Simulation Demo',
+    ],
+    [
+      unconfigured,
+      null,
+      'offline: Not configured / Missing IB_PORT',
+      'paper: Paper / Interactive Brokers',
+    ],
+    [
+      { operational: false, error: 'x'.repeat(73) },
+      null,
+      `warning: Degraded / ${'x'.repeat(69)}...`,
+      'paper: Paper / Interactive Brokers',
+    ],
+  ])('with %j and the error %j', (health, error, broker, account) => {
+    const report = health && brokerReport(health);
+    expect(textOf(summarizeBrokerStatus(report, error, t))).toBe(broker);
+    expect(textOf(summarizeAccountMode(report, error, t))).toBe(account);
+  });
+
+  it('that is named but unknown', () => {
+    const report = { ...brokerReport({}), providers: [] };
+    expect(textOf(summarizeBrokerStatus(report, null, t))).toBe(
+      'warning: Route missing / Active route: ib',
+    );
+    expect(textOf(summarizeAccountMode(report, null, t))).toBe('warning: Unknown / Route: ib');
+  });
+});
+
+const down = { operational: false, available: false, runtimeError: 'Not connected' };
+
+function marketReport(
+  ib: Partial<MarketDataProviderHealth>,
+  yf: Partial<MarketDataProviderHealth> = {},
+): MarketDataStatusReport {
+  const health: MarketDataProviderHealth = {
+    provider: 'ib',
+    label: 'Interactive Brokers',
+    capabilities: ['realtime', 'historical'],
+    dataMode: 'realtime',
+    dataDelay: 0,
+    missingCredentials: [],
+    missingFiles: [],
+    configured: true,
+    operational: true,
+    available: true,
+    runtimeStatus: 'ok',
+    runtimeError: null,
+    runtimeErrorAt: null,
+  };
+  const delayed = { provider: 'yf', label: 'YF', dataMode: 'delayed', dataDelay: 900 } as const;
+  return {
+    success: true,
+    profile: 'auto',
+    routes: { realtime: ['ib', 'yf'], historical: [], delayed: [], simulation: [] },
+    providers: [
+      { ...health, ...delayed, ...yf, activeRoutes: [] },
+      { ...health, ...ib, activeRoutes: [] },
+    ],
+    timestamp,
+  };
+}
+
+describe('market data', () => {
+  it.each<[string, MarketDataStatusReport | null, string | null, string, string]>([
+    [
+      'before the first answer',
+      null,
+      null,
+      'checking: Checking / Reading realtime provider',
+      'checking: Checking / Data',
+    ],
+    [
+      'without any answer',
+      null,
+      'Time-out',
+      'offline: API offline / Time-out',
+      'offline: API offline / Time-out',
+    ],
+    [
+      'from the first provider',
+      marketReport({}),
+      null,
+      'online: Streaming / Realtime',
+      'online: Realtime / Interactive Brokers',
+    ],
+    [
+      'from the first provider, long ago',
+      marketReport({}),
+      'Time-out',
+      'warning: Stale / Time-out',
+      'online: Realtime / Interactive Brokers',
+    ],
+    [
+      'from the one behind it',
+      marketReport(down),
+      'Time-out',
+      'online: Streaming / Delayed, 900s delay',
+      'paper: Delayed, 900s delay / YF',
+    ],
+    [
+      'from nobody',
+      marketReport(down, down),
+      null,
+      'warning: Degraded / Not connected',
+      'warning: Unavailable / Interactive Brokers',
+    ],
+    [
+      'without what it needs',
+      marketReport({ available: false, missingFiles: ['ib.json'] }, down),
+      null,
+      'offline: Unavailable / ib.json',
+      'offline: Unavailable / Interactive Brokers',
+    ],
+    [
+      'without a provider',
+      { ...marketReport({}), providers: [] },
+      null,
+      'offline: No provider / No realtime provider configured',
+      'offline: No provider / Data',
+    ],
+  ])('%s', (_, report, error, marketData, feed) => {
+    const summary = summarizeMarketDataStatus(report, error, t);
+    expect(textOf(summary)).toBe(marketData);
+    expect(textOf(summarizeMarketFeed(report, summary, t))).toBe(feed);
+  });
+});
+
+it.each([
+  ['2026-06-08', '09:29', 'paper: Premarket / 09:29 ET'],
+  ['2026-06-08', '09:30', 'online: Regular / 09:30 ET'],
+  ['2026-06-08', '16:00', 'paper: After-hours / 16:00 ET'],
+  ['2026-06-08', '20:00', 'neutral: Closed / 20:00 ET'],
+  ['2026-06-13', '10:00', 'neutral: Closed / 10:00 ET'],
+  // Thanksgiving.
+  ['2026-11-26', '10:00', 'neutral: Closed / 10:00 ET'],
+])('knows the session of %s, %s', (date, time, text) => {
+  const now = new Date(etToInstant(date, time) ?? Number.NaN);
+  expect(textOf(summarizeMarketSession(now, t))).toBe(text);
+});
+
+it.each([
+  ['Interactive Brokers', 'IBKR'],
+  ['ib', 'IBKR'],
+  ['Yahoo Finance - delayed', 'YF'],
+  ['Simulation Demo', 'Simulation'],
+  ['Alpaca Paper', 'Alpaca Paper'],
+  ['', 'Provider'],
+])('shortens %j to %s', (name, short) => {
+  expect(shortProviderName(name)).toBe(short);
+});

@@ -1,0 +1,39 @@
+import type { Tone } from '../ui';
+
+type StatusIntent = 'online' | 'warning' | 'offline' | 'checking' | 'paper' | 'live' | 'neutral';
+
+/** How one part of the workspace stands, in a few words. */
+export interface StatusSummary {
+  /** Its name on the screen is the text `layout.<kind>`. */
+  kind: 'broker' | 'account' | 'marketData' | 'marketFeed' | 'marketSession';
+  label: string;
+  detail: string;
+  intent: StatusIntent;
+}
+
+export const intentTones: Readonly<Record<StatusIntent, Tone>> = {
+  online: 'accent',
+  warning: 'caution',
+  offline: 'loss',
+  checking: 'info',
+  paper: 'info',
+  live: 'caution',
+  neutral: 'closed',
+};
+
+export const summaryOf =
+  (kind: StatusSummary['kind']) =>
+  (label: string, detail: string, intent: StatusIntent): StatusSummary => ({
+    kind,
+    label,
+    detail,
+    intent,
+  });
+
+const longestDetail = 72;
+
+/** Words from outside, or the fallback when there are none. */
+export function clampStatusDetail(text: string | null | undefined, fallback: string): string {
+  const detail = (text || fallback).trim();
+  return detail.length > longestDetail ? `${detail.slice(0, longestDetail - 3)}...` : detail;
+}
