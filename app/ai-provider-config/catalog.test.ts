@@ -1,0 +1,218 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { installAgentToolStandIns, type AgentToolStandIns } from '../../stand-ins/agent-tools';
+import { createAiProviderCatalog, type AiProviderCatalog } from './catalog';
+
+const DAY_MS = 24 * 60 * 60_000;
+
+let agents: AgentToolStandIns;
+let folder: string;
+let file: string;
+let now: number;
+let catalog: AiProviderCatalog;
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  agents = installAgentToolStandIns();
+  folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-catalog-'));
+  file = path.join(folder, 'data', 'ai_provider_config.json');
+  now = Date.UTC(2026, 0, 5);
+  catalog = createAiProviderCatalog({ folder: path.dirname(file), now: () => now });
+  writeProgram('npm', 'case "$2" in @openai/codex) echo 99.1.0;; *) exit 1;; esac');
+  const PATH = `${folder}:${process.env['PATH']}`;
+  for (const [name, value] of Object.entries({ ...agents.env, HOME: folder, PATH })) {
+    vi.stubEnv(name, value);
+  }
+});
+afterEach(() => {
+  agents.stop();
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+function writeProgram(name: string, script: string): string {
+  const program = path.join(folder, name);
+  writeFileSync(program, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
+  return program;
+}
+
+function writeText(name: string, text: string): void {
+  const place = path.join(folder, name);
+  mkdirSync(path.dirname(place), { recursive: true });
+  writeFileSync(place, text);
+}
+
+const readStored = () => JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>;
+const listModels = (payload: ReturnType<AiProviderCatalog['readPayload']>) => ({
+  codex: payload.providers.codex.models.map(({ id }) => id),
+  claude: payload.providers.claude.models.map(({ id }) => id),
+});
+
+test('before any tool was asked, known models are offered and nothing is written', () => {
+  const payload = catalog.readPayload();
+  expect(payload).toMatchObject({
+    configFile: file,
+    catalogUpdatedAt: null,
+    providers: {
+      codex: { available: true, source: 'fallback', defaultModel: 'gpt-5.5' },
+      claude: { available: false, source: 'fallback', refreshedAt: null },
+      gemini: { available: true, source: 'not-discovered', models: [] },
+    },
+    selections: {
+      codex: { model: 'gpt-5.5', reasoningEffort: 'medium' },
+      claude: { model: 'sonnet', reasoningEffort: 'medium' },
+      gemini: { model: '', reasoningEffort: '' },
+    },
+  });
+  expect(listModels(payload).codex).toEqual(['gpt-5.5', 'gpt-5.4', 'gpt-5.4-mini']);
+  expect(() => readStored()).toThrow('ENOENT');
+});
+
+describe('a refresh', () => {
+  it('asks the tools for models and versions, and looks at what was used', async () => {
+    writeText('.claude/projects/a/b/c/session.jsonl', `${' '.repeat(65_530)}"claude-opus-9-1"`);
+    writeText('.claude/projects/a/b/c/d/session.jsonl', '"claude-opus-9-2"');
+    writeText('.claude/projects/a/picture.png', '"claude-opus-9-3"');
+    const payload = await catalog.refresh();
+    expect(payload.providers).toMatchObject({
+      codex: {
+        available: true,
+        source: 'codex debug models',
+        cli: { version: '99.0.0', latestVersion: '99.1.0', updateAvailable: true },
+      },
+      claude: {
+        available: true,
+        source: 'claude --help',
+        cli: { version: '99.0.0', latestVersion: '', updateAvailable: false },
+      },
+    });
+    const { codex, claude } = listModels(payload);
+    expect(codex).toEqual(['gpt-5.5', 'gpt-5.4-mini']);
+    expect(claude.slice(0, 7)).toEqual([
+      ...['fable', 'opus', 'sonnet', 'haiku', 'claude-fable-5', 'claude-opus-9-1'],
+      'claude-opus-4-7',
+    ]);
+    const { providers, ...known } = catalog.readPayload();
+    expect(providers).toMatchObject({ codex: payload.providers.codex });
+    expect(payload).toMatchObject(known);
+  });
+
+  it('asks again only when told to, after half a day, or for an older layout', async () => {
+    const countCalls = async (options?: { force: boolean }) => {
+      const before = agents.readCalls().length;
+      await catalog.refresh(options);
+      return agents.readCalls().length - before;
+    };
+    expect(await countCalls()).toBe(4);
+    now += DAY_MS / 2 - 1;
+    expect(await countCalls()).toBe(0);
+    expect(await countCalls({ force: true })).toBe(4);
+    now += DAY_MS / 2;
+    expect(await countCalls()).toBe(4);
+
+    writeFileSync(file, JSON.stringify({ ...readStored(), version: 3 }));
+    catalog.saveSelection('codex', { model: 'gpt-5.4-mini' });
+    expect(readStored()['version']).toBe(3);
+    expect(await countCalls()).toBe(4);
+    expect(readStored()).toMatchObject({
+      version: 4,
+      selections: { codex: { model: 'gpt-5.4-mini' } },
+    });
+  });
+
+  it('keeps what the user chooses meanwhile', async () => {
+    const refreshed = catalog.refresh();
+    catalog.saveSelection('claude', { model: 'opus', reasoningEffort: 'max' });
+    const selection = { model: 'opus', reasoningEffort: 'max' };
+    expect((await refreshed).selections.claude).toEqual(selection);
+    expect(catalog.resolveSelection('claude')).toEqual(selection);
+  });
+
+  it('makes do with what it knows of a tool that fails', async () => {
+    agents.behave('codex', 'login');
+    vi.stubEnv('QELT_CLAUDE_CODE_CLI', writeProgram('broken', 'echo "no such option" >&2; exit 1'));
+    const error = 'Authentication failed: 401 Unauthorized. Sign in again.';
+    const failed = await catalog.refresh();
+    expect(failed.providers).toMatchObject({
+      codex: { available: false, source: 'fallback', error },
+      claude: { available: false, source: 'fallback', error: 'no such option' },
+    });
+
+    writeText('.codex/models_cache.json', '[{ "id": "gpt-6", "reasoningLevels": ["low", "low"] }]');
+    const { codex } = (await catalog.refresh({ force: true })).providers;
+    expect(codex).toMatchObject({
+      available: true,
+      source: `${folder}/.codex/models_cache.json (${error})`,
+      models: [{ id: 'gpt-6', label: 'GPT 6', reasoningLevels: [{ value: 'low' }] }],
+    });
+  });
+});
+
+test('warming up happens once at a time and never fails', async () => {
+  writeText('data', 'in the way of the folder');
+  const [first, second] = [catalog.warm(), catalog.warm()];
+  expect(first).toBe(second);
+  expect((await first).providers.codex.source).toBe('fallback');
+  expect(agents.readCalls()).toHaveLength(4);
+});
+
+describe('a choice', () => {
+  it.each([
+    ['codex', { model: 'gpt-9' }, { model: 'gpt-5.5', reasoningEffort: 'medium' }],
+    [
+      'codex',
+      { model: 'gpt-5.4', reasoningEffort: 'max' },
+      { model: 'gpt-5.4', reasoningEffort: 'medium' },
+    ],
+    ['claude', { reasoningEffort: 'max' }, { model: 'sonnet', reasoningEffort: 'max' }],
+    ['gemini', { model: 'any', reasoningEffort: 'high' }, { model: '', reasoningEffort: '' }],
+  ] as const)('for %s of %j is fitted to what it offers', (provider, wanted, expected) => {
+    expect(catalog.saveSelection(provider, wanted).selections[provider]).toEqual(expected);
+    expect(catalog.resolveSelection(provider)).toEqual(expected);
+  });
+
+  it('of a run replaces the saved one whole', () => {
+    catalog.saveSelection('codex', { model: 'gpt-5.4', reasoningEffort: 'high' });
+    expect(catalog.resolveSelection('codex', { reasoningEffort: 'low' })).toEqual({
+      model: 'gpt-5.5',
+      reasoningEffort: 'low',
+    });
+  });
+
+  it('is refused for an unknown tool', () => {
+    expect(() => catalog.saveSelection('openai')).toThrow('Unsupported AI provider.');
+  });
+
+  it('outlives parts of the file that make no sense, and a file that cannot be read now', () => {
+    catalog.saveSelection('codex', { model: 'gpt-5.4' });
+    writeFileSync(file, JSON.stringify({ ...readStored(), catalog: { providers: 7 } }));
+    expect(catalog.resolveSelection('codex').model).toBe('gpt-5.4');
+    writeFileSync(file, '{');
+    expect(catalog.resolveSelection('codex').model).toBe('gpt-5.5');
+
+    rmSync(file);
+    mkdirSync(file);
+    expect(catalog.resolveSelection('codex').model).toBe('gpt-5.5');
+    expect(() => catalog.saveSelection('codex')).toThrow('EISDIR');
+  });
+});
+
+describe('an update', () => {
+  it('lets the tool update itself, then asks it again', async () => {
+    expect((await catalog.updateTool('claude')).providers.claude.available).toBe(true);
+    expect(agents.readCalls()[0]).toMatchObject({ tool: 'claude', args: ['update'] });
+  });
+
+  it.each([
+    ['gemini', 'CLI updates are supported for Codex and Claude Code only.'],
+    ['codex', 'codex CLI update failed: read-only file system'],
+  ])('of %s can fail', async (provider, message) => {
+    const program = writeProgram('broken', 'echo "read-only file system" >&2; exit 1');
+    vi.stubEnv('QELT_CODEX_CLI', program);
+    await expect(catalog.updateTool(provider)).rejects.toThrow(message);
+    expect(agents.readCalls()).toEqual([]);
+  });
+});

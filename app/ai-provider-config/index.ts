@@ -1,0 +1,1 @@
+export { createAiProviderCatalog, type AiProviderCatalog } from './catalog';

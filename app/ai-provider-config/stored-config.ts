@@ -1,0 +1,73 @@
+/** The file that keeps what the tools offer, and what the user has chosen of it. */
+import { z } from 'zod';
+import { readTextFileSync } from '../platform/files';
+import { createLogger } from '../platform/logger';
+import type { AiProviderCatalogEntry } from '../shared/ai-providers';
+import { errorMessage } from '../shared/errors';
+
+/** What an older layout lists is asked for anew. */
+export const LAYOUT_VERSION = 4;
+
+const logger = createLogger('AIProviderConfig');
+
+const text = z.string();
+const levels = z.array(z.object({ value: text, label: text, description: text.optional() }));
+const entry = z.object({
+  id: z.enum(['codex', 'claude', 'gemini']),
+  label: text,
+  available: z.boolean(),
+  source: text,
+  refreshedAt: text.nullable(),
+  defaultModel: text,
+  defaultReasoningEffort: text,
+  reasoningLevels: levels,
+  models: z.array(
+    z.object({
+      id: text,
+      label: text,
+      description: text.optional(),
+      defaultReasoningEffort: text,
+      reasoningLevels: levels,
+    }),
+  ),
+  error: text.optional(),
+  cli: z
+    .object({ version: text, latestVersion: text, updateAvailable: z.boolean(), checkedAt: text })
+    .optional(),
+}) satisfies z.ZodType<AiProviderCatalogEntry>;
+const selection = z.object({ model: text, reasoningEffort: text }).optional().catch(undefined);
+
+/** A member that makes no sense counts as missing, so that the others survive it. */
+const configSchema = z.object({
+  version: z.number().catch(0),
+  catalog: z
+    .object({
+      updatedAt: text,
+      providers: z.object({ codex: entry, claude: entry, gemini: entry }),
+    })
+    .optional()
+    .catch(undefined),
+  selections: z.object({ codex: selection, claude: selection, gemini: selection }).catch({}),
+});
+
+export type StoredConfig = z.infer<typeof configSchema>;
+
+export const emptyConfig: StoredConfig = { version: LAYOUT_VERSION, selections: {} };
+
+/**
+ * Reads the first of the files that exists. A damaged one counts as empty; one that can't be read
+ * now may be whole, so that fails: nobody must write over it.
+ */
+export function readStoredConfig(files: readonly string[]): StoredConfig {
+  for (const file of files) {
+    const content = readTextFileSync(file);
+    if (content === null) continue;
+    try {
+      return configSchema.parse(JSON.parse(content));
+    } catch (error) {
+      logger.warn('Could not read config:', errorMessage(error, file));
+      break;
+    }
+  }
+  return emptyConfig;
+}
