@@ -14,7 +14,7 @@ export interface Browser {
   devTools: DevToolsPipe;
   /** Resolves when the process has ended, with what it last complained about. */
   ended: Promise<string>;
-  end(): Promise<void>;
+  end(): Promise<string>;
 }
 
 /**
@@ -77,12 +77,11 @@ async function endBrowser(
   child: ChildProcess,
   devTools: DevToolsPipe,
   ended: Promise<string>,
-): Promise<void> {
+): Promise<string> {
   // It may end before it has answered.
   devTools.send('Browser.close').catch(() => {});
   const limit = setTimeout(() => child.kill('SIGKILL'), LONGEST_GOODBYE_MS);
-  await ended;
-  clearTimeout(limit);
+  return ended.finally(() => clearTimeout(limit));
 }
 
 /**

@@ -46,14 +46,14 @@ export class ChromiumWindow implements DesktopWindow {
       await window.#prepare(services);
       return window;
     };
-    const failure = browser.ended.then((complaints) => {
-      throw new Error(`${services.executable} ended before it had a window. ${complaints}`);
+    const ended = browser.ended.then(() => {
+      throw new Error('The browser has ended.');
     });
     try {
-      return await Promise.race([attach(), failure]);
-    } catch (error) {
-      await browser.end();
-      throw error;
+      return await Promise.race([attach(), ended]);
+    } catch (cause) {
+      const complaints = await browser.end();
+      throw new Error(`${services.executable} opened no window. ${complaints}`, { cause });
     }
   }
 
