@@ -26,9 +26,22 @@ export type TradeSource = 'ib' | 'simulation';
 /** What replies call the two parts of the store. */
 export const STORE_NAMES = { ib: 'local_parquet', simulation: 'simulation_parquet' };
 
+/** The last day or month that has trades, where one can be asked for. */
+export const NEWEST = 'NEWEST';
+
+/** Everything without one. */
+export interface TradePeriod {
+  /** YYYY-MM-DD. */
+  date?: string;
+  /** YYYY-MM. */
+  month?: string;
+}
+
 export interface LocalTrades {
   /** The fills of an order make one trade. The oldest first. */
   trades: TradeRecord[];
+  /** All that have trades, the newest first, whatever was asked for. */
+  days: string[];
   /** The time until which the fills are complete; null before the first. */
   updatedAt: string | null;
 }
@@ -173,10 +186,14 @@ export function createLocalTradeStoreService({
       }
     },
 
-    async loadLocalTrades(source: TradeSource): Promise<LocalTrades> {
+    async loadLocalTrades(
+      source: TradeSource,
+      { date = '', month = '' }: TradePeriod = {},
+    ): Promise<LocalTrades> {
       if (source === 'ib' && findReport()) await importLegacyReport();
+      const query = ['--source', source, 'query-trades', '--date', date, '--month', month];
       let fills = new OrderFills();
-      const answer = await run(['--source', source, 'query-trades', '--lines'], {
+      const answer = await run([...query, '--lines'], {
         startReading() {
           fills = new OrderFills();
           return (line) => fills.add(JSON.parse(line) as TradeRecord[]);
@@ -184,6 +201,7 @@ export function createLocalTradeStoreService({
       });
       return {
         trades: fills.toTrades(),
+        days: answer['days'] as string[],
         updatedAt: answer['updatedAt'] as string | null,
       };
     },

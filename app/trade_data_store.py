@@ -4,7 +4,7 @@ python3 trade_data_store.py --root FOLDER --source ib query-trades --month 2026-
 
 | command                                          | answer                                 |
 | summary-meta                                     | empty, count, updatedAt                |
-| query-trades [--date] [--month] [--symbol]       | trades, count, source, updatedAt       |
+| query-trades [--date] [--month] [--symbol]       | trades, count, days, source, updatedAt |
 | upsert-ib-json --input -                         | incoming, accepted, leftOut, upserted, |
 | upsert-simulation-json --input -                 | total, partitionsWritten (days),       |
 | import-flex-csv --csv FILE                       | updatedAt                              |
@@ -14,9 +14,12 @@ The last line of the standard output is the answer: one JSON object with `succes
 and, where `success` is false, `error`. With `--lines` the trades of a query stand above it, 1,000 a
 line.
 
-The `commission` of a trade is below 0 for a cost, and is taken off its `realizedPnl`. Dates are
-Eastern Time. `updatedAt` is the time until which the source's fills are complete. `leftOut` counts
-by their reason the fills that could not be kept.
+Dates (YYYY-MM-DD) and months (YYYY-MM) are Eastern Time; NEWEST stands for the last one with trades,
+ALL for no filter. `days` are all that have trades, the newest first.
+
+The `commission` of a trade is below 0 for a cost, and is taken off its `realizedPnl`. `updatedAt` is
+the time until which the source's fills are complete. `leftOut` counts by their reason the fills that
+could not be kept.
 """
 
 import argparse
@@ -25,7 +28,6 @@ import os
 import sqlite3
 import sys
 import time
-from datetime import date
 from typing import BinaryIO, Counter, Dict, List, NoReturn, Optional
 
 from helper_lib.activity_report import read_report
@@ -34,6 +36,7 @@ from helper_lib.fills import Fill, read_execution, read_fills
 from helper_lib.trade_store import TradeStore
 
 TRADES_A_LINE = 1000
+NEWEST = "NEWEST"
 
 Answer = Dict[str, object]
 
@@ -48,16 +51,6 @@ def read_filter(text: str) -> str:
     return "" if text == "ALL" else text
 
 
-def read_date(text: str) -> str:
-    day = read_filter(text)
-    return day and date.fromisoformat(day).isoformat()
-
-
-def read_month(text: str) -> str:
-    month = read_filter(text)
-    return month and date.fromisoformat(f"{month}-01").isoformat()[:7]
-
-
 def read_arguments(arguments: List[str]) -> argparse.Namespace:
     parser = Arguments(description=__doc__.splitlines()[0])
     parser.add_argument("--root", required=True)
@@ -65,8 +58,8 @@ def read_arguments(arguments: List[str]) -> argparse.Namespace:
     commands = parser.add_subparsers(dest="command", required=True)
     commands.add_parser("summary-meta")
     query = commands.add_parser("query-trades")
-    query.add_argument("--date", type=read_date, default="", help="YYYY-MM-DD")
-    query.add_argument("--month", type=read_month, default="", help="YYYY-MM")
+    query.add_argument("--date", type=read_filter, default="")
+    query.add_argument("--month", type=read_filter, default="")
     query.add_argument("--symbol", type=read_filter, default="")
     query.add_argument("--lines", action="store_true")
     for name in ("upsert-ib-json", "upsert-simulation-json"):
@@ -82,8 +75,17 @@ def updated_at(store: TradeStore, source: str) -> Optional[str]:
 
 def query(store: TradeStore, options: argparse.Namespace, output: BinaryIO) -> Answer:
     source = options.source
-    trades = store.trades(source, options.date, options.month, options.symbol)
-    answer = {"source": source, "count": len(trades), "updatedAt": updated_at(store, source)}
+    days = store.days(source)
+    newest = days[0] if days else ""
+    day = newest if options.date == NEWEST else options.date
+    month = newest[:7] if options.month == NEWEST else options.month
+    trades = store.trades(source, day, month, options.symbol)
+    answer: Answer = {
+        "source": source,
+        "count": len(trades),
+        "days": days,
+        "updatedAt": updated_at(store, source),
+    }
     if not options.lines:
         return {**answer, "trades": [json.loads(trade) for trade in trades]}
     for start in range(0, len(trades), TRADES_A_LINE):

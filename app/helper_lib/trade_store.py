@@ -22,6 +22,7 @@ _TABLES = """
         day TEXT, symbol TEXT, time INTEGER, trade TEXT,
         PRIMARY KEY (source, fill)
     );
+    CREATE INDEX IF NOT EXISTS fills_by_day ON fills (source, day);
     CREATE TABLE IF NOT EXISTS sources (source TEXT PRIMARY KEY, known_until INTEGER);
 """
 
@@ -61,12 +62,19 @@ class TradeStore:
         row = rows.fetchone()
         return row and row[0]
 
+    def days(self, source: str) -> List[str]:
+        """Those with trades, the newest first."""
+        rows = self._file.execute(
+            "SELECT DISTINCT day FROM fills WHERE source = ? ORDER BY day DESC", (source,)
+        )
+        return [day for day, in rows]
+
     def trades(self, source: str, day: str = "", month: str = "", symbol: str = "") -> List[str]:
         """Each as JSON, the oldest first. An empty filter takes all."""
         rows = self._file.execute(
-            "SELECT trade FROM fills WHERE source = ? AND ? IN ('', day)"
-            " AND ? IN ('', substr(day, 1, 7)) AND ? IN ('', symbol) ORDER BY time, rowid",
-            (source, day, month, symbol),
+            "SELECT trade FROM fills WHERE source = ? AND day BETWEEN ? AND ? || '~'"
+            " AND day BETWEEN ? AND ? || '~' AND ? IN ('', symbol) ORDER BY time, rowid",
+            (source, day, day, month, month, symbol),
         )
         return [trade for trade, in rows]
 

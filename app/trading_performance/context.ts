@@ -1,5 +1,10 @@
 import type { BrokerRouter } from '../broker';
-import { STORE_NAMES, type LocalTrades, type LocalTradeStore } from '../local_trade_store_service';
+import {
+  STORE_NAMES,
+  type LocalTrades,
+  type LocalTradeStore,
+  type TradePeriod,
+} from '../local_trade_store_service';
 import type { BrokerId } from '../shared/broker-records';
 import type { TradeSyncResult } from '../shared/trading-performance';
 
@@ -19,10 +24,10 @@ export interface KnownTrades extends ActiveBroker {
     csvPath: string | null;
   };
   /** Fetches the newest trades. */
-  sync(): Promise<TradeSyncResult>;
+  sync: () => Promise<TradeSyncResult>;
   /** The same, unless they were fetched a moment ago. Never fails. */
-  bestEffortSync(): Promise<TradeSyncResult>;
-  loadTrades(): Promise<LocalTrades>;
+  bestEffortSync: () => Promise<TradeSyncResult>;
+  loadTrades: (period?: TradePeriod) => Promise<LocalTrades>;
 }
 
 interface UnknownTrades extends ActiveBroker {
@@ -52,7 +57,7 @@ export function createTradingPerformanceContext({
       return { broker, brokerLabel, unsupported: true, error };
     }
     const origin = { source: STORE_NAMES[broker], storagePath: store.localTradeStoreRoot };
-    const loadTrades = () => store.loadLocalTrades(broker);
+    const loadTrades = (period?: TradePeriod) => store.loadLocalTrades(broker, period);
     if (broker === 'ib') {
       return {
         broker,

@@ -1,42 +1,35 @@
+import { NEWEST, type LocalTrades, type TradePeriod } from '../local_trade_store_service';
 import { ALL_DATES, normalizeDateInput } from '../shared/date-inputs';
-import type { TradeRecord } from '../shared/trading-performance';
 import { readText } from '../shared/value-readers';
 import { drawResults, followTrades, measureSymbol, summarizeSymbols } from './symbol-figures';
 import { measureTrades } from './trade-figures';
 
 const ALL_SYMBOLS = 'ALL';
 
-/** The query of a request, as it came. */
-export interface DayQuery {
-  date?: unknown;
-  symbol?: unknown;
-}
-
-function listDistinct(values: string[]): string[] {
-  return [...new Set(values)].sort();
-}
-
 /** The newest day where none is asked for, and all symbols where the one asked for wasn't traded. */
-export function reportDay(trades: readonly TradeRecord[], query: DayQuery) {
-  const dates = listDistinct(trades.map(({ tradeDate }) => tradeDate)).reverse();
-  const date = normalizeDateInput(query.date) ?? dates[0] ?? null;
-  const ofDay = date === ALL_DATES ? trades : trades.filter(({ tradeDate }) => tradeDate === date);
+export async function reportDay(
+  loadTrades: (period: TradePeriod) => Promise<LocalTrades>,
+  query: { date?: unknown; symbol?: unknown },
+) {
+  const askedDate = normalizeDateInput(query.date);
+  const { trades, days, updatedAt } = await loadTrades({ date: askedDate ?? NEWEST });
 
-  const symbols = listDistinct(ofDay.map((trade) => trade.symbol));
+  const symbols = [...new Set(trades.map(({ symbol }) => symbol))].sort();
   const asked = readText(query.symbol).trim().toUpperCase();
   const isOne = asked !== ALL_SYMBOLS && symbols.includes(asked);
   const scope = isOne ? asked : ALL_SYMBOLS;
-  const ofSymbol = isOne ? ofDay.filter(({ symbol }) => symbol === asked) : ofDay;
+  const ofScope = isOne ? trades.filter(({ symbol }) => symbol === asked) : trades;
   return {
-    availableDates: dates.length > 0 ? [ALL_DATES, ...dates] : [],
-    date,
+    updatedAt,
+    availableDates: days.length > 0 ? [ALL_DATES, ...days] : [],
+    date: askedDate ?? days[0] ?? null,
     availableSymbols: symbols.length > 0 ? [ALL_SYMBOLS, ...symbols] : [],
-    symbol: ofDay.length > 0 ? scope : null,
-    symbolSummary: ofDay.length > 0 ? measureSymbol(scope, ofSymbol) : null,
-    trades: followTrades(ofSymbol),
-    cumulativeSeries: drawResults(ofSymbol),
-    dayCumulativeSeries: drawResults(ofDay),
-    dayTotals: measureTrades(ofDay).totals,
-    symbolOverview: summarizeSymbols(ofDay),
+    symbol: trades.length > 0 ? scope : null,
+    symbolSummary: trades.length > 0 ? measureSymbol(scope, ofScope) : null,
+    trades: followTrades(ofScope),
+    cumulativeSeries: drawResults(ofScope),
+    dayCumulativeSeries: drawResults(trades),
+    dayTotals: measureTrades(trades).totals,
+    symbolOverview: summarizeSymbols(trades),
   };
 }

@@ -1,14 +1,10 @@
+import { NEWEST, type LocalTrades, type TradePeriod } from '../local_trade_store_service';
 import type { TradeAggregate, TradeRecord } from '../shared/trading-performance';
 import { readText } from '../shared/value-readers';
 import { isClosing, measureTrades, ratio, resultOf } from './trade-figures';
 
 /** Trades of one symbol and side that follow one another within it were one decision. */
 const SAME_DECISION_MS = 5_000;
-
-/** YYYY-MM. */
-function monthOf({ tradeDate }: TradeRecord): string {
-  return tradeDate.slice(0, 7);
-}
 
 function countDecisions(trades: readonly TradeRecord[]): number {
   let last: TradeRecord | undefined;
@@ -95,19 +91,27 @@ function nameMonth(month: string): string {
 }
 
 /** The newest month where the one asked for has no trades. */
-export function reportMonth(trades: readonly TradeRecord[], asked: unknown) {
-  const months = [...new Set(trades.map(monthOf))].sort().reverse();
-  const month = months.includes(readText(asked)) ? readText(asked) : (months[0] ?? null);
+export async function reportMonth(
+  loadTrades: (period: TradePeriod) => Promise<LocalTrades>,
+  query: { month?: unknown },
+) {
+  const asked = /^\d{4}-\d{2}$/.exec(readText(query.month))?.[0] ?? NEWEST;
+  let history = await loadTrades({ month: asked });
+  const months = [...new Set(history.days.map((day) => day.slice(0, 7)))];
+  if (history.trades.length === 0 && months.length > 0) {
+    history = await loadTrades({ month: NEWEST });
+  }
+  const month = months.includes(asked) ? asked : (months[0] ?? null);
   const place = months.indexOf(month ?? '');
-  const ofMonth = trades.filter((trade) => monthOf(trade) === month);
   return {
+    updatedAt: history.updatedAt,
     month,
     monthLabel: month ? nameMonth(month) : 'No Data',
     availableMonths: months,
     previousMonth: months[place + 1] ?? null,
     nextMonth: months[place - 1] ?? null,
-    totals: aggregateTrades(ofMonth),
-    daily: splitDays(ofMonth).map((ofDay) => ({
+    totals: aggregateTrades(history.trades),
+    daily: splitDays(history.trades).map((ofDay) => ({
       date: ofDay[0]!.tradeDate,
       ...aggregateTrades(ofDay),
     })),

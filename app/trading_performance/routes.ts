@@ -14,29 +14,27 @@ import { reportMonth } from './month-report';
 
 const logger = createLogger('TradingPerformance');
 
-async function readTrades({ broker, brokerLabel, origin, ...source }: KnownTrades) {
-  const sync = await source.bestEffortSync();
-  const { trades, updatedAt } = await source.loadTrades();
+/** What both reports begin with, once the newest trades are there. */
+async function introduce({ broker, brokerLabel, origin, bestEffortSync }: KnownTrades) {
+  const sync = await bestEffortSync();
   const warnings = sync.error ? [sync.error] : [];
-  const head = { broker, brokerLabel, ...origin, updatedAt, sync, warnings };
-  return { trades, head: { success: true, ...head } as const };
+  return { success: true, broker, brokerLabel, ...origin, sync, warnings } as const;
 }
 
 async function summarizeDay(
   context: KnownTrades,
   { query }: Request,
 ): Promise<WithLongLists<TradingPerformanceSummaryReply>> {
-  const { trades, head } = await readTrades(context);
-  const report = reportDay(trades, query);
-  return { ...head, ...report, ...(await findBenchmarks(report.date)) };
+  const introduction = await introduce(context);
+  const report = await reportDay(context.loadTrades, query);
+  return { ...introduction, ...report, ...(await findBenchmarks(report.date)) };
 }
 
 async function summarizeMonth(
   context: KnownTrades,
   { query }: Request,
 ): Promise<TradingPerformanceMonthlyReply> {
-  const { trades, head } = await readTrades(context);
-  return { ...head, ...reportMonth(trades, query['month']) };
+  return { ...(await introduce(context)), ...(await reportMonth(context.loadTrades, query)) };
 }
 
 async function syncTrades(context: KnownTrades): Promise<TradingPerformanceSyncReply> {

@@ -132,12 +132,15 @@ class TradeStoreTest(unittest.TestCase):
             (("--date", "2026-03-31"), ["late.01"]),
             (("--month", "2026-04"), ["next.01"]),
             (("--month", "2026-04", "--symbol", "msft"), []),
+            (("--month", "2026-04", "--date", "2026-03-31"), []),
+            (("--date", "newest"), ["next.01"]),
+            (("--month", "NEWEST"), ["next.01"]),
+            (("--date", "2026-13-31"), []),
         ]
         for filters, expected in cases:
             found = [trade["tradeId"] for trade in self.trades(*filters)]
             self.assertEqual(found, expected, filters)
-        answer = self.run_command("query-trades", "--date", "yesterday")
-        self.assertIn("yesterday", answer["error"])
+        self.assertEqual(self.run_command("query-trades")["days"], ["2026-04-01", "2026-03-31"])
 
     def test_many_trades_come_in_lines(self):
         self.upsert(*(execution(f"{number}.01") for number in range(1001)))
