@@ -45,8 +45,8 @@ function offsetAt(instant: number): number {
   return offset ?? readOffset(instant);
 }
 
-/** The wall clock, as if its reading were UTC. */
-function toWallClock(instant: Instant | null | undefined): number | null {
+/** Milliseconds since 1970 that the market's wall clock shows, as if its reading were UTC. */
+export function toWallClock(instant: Instant | null | undefined): number | null {
   const milliseconds = toMilliseconds(instant);
   return milliseconds === null ? null : milliseconds + offsetAt(milliseconds);
 }

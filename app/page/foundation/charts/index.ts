@@ -1,0 +1,23 @@
+export {
+  createSeriesMarkers,
+  LineStyle,
+  type IPriceLine,
+  type MouseEventParams,
+  type SeriesMarker,
+} from 'lightweight-charts';
+export {
+  createMarketChart,
+  type MarketChart,
+  type MarketChartOptions,
+} from './create-market-chart';
+export { dragPriceLines } from './drag-price-lines';
+export { toCandles, toCloses, toVolumes, type Candle, type Point } from './points';
+export {
+  addLineSeries,
+  addPriceSeries,
+  addVolumeSeries,
+  updateFromLast,
+  type ChartSeries,
+  type PriceChartType,
+} from './series';
+export { tokenColor } from './token-color';

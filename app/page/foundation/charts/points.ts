@@ -1,0 +1,54 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import { tokenColor } from './token-color';
+
+/** `time` in whole seconds since 1970. */
+export interface Candle {
+  time: number;
+  open: number;
+  high: number;
+  low: number;
+  close: number;
+}
+
+export interface Point {
+  time: number;
+  value: number;
+}
+
+type Prices = Pick<MarketBar, 'date' | 'open' | 'high' | 'low' | 'close'>;
+type Volume = Pick<MarketBar, 'date' | 'open' | 'close' | 'volume'>;
+
+/**
+ * As a chart demands them: in the order of time, one for each second. Of bars of the same second the
+ * later one in the list counts; those without a time are left out.
+ */
+function inOrder<Bar extends { date: string }, Item extends { time: number }>(
+  bars: readonly Bar[],
+  toItem: (bar: Bar, time: number) => Item,
+): Item[] {
+  const items: Item[] = [];
+  for (const bar of bars) {
+    const time = Math.floor(Date.parse(bar.date) / 1000);
+    if (time > 0) items.push(toItem(bar, time));
+  }
+  items.sort((a, b) => a.time - b.time);
+  return items.filter((item, index) => item.time !== items[index + 1]?.time);
+}
+
+export function toCandles(bars: readonly Prices[]): Candle[] {
+  return inOrder(bars, ({ open, high, low, close }, time) => ({ time, open, high, low, close }));
+}
+
+export function toCloses(candles: readonly Candle[]): Point[] {
+  return candles.map(({ time, close }) => ({ time, value: close }));
+}
+
+/** Green where the price rose or stood still, red where it fell. */
+export function toVolumes(bars: readonly Volume[]): (Point & { color: string })[] {
+  const [rising, falling] = [tokenColor('gain', 0.4), tokenColor('loss', 0.4)];
+  return inOrder(bars, ({ open, close, volume }, time) => ({
+    time,
+    value: volume,
+    color: close >= open ? rising : falling,
+  }));
+}
