@@ -1,9 +1,8 @@
 import { once } from 'node:events';
-import { setTimeout as wait } from 'node:timers/promises';
 import { startProcess } from '../../platform/child-process';
 
 /** A browser that opens in the foreground doesn't end; by then it has taken the address. */
-const REFUSAL_LIMIT_MS = 3_000;
+const REFUSAL_LIMIT_MS = 2_000;
 
 const commands: Partial<Record<NodeJS.Platform, [string, ...string[]]>> = {
   darwin: ['open'],
@@ -24,8 +23,11 @@ export async function openWithSystem(target: string): Promise<void> {
     stdio: 'ignore',
     env: { ...process.env, NIMBREL_OPEN: target },
   });
+  const limit = AbortSignal.timeout(REFUSAL_LIMIT_MS);
+  const [exitCode] = await once(child, 'exit', { signal: limit }).catch((error: unknown) => {
+    if (limit.aborted) return [0];
+    throw error;
+  });
   child.unref();
-  const limit = wait(REFUSAL_LIMIT_MS, [0], { ref: false });
-  const [exitCode] = (await Promise.race([once(child, 'exit'), limit])) as [number | null];
   if (exitCode !== 0) throw new Error(`The system could not open ${target}.`);
 }
