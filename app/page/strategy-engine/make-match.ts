@@ -1,0 +1,90 @@
+/** For tests: a strategy's match on a symbol, as the engine tells it. */
+import type { AccountSnapshot, BrokerPosition } from '../../shared/broker-records';
+import type {
+  ClientStrategyDefinition,
+  ClientStrategyDocument,
+} from '../../shared/client-strategies';
+import type { ClientStrategyEvaluation, StrategyAction } from '../../shared/strategy-evaluations';
+import { buildStrategyContext } from './context/build-context';
+
+export interface Match {
+  symbol?: string;
+  price?: number | null;
+  /** The symbol's position in shares. */
+  position?: number;
+  /** ISO 8601: when the strategy was evaluated. */
+  time?: string;
+  strategy?: Partial<ClientStrategyDocument>;
+  definition?: ClientStrategyDefinition;
+  /** Of the evaluation's result. */
+  levels?: { entry?: number; stop?: number; target?: number };
+  actions?: StrategyAction[];
+  isMatched?: boolean;
+}
+
+/** A rule that buys 10 shares, with all that the safety report asks for. */
+export const wholeDefinition: ClientStrategyDefinition = {
+  executionMode: 'live',
+  initialCash: 1000,
+  trigger: { summary: 'Price crosses above VWAP.' },
+  entry: { enabled: true, summary: 'Buy 10.', side: 'buy', orderType: 'market', quantity: 10 },
+  stopLoss: {
+    enabled: true,
+    summary: '2% below.',
+    priceReference: 'percent_from_entry',
+    percentOffset: -2,
+  },
+};
+
+/** An account in funds and a live price, unless it is told otherwise. */
+export function makeMatch({
+  symbol = 'AAPL',
+  price = 100,
+  position,
+  time = '2026-03-02T15:01:00.000Z',
+  strategy,
+  definition = wholeDefinition,
+  levels = {},
+  actions = [],
+  isMatched = true,
+}: Match = {}): ClientStrategyEvaluation {
+  const bar = { date: time, open: 99, high: 101, low: 98, close: 100, volume: 5000 };
+  const context = buildStrategyContext({
+    now: time,
+    symbol,
+    chartBarSize: '1 min',
+    signalBars: price === null ? [] : [bar],
+    watchItem: { lastPrice: price, lastUpdate: time, status: 'streaming', realtimeSource: 'tick' },
+    position: position === undefined ? null : ({ symbol, position } as BrokerPosition),
+    openOrders: [],
+    portfolioSnapshot: { buyingPower: 50_000, netLiquidation: 60_000 } as AccountSnapshot,
+  });
+  if (!context) throw new Error('A match needs a symbol.');
+  const document: ClientStrategyDocument = {
+    id: 's1',
+    name: 'Bounce',
+    status: 'active',
+    code: 'module.exports = {}',
+    definition,
+    ...strategy,
+  };
+  const result = {
+    matched: isMatched,
+    title: 'Bounce',
+    summary: 'Crossed above VWAP.',
+    signal: 'long' as const,
+    actions,
+    stateUpdates: {},
+    ...levels,
+  };
+  return {
+    strategy: document,
+    context,
+    report: { ok: true, durationMs: 1, result, logs: [], nextState: {} },
+    compilationError: null,
+    lastEvaluatedAt: time,
+    evaluationKey: `bar_close|1 min|${time}`,
+    stateKey: `${document.id}:${symbol}`,
+    consoleEvents: [],
+  };
+}

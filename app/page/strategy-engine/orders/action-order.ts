@@ -1,0 +1,108 @@
+import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
+import type {
+  ManualOrderRequest,
+  OrderSide,
+  StopLossRequest,
+  TakeProfitRequest,
+} from '../../../shared/manual-orders';
+import type { StrategyContext } from '../../../shared/strategy-context';
+import type { StrategyAction } from '../../../shared/strategy-evaluations';
+import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
+import { isRecord, readText } from '../../../shared/value-readers';
+import { readsAsExit } from './exit-words';
+import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
+import { currentPriceOf, inferIntent, positionOf } from './position';
+
+const USUAL_QUANTITY = 100;
+
+/** The order that an action describes, as its author wrote it. */
+type Described = Partial<
+  Record<keyof ManualOrderRequest | 'positionCash' | 'notional' | 'intent' | 'reason', unknown>
+>;
+
+function readDescription(action: StrategyAction): Described | null {
+  const own = (action as { orderPayload?: unknown }).orderPayload;
+  const described = action.payload?.['orderPayload'] ?? own;
+  return isRecord(described) ? described : null;
+}
+
+/** For an order that says neither how many shares nor for how much. */
+function usualQuantity(
+  { entry, ...definition }: ClientStrategyDefinition,
+  price: number | null,
+): number | null {
+  if (entry?.quantityMode === 'position_size') {
+    return sharesFor(resolvePositionCash({ entry, ...definition }), price);
+  }
+  return toPositive(entry?.quantity) ?? USUAL_QUANTITY;
+}
+
+function resolveQuantity(
+  described: Described,
+  definition: ClientStrategyDefinition,
+  currentPrice: number | null,
+): number | null {
+  const quantity = toPositive(described.quantity);
+  if (quantity) return quantity;
+  const cash = described.positionCash ?? described.notional;
+  if (cash == null) return usualQuantity(definition, currentPrice);
+  const price = described.referencePrice ?? described.capturedPrice ?? currentPrice;
+  return sharesFor(toPositive(cash), toPositive(price));
+}
+
+/** Never more than there is to close: what goes beyond would open a position the other way. */
+function capByPosition(
+  quantity: number,
+  { side, isExit, position }: { side: OrderSide; isExit: boolean; position: number },
+): number {
+  if (side === 'buy') return isExit ? Math.min(quantity, Math.max(0, -position)) : quantity;
+  if (position === 0) return isExit ? 0 : quantity;
+  return Math.min(quantity, Math.max(0, position));
+}
+
+/** Null for an action that asks for no order, or for one that can't be sent. */
+export function actionToOrderIntent(
+  action: StrategyAction,
+  definition: ClientStrategyDefinition,
+  context: StrategyContext,
+): StrategyOrderIntent | null {
+  const described = readDescription(action);
+  if (!described || action.type === 'cancel_order') return null;
+
+  const position = positionOf(context);
+  const side = described.side === 'sell' ? 'sell' : 'buy';
+  const isExitByWords = action.type === 'close_position' || readsAsExit(action, described.reason);
+  const intent =
+    readText(described.intent).trim() || (isExitByWords ? 'exit' : inferIntent(side, position));
+  const isExit = intent.toLowerCase() === 'exit';
+  const wanted = resolveQuantity(described, definition, currentPriceOf(context));
+  const quantity = wanted && capByPosition(wanted, { side, isExit, position });
+  if (!quantity) return null;
+
+  const { orderType, takeProfit, stopLoss, enableTakeProfit, enableStopLoss } = described;
+  const price = (name: keyof Described) => (described[name] ?? null) as number | null;
+  return {
+    symbol: context.symbol,
+    side,
+    intent: isExit ? 'exit' : intent,
+    orderType: orderType === 'limit' || orderType === 'stop' ? orderType : 'market',
+    quantity,
+    positionCash: price('positionCash'),
+    limitPrice: price('limitPrice'),
+    stopPrice: price('stopPrice'),
+    referencePrice: price('referencePrice'),
+    capturedPrice: price('capturedPrice'),
+    lockCapturedPrice: described.lockCapturedPrice as boolean | undefined,
+    includeOutsideRth: (described.includeOutsideRth ?? true) as boolean,
+    outsideRth: (described.outsideRth ?? true) as boolean,
+    enableTakeProfit: isWanted(enableTakeProfit, takeProfit),
+    takeProfit: takeProfit as TakeProfitRequest | undefined,
+    enableStopLoss: isWanted(enableStopLoss, stopLoss),
+    stopLoss: stopLoss as StopLossRequest | undefined,
+    orderRef: readText(described.orderRef) || null,
+  };
+}
+
+function isWanted(flag: unknown, exit: unknown): boolean {
+  return Boolean(flag ?? (isRecord(exit) && exit['enabled']));
+}

@@ -1,0 +1,76 @@
+import type {
+  ClientStrategyEvaluation,
+  StrategyEvaluationResult,
+} from '../../../shared/strategy-evaluations';
+import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
+import { actionToOrderIntent } from './action-order';
+import { entryRuleToOrderIntent } from './entry-rule-order';
+import { toPositive } from './position-cash';
+import { currentPriceOf, positionOf } from './position';
+
+/** The order that follows from a match. */
+export interface StrategyOrder {
+  intent: StrategyOrderIntent;
+  /** The strategy itself wants no real order without the user, in whatever mode it runs. */
+  needsApproval: boolean;
+}
+
+/** Prices that the match itself names stand in where the order leaves them open. */
+function addLevels(
+  order: StrategyOrderIntent,
+  { entry, target, stop }: StrategyEvaluationResult,
+  currentPrice: number | null,
+): StrategyOrderIntent {
+  const completed = { ...order };
+  const price = toPositive(entry) ?? currentPrice;
+  if (order.orderType === 'market' && !order.capturedPrice && !order.referencePrice) {
+    Object.assign(completed, { capturedPrice: price, referencePrice: price });
+  }
+  const [targetPrice, triggerPrice] = [toPositive(target), toPositive(stop)];
+  if (targetPrice && !order.enableTakeProfit && !order.takeProfit?.enabled) {
+    completed.enableTakeProfit = true;
+    completed.takeProfit = { enabled: true, percent: null, targetPrice };
+  }
+  if (triggerPrice && !order.enableStopLoss && !order.stopLoss?.enabled) {
+    completed.enableStopLoss = true;
+    completed.stopLoss = { enabled: true, percent: null, triggerPrice, limitPrice: triggerPrice };
+  }
+  return completed;
+}
+
+/** After a position is closed, a take-profit or stop-loss would open a new one. */
+const withoutExits = {
+  enableTakeProfit: false,
+  takeProfit: null,
+  enableStopLoss: false,
+  stopLoss: null,
+};
+
+/** Null for a match without an order. The key names the order at the broker. */
+export function buildStrategyOrder(
+  { strategy, context, report }: ClientStrategyEvaluation,
+  executionKey: string,
+): StrategyOrder | null {
+  const { definition } = strategy;
+  const result = report?.result;
+  if (!definition || !result) return null;
+  const [ofAction] = result.actions.flatMap((action) => {
+    const intent = actionToOrderIntent(action, definition, context);
+    return intent ? [{ intent, type: action.type }] : [];
+  });
+  const order = ofAction?.intent ?? entryRuleToOrderIntent(definition, context);
+  if (!order) return null;
+
+  const completed = addLevels(order, result, currentPriceOf(context));
+  // A sale out of a position never goes beyond it, whatever the strategy calls it.
+  const isClosing = order.intent === 'exit' || (order.side === 'sell' && positionOf(context) > 0);
+  return {
+    intent: {
+      ...completed,
+      ...(isClosing ? withoutExits : {}),
+      // Without a name of its own, nobody could tell the order's fills among the day's.
+      orderRef: order.orderRef || `strategy:${strategy.id}:${executionKey}`,
+    },
+    needsApproval: ofAction?.type === 'manual_approval' || ofAction?.type === 'paper_order',
+  };
+}

@@ -1,0 +1,205 @@
+import { describe, expect, test } from 'vitest';
+import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
+import type { StrategyAction } from '../../../shared/strategy-evaluations';
+import { makeMatch, type Match } from '../make-match';
+import { buildStrategyOrder } from './build-order';
+import { isPositionCashParameter, resolvePositionCash } from './position-cash';
+
+const orderOf = (match: Match) => buildStrategyOrder(makeMatch(match), 'key')?.intent ?? null;
+
+/** "exit sell 40", or null. */
+function summarize(match: Match): string | null {
+  const order = orderOf(match);
+  return order && [order.intent, order.side, order.quantity].join(' ');
+}
+
+const entry = { enabled: true, side: 'buy', orderType: 'market', quantity: 10 } as const;
+const shares = { entry: { ...entry, enabled: false } };
+const cash = { initialCash: 1000, entry: { ...entry, quantityMode: 'position_size' as const } };
+
+function act(orderPayload: object, action: Partial<StrategyAction> = {}): StrategyAction {
+  return {
+    type: 'order',
+    summary: 'Now.',
+    ...action,
+    payload: { orderPayload, ...action.payload },
+  };
+}
+
+describe('how many shares an action’s order is for', () => {
+  test.each<[string, object, Match, string | null]>([
+    ['its own number', { quantity: '25' }, {}, 'entry buy 25'],
+    ['what its cash buys', { positionCash: 1000, referencePrice: 333 }, {}, 'entry buy 3'],
+    ['what its notional buys now', { notional: 1000 }, {}, 'entry buy 10'],
+    ['nothing for less than a share', { positionCash: 1000 }, { price: 1200 }, null],
+    ['nothing for cash without a price', { positionCash: 1000 }, { price: null }, null],
+    ['nothing for no cash', { positionCash: 0 }, {}, null],
+    ['the rule’s number', {}, {}, 'entry buy 10'],
+    ['100 where nobody says', {}, { definition: {} }, 'entry buy 100'],
+    ['what the position cash buys', {}, { definition: cash }, 'entry buy 10'],
+    ['nothing where it buys none', {}, { definition: cash, price: 1200 }, null],
+    ['nothing where it has no price', {}, { definition: cash, price: null }, null],
+    [
+      'never dollars taken for shares',
+      {},
+      { definition: { entry: { ...cash.entry, quantity: 10_000 } } },
+      'entry buy 100',
+    ],
+  ])('%s', (_, payload, match, expected) => {
+    expect(summarize({ definition: shares, ...match, actions: [act(payload)] })).toBe(expected);
+  });
+});
+
+describe('an action’s order never turns a position around', () => {
+  const long = { position: 40 };
+  const short = { position: -30 };
+  test.each<[object, Partial<StrategyAction>, Match, string | null]>([
+    [{ side: 'sell', quantity: 100 }, {}, long, 'exit sell 40'],
+    [{ side: 'sell', quantity: 100 }, {}, short, null],
+    [{ side: 'sell', quantity: 100 }, {}, {}, 'entry sell 100'],
+    [{ side: 'sell', quantity: 100, intent: 'Exit' }, {}, {}, null],
+    [{ side: 'sell', quantity: 100 }, { type: 'close_position' }, {}, null],
+    [{ side: 'sell', quantity: 100 }, { summary: 'Stop-loss  hit at 95.' }, {}, null],
+    [{ side: 'sell', quantity: 9, reason: 'flatten' }, {}, { position: 0 }, null],
+    [{ side: 'sell', quantity: 9 }, { summary: 'A closer look.' }, {}, 'entry sell 9'],
+    [{ side: 'buy', quantity: 100 }, {}, short, 'exit buy 30'],
+    [{ side: 'buy', quantity: 10, intent: 'exit' }, {}, short, 'exit buy 10'],
+    [{ side: 'buy', quantity: 100, intent: 'exit' }, {}, long, null],
+    [{ side: 'buy', quantity: 100, intent: 'exit' }, {}, {}, null],
+    [{ side: 'buy', quantity: 100 }, {}, long, 'entry buy 100'],
+    [{ side: 'buy', quantity: 100 }, { type: 'cancel_order' }, {}, null],
+  ])('%j %j %j: %s', (payload, action, match, expected) => {
+    expect(summarize({ definition: shares, ...match, actions: [act(payload, action)] })).toBe(
+      expected,
+    );
+  });
+
+  test.each([
+    'Closing before the bell',
+    'close position',
+    'take_profit',
+    'profit-target',
+    'target reached',
+    'sold for a stop loss',
+  ])('"%s" reads as an exit', (summary) => {
+    const actions = [act({ side: 'sell', quantity: 9 }, { summary })];
+    expect(summarize({ definition: shares, actions })).toBeNull();
+  });
+});
+
+describe('the rule of a definition', () => {
+  const close = { ...entry, side: 'close' } as const;
+  test.each<[string, ClientStrategyDefinition, Match, string | null]>([
+    ['opens', { entry }, {}, 'entry buy 10'],
+    ['opens nothing beside a position', { entry }, { position: 5 }, null],
+    ['is off', { entry: { ...entry, enabled: false } }, {}, null],
+    ['buys for its cash', cash, { price: 333 }, 'entry buy 3'],
+    ['buys no part of a share', cash, { price: 1200 }, null],
+    ['closes', { entry: close }, { position: 40 }, 'exit sell 10'],
+    ['closes no more than there is', { entry: close }, { position: -4 }, 'exit buy 4'],
+    ['closes nothing', { entry: close }, {}, null],
+    [
+      'closes all',
+      { entry: { ...close, quantityMode: 'position_size' } },
+      { position: -30 },
+      'exit buy 30',
+    ],
+    ['has no price', { entry: { ...entry, orderType: 'limit' } }, { price: null }, null],
+  ])('%s', (_, definition, match, expected) => {
+    expect(summarize({ definition, ...match })).toBe(expected);
+  });
+
+  test('names its prices, its exits and itself', () => {
+    const limit = {
+      ...entry,
+      orderType: 'limit',
+      priceReference: 'percent_from_entry',
+      percentOffset: -0.5,
+    } as const;
+    const takeProfit = { enabled: true, priceReference: 'fixed_price', fixedPrice: 110 } as const;
+    const stopLoss = {
+      enabled: true,
+      priceReference: 'percent_from_entry',
+      percentOffset: -2,
+    } as const;
+    expect(orderOf({ definition: { entry: limit, takeProfit, stopLoss } })).toEqual({
+      symbol: 'AAPL',
+      side: 'buy',
+      intent: 'entry',
+      orderType: 'limit',
+      quantity: 10,
+      limitPrice: 99.5,
+      stopPrice: null,
+      referencePrice: 100,
+      capturedPrice: 100,
+      includeOutsideRth: true,
+      outsideRth: true,
+      enableTakeProfit: true,
+      takeProfit: { enabled: true, percent: null, targetPrice: 110 },
+      enableStopLoss: true,
+      stopLoss: { enabled: true, percent: 2, triggerPrice: null, limitPrice: null },
+      orderRef: 'strategy:s1:key',
+    });
+  });
+});
+
+test('levels of the match complete an order, but never one that closes a position', () => {
+  const levels = { entry: 101, target: 110, stop: 95 };
+  const legs = {
+    enableTakeProfit: true,
+    takeProfit: { enabled: true, percent: null, targetPrice: 110 },
+    enableStopLoss: true,
+    stopLoss: { enabled: true, percent: null, triggerPrice: 95, limitPrice: 95 },
+  };
+  expect(orderOf({ levels, definition: { entry } })).toMatchObject({ capturedPrice: 100, ...legs });
+  const actions = [act({ quantity: 5, takeProfit: { enabled: true, percent: 3 } })];
+  expect(orderOf({ levels, actions })).toMatchObject({
+    ...legs,
+    capturedPrice: 101,
+    referencePrice: 101,
+    takeProfit: { enabled: true, percent: 3 },
+  });
+
+  const none = { enableTakeProfit: false, takeProfit: null, enableStopLoss: false, stopLoss: null };
+  const stopLoss = { enabled: true, percent: 2 };
+  for (const closing of [
+    { actions: [act({ side: 'sell', quantity: 5, stopLoss, intent: 'exit' })], position: 9 },
+    { actions: [act({ side: 'sell', quantity: 5, stopLoss, intent: 'trim' })], position: 9 },
+    { definition: { entry: { ...entry, side: 'close' as const }, stopLoss }, position: -9 },
+  ]) {
+    expect(orderOf({ levels, ...closing })).toMatchObject(none);
+  }
+});
+
+test('the first action that can be sent wins, and one for approval or on paper says so', () => {
+  const actions = [
+    { type: 'log', summary: 'No order.' } as const,
+    act({ side: 'sell', intent: 'exit' }),
+    act({ quantity: 1, orderRef: 'mine' }, { type: 'manual_approval' }),
+    act({ quantity: 2 }),
+  ];
+  expect(buildStrategyOrder(makeMatch({ actions }), 'key')).toMatchObject({
+    intent: { quantity: 1, orderRef: 'mine' },
+    needsApproval: true,
+  });
+  expect(buildStrategyOrder(makeMatch(), 'key')?.needsApproval).toBe(false);
+});
+
+test('the position cash goes by several names', () => {
+  const parameter = { key: 'x', value: '750' };
+  for (const names of [
+    { key: 'Position_Cash' },
+    { label: 'Position cash (USD)' },
+    { description: 'Starting capital of a trade' },
+    { label: 'Position', unit: ' $ ' },
+  ]) {
+    const parameters = [
+      { key: 'stop', value: 5 },
+      { ...parameter, ...names },
+    ];
+    expect(resolvePositionCash({ parameters }), JSON.stringify(names)).toBe(750);
+  }
+  expect(isPositionCashParameter({ ...parameter, label: 'Position', unit: '%' })).toBe(false);
+  expect(resolvePositionCash({ initialCash: 500, parameters: [] })).toBe(500);
+  expect(resolvePositionCash({ entry: { quantity: 5 } })).toBeNull();
+});

@@ -1,0 +1,58 @@
+import { blocker, countOf, info, moneyText, pass, warning, type CheckList } from './checks';
+
+export const brokerChecks: CheckList = function* ({ context }) {
+  if (!context) {
+    yield blocker(
+      'broker-no-context',
+      'No live trading context',
+      'Open the strategy from the Watch List so broker, symbol, market data, and account checks can run.',
+      'Select a symbol in the Watch List before enabling LIVE.',
+    );
+    return;
+  }
+  const { account, symbol, position, openOrders } = context;
+  const { netLiquidation, buyingPower, availableFunds, cashBalance, dailyPnL } = account;
+  const money = (amount: number | null) => moneyText(amount, account.baseCurrency);
+
+  if ([netLiquidation, buyingPower, availableFunds, cashBalance].some(Number.isFinite)) {
+    yield pass(
+      'broker-account-ready',
+      'Account snapshot loaded',
+      `Buying power: ${money(buyingPower)}. Net liquidation: ${money(netLiquidation)}.`,
+    );
+  } else {
+    yield blocker(
+      'broker-account-unavailable',
+      'IB account snapshot unavailable',
+      'Buying power, cash, and account equity are missing, so live order capacity cannot be verified.',
+      'Reconnect IB Gateway or refresh the account panels.',
+    );
+  }
+  if (buyingPower !== null && buyingPower <= 0) {
+    yield blocker(
+      'broker-no-buying-power',
+      'No buying power available',
+      'The account does not currently have buying power for new live orders.',
+      'Reduce exposure, fund the account, or use Alert/Manual mode.',
+    );
+  }
+  if (position) {
+    yield warning(
+      'broker-existing-position',
+      'Existing position in this symbol',
+      `The account already holds ${position.position} ${symbol}. A live strategy may add to or close this exposure.`,
+      'Confirm the strategy logic accounts for the existing position.',
+    );
+  }
+  if (openOrders && openOrders.length > 0) {
+    yield warning(
+      'broker-open-orders',
+      'Open orders already exist',
+      `${countOf(openOrders.length, 'open order')} detected for ${symbol}.`,
+      'Cancel or review existing orders before enabling LIVE.',
+    );
+  }
+  if (Number.isFinite(dailyPnL)) {
+    yield info('broker-daily-pnl', 'Daily P&L visible', `Current daily P&L: ${money(dailyPnL)}.`);
+  }
+};

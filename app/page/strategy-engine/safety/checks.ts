@@ -1,0 +1,75 @@
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { StrategyContext } from '../../../shared/strategy-context';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import type { PreLiveRiskLimits } from './risk-limits';
+
+export type CheckCategory = 'broker' | 'market' | 'strategy' | 'risk' | 'orders';
+export type CheckSeverity = 'pass' | 'info' | 'warning' | 'blocker';
+
+/** One thing looked at before a strategy may trade by itself. */
+export interface PreLiveSafetyCheck {
+  /** Begins with its category. */
+  id: `${CheckCategory}-${string}`;
+  category: CheckCategory;
+  severity: CheckSeverity;
+  title: string;
+  detail: string;
+  /** What the user should do. */
+  action?: string;
+}
+
+/** What the client strategies have done today. */
+export interface RiskRuntime {
+  liveTradesToday: number;
+  /** Below 0 is a loss. */
+  strategyDailyPnlToday: number;
+  /** Without the history both figures are too low. */
+  executionHistoryLoaded: boolean;
+  overlapCooldownSeconds: number;
+}
+
+export interface SafetyInput {
+  strategy: ClientStrategyDocument;
+  context: StrategyContext | null;
+  run: ClientStrategyEvaluation | null;
+  riskLimits: PreLiveRiskLimits | null;
+  riskRuntime: RiskRuntime;
+  /** Milliseconds since 1970. */
+  now: number;
+}
+
+/** Yields the checks of one category, in their order. */
+export type CheckList = (input: SafetyInput) => Iterable<PreLiveSafetyCheck>;
+
+function checkOf(severity: CheckSeverity) {
+  return (
+    id: PreLiveSafetyCheck['id'],
+    title: string,
+    detail: string,
+    action?: string,
+  ): PreLiveSafetyCheck => {
+    const category = id.slice(0, id.indexOf('-')) as CheckCategory;
+    return { id, category, severity, title, detail, ...(action && { action }) };
+  };
+}
+
+export const pass = checkOf('pass');
+export const info = checkOf('info');
+export const warning = checkOf('warning');
+export const blocker = checkOf('blocker');
+
+export function isBlank(text: string | undefined): boolean {
+  return !text?.trim();
+}
+
+/** "1 bar", "2 bars". */
+export function countOf(count: number, word: string): string {
+  return `${count} ${word}${count === 1 ? '' : 's'}`;
+}
+
+/** "USD 1,234.5". */
+export function moneyText(amount: number | null | undefined, currency?: string | null): string {
+  if (typeof amount !== 'number' || !Number.isFinite(amount)) return '--';
+  const code = currency && /^[A-Z]{3}$/.test(currency) ? currency : 'USD';
+  return `${code} ${amount.toLocaleString(undefined, { maximumFractionDigits: 2 })}`;
+}

@@ -1,0 +1,72 @@
+import { toMilliseconds } from '../../../shared/value-readers';
+import { blocker, countOf, moneyText, pass, warning, type CheckList } from './checks';
+
+const OLD_AFTER_SECONDS = 45;
+const STALE_AFTER_SECONDS = 180;
+
+export const marketChecks: CheckList = function* ({ context, now }) {
+  if (context?.price) {
+    yield pass(
+      'market-price-ready',
+      'Current price available',
+      `${context.symbol} last price is ${moneyText(context.price)}.`,
+    );
+  } else {
+    yield blocker(
+      'market-no-price',
+      'No current price',
+      'The system cannot preview or validate live order risk without a current price.',
+      'Wait for a fresh quote or choose another symbol.',
+    );
+  }
+  if (context && context.bars.length > 0) {
+    const { loadedBarSizes } = context.runtime;
+    const sizes = loadedBarSizes.join(', ') || context.session.chartBarSize;
+    yield pass(
+      'market-bars-ready',
+      'Strategy bars loaded',
+      `${countOf(context.bars.length, 'bar')} loaded. Intervals: ${sizes}.`,
+    );
+  } else {
+    yield blocker(
+      'market-no-bars',
+      'No strategy bars loaded',
+      'The strategy has no candle history to evaluate entries, exits, VWAP, or indicators.',
+      'Load chart data before enabling LIVE.',
+    );
+  }
+  if (!context) return;
+
+  const { isStreaming, source, updatedAt } = context.realtime;
+  if (isStreaming) {
+    yield pass('market-stream-ready', 'Realtime stream active', `Feed source: ${source}.`);
+  } else {
+    yield blocker(
+      'market-stream-inactive',
+      'Realtime stream is not active',
+      'LIVE mode requires an active market data stream, not a stale snapshot.',
+      'Wait for the feed to reconnect or keep the strategy in Manual mode.',
+    );
+  }
+  const updated = toMilliseconds(updatedAt);
+  if (updated === null) return;
+  const age = Math.max(0, Math.round((now - updated) / 1000));
+  const detail = `Last update was ${age}s ago.`;
+  if (age > STALE_AFTER_SECONDS) {
+    yield blocker(
+      'market-data-stale-blocker',
+      'Market data is stale',
+      detail,
+      'Wait for a fresh tick before enabling LIVE.',
+    );
+  } else if (age > OLD_AFTER_SECONDS) {
+    yield warning(
+      'market-data-stale-warning',
+      'Market data may be stale',
+      detail,
+      'Confirm the feed is updating before enabling LIVE.',
+    );
+  } else {
+    yield pass('market-data-fresh', 'Fresh market data', detail);
+  }
+};

@@ -1,0 +1,76 @@
+/** Looks at all that must be right before a strategy may send an order by itself. */
+import { brokerChecks } from './broker-checks';
+import type { CheckCategory, CheckSeverity, PreLiveSafetyCheck, SafetyInput } from './checks';
+import { marketChecks } from './market-checks';
+import { orderChecks } from './order-checks';
+import { riskChecks } from './risk-checks';
+import { strategyChecks } from './strategy-checks';
+
+interface BySeverity<Value> {
+  blockers: Value;
+  warnings: Value;
+  infos: Value;
+  passes: Value;
+}
+
+export interface PreLiveSafetyReport extends BySeverity<PreLiveSafetyCheck[]> {
+  /** Only a blocker keeps an order from going out. */
+  status: 'blocked' | 'needs_review' | 'ready';
+  /** 0 to 100. */
+  score: number;
+  checks: PreLiveSafetyCheck[];
+  categoryCounts: Record<CheckCategory, BySeverity<number>>;
+  generatedAt: string;
+}
+
+const checkLists = {
+  broker: brokerChecks,
+  market: marketChecks,
+  strategy: strategyChecks,
+  risk: riskChecks,
+  orders: orderChecks,
+};
+
+function sortBySeverity(checks: readonly PreLiveSafetyCheck[]): BySeverity<PreLiveSafetyCheck[]> {
+  const ofSeverity = (severity: CheckSeverity) =>
+    checks.filter((check) => check.severity === severity);
+  return {
+    blockers: ofSeverity('blocker'),
+    warnings: ofSeverity('warning'),
+    infos: ofSeverity('info'),
+    passes: ofSeverity('pass'),
+  };
+}
+
+function countBySeverity(checks: readonly PreLiveSafetyCheck[]): BySeverity<number> {
+  const { blockers, warnings, infos, passes } = sortBySeverity(checks);
+  return {
+    blockers: blockers.length,
+    warnings: warnings.length,
+    infos: infos.length,
+    passes: passes.length,
+  };
+}
+
+export function buildPreLiveSafetyReport({
+  now = Date.now(),
+  ...input
+}: Omit<SafetyInput, 'now'> & { now?: number }): PreLiveSafetyReport {
+  const byCategory = Object.entries(checkLists).map(
+    ([category, list]) => [category, [...list({ now, ...input })]] as const,
+  );
+  const checks = byCategory.flatMap(([, ofCategory]) => ofCategory);
+  const sorted = sortBySeverity(checks);
+  const { blockers, warnings, infos } = sorted;
+  const penalty = 24 * blockers.length + 9 * warnings.length + infos.length;
+  return {
+    status: blockers.length > 0 ? 'blocked' : warnings.length > 0 ? 'needs_review' : 'ready',
+    score: Math.max(0, 100 - penalty),
+    ...sorted,
+    checks,
+    categoryCounts: Object.fromEntries(
+      byCategory.map(([category, ofCategory]) => [category, countBySeverity(ofCategory)]),
+    ) as PreLiveSafetyReport['categoryCounts'],
+    generatedAt: new Date(now).toISOString(),
+  };
+}
