@@ -14,12 +14,12 @@ The last line of the standard output is the answer: one JSON object with `succes
 and, where `success` is false, `error`. With `--lines` the trades of a query stand above it, 1,000 a
 line.
 
-Dates (YYYY-MM-DD) and months (YYYY-MM) are Eastern Time; NEWEST stands for the last one with trades,
-ALL for no filter. `days` are all that have trades, the newest first.
+Dates (YYYY-MM-DD) and months (YYYY-MM) are Eastern Time; NEWEST stands for the last one with
+trades, ALL for no filter. `days` are all that have trades, the newest first.
 
-The `commission` of a trade is below 0 for a cost, and is taken off its `realizedPnl`. `updatedAt` is
-the time until which the source's fills are complete. `leftOut` counts by their reason the fills that
-could not be kept.
+The `commission` of a trade is below 0 for a cost, and is taken off its `realizedPnl`. `updatedAt`
+is the time until which the source's fills are complete. `leftOut` counts by their reason the fills
+that could not be kept.
 """
 
 import argparse
