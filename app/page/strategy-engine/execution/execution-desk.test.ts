@@ -1,0 +1,341 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { BrokerExecution } from '../../../shared/broker-records';
+import type {
+  StrategyExecutionLogEntry,
+  StrategyExecutionRecord,
+} from '../../../shared/strategy-executions';
+import { makeMatch, wholeDefinition, type Match } from '../make-match';
+import type { ExecutionApi } from './execution-api';
+import { createExecutionDesk } from './execution-desk';
+
+const riskLimits = {
+  maxDailyLoss: 200,
+  maxTradesPerDay: 5,
+  updatedAt: null,
+  source: 'user',
+} as const;
+const manual: Match = { definition: { ...wholeDefinition, executionMode: 'manual' } };
+const start = Date.parse('2026-03-02T15:01:00.000Z');
+const timeAt = (seconds: number) => new Date(start + seconds * 1000).toISOString();
+
+/** The server's log and broker, with failures on demand. */
+function openServer() {
+  const lines: StrategyExecutionLogEntry[] = [];
+  const orders: string[] = [];
+  const write = (record: StrategyExecutionRecord) =>
+    void lines.push({ ...record, serverReceivedAt: new Date().toISOString() });
+  const server = {
+    lines,
+    /** The references of all orders that reached the broker. */
+    orders,
+    isLogReadable: true,
+    answer: (): Promise<object> => Promise.resolve({ message: 'Order routed' }),
+    api: {
+      async loadHistory() {
+        if (!server.isLogReadable) throw new Error('The log is damaged.');
+        return lines.toReversed();
+      },
+      async log(record) {
+        if (server.isLogReadable) write(record);
+      },
+      async announce(record) {
+        if (!server.isLogReadable) throw new Error('The log is damaged.');
+        write(record);
+      },
+      async submitOrder({ orderRef }) {
+        orders.push(String(orderRef));
+        return (await server.answer()) as never;
+      },
+    } satisfies ExecutionApi,
+  };
+  return server;
+}
+
+let server: ReturnType<typeof openServer>;
+let close = () => {};
+beforeEach(() => {
+  vi.useFakeTimers({ now: start });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  server = openServer();
+});
+afterEach(() => {
+  close();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const settle = () => vi.advanceTimersByTimeAsync(0);
+
+/** A new page. The one before is gone, with all that it knew. */
+async function openPage() {
+  close();
+  const desk = createExecutionDesk(server.api);
+  close = desk.open();
+  await settle();
+  return {
+    ...desk,
+    /** The engine has evaluated strategies: these match. */
+    async see(matches: Match[], fills: BrokerExecution[] = []) {
+      const time = new Date().toISOString();
+      const runs = matches.map((match) => makeMatch({ time, ...match }));
+      desk.follow({ runs, riskLimits, fills });
+      await settle();
+    },
+    tell: () => desk.getView().records.map(({ status, error }) => [status, error]),
+  };
+}
+
+describe('a live strategy', () => {
+  test('sends one order for a match, written down before it goes out', async () => {
+    const page = await openPage();
+    server.answer = async () => {
+      expect(server.lines).toMatchObject([{ status: 'submitting', evaluationKey: /15:01/ }]);
+      return { orderRef: 'r' };
+    };
+    await page.see([{}]);
+    await page.see([{ time: timeAt(0) }]);
+    expect(server.orders).toEqual([`strategy:s1:s1:AAPL:${timeAt(0)}`]);
+    expect(page.getView()).toMatchObject({
+      records: [{ status: 'live_submitted', response: { orderRef: 'r' }, symbol: 'AAPL' }],
+      liveTradesToday: 1,
+      executionHistoryLoaded: true,
+    });
+    expect(server.lines.map(({ status }) => status)).toEqual(['submitting', 'live_submitted']);
+  });
+
+  test('waits a minute after each attempt, and says once that it waits', async () => {
+    const page = await openPage();
+    let answer = (_: object) => {};
+    server.answer = () => new Promise((resolve) => (answer = resolve));
+    await page.see([{}]);
+    await vi.advanceTimersByTimeAsync(90_000);
+    await page.see([{}]);
+    expect(page.tell()).toEqual([
+      [
+        'error',
+        'Overlap Guard blocked strategy submission: duplicate strategy order intent is cooling down for 60s.',
+      ],
+    ]);
+    answer({});
+    await vi.advanceTimersByTimeAsync(30_000);
+    const twice = { ...wholeDefinition, entry: { ...wholeDefinition.entry, quantity: 20 } };
+    await page.see([{ definition: twice }]);
+    await page.see([{ definition: twice, time: timeAt(121) }]);
+    expect(page.tell().slice(0, 2)).toEqual([
+      [
+        'error',
+        'Overlap Guard blocked strategy submission: Bounce on AAPL is locked for 30s after a recent strategy order attempt.',
+      ],
+      ['live_submitted', null],
+    ]);
+    await vi.advanceTimersByTimeAsync(30_000);
+    await page.see([{}, { symbol: 'MSFT' }]);
+    expect(server.orders).toHaveLength(3);
+  });
+
+  test('is stopped by the limits, which count what is still on its way', async () => {
+    const page = await openPage();
+    server.answer = () => Promise.reject(new Error('The broker did not answer.'));
+    await page.see(['A', 'B', 'C', 'D', 'E', 'F', 'G'].map((symbol) => ({ symbol })));
+    expect(server.orders).toHaveLength(5);
+    expect(page.getView().liveTradesToday).toBe(5);
+    expect(page.tell()).toContainEqual(['error', 'The broker did not answer.']);
+    expect(page.tell()).toContainEqual([
+      'error',
+      'Pre-Live Safety Center blocked LIVE submission: Max trades/day reached',
+    ]);
+    await vi.advanceTimersByTimeAsync(24 * 3600 * 1000);
+    expect(page.getView().liveTradesToday).toBe(0);
+  });
+
+  test('asks for approval where the strategy says so itself', async () => {
+    const page = await openPage();
+    const payload = { orderPayload: { quantity: 1 } };
+    await page.see([{ actions: [{ type: 'manual_approval', summary: 'Now?', payload }] }]);
+    expect(page.getView().pendingManualRecords).toHaveLength(1);
+    expect(server.orders).toEqual([]);
+  });
+
+  test('sends nothing that was held up, and nothing that isn’t written down', async () => {
+    const page = await openPage();
+    const { announce } = server.api;
+    server.api.announce = async (record) => {
+      vi.setSystemTime(Date.now() + 20_000);
+      await announce(record);
+    };
+    await page.see([{}]);
+    server.api.announce = () =>
+      Promise.reject(new Error('This signal has led to an order already.'));
+    await page.see([{ symbol: 'MSFT' }]);
+    expect(server.orders).toEqual([]);
+    expect(page.tell()).toEqual([
+      ['error', 'Order not sent. This signal has led to an order already.'],
+      ['error', 'Order not sent. It was held up for too long.'],
+    ]);
+    expect(page.getView().liveTradesToday).toBe(0);
+  });
+});
+
+describe('after the page was loaded anew', () => {
+  test('an evaluation that has led to a record leads to no other', async () => {
+    await (await openPage()).see([{}, { ...manual, symbol: 'MSFT' }]);
+    vi.advanceTimersByTime(1000);
+    const page = await openPage();
+    // The engine evaluates the same bars again, a moment later.
+    const runs = ['AAPL', 'MSFT'].map((symbol) => ({
+      ...makeMatch({ symbol, time: timeAt(0) }),
+      lastEvaluatedAt: timeAt(1),
+    }));
+    page.follow({ runs, riskLimits, fills: [] });
+    await settle();
+    expect(server.orders).toHaveLength(1);
+    expect(page.getView()).toMatchObject({
+      records: [{ symbol: 'MSFT' }],
+      pendingManualRecords: [{ symbol: 'MSFT', status: 'pending_manual' }],
+      liveTradesToday: 1,
+    });
+  });
+
+  test('an approval whose order went out stays away, and its strategy keeps waiting', async () => {
+    const first = await openPage();
+    await first.see([manual]);
+    const [{ id }] = first.getView().pendingManualRecords as [StrategyExecutionRecord];
+    // The page is gone before the answer comes.
+    server.answer = () => new Promise(() => {});
+    void first.approveRecord(id);
+    await settle();
+    expect(first.tell()).toEqual([['submitting', null]]);
+
+    await vi.advanceTimersByTimeAsync(20_000);
+    const page = await openPage();
+    expect(page.getView()).toMatchObject({ pendingManualRecords: [], liveTradesToday: 1 });
+    await page.see([{}]);
+    expect(page.tell()[0]?.[1]).toContain('cooling down for 40s');
+    expect(server.orders).toHaveLength(1);
+  });
+
+  test('only the approvals of today that nobody has decided come back', async () => {
+    const first = await openPage();
+    const symbols = ['KEPT', 'REJECTED', 'HANDLED', 'FAILED'];
+    await first.see(symbols.map((symbol) => ({ ...manual, symbol })));
+    const idOf = (symbol: string) => `s1:${symbol}:${timeAt(0)}`;
+    first.rejectRecord(idOf('REJECTED'));
+    first.consumePreparedRecord(idOf('HANDLED'));
+    server.answer = () => Promise.reject(new Error('no'));
+    await first.approveRecord(idOf('FAILED'));
+    // A late line doesn't open a decided approval again.
+    server.lines.push(server.lines.find(({ symbol }) => symbol === 'REJECTED')!);
+
+    const waiting = async () =>
+      (await openPage()).getView().pendingManualRecords.map(({ symbol }) => symbol);
+    expect(await waiting()).toEqual(['KEPT']);
+    vi.setSystemTime('2026-03-03T05:01:00.000Z');
+    expect(await waiting()).toEqual([]);
+  });
+});
+
+describe('an approval', () => {
+  test('is asked for once for each strategy, symbol and intent', async () => {
+    const page = await openPage();
+    await page.see([manual]);
+    vi.advanceTimersByTime(60_000);
+    const more = { ...manual.definition, entry: { ...wholeDefinition.entry, quantity: 50 } };
+    await page.see([{ definition: more }]);
+    expect(page.getView().pendingManualRecords).toMatchObject([{ payload: { quantity: 10 } }]);
+    expect(server.lines).toHaveLength(1);
+  });
+
+  test('sends its order once, however often it is clicked', async () => {
+    const page = await openPage();
+    await page.see([manual]);
+    const [{ id }] = page.getView().pendingManualRecords as [StrategyExecutionRecord];
+    await Promise.all([page.approveRecord(id), page.approveRecord(id)]);
+    await page.approveRecord(id);
+    page.rejectRecord(id);
+    expect(server.orders).toHaveLength(1);
+    expect(page.tell()).toEqual([['live_submitted', null]]);
+    expect(server.lines.map(({ status }) => status)).toEqual([
+      'pending_manual',
+      'submitting',
+      'live_submitted',
+    ]);
+  });
+
+  test('ends with the trading day', async () => {
+    const page = await openPage();
+    vi.setSystemTime('2026-03-03T04:59:30.000Z');
+    await page.see([manual]);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(page.getView().pendingManualRecords).toEqual([]);
+    expect(page.tell()).toEqual([
+      ['expired', 'Manual strategy signal expired at the end of the trading session.'],
+    ]);
+  });
+});
+
+describe('a log that can’t be read', () => {
+  test('stops live orders until it can, and none is sent later', async () => {
+    server.isLogReadable = false;
+    const page = await openPage();
+    expect(page.getView().executionHistoryLoaded).toBe(false);
+    await page.see([{}]);
+    expect(page.tell()).toEqual([
+      [
+        'error',
+        'Pre-Live Safety Center blocked LIVE submission: Strategy execution history is loading, Strategy trade count is loading',
+      ],
+    ]);
+    server.isLogReadable = true;
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(page.getView().executionHistoryLoaded).toBe(true);
+    await page.see([{ time: timeAt(0) }]);
+    expect(server.orders).toEqual([]);
+    await page.see([{}]);
+    expect(server.orders).toHaveLength(1);
+  });
+
+  test('holds a match back while it is being read', async () => {
+    const desk = createExecutionDesk(server.api);
+    desk.follow({ runs: [makeMatch()], riskLimits, fills: [] });
+    expect(desk.getView().records).toEqual([]);
+    close = desk.open();
+    await settle();
+    expect(server.orders).toHaveLength(1);
+  });
+
+  test('is one that holds more of today than can be read', async () => {
+    await (await openPage()).see([{}]);
+    server.lines.push(...Array<StrategyExecutionLogEntry>(2000).fill(server.lines[0]!));
+    expect((await openPage()).getView().executionHistoryLoaded).toBe(false);
+  });
+});
+
+test('the day’s loss counts each trade once, by its told result or by the broker’s fills', async () => {
+  const first = await openPage();
+  await first.see([{}, { symbol: 'MSFT' }, { symbol: 'TSLA' }]);
+  for (const entry of server.lines) {
+    if (entry.symbol !== 'AAPL') continue;
+    Object.assign(entry, { pnl: -80, closedAt: timeAt(5), closedStatus: 'closed' });
+  }
+  const page = await openPage();
+  const fill = (symbol: string, realizedPnL: number | null, more: object = {}) =>
+    ({
+      orderRef: `strategy:s1:s1:${symbol}:${timeAt(0)}`,
+      execTime: timeAt(9),
+      realizedPnL,
+      ...more,
+    }) as BrokerExecution;
+  const fills = [
+    fill('AAPL', -80),
+    fill('MSFT', -30),
+    fill('MSFT', null),
+    fill('TSLA', -95, { orderRef: `strategy:s1:s1:TSLA:${timeAt(0)}-SL` }),
+    fill('TSLA', -500, { execTime: '2026-02-27T15:00:00Z' }),
+    fill('NVDA', -500),
+  ];
+  await page.see([{ symbol: 'AMD' }], fills);
+  expect(page.getView().strategyDailyPnlToday).toBe(-205);
+  expect(page.tell()).toEqual([
+    ['error', 'Pre-Live Safety Center blocked LIVE submission: Max daily loss reached'],
+  ]);
+});

@@ -1,0 +1,74 @@
+import type { BrokerExecution } from '../../../shared/broker-records';
+import type {
+  StrategyExecutionLogEntry,
+  StrategyExecutionRecord,
+} from '../../../shared/strategy-executions';
+import { requestErrorMessage } from '../../foundation/api/error-texts';
+import type { ExecutionApi } from './execution-api';
+import { createOverlapGuard } from './overlap-guard';
+import { executionIdOf, loggedAt } from './records';
+import { createSentOrders } from './sent-orders';
+
+/** How long a strategy waits on a symbol after each attempt to send an order. */
+export const COOLDOWN_MS = 60_000;
+/** An order that is held up for longer, as by a computer that slept, would meet another market. */
+const LATEST_AFTER_MS = 15_000;
+
+/** Sends strategies' orders, one at a time for each strategy and symbol, and keeps count of them. */
+export function createOrderSender(api: ExecutionApi, now: () => number) {
+  const guard = createOverlapGuard(now);
+  const sentOrders = createSentOrders();
+
+  return {
+    findRefusal: guard.findRefusal,
+    countToday: () => sentOrders.countToday(now()),
+    sumResultsToday: (fills: readonly BrokerExecution[]) =>
+      sentOrders.sumResultsToday(fills, now()),
+
+    /** Answers what came of the order. Never fails. */
+    async send(
+      record: StrategyExecutionRecord,
+      fallback: string,
+    ): Promise<StrategyExecutionRecord> {
+      const startedAt = now();
+      let isOut = false;
+      guard.lock(record, Infinity);
+      sentOrders.add(record.id, record);
+      try {
+        await api.announce({ ...record, status: 'submitting' });
+        if (now() - startedAt > LATEST_AFTER_MS) throw new Error('It was held up for too long.');
+        isOut = true;
+        const response = await api.submitOrder(record.payload);
+        sentOrders.add(record.id, { ...record, response });
+        return { ...record, status: 'live_submitted', response };
+      } catch (error) {
+        const message = requestErrorMessage(error, fallback);
+        if (isOut) return { ...record, status: 'error', error: message };
+        sentOrders.remove(record.id);
+        return { ...record, status: 'error', error: `Order not sent. ${message}` };
+      } finally {
+        guard.lock(record, now() + COOLDOWN_MS);
+      }
+    },
+
+    /** Counts what an earlier page has sent, and keeps to the waits that it began. */
+    takeOver(entries: readonly StrategyExecutionLogEntry[]): void {
+      const lastHeard = new Map<string, number>();
+      for (const entry of entries) {
+        const id = executionIdOf(entry);
+        lastHeard.set(id, Math.max(lastHeard.get(id) ?? 0, loggedAt(entry)));
+      }
+      for (const entry of entries) {
+        const id = executionIdOf(entry);
+        const { strategyId, strategyName = strategyId, symbol, payload, status, pnl } = entry;
+        if (Number.isFinite(pnl)) sentOrders.addClosed(id, entry);
+        if (status !== 'submitting' && status !== 'live_submitted') continue;
+        sentOrders.add(id, entry);
+        const lockedUntil = (lastHeard.get(id) ?? 0) + COOLDOWN_MS;
+        if (!symbol || !payload || lockedUntil <= now()) continue;
+        const order = { strategyId, strategyName, symbol, payload };
+        if (!guard.findRefusal(order)) guard.lock(order, lockedUntil);
+      }
+    },
+  };
+}

@@ -1,0 +1,121 @@
+/** Records of what became of strategies' matches, and what tells them apart. */
+import { etDateOf } from '../../../shared/market-time';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import type {
+  StrategyExecutionLogEntry,
+  StrategyExecutionRecord,
+  StrategyOrderIntent,
+} from '../../../shared/strategy-executions';
+import { toMilliseconds } from '../../../shared/value-readers';
+
+/** The page's clock and the time of its data may differ by this much. */
+const CLOCK_TOLERANCE_MS = 60_000;
+
+type OfStrategy = Pick<StrategyExecutionRecord, 'strategyId' | 'symbol'>;
+
+export type StrategyOrderOwner = OfStrategy &
+  Pick<StrategyExecutionRecord, 'strategyName' | 'payload'>;
+
+export function strategySymbolKey({ strategyId, symbol }: OfStrategy): string {
+  return `${strategyId}:${symbol.toUpperCase()}`;
+}
+
+/** The same for two orders that nobody could tell apart. */
+export function orderIntentKey({ payload, ...owner }: StrategyOrderOwner): string {
+  const { side, orderType, quantity, limitPrice, stopPrice } = payload;
+  const terms = [side, orderType, quantity, limitPrice ?? '', stopPrice ?? ''];
+  return [strategySymbolKey(owner), ...terms].join(':');
+}
+
+/** A strategy waits with one entry and one exit at a time for each symbol. */
+export function pendingIntentKey({ payload, ...owner }: StrategyOrderOwner): string {
+  return `${strategySymbolKey(owner)}:${payload.intent || 'entry'}`;
+}
+
+/** One evaluation on one day. A bar of a day or a week keeps its key for longer than that. */
+export function evaluationOfDay({
+  evaluationKey,
+  createdAt,
+  ...owner
+}: OfStrategy & Pick<StrategyExecutionRecord, 'evaluationKey' | 'createdAt'>): string {
+  return [etDateOf(createdAt), strategySymbolKey(owner), evaluationKey].join('|');
+}
+
+/** All lines of an execution share it. */
+export function executionIdOf(entry: StrategyExecutionLogEntry): string {
+  return entry.id ?? entry.executionKey ?? entry.serverReceivedAt;
+}
+
+/** Milliseconds since 1970. */
+export function loggedAt({ serverReceivedAt, createdAt }: StrategyExecutionLogEntry): number {
+  return toMilliseconds(serverReceivedAt) ?? toMilliseconds(createdAt) ?? 0;
+}
+
+/** An approval is good for the day on which the strategy matched. */
+export function isSameEtDayRecord(
+  { createdAt }: Pick<StrategyExecutionRecord, 'createdAt'>,
+  now: number,
+): boolean {
+  const created = toMilliseconds(createdAt);
+  return (
+    created !== null && created <= now + CLOCK_TOLERANCE_MS && etDateOf(created) === etDateOf(now)
+  );
+}
+
+export function executionKeyOf({
+  strategy,
+  context,
+  lastEvaluatedAt,
+}: ClientStrategyEvaluation): string {
+  return [strategy.id, context.symbol, lastEvaluatedAt ?? context.runtime.generatedAt].join(':');
+}
+
+export function makeRecord(
+  { strategy, context, report, evaluationKey }: ClientStrategyEvaluation,
+  executionKey: string,
+  payload: StrategyOrderIntent,
+): StrategyExecutionRecord {
+  return {
+    id: executionKey,
+    executionKey,
+    evaluationKey,
+    strategyId: strategy.id,
+    strategyName: strategy.name || strategy.id,
+    symbol: context.symbol,
+    createdAt: context.runtime.generatedAt,
+    status: 'pending_manual',
+    summary: report?.result.summary ?? '',
+    payload,
+    response: null,
+    error: null,
+  };
+}
+
+/** The approval of a line of the log, or null when the line can't have been one. */
+export function restorePendingManualRecord(
+  entry: StrategyExecutionLogEntry,
+): StrategyExecutionRecord | null {
+  const { id, strategyId, symbol, createdAt, payload, status } = entry;
+  if (status !== 'pending_manual' || !id || !symbol || !createdAt || !payload) return null;
+  const isOrder =
+    typeof payload.symbol === 'string' &&
+    ['buy', 'sell'].includes(payload.side) &&
+    ['market', 'limit', 'stop'].includes(payload.orderType) &&
+    Number.isFinite(payload.quantity) &&
+    payload.quantity > 0;
+  if (!isOrder) return null;
+  return {
+    id,
+    executionKey: entry.executionKey ?? id,
+    evaluationKey: entry.evaluationKey ?? id,
+    strategyId,
+    strategyName: entry.strategyName ?? strategyId,
+    symbol,
+    createdAt,
+    status,
+    summary: entry.summary ?? '',
+    payload,
+    response: null,
+    error: entry.error ?? null,
+  };
+}
