@@ -30,25 +30,28 @@ function openServer() {
     orders,
     isLogReadable: true,
     answer: (): Promise<object> => Promise.resolve({ message: 'Order routed' }),
-    api: {
-      async loadHistory() {
-        if (!server.isLogReadable) throw new Error('The log is damaged.');
-        return lines.toReversed();
-      },
-      async log(record) {
-        if (server.isLogReadable) write(record);
-      },
-      async announce(record) {
-        if (!server.isLogReadable) throw new Error('The log is damaged.');
-        write(record);
-      },
-      async submitOrder({ orderRef }) {
-        orders.push(String(orderRef));
-        return (await server.answer()) as never;
-      },
-    } satisfies ExecutionApi,
   };
-  return server;
+  const refuseWhenDamaged = () => {
+    if (!server.isLogReadable) throw new Error('The log is damaged.');
+  };
+  const api: ExecutionApi = {
+    async loadHistory() {
+      refuseWhenDamaged();
+      return lines.toReversed();
+    },
+    async log(record) {
+      if (server.isLogReadable) write(record);
+    },
+    async announce(record) {
+      refuseWhenDamaged();
+      write(record);
+    },
+    async submitOrder({ orderRef }) {
+      orders.push(String(orderRef));
+      return (await server.answer()) as never;
+    },
+  };
+  return Object.assign(server, { api });
 }
 
 let server: ReturnType<typeof openServer>;
@@ -158,14 +161,10 @@ describe('a live strategy', () => {
 
   test('sends nothing that was held up, and nothing that isn’t written down', async () => {
     const page = await openPage();
-    const { announce } = server.api;
-    server.api.announce = async (record) => {
-      vi.setSystemTime(Date.now() + 20_000);
-      await announce(record);
-    };
+    const announce = vi.spyOn(server.api, 'announce');
+    announce.mockImplementationOnce(async () => void vi.setSystemTime(Date.now() + 20_000));
     await page.see([{}]);
-    server.api.announce = () =>
-      Promise.reject(new Error('This signal has led to an order already.'));
+    announce.mockRejectedValueOnce(new Error('This signal has led to an order already.'));
     await page.see([{ symbol: 'MSFT' }]);
     expect(server.orders).toEqual([]);
     expect(page.tell()).toEqual([
