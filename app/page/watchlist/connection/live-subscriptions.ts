@@ -1,0 +1,95 @@
+import { normalizeBarSize } from '../../../shared/bar-sizes';
+import type { LiveBarsRequest, LiveBarsSubscribeAck } from '../../../shared/live-bars';
+import type { ApiSocket } from '../../foundation/api';
+
+/** Hears once for each pair that had to be asked for, not for one that was live already. */
+export type OnSubscribed = (pair: LiveBarsRequest, answer: LiveBarsSubscribeAck) => void;
+
+interface Follower {
+  pairs: readonly LiveBarsRequest[];
+  onSubscribed?: OnSubscribed;
+}
+
+export interface LiveSubscriptions {
+  /** Keeps the pairs live until the answered function is called. Their events come on the socket. */
+  follow(pairs: readonly LiveBarsRequest[], onSubscribed?: OnSubscribed): () => void;
+  /** Subscribes on each connection of the socket until the answered function is called. */
+  serve(socket: ApiSocket): () => void;
+}
+
+const keyOf = ({ symbol, barSize }: LiveBarsRequest) => `${symbol}::${barSize}`;
+
+const normalize = ({ symbol, barSize }: LiveBarsRequest): LiveBarsRequest => ({
+  symbol: symbol.trim().toUpperCase(),
+  barSize: normalizeBarSize(barSize),
+});
+
+/**
+ * Rows, chart, strategies and alerts often want the same live bars. Each says what it needs; the
+ * server is asked once for each pair, and told when nobody needs it any more.
+ */
+export function createLiveSubscriptions(): LiveSubscriptions {
+  const followers = new Set<Follower>();
+  /** What the server has been asked for on this connection. */
+  const held = new Map<string, LiveBarsRequest>();
+  let socket: ApiSocket | null = null;
+  let isDue = false;
+
+  function subscribe(key: string, pair: LiveBarsRequest): void {
+    held.set(key, pair);
+    socket?.emit('subscribe-live-bars', pair, (answer) => {
+      if (held.get(key) !== pair) return;
+      // A refused pair is asked for again with the next change.
+      if (!answer.success) held.delete(key);
+      for (const { pairs, onSubscribed } of followers) {
+        if (pairs.some((wanted) => keyOf(wanted) === key)) onSubscribed?.(pair, answer);
+      }
+    });
+  }
+
+  function update(): void {
+    isDue = false;
+    if (!socket?.connected) return;
+    const wanted = new Map<string, LiveBarsRequest>();
+    for (const { pairs } of followers) for (const pair of pairs) wanted.set(keyOf(pair), pair);
+    for (const [key, pair] of held) {
+      if (wanted.has(key)) continue;
+      held.delete(key);
+      socket.emit('unsubscribe-live-bars', pair);
+    }
+    for (const [key, pair] of wanted) if (!held.has(key)) subscribe(key, pair);
+  }
+
+  /** After all changes of the moment, so that a pair which changes hands stays live. */
+  function updateSoon(): void {
+    if (isDue) return;
+    isDue = true;
+    queueMicrotask(update);
+  }
+
+  return {
+    follow(pairs, onSubscribed) {
+      const follower: Follower = { pairs: pairs.map(normalize), onSubscribed };
+      followers.add(follower);
+      updateSoon();
+      return () => {
+        followers.delete(follower);
+        updateSoon();
+      };
+    },
+
+    serve(opened) {
+      socket = opened;
+      const forget = () => held.clear();
+      opened.on('connect', updateSoon);
+      opened.on('disconnect', forget);
+      updateSoon();
+      return () => {
+        opened.off('connect', updateSoon);
+        opened.off('disconnect', forget);
+        forget();
+        socket = null;
+      };
+    },
+  };
+}

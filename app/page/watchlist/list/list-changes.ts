@@ -1,0 +1,46 @@
+/** The only places that change the list: they keep its symbols and its rows the same. */
+import type { ListState } from '../desk/states';
+import type { Store } from '../desk/store';
+import type { WatchlistItem } from '../types';
+import { createWatchlistItem } from './stored-watchlist';
+
+type List = Store<ListState>;
+
+/** Puts the symbol at the end, unless it is there. Expects it normalized. */
+export function addSymbol(list: List, symbol: string): void {
+  list.set(({ symbols, items }) =>
+    items.has(symbol)
+      ? {}
+      : {
+          symbols: [...symbols, symbol],
+          items: new Map(items).set(symbol, createWatchlistItem(symbol)),
+        },
+  );
+}
+
+/** Nothing else is selected in place of a selected symbol. */
+export function removeSymbol(list: List, symbol: string): void {
+  list.set(({ symbols, items, selectedSymbol }) => ({
+    symbols: symbols.filter((known) => known !== symbol),
+    items: new Map([...items].filter(([known]) => known !== symbol)),
+    selectedSymbol: selectedSymbol === symbol ? null : selectedSymbol,
+  }));
+}
+
+/** Answers each row changed, or as it is: then nothing is drawn anew. */
+export function changeItems(list: List, change: (item: WatchlistItem) => WatchlistItem): void {
+  list.set(({ items }) => {
+    const changed = [...items.values()].map(change);
+    return changed.every((item) => item === items.get(item.symbol))
+      ? {}
+      : { items: new Map(changed.map((item) => [item.symbol, item])) };
+  });
+}
+
+export function changeItem(
+  list: List,
+  symbol: string,
+  change: (item: WatchlistItem) => WatchlistItem,
+): void {
+  changeItems(list, (item) => (item.symbol === symbol ? change(item) : item));
+}
