@@ -76,7 +76,6 @@ function getWindowsFolders(machine: Machine): string[] {
   const programFilesX86 = env['ProgramFiles(x86)'] || 'C:\\Program Files (x86)';
   const programData = env['ProgramData'] || 'C:\\ProgramData';
   return [
-    ...getWindowsAntigravityFolders(machine),
     windows.join(local, 'Programs', 'OpenAI', 'Codex', 'bin'),
     windows.join(local, 'Microsoft', 'WindowsApps'),
     windows.join(getRoamingFolder(machine), 'npm'),
@@ -87,20 +86,22 @@ function getWindowsFolders(machine: Machine): string[] {
     windows.join(programFiles, 'nodejs'),
     windows.join(programFiles, 'Git', 'cmd'),
     windows.join(programFilesX86, 'Git', 'cmd'),
-    ...windowsPythonFolders.flatMap((folder) =>
-      [
-        windows.join(local, 'Programs', 'Python', folder),
-        windows.join(programFiles, 'Python', folder),
-      ].flatMap((install) => [install, windows.join(install, 'Scripts')]),
-    ),
   ];
 }
 
-/** The usual install folders of agent tools, Git and Python on this platform. */
-export function getDesktopPathEntries(machine: Machine = thisMachine): string[] {
-  if (machine.platform === 'win32') return getWindowsFolders(machine);
-  const home = machine.env['HOME'];
-  const ofTheUser = ['.local/bin', '.antigravity/antigravity/bin', '.npm-global/bin'];
+function getWindowsPythonFolders(machine: Machine): string[] {
+  const local = getLocalAppDataFolder(machine);
+  const programFiles = getProgramFilesFolder(machine);
+  return windowsPythonFolders.flatMap((folder) =>
+    [
+      windows.join(local, 'Programs', 'Python', folder),
+      windows.join(programFiles, 'Python', folder),
+    ].flatMap((install) => [install, windows.join(install, 'Scripts')]),
+  );
+}
+
+function getPosixFolders({ env }: Machine, ofTheUser: string[]): string[] {
+  const home = env['HOME'];
   return [
     ...(home ? ofTheUser.map((folder) => path.posix.join(home, folder)) : []),
     '/opt/homebrew/bin',
@@ -112,14 +113,40 @@ export function getDesktopPathEntries(machine: Machine = thisMachine): string[] 
   ];
 }
 
+/** The usual install folders of agent tools, Git and Python on this platform. */
+export function getDesktopPathEntries(machine: Machine = thisMachine): string[] {
+  return machine.platform === 'win32'
+    ? [
+        ...getWindowsAntigravityFolders(machine),
+        ...getWindowsFolders(machine),
+        ...getWindowsPythonFolders(machine),
+      ]
+    : getPosixFolders(machine, ['.local/bin', '.antigravity/antigravity/bin', '.npm-global/bin']);
+}
+
 /** `PATH` and the install folders behind it, so that the user's own order wins. */
-export function getSearchPathEntries(machine: Machine = thisMachine): string[] {
+export function getSearchPathEntries(
+  machine: Machine = thisMachine,
+  installFolders: string[] = getDesktopPathEntries(machine),
+): string[] {
   const ofTheUser = (machine.env['PATH'] ?? '').split(pathsOf(machine).delimiter).filter(Boolean);
-  return [...new Set([...ofTheUser, ...getDesktopPathEntries(machine)])];
+  return [...new Set([...ofTheUser, ...installFolders])];
 }
 
 export function buildDesktopPath(machine: Machine = thisMachine): string {
   return getSearchPathEntries(machine).join(pathsOf(machine).delimiter);
+}
+
+/**
+ * Widens the `PATH` of the environment itself: an app that is started by a click gets a short one.
+ * The folders of Python and Antigravity are left to the look-ups that want them.
+ */
+export function extendSearchPath(machine: Machine = thisMachine): void {
+  const folders =
+    machine.platform === 'win32'
+      ? getWindowsFolders(machine)
+      : getPosixFolders(machine, ['.local/bin', '.npm-global/bin']);
+  machine.env['PATH'] = getSearchPathEntries(machine, folders).join(pathsOf(machine).delimiter);
 }
 
 /**

@@ -38,6 +38,11 @@ export function createElectronUpdater(updater: AppUpdater): DesktopUpdater {
       }
     },
 
-    quitAndInstall: () => updater.quitAndInstall(false, true),
+    quitAndInstall: () =>
+      new Promise<never>((_resolve, reject) => {
+        // The facility tells a failure only so.
+        updater.once('error', reject);
+        updater.quitAndInstall(false, true);
+      }),
   };
 }

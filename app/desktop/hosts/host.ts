@@ -154,8 +154,8 @@ export interface DesktopUpdater {
    * app quits, or at once by `quitAndInstall`.
    */
   download(onProgress: (progress: UpdateProgress) => void): Promise<{ version: string }>;
-  /** Shows the installer and starts the app again afterwards. */
-  quitAndInstall(): void;
+  /** Ends the app, shows the installer and starts the app again. Settles only when that fails. */
+  quitAndInstall(): Promise<never>;
 }
 
 export interface UpdaterSettings {

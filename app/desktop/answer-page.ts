@@ -1,0 +1,44 @@
+import { openExternalAddress } from './external-address';
+import { createGoogleSignIn, readGoogleSignInSettings } from './google-sign-in';
+import type { DesktopHost } from './hosts/host';
+import { getGatewaySystem, runIBGatewayAction } from './ib-gateway';
+import { createIdleController, type IdleController } from './idle-controller';
+import { readTelemetryConfig, type ReportError } from './main-telemetry';
+import { isPermitted, type MainWindow } from './main-window';
+import { showNotification } from './notifications';
+import type { OptionalUpdate } from './updates/optional-update';
+import { answerUpdateQuestions } from './updates/update-questions';
+
+export interface AnswerPageOptions {
+  host: DesktopHost;
+  /** Of the page. */
+  origin: string;
+  mainWindow: MainWindow;
+  optionalUpdate: OptionalUpdate;
+  report: ReportError;
+}
+
+/** Answers everything that the page may ask of this process. Call it before there is a page. */
+export function answerPage(options: AnswerPageOptions): IdleController {
+  const { host, origin, mainWindow, optionalUpdate, report } = options;
+  host.setPermissionRule((request) => isPermitted(request, origin));
+
+  const signIn = createGoogleSignIn({
+    settings: readGoogleSignInSettings(),
+    openExternal: (address) => host.openExternal(address),
+  });
+  host.handle('auth:google-sign-in', signIn);
+  host.handle('shell:open-external', (address) => openExternalAddress(host, address));
+  answerUpdateQuestions(host, optionalUpdate, report);
+  host.handle('telemetry:get-config', () => readTelemetryConfig(host));
+
+  const gateway = getGatewaySystem(host);
+  host.handle('ib-gateway:open', () => runIBGatewayAction('open', gateway));
+  host.handle('ib-gateway:restart', () => runIBGatewayAction('restart', gateway));
+  host.handle('notifications:show', (request) => showNotification(host, mainWindow, request));
+  return createIdleController({
+    host,
+    push: (state) => mainWindow.push('idle:state-changed', state),
+    timeoutMs: process.env['NIMBREL_IDLE_TIMEOUT_MS'],
+  });
+}

@@ -1,0 +1,62 @@
+import path from 'node:path';
+import { z } from 'zod';
+import { isPackagedRun } from '../../auth';
+import { readShippedConfig } from '../shipped-config';
+import { readLimitMs } from '../timer-limits';
+
+const DEFAULT_CALLBACK_PORT = 53682;
+
+export interface GoogleSignInSettings {
+  authorizationUrl: string;
+  tokenUrl: string;
+  clientSecret: string;
+  /** NaN when the configured one can't be a port; 0 takes any that is free. */
+  callbackPort: number;
+  timeoutMs: number;
+  /** Gets the address of each sign-in, for tests and for a look at it. */
+  addressFile: string | null;
+  /** A cloud on this computer, which answers without asking anybody. */
+  isLocal: boolean;
+}
+
+const localCloudSchema = z.object({
+  googleAuthorizationUrl: z.string(),
+  googleTokenUrl: z.string(),
+  googleClientSecret: z.string(),
+});
+
+/** Read when the app starts: a relative path means a file of whoever started it. */
+export function readGoogleSignInSettings(): GoogleSignInSettings {
+  const { env } = process;
+  const local = isPackagedRun() ? undefined : env['NIMBREL_LOCAL_CLOUD'];
+  const cloud = local ? localCloudSchema.parse(JSON.parse(local)) : null;
+  const port =
+    env['NIMBREL_GOOGLE_OAUTH_CALLBACK_PORT'] || env['GOOGLE_OAUTH_CALLBACK_PORT'] || null;
+  const addressFile = env['NIMBREL_AUTH_DEBUG_URL_FILE'];
+  return {
+    authorizationUrl:
+      cloud?.googleAuthorizationUrl ?? 'https://accounts.google.com/o/oauth2/v2/auth',
+    tokenUrl: cloud?.googleTokenUrl ?? 'https://oauth2.googleapis.com/token',
+    clientSecret: cloud?.googleClientSecret ?? readClientSecret(),
+    callbackPort: port ? readPort(port) : cloud ? 0 : DEFAULT_CALLBACK_PORT,
+    timeoutMs: readLimitMs('NIMBREL_AUTH_TIMEOUT_MS', 300_000),
+    addressFile: addressFile ? path.resolve(addressFile) : null,
+    isLocal: cloud !== null,
+  };
+}
+
+function readPort(text: string): number {
+  const port = Number(text);
+  return Number.isInteger(port) && port >= 1 && port <= 65_535 ? port : NaN;
+}
+
+function readClientSecret(): string {
+  const { env } = process;
+  return (
+    env['NIMBREL_GOOGLE_OAUTH_CLIENT_SECRET'] ||
+    env['GOOGLE_OAUTH_CLIENT_SECRET'] ||
+    readShippedConfig('desktop-config.json').googleOAuthClientSecret ||
+    readShippedConfig('firebase-config.json').googleOAuthClientSecret ||
+    ''
+  );
+}

@@ -1,0 +1,106 @@
+/**
+ * Signs the user in at Google in their own browser, which comes back with a code to a server on the
+ * loopback address. The app never sees a password, and keeps no token here.
+ */
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { replaceFileSync } from '../../platform/files';
+import { createLogger } from '../../platform/logger';
+import type { GoogleSignInCredential } from '../../shared/desktop-bridge';
+import { isRecord } from '../../shared/value-readers';
+import type { GoogleSignInSettings } from './config';
+import { CALLBACK_PATH, createSignInAttempt } from './sign-in-attempt';
+
+export { readGoogleSignInSettings } from './config';
+
+const logger = createLogger('Auth');
+
+const CLIENT_ID_ENDING = '.apps.googleusercontent.com';
+const LOCAL_ANSWER_LIMIT_MS = 10_000;
+
+export interface GoogleSignInOptions {
+  settings: GoogleSignInSettings;
+  /** Shows an address in the user's browser. */
+  openExternal: (address: string) => Promise<unknown>;
+}
+
+export function createGoogleSignIn({ settings, openExternal }: GoogleSignInOptions) {
+  const { clientSecret, callbackPort, timeoutMs, addressFile } = settings;
+  let isUnderWay = false;
+
+  async function openAddress(address: string): Promise<void> {
+    if (addressFile) {
+      replaceFileSync(addressFile, address);
+      logger.info('Wrote Google sign-in URL for local verification.');
+    }
+    await (settings.isLocal ? visit(address) : openExternal(address));
+    logger.info('Opened Google sign-in in the system browser.');
+  }
+
+  /** Fails with what the user is told. One sign-in at a time. */
+  return async (options: unknown): Promise<GoogleSignInCredential> => {
+    const { clientId } = isRecord(options) ? options : {};
+    if (typeof clientId !== 'string' || !clientId) {
+      throw new Error('Google OAuth client ID is missing.');
+    }
+    if (!clientId.endsWith(CLIENT_ID_ENDING)) {
+      throw new Error('Google OAuth client ID does not look valid.');
+    }
+    if (!clientSecret) throw new Error('Google OAuth client secret is missing.');
+    if (isUnderWay) throw new Error('A Google sign-in is already in progress.');
+    if (Number.isNaN(callbackPort)) throw new Error('Google OAuth callback port is invalid.');
+
+    isUnderWay = true;
+    logger.info('Starting external Google sign-in.');
+    const server = createServer();
+    const end = new AbortController();
+    let limit: NodeJS.Timeout | undefined;
+    try {
+      const redirectUri = await listen(server, callbackPort);
+      const attempt = createSignInAttempt({ settings, clientId, redirectUri, signal: end.signal });
+      return await new Promise((resolve, reject) => {
+        limit = setTimeout(() => reject(new Error('Google sign-in timed out.')), timeoutMs);
+        server.on('error', reject);
+        server.on('request', (request, reply) => {
+          attempt.answer(request, reply).then((credential) => {
+            if (credential) resolve(credential);
+          }, reject);
+        });
+        logger.info(`Google sign-in callback listening on ${redirectUri}.`);
+        openAddress(attempt.address).catch(reject);
+      });
+    } finally {
+      clearTimeout(limit);
+      end.abort();
+      await close(server);
+      isUnderWay = false;
+    }
+  };
+}
+
+/** Answers the address at which the browser comes back. */
+async function listen(server: Server, port: number): Promise<string> {
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      const isTaken = error.code === 'EADDRINUSE';
+      reject(isTaken ? new Error(`Google OAuth callback port ${port} is already in use.`) : error);
+    });
+    server.listen(port, '127.0.0.1', resolve);
+  });
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}${CALLBACK_PATH}`;
+}
+
+/** Frees the port at once: browsers keep connections open for a while. */
+async function close(server: Server): Promise<void> {
+  await new Promise((resolve) => {
+    server.close(resolve);
+    server.closeAllConnections();
+  });
+}
+
+/** The cloud on this computer asks nobody: its redirect leads straight back here. */
+async function visit(address: string): Promise<void> {
+  const reply = await fetch(address, { signal: AbortSignal.timeout(LOCAL_ANSWER_LIMIT_MS) });
+  await reply.body?.cancel();
+  if (!reply.ok) throw new Error(`The local sign-in answered with status ${reply.status}.`);
+}

@@ -1,0 +1,53 @@
+/** Starts IB Gateway, where the user then signs in at Interactive Brokers. */
+import { createLogger } from '../../platform/logger';
+import type { IBGatewayActionResult } from '../../shared/desktop-bridge';
+import { openOnMac, stopOnMac } from './mac';
+import type { GatewaySystem } from './system';
+import { openOnWindows, stopOnWindows } from './windows';
+
+export { getGatewaySystem } from './system';
+
+const logger = createLogger('IB Gateway');
+
+/** What was told to stop needs a moment to let go of its port. */
+const PAUSE_AFTER_STOP_MS = 2_000;
+
+const platforms: Partial<
+  Record<
+    NodeJS.Platform,
+    {
+      stop: (system: GatewaySystem) => Promise<void>;
+      /** Answers what was opened. */
+      open: (system: GatewaySystem) => Promise<string>;
+    }
+  >
+> = {
+  darwin: { stop: stopOnMac, open: openOnMac },
+  win32: { stop: stopOnWindows, open: openOnWindows },
+};
+
+/** Doesn't wait until IB Gateway is ready. */
+export async function runIBGatewayAction(
+  action: IBGatewayActionResult['action'],
+  system: GatewaySystem,
+): Promise<IBGatewayActionResult> {
+  const { platform } = system;
+  const controls = platforms[platform];
+  if (!controls) {
+    throw new Error('IB Gateway desktop controls are available on macOS and Windows.');
+  }
+  logger.info(`${action} requested from renderer.`);
+  if (action === 'restart') {
+    await controls.stop(system);
+    await system.pause(PAUSE_AFTER_STOP_MS);
+  }
+  const launchedPath = await controls.open(system);
+  const request = action === 'open' ? 'launch' : 'restart';
+  return {
+    success: true,
+    action,
+    platform,
+    launchedPath,
+    message: `IB Gateway ${request} was requested. Sign in there if Interactive Brokers asks.`,
+  };
+}

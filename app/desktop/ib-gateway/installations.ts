@@ -1,0 +1,51 @@
+import type { GatewaySystem } from './system';
+
+interface Installation {
+  file: string;
+  version: number[];
+  modifiedAt: number;
+}
+
+/** `10.30` in "IB Gateway 10.30", or `1030` in "…\1030\ibgateway.exe". Empty when neither is there. */
+function readVersion(file: string): number[] {
+  const named = [...file.matchAll(/IB Gateway\s+(\d+(?:\.\d+)*)/gi)].at(-1);
+  const found = named ?? /[\\/](\d+(?:\.\d+)*)[\\/]ibgateway\.exe$/i.exec(file);
+  return found?.[1]?.split('.').map(Number) ?? [];
+}
+
+function compareNewestFirst(a: Installation, b: Installation): number {
+  const parts = Math.max(a.version.length, b.version.length);
+  for (let index = 0; index < parts; index += 1) {
+    const difference = (b.version[index] ?? -1) - (a.version[index] ?? -1);
+    if (difference !== 0) return difference;
+  }
+  return b.modifiedAt - a.modifiedAt;
+}
+
+/**
+ * The files to try: those that the user has named, then what was found, newest first, then the
+ * usual places. Only what exists, each once.
+ */
+export async function orderInstallations(
+  system: GatewaySystem,
+  found: string[],
+  usual: string[],
+): Promise<string[]> {
+  const { IB_GATEWAY_APP_PATH, IB_GATEWAY_PATH, IB_GATEWAY_EXE } = system.env;
+  const configured = [IB_GATEWAY_APP_PATH, IB_GATEWAY_PATH, IB_GATEWAY_EXE].filter(
+    (file): file is string => Boolean(file?.trim()),
+  );
+  const inspect = async (files: string[]): Promise<Installation[]> => {
+    const installations = files.map(async (file) => {
+      const modifiedAt = await system.findModifiedAt(file);
+      return modifiedAt === null ? [] : [{ file, version: readVersion(file), modifiedAt }];
+    });
+    return (await Promise.all(installations)).flat();
+  };
+  const installations = [
+    ...(await inspect(configured)),
+    ...(await inspect(found)).sort(compareNewestFirst),
+    ...(await inspect(usual)),
+  ];
+  return [...new Set(installations.map(({ file }) => file))];
+}

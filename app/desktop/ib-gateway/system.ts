@@ -1,0 +1,50 @@
+import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { setTimeout as wait } from 'node:timers/promises';
+import { runToCompletion } from '../../platform/run-to-completion';
+import type { DesktopHost } from '../hosts/host';
+
+/** What finding and starting IB Gateway needs of the computer. Tests give another one. */
+export interface GatewaySystem {
+  platform: NodeJS.Platform;
+  env: NodeJS.ProcessEnv;
+  homeFolder: string;
+  /** The names of the folders in a folder; none when it can't be read. */
+  listFolders(folder: string): Promise<string[]>;
+  /** Milliseconds since 1970, or null for what isn't there. */
+  findModifiedAt(file: string): Promise<number | null>;
+  openPath(file: string): Promise<void>;
+  /** Fails when the command can't be started, ends with a failure or takes too long. */
+  run(command: string, args: string[], timeoutMs: number): Promise<void>;
+  pause(durationMs: number): Promise<unknown>;
+}
+
+export function getGatewaySystem({ openPath }: Pick<DesktopHost, 'openPath'>): GatewaySystem {
+  return {
+    platform: process.platform,
+    env: process.env,
+    homeFolder: homedir(),
+    openPath,
+    pause: wait,
+
+    async listFolders(folder) {
+      const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+      return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+    },
+
+    findModifiedAt: (file) =>
+      stat(file).then(
+        ({ mtimeMs }) => mtimeMs,
+        () => null,
+      ),
+
+    async run(command, args, timeoutMs) {
+      const result = await runToCompletion(command, args, { timeoutMs });
+      if (result.timedOut) throw new Error(`${command} took longer than ${timeoutMs} ms.`);
+      if (result.exitCode !== 0) {
+        const reason = result.stderr.trim() || result.stdout.trim();
+        throw new Error(reason || `${command} ended with ${result.exitCode}.`);
+      }
+    },
+  };
+}

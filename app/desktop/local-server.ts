@@ -1,0 +1,48 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { APP_FILES_ROOT } from '../python-runtime';
+
+const ANSWER_LIMIT_MS = 1_000;
+const MOST_ATTEMPTS = 60;
+const PAUSE_MS = 500;
+
+export interface LocalServerOptions {
+  port: string;
+  /** Runs the server in this process: it listens soon after. */
+  load: () => Promise<unknown>;
+}
+
+export function createLocalServer({ port, load }: LocalServerOptions) {
+  const origin = `http://127.0.0.1:${port}`;
+  let isOurs = false;
+
+  async function answers(): Promise<boolean> {
+    try {
+      const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
+      const reply = await fetch(`${origin}/api/health`, { signal });
+      await reply.body?.cancel();
+      return reply.ok;
+    } catch {
+      return false;
+    }
+  }
+
+  return {
+    origin,
+    /** Whether it runs in this process, and ends with it. */
+    isOurs: () => isOurs,
+
+    /** Resolves once a server answers: one that is there already, else our own. */
+    async ensure(): Promise<void> {
+      if (await answers()) return;
+      process.env['PORT'] = port;
+      process.chdir(APP_FILES_ROOT);
+      await load();
+      isOurs = true;
+      for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
+        if (await answers()) return;
+        await wait(PAUSE_MS);
+      }
+      throw new Error(`The local server did not become ready at ${origin}.`);
+    },
+  };
+}

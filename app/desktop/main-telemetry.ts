@@ -1,0 +1,45 @@
+import { createLogger } from '../platform/logger';
+import type { TelemetryRuntimeConfig } from '../shared/desktop-bridge';
+import { errorMessage } from '../shared/errors';
+import { parseBooleanSetting } from '../shared/value-readers';
+import type { DesktopHost } from './hosts/host';
+import type { MainWindow } from './main-window';
+import { readShippedConfig } from './shipped-config';
+import { readUpdateChannel } from './updates/config';
+
+const logger = createLogger('Telemetry');
+
+/** Names the kind of failure; "fatal" is for those that end the app or may have broken it. */
+export type ReportError = (kind: string, error: unknown, severity?: 'error' | 'fatal') => void;
+
+/** Logs errors of this process and hands them to the page, which reports them with its own. */
+export function createErrorReporter(window: Pick<MainWindow, 'push'>): ReportError {
+  return (kind, error, severity = 'error') => {
+    const isGiven = Boolean(error);
+    const message = errorMessage(error, isGiven ? String(error) : 'The desktop process failed.');
+    logger.error(`${kind}:`, error);
+    window.push('telemetry:main-error', { kind, message, severity, fatal: severity === 'fatal' });
+  };
+}
+
+/** Ask for it at each use: the user can switch reports off at any time. */
+export function readTelemetryConfig(host: DesktopHost): TelemetryRuntimeConfig {
+  const { env } = process;
+  const { appVersion, isPackaged } = host;
+  return {
+    enabled: parseBooleanSetting(
+      env['TELEMETRY_ENABLED'] || env['VITE_TELEMETRY_ENABLED'],
+      isPackaged && env['NODE_ENV'] !== 'test',
+    ),
+    errorEndpoint:
+      env['TELEMETRY_ERROR_ENDPOINT'] ||
+      env['VITE_TELEMETRY_ERROR_ENDPOINT'] ||
+      readShippedConfig('firebase-config.json').telemetryErrorEndpoint ||
+      '',
+    appVersion,
+    platform: process.platform,
+    buildChannel: readUpdateChannel(),
+    environment: isPackaged ? 'production' : 'development',
+    isPackaged,
+  };
+}

@@ -1,0 +1,77 @@
+import { createLogger } from '../platform/logger';
+import type { BridgePushes } from '../shared/desktop-bridge';
+import { openExternalAddress } from './external-address';
+import type { DesktopHost, DesktopWindow, PermissionRequest, WindowOptions } from './hosts/host';
+
+const logger = createLogger('App');
+
+const background = '#0f172a';
+const signInPopup = { title: 'Sign in to Nimbrel', width: 520, height: 720, background };
+/** Of Google's accounts and of Firebase's sign-in pages. Only their subdomains count. */
+const signInDomains = ['google.com', 'gstatic.com', 'firebaseapp.com', 'web.app'];
+
+/** Whether the page may open the address in a window of its own. */
+export function isSignInAddress(address: string): boolean {
+  if (address === 'about:blank') return true;
+  if (!URL.canParse(address)) return false;
+  const { protocol, hostname } = new URL(address);
+  return protocol === 'https:' && signInDomains.some((domain) => hostname.endsWith(`.${domain}`));
+}
+
+/** The page may listen to the user, fill the screen and copy texts; it never sees the user. */
+export function isPermitted(request: PermissionRequest, origin: string): boolean {
+  const { permission, mediaTypes, requestingUrl } = request;
+  if (!URL.canParse(requestingUrl) || new URL(requestingUrl).origin !== origin) return false;
+  if (permission === 'media') return mediaTypes.every((type) => type === 'audio');
+  return ['fullscreen', 'clipboard-sanitized-write'].includes(permission);
+}
+
+/** The window of the app's page. On macOS it may be closed, and opened anew, while the app runs. */
+export function createMainWindow(host: DesktopHost, origin: string) {
+  let window: DesktopWindow | null = null;
+
+  const options: WindowOptions = {
+    title: 'Nimbrel',
+    width: 1440,
+    height: 960,
+    minWidth: 1100,
+    minHeight: 720,
+    background,
+    opening: ['darwin', 'win32'].includes(process.platform) ? 'maximized-when-painted' : 'at-once',
+    // The page's header is 58 px high.
+    macButtons: { x: 18, y: 21 },
+    controlsOverlay: { height: 58, color: '#07090d', symbolColor: '#b3bac8' },
+    page: {
+      origin,
+      popupFor: (address) => (isSignInAddress(address) ? signInPopup : null),
+      onRefusedAddress(address) {
+        openExternalAddress(host, address).catch((error: unknown) => {
+          logger.warn('An address was not opened outside the app:', error);
+        });
+      },
+    },
+  };
+
+  return {
+    isOpen: (): boolean => window !== null && window.state !== 'closed',
+
+    /** Shows an empty window, which waits for `load`. */
+    async open(): Promise<DesktopWindow> {
+      window = await host.openWindow(options);
+      return window;
+    },
+
+    async load(): Promise<void> {
+      await window?.load(`${origin}/`);
+    },
+
+    /** Lost when the window is closed or its page doesn't listen yet. */
+    push<Channel extends keyof BridgePushes>(channel: Channel, payload: BridgePushes[Channel]) {
+      window?.push(channel, payload);
+    },
+
+    focus: (): void => window?.focus(),
+  };
+}
+
+export type MainWindow = ReturnType<typeof createMainWindow>;

@@ -1,0 +1,46 @@
+import { createLogger } from '../platform/logger';
+import type { DesktopNotificationResult } from '../shared/desktop-bridge';
+import { isRecord } from '../shared/value-readers';
+import type { DesktopHost } from './hosts/host';
+import type { MainWindow } from './main-window';
+
+const logger = createLogger('Notifications');
+
+const LONGEST_TITLE = 120;
+const LONGEST_BODY = 240;
+
+/** One line without control characters. A cut text ends with an ellipsis, which counts. */
+export function cleanNotificationText(value: unknown, maximumLength: number): string {
+  if (typeof value !== 'string') return '';
+  // eslint-disable-next-line no-control-regex -- they are what has to go
+  const text = value.replace(/[\s\u0000-\u001f\u007f]+/g, ' ').trim();
+  if (text.length <= maximumLength) return text;
+  // Without the first half of a character that needs two.
+  const start = text.slice(0, maximumLength - 1).replace(/[\ud800-\udbff]$/, '');
+  return `${start.trimEnd()}…`;
+}
+
+/** Shows a notice of the page, unless the user is looking at the app already. */
+export async function showNotification(
+  host: DesktopHost,
+  mainWindow: Pick<MainWindow, 'focus'>,
+  request: unknown,
+): Promise<DesktopNotificationResult> {
+  if (!host.capabilities.notifications) return { ok: false, reason: 'unsupported' };
+  const { title, body, silent } = isRecord(request) ? request : {};
+  const notice = {
+    title: cleanNotificationText(title, LONGEST_TITLE),
+    body: cleanNotificationText(body, LONGEST_BODY),
+    silent: silent !== false,
+    onClick: () => mainWindow.focus(),
+  };
+  if (!notice.title) return { ok: false, reason: 'missing_title' };
+  try {
+    if (await host.isFocused()) return { ok: false, reason: 'app_focused' };
+    await host.notify(notice);
+    return { ok: true };
+  } catch (error) {
+    logger.warn('Failed to show desktop notification:', error);
+    return { ok: false, reason: 'failed' };
+  }
+}

@@ -1,0 +1,96 @@
+import { applySavedSettingsToEnv } from '../app-settings';
+import { extendSearchPath } from '../search-path';
+import { answerPage } from './answer-page';
+import type { DesktopHost } from './hosts/host';
+import type { IdleController } from './idle-controller';
+import { createLocalServer } from './local-server';
+import { createErrorReporter } from './main-telemetry';
+import { createMainWindow } from './main-window';
+import { readUpdateSettings } from './updates/config';
+import { checkBeforeLaunch } from './updates/launch-check';
+import { createOptionalUpdate } from './updates/optional-update';
+import { createProgressWindow } from './updates/progress-window';
+
+/** Starts the app in its shell, and follows it until it quits. `loadServer` runs the server here. */
+export async function startApp(
+  host: DesktopHost,
+  loadServer: () => Promise<unknown>,
+): Promise<void> {
+  // Settings come first: everything after them reads the environment.
+  applySavedSettingsToEnv();
+  extendSearchPath();
+
+  const server = createLocalServer({ port: process.env['PORT'] || '5020', load: loadServer });
+  const { origin } = server;
+  const mainWindow = createMainWindow(host, origin);
+  const progressWindow = createProgressWindow(host);
+  const report = createErrorReporter(mainWindow);
+  const optionalUpdate = createOptionalUpdate(mainWindow, report);
+  let idleController: IdleController | undefined;
+  let hasStarted = false;
+  let isQuitting = false;
+
+  async function openWindow(): Promise<void> {
+    const window = await mainWindow.open();
+    idleController?.attachWindow(window);
+  }
+
+  async function loadPage(): Promise<void> {
+    await mainWindow.load();
+    // It may have got ready before the page listened.
+    optionalUpdate.announce();
+  }
+
+  process.on('uncaughtException', (error) => report('uncaught_exception', error, 'fatal'));
+  process.on('unhandledRejection', (reason) => report('unhandled_rejection', reason));
+  host.onActivate(() => {
+    if (!hasStarted) return progressWindow.focus();
+    if (mainWindow.isOpen()) return;
+    openWindow()
+      .then(loadPage)
+      .catch((error: unknown) => report('activate_create_window_failed', error));
+  });
+  host.onLastWindowClosed(() => {
+    if (!host.capabilities.livesWithoutWindow) host.quit();
+  });
+  host.onQuit(() => {
+    isQuitting = true;
+    idleController?.destroy();
+    if (server.isOurs()) process.stdout.write('Stopping Nimbrel desktop app.\n');
+  });
+
+  try {
+    await host.ready();
+    process.env['NIMBREL_IS_PACKAGED'] = host.isPackaged ? '1' : '0';
+    if (host.isPackaged && isTokenCheckSwitchedOff()) {
+      const error = new Error('FIREBASE_AUTH_BYPASS detected in a packaged build.');
+      report('auth_bypass_blocked', error, 'fatal');
+      await host.showErrorBox(
+        'Nimbrel cannot start',
+        'FIREBASE_AUTH_BYPASS is enabled, which is not allowed in packaged builds. Remove the environment variable and start Nimbrel again.',
+      );
+      return host.quit();
+    }
+    process.env['QELT_USER_DATA_DIR'] ||= host.userDataFolder;
+    idleController = answerPage({ host, origin, mainWindow, optionalUpdate, report });
+
+    const settings = readUpdateSettings();
+    await checkBeforeLaunch({ host, settings, progressWindow, optionalUpdate, report });
+
+    // A window takes as long to open as the server to load, so the user waits only once. The app is
+    // never without a window in between, which would end it.
+    await Promise.all([openWindow().then(() => progressWindow.close()), server.ensure()]);
+    await loadPage();
+    hasStarted = true;
+  } catch (error) {
+    if (isQuitting) return;
+    report('startup_failed', error, 'fatal');
+    const text = error instanceof Error ? error.stack || error.message : String(error);
+    await host.showErrorBox('Nimbrel could not start', text);
+    host.quit();
+  }
+}
+
+function isTokenCheckSwitchedOff(): boolean {
+  return /^(1|true|yes)$/i.test(process.env['FIREBASE_AUTH_BYPASS']?.trim() ?? '');
+}

@@ -1,0 +1,54 @@
+import path from 'node:path';
+import { readTextFileSync } from '../../platform/files';
+import { APP_ROOT } from '../../python-runtime';
+import { readLimitMs } from '../timer-limits';
+
+export interface UpdateSettings {
+  isSwitchedOff: boolean;
+  channel: string;
+  /** The folder of release files. Empty when the build was given none. */
+  feedUrl: string;
+  policyUrl: string;
+  policyTimeoutMs: number;
+  /** For the whole check, a download of a required update included. */
+  timeoutMs: number;
+  /** Where the update facility keeps its downloads. */
+  cacheFolderName: string;
+}
+
+const platforms: Partial<Record<NodeJS.Platform, { folder: string; variable: string }>> = {
+  win32: { folder: '/win', variable: 'NIMBREL_WIN_UPDATE_BASE_URL' },
+  darwin: { folder: '/mac', variable: 'NIMBREL_MAC_UPDATE_BASE_URL' },
+};
+
+export function readUpdateChannel(): string {
+  return process.env['NIMBREL_UPDATE_CHANNEL'] || 'beta';
+}
+
+/** `npm run package` writes it into the manifest of the packaged app. */
+function readFeedOfBuild(): string {
+  const manifest = readTextFileSync(path.join(APP_ROOT, 'package.json')) ?? '{}';
+  return (JSON.parse(manifest) as { updateFeedUrl?: string }).updateFeedUrl ?? '';
+}
+
+export function readUpdateSettings(
+  platform: NodeJS.Platform = process.platform,
+  feedOfBuild: string = readFeedOfBuild(),
+): UpdateSettings {
+  const { env } = process;
+  const { folder = '', variable = '' } = platforms[platform] ?? {};
+  const feedUrl = (
+    env['NIMBREL_UPDATE_BASE_URL'] ||
+    env[variable] ||
+    (feedOfBuild && feedOfBuild + folder)
+  ).replace(/\/+$/, '');
+  return {
+    isSwitchedOff: env['NIMBREL_DISABLE_AUTO_UPDATE'] === 'true',
+    channel: readUpdateChannel(),
+    feedUrl,
+    policyUrl: env['NIMBREL_UPDATE_POLICY_URL'] || `${feedUrl}/release-policy.json`,
+    policyTimeoutMs: readLimitMs('NIMBREL_UPDATE_POLICY_TIMEOUT_MS', 5_000),
+    timeoutMs: readLimitMs('NIMBREL_UPDATE_TIMEOUT_MS', 120_000),
+    cacheFolderName: env['NIMBREL_UPDATER_CACHE_DIR_NAME'] || 'nimbrel-updater',
+  };
+}

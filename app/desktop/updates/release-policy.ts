@@ -1,0 +1,26 @@
+import { createLogger } from '../../platform/logger';
+import { isRecord } from '../../shared/value-readers';
+import type { ReleasePolicy } from '../update-policy';
+import type { UpdateSettings } from './config';
+
+const logger = createLogger('Updater');
+
+/** An empty policy when there is none to be had: then every offered update is required. */
+export async function fetchReleasePolicy({
+  policyUrl,
+  policyTimeoutMs,
+}: UpdateSettings): Promise<ReleasePolicy> {
+  try {
+    const reply = await fetch(policyUrl, {
+      headers: { accept: 'application/json' },
+      signal: AbortSignal.timeout(policyTimeoutMs),
+    });
+    if (!reply.ok) throw new Error(`HTTP ${reply.status}`);
+    const policy: unknown = await reply.json();
+    logger.info(`Loaded release policy from ${policyUrl}.`);
+    return isRecord(policy) ? policy : {};
+  } catch (error) {
+    logger.warn(`Could not load release policy from ${policyUrl}:`, error);
+    return {};
+  }
+}
