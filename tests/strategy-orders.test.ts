@@ -1,0 +1,178 @@
+/** A strategy's order on its way through the page's own code, the assembled server and a broker. */
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { text } from 'node:stream/consumers';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { makeMatch, wholeDefinition, type Match } from '../app/page/strategy-engine/make-match';
+import type { ClientStrategyEvaluation } from '../app/shared/strategy-evaluations';
+import type {
+  StrategyExecutionListReply,
+  StrategyExecutionRecord,
+} from '../app/shared/strategy-executions';
+import { startAlpacaStandIn, type AlpacaStandIn } from '../stand-ins/alpaca';
+import { startServer, type TestServer } from './helpers/server';
+
+let alpaca: AlpacaStandIn;
+let server: TestServer;
+/** Called with the next order instead of answering it, once the broker has it. */
+let loseAnswer: (() => void) | null = null;
+
+/** The road between the server and the broker. */
+const road = createServer((request, reply) => void forward(request, reply));
+
+async function forward(request: IncomingMessage, reply: ServerResponse): Promise<void> {
+  const body = await text(request);
+  const { method = 'GET', url = '' } = request;
+  const headers = request.headers as Record<string, string>;
+  const answer = await fetch(alpaca.url + url, { method, headers, ...(body && { body }) });
+  const content = await answer.text();
+  if (method === 'POST' && loseAnswer) {
+    loseAnswer();
+    loseAnswer = null;
+  } else reply.writeHead(answer.status, { 'Content-Type': 'application/json' }).end(content);
+}
+
+beforeAll(async () => {
+  alpaca = await startAlpacaStandIn({ alwaysOpen: true });
+  road.listen(0, '127.0.0.1');
+  await once(road, 'listening');
+  const ALPACA_BASE_URL = `http://127.0.0.1:${(road.address() as AddressInfo).port}`;
+  const env = { ...alpaca.environment, ALPACA_BASE_URL, BROKER_PROFILE: 'alpaca' };
+  server = await startServer({ env });
+});
+afterAll(async () => {
+  await server.stop();
+  road.close();
+  road.closeAllConnections();
+  await alpaca.stop();
+});
+
+const riskLimits = { maxDailyLoss: 200, maxTradesPerDay: 5, updatedAt: null, source: 'user' };
+
+interface Desk {
+  open(): () => void;
+  follow(inputs: object): void;
+  approveRecord(id: string): Promise<void>;
+  getView(): {
+    records: StrategyExecutionRecord[];
+    pendingManualRecords: StrategyExecutionRecord[];
+    executionHistoryLoaded: boolean;
+  };
+}
+
+/** A page that has just been loaded, as far as it makes orders. It reaches the real server. */
+async function openPage() {
+  // By its path: page code needs the types of a browser, which tests go without.
+  const file = path.resolve('app/page/strategy-engine/execution/execution-desk.ts');
+  const { createExecutionDesk } = (await import(file)) as {
+    createExecutionDesk: (api: object) => Desk;
+  };
+  const executions = '/api/client-strategy-executions';
+  async function call<Reply>(address: string, body?: object): Promise<Reply> {
+    const reply = await server.call(address, body && { method: 'POST', body });
+    if (reply.status >= 400) throw new Error((reply.body as { error: string }).error);
+    return reply.body as Reply;
+  }
+  const desk = createExecutionDesk({
+    loadHistory: async (limit: number) =>
+      (await call<StrategyExecutionListReply>(`${executions}?limit=${limit}`)).executions,
+    log: (record: object) => call(executions, record).catch(() => undefined),
+    announce: (record: object) => call(executions, record),
+    submitOrder: (order: object) => call('/api/manual-orders', order),
+  });
+  const close = desk.open();
+  return {
+    ...desk,
+    close,
+    see: (run: ClientStrategyEvaluation) => desk.follow({ runs: [run], riskLimits, fills: [] }),
+    last: () => desk.getView().records[0],
+  };
+}
+
+const matchNow = (match: Match) => makeMatch({ time: new Date().toISOString(), ...match });
+
+/** The strategies' orders that have reached the broker. */
+async function listOrders(): Promise<string[]> {
+  const { ALPACA_API_KEY_ID, ALPACA_API_SECRET_KEY } = alpaca.environment;
+  const reply = await fetch(`${alpaca.url}/v2/orders?status=all`, {
+    headers: {
+      'APCA-API-KEY-ID': ALPACA_API_KEY_ID,
+      'APCA-API-SECRET-KEY': ALPACA_API_SECRET_KEY,
+    },
+  });
+  const orders = (await reply.json()) as { client_order_id: string }[];
+  return orders.map((order) => order.client_order_id).filter((ref) => ref.startsWith('strategy:'));
+}
+
+test.each([
+  ['live', 'AAPL', 1],
+  ['manual', 'MSFT', 2],
+] as const)(
+  'an order in %s mode goes out once, though the server dies before it answers',
+  async (executionMode, symbol, orders) => {
+    const definition = { ...wholeDefinition, executionMode };
+    const run = matchNow({ symbol, definition });
+    const page = await openPage();
+    await expect.poll(() => page.getView().executionHistoryLoaded).toBe(true);
+    const isAtBroker = new Promise<void>((resolve) => (loseAnswer = resolve));
+    page.see(run);
+    const [approval] = page.getView().pendingManualRecords;
+    if (approval) void page.approveRecord(approval.id);
+    await isAtBroker;
+    await server.end('SIGKILL');
+    expect(await listOrders()).toHaveLength(orders);
+    await expect.poll(page.last).toMatchObject({ status: 'error', symbol });
+    await server.restart();
+
+    // The page that lived on sees the same match, a new one evaluates the same bar again.
+    page.see({ ...run });
+    page.close();
+    const newPage = await openPage();
+    await expect.poll(() => newPage.getView().executionHistoryLoaded).toBe(true);
+    newPage.see({ ...run, lastEvaluatedAt: new Date().toISOString() });
+    expect(newPage.getView()).toMatchObject({ records: [], pendingManualRecords: [] });
+
+    // Another window that knows nothing of it is refused by the server.
+    const { id, ...record } = { ...page.last(), status: 'submitting' };
+    const body = { ...record, id: `${id}-again` };
+    expect(
+      await server.call('/api/client-strategy-executions', { method: 'POST', body }),
+    ).toMatchObject({ status: 409, body: { error: 'This signal has led to an order already.' } });
+
+    newPage.see(matchNow({ symbol }));
+    expect(newPage.last()?.error).toMatch(/^Overlap Guard blocked .* cooling down for \d+s\.$/);
+    expect(await listOrders()).toHaveLength(orders);
+    newPage.close();
+  },
+);
+
+test('a damaged log is told, and stops every order of a strategy', async () => {
+  const before = await listOrders();
+  const page = await openPage();
+  page.see(
+    matchNow({ symbol: 'NVDA', definition: { ...wholeDefinition, executionMode: 'manual' } }),
+  );
+  await expect.poll(() => page.getView().pendingManualRecords).toHaveLength(1);
+  writeFileSync(path.join(server.folder, 'data', 'strategy_executions.jsonl'), '\0\0\0');
+  expect(await server.call('/api/client-strategy-executions')).toEqual({
+    status: 500,
+    body: { success: false, error: expect.stringContaining('jsonl is damaged') as string },
+  });
+  const [{ id }] = page.getView().pendingManualRecords as [StrategyExecutionRecord];
+  await page.approveRecord(id);
+  expect(page.last()?.error).toMatch(/^Order not sent\. .*jsonl is damaged/);
+  page.close();
+
+  const newPage = await openPage();
+  newPage.see(matchNow({ symbol: 'TSLA' }));
+  await expect.poll(newPage.last).toMatchObject({
+    status: 'error',
+    error:
+      'Pre-Live Safety Center blocked LIVE submission: Strategy execution history is loading, Strategy trade count is loading',
+  });
+  newPage.close();
+  expect(await listOrders()).toEqual(before);
+});
