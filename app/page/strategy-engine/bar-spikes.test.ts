@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import {
+  isEarlyPremarketBar,
+  isSpikeBar,
+  localBarBaseline,
+  median,
+  parseBarForRepair,
+  type BarForRepair,
+} from './bar-spikes';
+
+function makeBar(time: string, prices: [number, number, number, number], volume = 0): BarForRepair {
+  const [open, high, low, close] = prices;
+  const date = `2026-03-02T${time}Z`;
+  return parseBarForRepair({ date, open, high, low, close, volume })!;
+}
+
+test('the early premarket begins at 08:00 and lasts to the end of 08:06 Eastern Time', () => {
+  const times = ['12:59:59', '13:00:00', '13:06:59', '13:07:00'];
+  const isEarly = times.map((time) => isEarlyPremarketBar({ date: `2026-03-02T${time}Z` }));
+  expect(isEarly).toEqual([false, true, true, false]);
+  expect(isEarlyPremarketBar({ date: 'soon' })).toBe(false);
+});
+
+test('the baseline is the median of the 30 bars before, without flat and early ones', () => {
+  const fallback = { range: 5, body: 4, volume: 900 };
+  const bars = [
+    makeBar('12:00:00', [0, 99, 0, 99], 99_999),
+    ...Array.from({ length: 27 }, () => makeBar('12:01:00', [10, 10, 10, 10])),
+    makeBar('12:58:00', [10, 10.3, 10, 10.2], 100),
+    makeBar('12:59:00', [10, 10.5, 10, 10.1], 300),
+    makeBar('13:00:00', [10, 90, 10, 90], 99_999),
+    makeBar('13:01:00', [10, 10, 10, 10]),
+  ];
+  const baseline = localBarBaseline(bars, 31, fallback);
+  expect(baseline.range).toBeCloseTo(0.4);
+  expect(baseline.body).toBeCloseTo(0.15);
+  expect(baseline.volume).toBe(200);
+  expect(localBarBaseline(bars, 0, fallback)).toEqual(fallback);
+  const calm = { range: 0, body: 0, volume: 0 };
+  expect(localBarBaseline(bars.slice(1), 5, calm)).toEqual({ range: 0.02, body: 0.01, volume: 0 });
+});
+
+test.each<[string, BarForRepair, [number, number, number], [number, number], boolean]>([
+  ['far away and wide', makeBar('13:01:00', [10, 12, 10, 10]), [0.1, 0.02, 0], [10, 10], true],
+  ['wide only', makeBar('13:01:00', [9.8, 10.3, 9.7, 10.2]), [0.1, 0.02, 0], [9.8, 10.2], false],
+  [
+    'far away and busy',
+    makeBar('13:01:00', [10.1, 10.1, 10.1, 10.1], 10_000),
+    [0.02, 0.01, 1000],
+    [10, 10.1],
+    true,
+  ],
+  [
+    'far away only',
+    makeBar('13:01:00', [10.1, 10.1, 10.1, 10.1], 7999),
+    [0.02, 0.01, 1000],
+    [10, 10.1],
+    false,
+  ],
+  [
+    'busy without a usual volume',
+    makeBar('13:01:00', [11, 11, 11, 11], 9999),
+    [0.2, 0.1, 0],
+    [10, 11],
+    false,
+  ],
+])('a bar that is %s', (_, bar, [range, body, volume], [previousClose, nextOpen], isSpike) => {
+  expect(isSpikeBar(bar, { range, body, volume }, previousClose, nextOpen)).toBe(isSpike);
+});
+
+test('a bar without a time or a price can’t be judged', () => {
+  const bar = { date: '2026-03-02T13:01:00Z', open: 1, high: 1, low: 1, close: 1, volume: -5 };
+  expect(parseBarForRepair(bar)?.volume).toBe(0);
+  expect(parseBarForRepair({ ...bar, date: 'x' })).toBeNull();
+  expect(parseBarForRepair({ ...bar, low: NaN })).toBeNull();
+  expect(parseBarForRepair(null)).toBeNull();
+  expect([median([]), median([3, 1]), median([5, 1, 3])]).toEqual([null, 2, 3]);
+});
