@@ -2,7 +2,7 @@
 import type { ListState } from '../desk/states';
 import type { Store } from '../desk/store';
 import type { WatchlistItem } from '../types';
-import { createWatchlistItem } from './stored-watchlist';
+import { createWatchlistItem } from './items';
 
 type List = Store<ListState>;
 

@@ -1,0 +1,82 @@
+/** Puts live prices into lists of bars, which are in the order of time and never changed in place. */
+import { barSizeToSeconds } from '../../../shared/bar-sizes';
+import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
+import type { MarketBar } from '../../../shared/market-bars';
+import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
+import { isEarlyPremarketBar } from '../../strategy-engine';
+import { readBar } from './read-bars';
+import { repairBarSpikes } from './repair-spikes';
+
+/** Ten hours of one-minute bars. */
+const MOST_BARS = 600;
+const SHORT_BARS_SPAN_SECONDS = 2 * 3600;
+/** How far a price's own time may lie behind the newest bar and still belong to it. */
+const LATE_PRICE_SECONDS = 300;
+
+/** How many bars strategies and alerts get to read: bars below a minute span two hours. */
+export function liveBarLimit(barSize: string): number {
+  const seconds = barSizeToSeconds(barSize) ?? 60;
+  return seconds >= 60 ? MOST_BARS : Math.ceil(SHORT_BARS_SPAN_SECONDS / seconds);
+}
+
+/** Where the bar of a time is, or would go. */
+function findPlace(bars: readonly MarketBar[], time: number): { index: number; known?: MarketBar } {
+  // From the end: a live bar is nearly always the last one or follows it.
+  const before = bars.findLastIndex(({ date }) => Date.parse(date) <= time);
+  const known = bars[before];
+  return known && Date.parse(known.date) === time
+    ? { index: before, known }
+    : { index: before + 1 };
+}
+
+/** Spikes show only once the bar after them has begun. */
+function put(bars: MarketBar[], index: number, known: unknown, bar: MarketBar): MarketBar[] {
+  const changed = bars.toSpliced(index, known ? 1 : 0, bar);
+  const isNearSpikes = [bar, changed[index - 1]].some((one) => one && isEarlyPremarketBar(one));
+  return isNearSpikes ? repairBarSpikes(changed) : changed;
+}
+
+/** A bar without a time or without a price leaves the list as it is. */
+export function mergeLiveBar(
+  bars: MarketBar[],
+  { bar: told, provider }: Pick<LiveBarEvent, 'bar' | 'provider'>,
+): MarketBar[] {
+  const bar = readBar(told);
+  if (!bar) return bars;
+  const { index, known } = findPlace(bars, Date.parse(bar.date));
+  // Yahoo's live bars count only what was traded since the stream began.
+  const volume = known && provider === 'yf' ? Math.max(known.volume, bar.volume) : bar.volume;
+  return put(bars, index, known, { ...known, ...bar, volume });
+}
+
+/** Moves the bar of the price's time, or begins it where the last one has closed. */
+export function mergeLivePrice(
+  bars: MarketBar[],
+  barSize: string,
+  { date, close }: Pick<LiveTickEvent['tick'], 'date' | 'close'>,
+): MarketBar[] {
+  const lengthMs = (barSizeToSeconds(barSize) ?? NaN) * 1000;
+  const price = toFiniteNumberOrNull(close);
+  const start = Math.floor((toMilliseconds(date) ?? NaN) / lengthMs) * lengthMs;
+  if (price === null || Number.isNaN(start)) return bars;
+
+  // A provider's clock may be behind the bars.
+  const newest = Date.parse(bars.at(-1)?.date ?? '');
+  const isLate =
+    start < newest && newest - start <= Math.max(LATE_PRICE_SECONDS * 1000, 2 * lengthMs);
+  const { index, known } = findPlace(bars, isLate ? newest : start);
+  if (known) {
+    const { high, low } = known;
+    const moved = {
+      ...known,
+      high: Math.max(high, price),
+      low: Math.min(low, price),
+      close: price,
+    };
+    return put(bars, index, known, moved);
+  }
+  const open = bars[index - 1]?.close ?? price;
+  const [high, low] = [Math.max(open, price), Math.min(open, price)];
+  const isoDate = new Date(start).toISOString();
+  return put(bars, index, known, { date: isoDate, open, high, low, close: price, volume: 0 });
+}

@@ -1,0 +1,30 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import type { OhlcDataReply } from '../../../shared/ohlc-data';
+import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
+import { repairBarSpikes } from './repair-spikes';
+
+/** Null for a bar without a time or without one of its prices: a chart stops at such a bar. */
+export function readBar(bar: MarketBar): MarketBar | null {
+  const open = toFiniteNumberOrNull(bar.open);
+  const high = toFiniteNumberOrNull(bar.high);
+  const low = toFiniteNumberOrNull(bar.low);
+  const close = toFiniteNumberOrNull(bar.close);
+  if (open === null || high === null || low === null || close === null) return null;
+  if (toMilliseconds(bar.date) === null) return null;
+  return { ...bar, open, high, low, close, volume: toFiniteNumberOrNull(bar.volume) ?? 0 };
+}
+
+/**
+ * The bars of an answer, in the order of time, without the spikes of the early premarket. A limit
+ * leaves the newest. Throws what the server said when there is no answer.
+ */
+export function readHistory(reply: OhlcDataReply, limit = Infinity): MarketBar[] {
+  if (!reply.success) throw new Error(reply.error);
+  const bars = reply.data
+    .map(readBar)
+    .filter((bar) => bar !== null)
+    .map((bar) => ({ bar, time: Date.parse(bar.date) }))
+    .sort((first, second) => first.time - second.time)
+    .map(({ bar }) => bar);
+  return repairBarSpikes(bars).slice(-limit);
+}

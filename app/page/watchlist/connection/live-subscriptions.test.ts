@@ -1,0 +1,94 @@
+import { expect, it, vi } from 'vitest';
+import type { LiveBarsRequest, LiveBarsSubscribeAck } from '../../../shared/live-bars';
+import type { ApiSocket } from '../../foundation/api';
+import { createLiveSubscriptions } from './live-subscriptions';
+
+/** A connection that writes down what it is asked for, and answers when it is told to. */
+function openFakeSocket() {
+  const listeners = new Map<string, () => void>();
+  const asked: string[] = [];
+  const answers = new Map<string, (answer: LiveBarsSubscribeAck) => void>();
+  const socket = {
+    connected: false,
+    on: (event: string, listener: () => void) => listeners.set(event, listener),
+    off: (event: string) => listeners.delete(event),
+    emit(event: string, pair: LiveBarsRequest, answer?: (reply: LiveBarsSubscribeAck) => void) {
+      const name = `${pair.symbol} ${pair.barSize}`;
+      asked.push(`${event.startsWith('un') ? '-' : '+'}${name}`);
+      if (answer) answers.set(name, answer);
+    },
+  };
+  return {
+    socket: socket as unknown as ApiSocket,
+    setConnected: (connected: boolean) => {
+      socket.connected = connected;
+      listeners.get(connected ? 'connect' : 'disconnect')?.();
+    },
+    answer: (name: string, reply: object) => answers.get(name)?.(reply as LiveBarsSubscribeAck),
+    takeAsked: async () => {
+      await Promise.resolve();
+      return asked.splice(0);
+    },
+  };
+}
+
+const minute = (...symbols: string[]) => symbols.map((symbol) => ({ symbol, barSize: '1 min' }));
+
+it('asks the server once for each pair, and only for what changed', async () => {
+  const { socket, setConnected, takeAsked } = openFakeSocket();
+  const subscriptions = createLiveSubscriptions();
+  subscriptions.serve(socket);
+  const leaveList = subscriptions.follow(minute('SPY', 'QQQ'));
+  const leaveChart = subscriptions.follow([{ symbol: 'spy', barSize: '60 secs' }]);
+  expect(await takeAsked()).toEqual([]);
+  setConnected(true);
+  expect(await takeAsked()).toEqual(['+SPY 1 min', '+QQQ 1 min']);
+
+  leaveList();
+  const leaveLonger = subscriptions.follow(minute('SPY', 'QQQ', 'AMD'));
+  expect(await takeAsked()).toEqual(['+AMD 1 min']);
+
+  leaveLonger();
+  expect(await takeAsked()).toEqual(['-QQQ 1 min', '-AMD 1 min']);
+  leaveChart();
+  expect(await takeAsked()).toEqual(['-SPY 1 min']);
+});
+
+it('subscribes anew on each connection', async () => {
+  const { socket, setConnected, takeAsked } = openFakeSocket();
+  const subscriptions = createLiveSubscriptions();
+  const stop = subscriptions.serve(socket);
+  setConnected(true);
+  const leave = subscriptions.follow(minute('SPY'));
+  await takeAsked();
+  setConnected(false);
+  leave();
+  subscriptions.follow(minute('QQQ'));
+  expect(await takeAsked()).toEqual([]);
+  setConnected(true);
+  expect(await takeAsked()).toEqual(['+QQQ 1 min']);
+  stop();
+  subscriptions.follow(minute('AMD'));
+  expect(await takeAsked()).toEqual([]);
+});
+
+it('tells those who follow a pair how it went, and asks again for a refused one', async () => {
+  const { socket, setConnected, takeAsked, answer } = openFakeSocket();
+  const subscriptions = createLiveSubscriptions();
+  subscriptions.serve(socket);
+  setConnected(true);
+  const [onList, onOther] = [vi.fn(), vi.fn()];
+  subscriptions.follow(minute('SPY', 'QQQ'), onList);
+  subscriptions.follow(minute('AMD'), onOther);
+  await takeAsked();
+  answer('SPY 1 min', { success: true, provider: 'yf' });
+  answer('QQQ 1 min', { success: false, error: 'No provider' });
+  expect(onList.mock.calls).toEqual([
+    [minute('SPY')[0], { success: true, provider: 'yf' }],
+    [minute('QQQ')[0], { success: false, error: 'No provider' }],
+  ]);
+  expect(onOther).not.toHaveBeenCalled();
+
+  subscriptions.follow(minute('IBM'));
+  expect(await takeAsked()).toEqual(['+QQQ 1 min', '+IBM 1 min']);
+});

@@ -1,0 +1,50 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { addSymbol, changeItem } from '../list/list-changes';
+import { createDesk, DeskContext, useDesk } from './desk';
+import { useStore } from './store';
+
+/** What was drawn, in order. */
+const drawn: string[] = [];
+
+function Row({ symbol }: { symbol: string }) {
+  const price = useStore(useDesk().list, ({ items }) => items.get(symbol)?.lastPrice);
+  drawn.push(`${symbol} ${price}`);
+  return <li>{price}</li>;
+}
+
+function List() {
+  const symbols = useStore(useDesk().list, (list) => list.symbols);
+  drawn.push('list');
+  return symbols.map((symbol) => <Row key={symbol} symbol={symbol} />);
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+});
+afterEach(() => vi.unstubAllGlobals());
+
+it('draws only the row whose price has changed', () => {
+  const desk = createDesk();
+  const place = document.createElement('ul');
+  const root = createRoot(place);
+  act(() =>
+    root.render(
+      <DeskContext value={desk}>
+        <List />
+      </DeskContext>,
+    ),
+  );
+  drawn.length = 0;
+  act(() => changeItem(desk.list, 'SPY', (item) => ({ ...item, lastPrice: 500 })));
+  expect(drawn).toEqual(['SPY 500']);
+  expect(place.textContent).toBe('500');
+  act(() => changeItem(desk.list, 'SPY', (item) => ({ ...item, volume: 7 })));
+  expect(drawn).toHaveLength(1);
+  act(() => addSymbol(desk.list, 'AMD'));
+  expect(drawn).toContain('list');
+  expect(place.children).toHaveLength(4);
+  act(() => root.unmount());
+});

@@ -1,0 +1,58 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import { sessionPhase } from '../../../shared/trading-calendar';
+import { buildStrategyContext } from '../../strategy-engine';
+import type { DirectionContext, SelectedQuote } from '../types';
+
+const TABLE_BARS = 50;
+
+export interface DirectionInput {
+  symbol: string | null;
+  quote: SelectedQuote;
+  /** The chart's, which the signal bars don't follow. */
+  chartBarSize: string;
+  /** One-minute bars of the day, oldest first. */
+  signalBars: MarketBar[];
+  lastRealtimeUpdate: string | null;
+  /** Null while the chart holds another symbol. */
+  sessionVolume: number | null;
+  now?: number;
+}
+
+/** The same figures as strategies get, without those of the account. Null without a symbol. */
+export function buildDirectionContext({
+  symbol,
+  quote,
+  sessionVolume,
+  ...market
+}: DirectionInput): DirectionContext | null {
+  if (!symbol) return null;
+  const watchItem = { ...quote, volume: sessionVolume ?? quote.volume };
+  const context = buildStrategyContext({ symbol, watchItem, ...market });
+  if (!context) return null;
+  const { runtime, session, indicators, priceLevels } = context;
+  const { lastPrice, previousClose, changePercent, volume, lastUpdate, lastUpdateEt, status } =
+    context.symbolSnapshot;
+  const [header, ...lines] = context.recentBarsCsv.split('\n');
+  return {
+    generatedAt: runtime.generatedAt,
+    generatedAtEt: runtime.generatedAtEt,
+    marketTimeZone: runtime.marketTimeZone,
+    symbolSnapshot: {
+      lastPrice,
+      previousClose,
+      changePercent,
+      volume,
+      lastUpdate,
+      lastUpdateEt,
+      status,
+    },
+    // By the newest price alone: the clock can't tell that the market has opened.
+    sessionContext: {
+      ...session,
+      phase: sessionPhase(market.lastRealtimeUpdate ?? quote.lastUpdate),
+    },
+    indicators,
+    priceLevels,
+    recentBarsCsv: [header, ...lines.slice(-TABLE_BARS)].join('\n'),
+  };
+}

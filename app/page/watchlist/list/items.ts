@@ -1,0 +1,88 @@
+import { normalizeSymbol } from '../../../shared/symbols';
+import { isRecord, toFiniteNumberOrNull } from '../../../shared/value-readers';
+import type { RegularSessionSummary, WatchlistItem } from '../types';
+
+/** Summaries of other versions are computed in other ways. */
+export const summaryVersion = 4;
+
+const noSummary: RegularSessionSummary = {
+  regularSessionPrice: null,
+  regularSessionPreviousClose: null,
+  regularSessionChange: null,
+  regularSessionChangePercent: null,
+  regularSessionDate: null,
+};
+
+/** A row that no price has reached yet. */
+export function createWatchlistItem(
+  symbol: string,
+  known: Partial<WatchlistItem> = {},
+): WatchlistItem {
+  return {
+    symbol,
+    lastPrice: null,
+    lastPriceDelta: null,
+    previousClose: null,
+    previousCloseDate: null,
+    change: null,
+    changePercent: null,
+    ...noSummary,
+    afterHoursChange: null,
+    afterHoursChangePercent: null,
+    marketHours: null,
+    volume: null,
+    lastUpdate: null,
+    realtimeSource: 'snapshot',
+    status: 'idle',
+    marketDataProvider: null,
+    marketDataMode: null,
+    marketDataDelay: null,
+    ...known,
+  };
+}
+
+/** A number, or a text that reads as one. */
+function readFigure(value: unknown): number | null {
+  return typeof value === 'boolean' || (typeof value === 'string' && !value.trim())
+    ? null
+    : toFiniteNumberOrNull(value);
+}
+
+const readDate = (value: unknown) => (typeof value === 'string' ? value : null);
+
+/** Whole or not at all. */
+function readSummary(entry: Record<string, unknown>): RegularSessionSummary {
+  const price = readFigure(entry.regularSessionPrice);
+  const previousClose = readFigure(entry.regularSessionPreviousClose);
+  const change = readFigure(entry.regularSessionChange);
+  const changePercent = readFigure(entry.regularSessionChangePercent);
+  const date = readDate(entry.regularSessionDate);
+  const isWhole = [price, previousClose, change, changePercent, date].every(
+    (value) => value !== null,
+  );
+  if (entry.regularSessionSummaryVersion !== summaryVersion || !isWhole) return noSummary;
+  return {
+    regularSessionPrice: price,
+    regularSessionPreviousClose: previousClose,
+    regularSessionChange: change,
+    regularSessionChangePercent: changePercent,
+    regularSessionDate: date,
+  };
+}
+
+/** Each symbol once, as it first occurs. Whatever names no symbol is left out. */
+export function readStoredItems(stored: readonly unknown[]): WatchlistItem[] {
+  const items = new Map<string, WatchlistItem>();
+  for (const value of stored) {
+    const entry = isRecord(value) ? value : { symbol: value };
+    const symbol = typeof entry.symbol === 'string' ? normalizeSymbol(entry.symbol) : '';
+    if (!symbol || items.has(symbol)) continue;
+    const known = {
+      previousClose: readFigure(entry.previousClose),
+      previousCloseDate: readDate(entry.previousCloseDate),
+      ...readSummary(entry),
+    };
+    items.set(symbol, createWatchlistItem(symbol, known));
+  }
+  return [...items.values()];
+}

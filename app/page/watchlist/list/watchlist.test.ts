@@ -1,0 +1,117 @@
+import { beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { createStore } from '../desk/store';
+import { addSymbol, changeItem, removeSymbol } from './list-changes';
+import { loadWatchlist, saveSelectedSymbol, saveWatchlist, watchlistKey } from './stored-watchlist';
+
+/** It belongs to a document. */
+vi.mock('../../foundation/firebase', () => ({}));
+
+const stored = new Map<string, string>();
+
+beforeEach(() => {
+  stored.clear();
+  vi.restoreAllMocks();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+  });
+});
+
+const summary = {
+  regularSessionPrice: 100,
+  regularSessionPreviousClose: 98,
+  regularSessionChange: 2,
+  regularSessionChangePercent: 2.04,
+  regularSessionDate: '2026-01-02',
+};
+const noSummary = Object.fromEntries(Object.keys(summary).map((name) => [name, null]));
+
+describe('the stored watchlist', () => {
+  test.each([
+    ['nothing yet', undefined, ['QQQ', 'SPY', 'NVDA'], 'SPY'],
+    ['an emptied list', '[]', [], null],
+    ['no list', '{"symbol":"SPY"}', [], null],
+    ['symbols only', '[" aapl ","brk b",7,null,{},"btc-usd"]', ['AAPL', 'BRKB', 'BTC-USD'], 'AAPL'],
+    [
+      'a symbol twice',
+      '["msft",{"symbol":"MSFT","previousClose":9},"spy"]',
+      ['MSFT', 'SPY'],
+      'SPY',
+    ],
+  ])('%s', (_case, text, symbols, selected) => {
+    if (text) stored.set(watchlistKey, text);
+    const list = loadWatchlist();
+    expect(list.symbols).toEqual(symbols);
+    expect([...list.items.keys()]).toEqual(symbols);
+    expect(list.selectedSymbol).toBe(selected);
+    for (const item of list.items.values()) expect(item.previousClose).toBeNull();
+  });
+
+  it('is empty and reported when it is unreadable, and stays as it is', () => {
+    const error = vi.spyOn(console, 'error').mockReturnValue();
+    stored.set(watchlistKey, '[{"symbol":');
+    expect(loadWatchlist().symbols).toEqual([]);
+    expect(error).toHaveBeenCalledWith(
+      '[WatchList]',
+      'Error loading watchlist:',
+      expect.anything(),
+    );
+    expect(stored.get(watchlistKey)).toBe('[{"symbol":');
+  });
+
+  test.each([
+    ['whole', { regularSessionSummaryVersion: 4 }, summary],
+    ['of another version', { regularSessionSummaryVersion: 3 }, noSummary],
+    ['without its date', { regularSessionSummaryVersion: 4, regularSessionDate: null }, noSummary],
+  ])('reads a summary that is %s', (_case, fields, expected) => {
+    const entry = { symbol: 'SPY', previousClose: '123.4', ...summary, ...fields };
+    stored.set(watchlistKey, JSON.stringify([entry]));
+    expect(loadWatchlist().items.get('SPY')).toMatchObject({ previousClose: 123.4, ...expected });
+  });
+
+  it('comes back as it was saved, with the selection', () => {
+    const list = createStore(loadWatchlist());
+    changeItem(list, 'NVDA', (item) => ({ ...item, ...summary, previousClose: 98, lastPrice: 99 }));
+    saveWatchlist(list.get());
+    saveSelectedSymbol('NVDA');
+    const { items, selectedSymbol } = loadWatchlist();
+    expect(items.get('NVDA')).toMatchObject({ ...summary, previousClose: 98, lastPrice: null });
+    expect(selectedSymbol).toBe('NVDA');
+  });
+
+  it('is told once to have no room, and nothing else stops', () => {
+    const error = vi.spyOn(console, 'error').mockReturnValue();
+    const refuse = () => {
+      throw new Error('Refused');
+    };
+    vi.stubGlobal('localStorage', { getItem: refuse, setItem: refuse });
+    const list = loadWatchlist();
+    saveWatchlist(list);
+    saveWatchlist(list);
+    expect(list.symbols).toEqual(['QQQ', 'SPY', 'NVDA']);
+    expect(error).toHaveBeenCalledOnce();
+  });
+});
+
+describe('a change of the list', () => {
+  it('keeps all other rows the same objects', () => {
+    const list = createStore(loadWatchlist());
+    const before = list.get();
+    changeItem(list, 'SPY', (item) => item);
+    expect(list.get()).toBe(before);
+    changeItem(list, 'SPY', (item) => ({ ...item, lastPrice: 5 }));
+    const { items, symbols } = list.get();
+    expect(symbols).toBe(before.symbols);
+    expect(items.get('QQQ')).toBe(before.items.get('QQQ'));
+    expect(items.get('SPY')).toMatchObject({ lastPrice: 5 });
+  });
+
+  it('adds a symbol once, and selects nothing in place of a removed one', () => {
+    const list = createStore(loadWatchlist());
+    addSymbol(list, 'AMD');
+    addSymbol(list, 'AMD');
+    removeSymbol(list, 'SPY');
+    expect(list.get()).toMatchObject({ symbols: ['QQQ', 'NVDA', 'AMD'], selectedSymbol: null });
+    expect([...list.get().items.keys()]).toEqual(['QQQ', 'NVDA', 'AMD']);
+  });
+});

@@ -1,0 +1,48 @@
+import { compareBarSizes, resolveCanonicalBarSize } from '../../../shared/bar-sizes';
+import type { SupportedBarSize } from '../../../shared/bar-sizes';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { resolveRunScopeSymbols, type RunScopeOptions } from '../../../shared/run-scope';
+import { normalizeSymbolList } from '../../../shared/symbols';
+import { compileClientStrategies } from '../../strategy-engine';
+import type { StrategySubscriptionPair } from '../types';
+
+/** The bar sizes that a strategy reads: always "1 min", then the others, shortest first. */
+export function getStrategyBarSizes(strategy: ClientStrategyDocument): SupportedBarSize[] {
+  const metadata = compileClientStrategies([strategy])[0]?.module?.metadata;
+  const named = [
+    strategy.definition?.trigger?.evaluationTime,
+    metadata?.primaryBarSize,
+    ...(metadata?.requiredBarSizes ?? []),
+  ].map((text) => resolveCanonicalBarSize(text));
+  const others = new Set(named.filter((barSize) => barSize !== null && barSize !== '1 min'));
+  return ['1 min', ...[...others].sort(compareBarSizes)];
+}
+
+/** The live bars that the active strategies need, each once, by symbol and length. */
+export function getStrategySubscriptionPairs(
+  strategies: readonly ClientStrategyDocument[],
+  scope: RunScopeOptions,
+): StrategySubscriptionPair[] {
+  const barSizes = new Map<string, Set<SupportedBarSize>>();
+  for (const strategy of strategies) {
+    if (strategy.status !== 'active') continue;
+    const symbols = [
+      ...resolveRunScopeSymbols(strategy, scope),
+      ...(strategy.contextSymbols ?? []),
+    ];
+    const needed = symbols.length > 0 ? getStrategyBarSizes(strategy) : [];
+    for (const symbol of normalizeSymbolList(symbols)) {
+      barSizes.set(symbol, new Set([...(barSizes.get(symbol) ?? []), ...needed]));
+    }
+  }
+  return [...barSizes]
+    .sort(([first], [second]) => first.localeCompare(second))
+    .flatMap(([symbol, sizes]) =>
+      [...sizes].sort(compareBarSizes).map((barSize) => ({ symbol, barSize })),
+    );
+}
+
+/** Equal for equal pairs. */
+export function subscriptionPairsKey(pairs: readonly StrategySubscriptionPair[]): string {
+  return pairs.map(({ symbol, barSize }) => `${symbol}:${barSize}`).join('|');
+}
