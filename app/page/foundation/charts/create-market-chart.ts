@@ -59,6 +59,7 @@ export function createMarketChart(
       borderVisible: false,
       timeVisible: true,
       secondsVisible: false,
+      lockVisibleTimeRangeOnResize: true,
       // A year of minutes fits too; bars closer than half a pixel are drawn as one.
       minBarSpacing: 0.005,
       enableConflation: true,

@@ -13,11 +13,13 @@ export {
 export { dragPriceLines } from './drag-price-lines';
 export { toCandles, toCloses, toVolumes, type Candle, type Point } from './points';
 export {
+  addAreaSeries,
   addLineSeries,
   addPriceSeries,
   addVolumeSeries,
   updateFromLast,
   type ChartSeries,
   type PriceChartType,
+  type PriceSeries,
 } from './series';
 export { tokenColor } from './token-color';

@@ -4,6 +4,7 @@ import {
   HistogramSeries,
   LineSeries,
   MismatchDirection,
+  type AreaSeriesPartialOptions,
   type ISeriesApi,
   type LineSeriesPartialOptions,
   type SeriesDataItemTypeMap,
@@ -11,7 +12,7 @@ import {
 } from 'lightweight-charts';
 import type { MarketChart } from './create-market-chart';
 import { toCloses, type Candle } from './points';
-import { tokenColor } from './token-color';
+import { tokenColor, type Token } from './token-color';
 
 export type PriceChartType = 'candle' | 'mountain' | 'line';
 
@@ -32,34 +33,50 @@ export function updateFromLast<Type extends SeriesType>(
   return from >= 0;
 }
 
-/** The price of a symbol, which takes candles in each of its three forms. */
-export function addPriceSeries(chart: MarketChart, type: PriceChartType) {
-  if (type === 'candle') {
-    const [up, down] = [tokenColor('gain'), tokenColor('loss')];
-    const series = chart.addSeries(CandlestickSeries, {
-      ...{ upColor: up, wickUpColor: up, downColor: down, wickDownColor: down },
-      borderVisible: false,
-    });
-    return {
-      series: series as ChartSeries,
-      setCandles: (candles: Candle[]) => series.setData(candles),
-      updateCandles: (candles: Candle[]) => updateFromLast(series, candles),
-    };
-  }
-  const series: ChartSeries<'Area' | 'Line'> =
-    type === 'mountain'
-      ? chart.addSeries(AreaSeries, {
-          ...{ lineColor: tokenColor('accent'), lineWidth: 2, priceLineVisible: false },
-          ...{ topColor: tokenColor('accent', 0.35), bottomColor: tokenColor('accent', 0.02) },
-        })
-      : chart.addSeries(LineSeries, {
-          ...{ color: tokenColor('accent'), lineWidth: 2, priceLineVisible: false },
-        });
+export interface PriceSeries {
+  /** For price lines, markers, and what the crosshair points at. */
+  series: ChartSeries;
+  setCandles: (candles: Candle[]) => void;
+  /** For live data; see `updateFromLast`. */
+  updateCandles: (candles: Candle[]) => boolean;
+}
+
+/** What the price shows and the lines beside it don't. */
+const marksOfPrice = { lastValueVisible: true, crosshairMarkerVisible: true };
+
+/** Markets trade in whole cents from a dollar on, in hundredths of a cent below. */
+function showDecimals(series: ChartSeries, lastPrice = 1): void {
+  const precision = lastPrice < 1 ? 4 : 2;
+  series.applyOptions({ priceFormat: { type: 'price', precision, minMove: 10 ** -precision } });
+}
+
+function takeCandles<Type extends 'Candlestick' | 'Area' | 'Line'>(
+  series: ChartSeries<Type>,
+  toPoints: (candles: Candle[]) => Parameters<typeof updateFromLast<Type>>[1],
+): PriceSeries {
   return {
-    series: series as ChartSeries,
-    setCandles: (candles: Candle[]) => series.setData(toCloses(candles)),
-    updateCandles: (candles: Candle[]) => updateFromLast(series, toCloses(candles)),
+    series: series,
+    setCandles(candles: Candle[]): void {
+      series.setData([...toPoints(candles)]);
+      showDecimals(series, candles.at(-1)?.close);
+    },
+    updateCandles: (candles: Candle[]) => updateFromLast(series, toPoints(candles)),
   };
+}
+
+/** The price of a symbol, which takes candles in each of its three forms. */
+export function addPriceSeries(chart: MarketChart, type: PriceChartType): PriceSeries {
+  if (type === 'mountain') return takeCandles(addAreaSeries(chart, 'accent'), toCloses);
+  if (type === 'line') {
+    const color = tokenColor('accent');
+    return takeCandles(addLineSeries(chart, { color, ...marksOfPrice }), toCloses);
+  }
+  const [up, down] = [tokenColor('gain'), tokenColor('loss')];
+  const series = chart.addSeries(CandlestickSeries, {
+    ...{ upColor: up, wickUpColor: up, downColor: down, wickDownColor: down },
+    borderVisible: false,
+  });
+  return takeCandles(series, (candles) => candles);
 }
 
 /** A line that accompanies the price: an average, a comparison. */
@@ -72,6 +89,22 @@ export function addLineSeries(
     priceLineVisible: false,
     lastValueVisible: false,
     crosshairMarkerVisible: false,
+    ...options,
+  });
+}
+
+/** A line over a fading ground. */
+export function addAreaSeries(
+  chart: MarketChart,
+  color: Token,
+  options: AreaSeriesPartialOptions = {},
+): ChartSeries<'Area'> {
+  return chart.addSeries(AreaSeries, {
+    lineWidth: 2,
+    lineColor: tokenColor(color),
+    topColor: tokenColor(color, 0.35),
+    bottomColor: tokenColor(color, 0.02),
+    priceLineVisible: false,
     ...options,
   });
 }

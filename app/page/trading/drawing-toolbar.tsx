@@ -1,0 +1,78 @@
+import { Minus, MousePointer2, StickyNote, Trash2, TrendingUp } from 'lucide-react';
+import { IconButton } from '../foundation/ui';
+
+export type DrawingTool = 'horizontal' | 'trendline' | 'note';
+
+const drawingTools = [
+  { tool: 'horizontal', label: 'Horizontal level', icon: <Minus size={15} /> },
+  { tool: 'trendline', label: 'Trendline', icon: <TrendingUp size={15} /> },
+  { tool: 'note', label: 'Note', icon: <StickyNote size={15} /> },
+] as const;
+
+const divider = <span aria-hidden className="mx-0.5 h-4 w-px bg-line-strong" />;
+
+interface DrawingToolbarProps {
+  /** Null while the chart takes a press as pointing. */
+  activeTool: DrawingTool | null;
+  /** Also true while a trendline has only its start. */
+  hasDrawings: boolean;
+  hasPendingTrendline: boolean;
+  disabled?: boolean;
+  onToolChange: (tool: DrawingTool | null) => void;
+  onClearDrawings: () => void;
+}
+
+/** Chooses what a press on a chart draws. The chart keeps the choice and the drawings. */
+export function DrawingToolbar({
+  activeTool,
+  hasDrawings,
+  hasPendingTrendline,
+  disabled = false,
+  onToolChange,
+  onClearDrawings,
+}: DrawingToolbarProps) {
+  return (
+    <div
+      role="group"
+      aria-label="Drawing tools"
+      className="inline-flex items-center gap-0.5 rounded-sm border border-line-strong bg-float/90 p-0.5 shadow-float"
+    >
+      <IconButton
+        label="Pointer"
+        size="small"
+        aria-pressed={activeTool === null}
+        disabled={disabled}
+        onClick={() => onToolChange(null)}
+      >
+        <MousePointer2 size={14} />
+      </IconButton>
+      {divider}
+      {drawingTools.map(({ tool, label, icon }) => {
+        const awaitsEnd = tool === 'trendline' && hasPendingTrendline;
+        return (
+          <IconButton
+            key={tool}
+            label={awaitsEnd ? 'Trendline: click endpoint' : label}
+            size="small"
+            aria-pressed={activeTool === tool}
+            disabled={disabled}
+            onClick={() => onToolChange(activeTool === tool ? null : tool)}
+            className="aria-pressed:bg-accent! aria-pressed:text-on-accent!"
+          >
+            {icon}
+          </IconButton>
+        );
+      })}
+      {divider}
+      <IconButton
+        label="Clear drawings"
+        size="small"
+        disabled={disabled || !hasDrawings}
+        onClick={onClearDrawings}
+        className="hover:bg-loss/12! hover:text-loss!"
+      >
+        <Trash2 size={14} />
+      </IconButton>
+    </div>
+  );
+}

@@ -1,0 +1,128 @@
+import type { DailySymbolSummary, SymbolMetrics } from '../../../shared/trading-performance';
+import { formatCompactUsd, formatPercent } from '../../foundation/format';
+import { Badge, classNames, Money, Panel, Table, type Column } from '../../foundation/ui';
+import { dayLabel, scopeLabel } from './labels';
+import { Figure } from './month-figures';
+import { hasChart, type MonitorState } from './monitor-store';
+import { SessionCandleChart } from './session-candle-chart';
+
+/** The chart page shows the same day with all its tools. */
+function openFullChart(symbol: string, date: string): void {
+  window.open(`/chart?${new URLSearchParams({ symbol, date }).toString()}`, '_blank', 'noopener');
+}
+
+/** One trading day: its chart when a symbol is chosen, its figures, and its symbols. */
+export function DaySection({ state }: { state: MonitorState }) {
+  const { summary, selectedSymbol, selectedDate, dayBars, chartBarSize, chartError } = state;
+  const showsChart = hasChart(state);
+  return (
+    <div
+      className={classNames(
+        'grid items-start gap-4',
+        showsChart && 'grid-cols-[minmax(0,1.55fr)_minmax(0,1fr)]',
+      )}
+    >
+      {showsChart && (
+        <div>
+          <SessionCandleChart
+            data={dayBars}
+            symbol={scopeLabel(selectedSymbol)}
+            date={dayLabel(selectedDate)}
+            loading={state.dayLoading}
+            subtitle={chartBarSize === null ? undefined : `${chartBarSize} · Market data`}
+            onFullScreen={() => openFullChart(selectedSymbol, selectedDate)}
+            height={400}
+          />
+          {chartError && (
+            <p role="alert" className="mt-2 text-loss">
+              {chartError}
+            </p>
+          )}
+        </div>
+      )}
+      <div className="grid gap-4">
+        <DailySnapshot figures={summary?.symbolSummary ?? null} date={selectedDate} />
+        <SymbolOverview symbols={summary?.symbolOverview ?? []} />
+      </div>
+    </div>
+  );
+}
+
+function DailySnapshot({ figures, date }: { figures: SymbolMetrics | null; date: string }) {
+  const winRate = figures?.winRate ?? 0;
+  return (
+    <Panel title="Daily Snapshot" note={<Badge tone="info">{dayLabel(date)}</Badge>}>
+      <dl className="grid grid-cols-2 gap-2">
+        <Figure label="Realized P&L">
+          <Money value={figures?.realizedPnl ?? 0} form="statement" coloured />
+        </Figure>
+        <Figure label="Net P&L">
+          <Money value={figures?.netPnl ?? 0} form="statement" coloured />
+        </Figure>
+        <Figure label="Commissions" className="text-soft">
+          <Money value={figures?.commissions ?? 0} form="statement" />
+        </Figure>
+        <Figure label="Win Rate" className={winRate >= 50 ? 'text-gain' : 'text-warn'}>
+          {formatPercent(winRate)}
+        </Figure>
+        <Figure label="Avg Trade">
+          <Money value={figures?.avgTradePnl ?? 0} form="statement" coloured />
+        </Figure>
+        <Figure label="Best / Worst" className="text-soft">
+          {formatCompactUsd(figures?.bestTrade ?? 0)} / {formatCompactUsd(figures?.worstTrade ?? 0)}
+        </Figure>
+      </dl>
+    </Panel>
+  );
+}
+
+const symbolColumns: Column<DailySymbolSummary>[] = [
+  {
+    key: 'symbol',
+    title: 'Sym',
+    cell: ({ symbol }) => <span className="figure font-semibold">{symbol}</span>,
+  },
+  {
+    key: 'net',
+    title: 'Net',
+    figures: true,
+    cell: ({ netPnl }) => <Money value={netPnl} form="compact" coloured />,
+  },
+  {
+    key: 'trades',
+    title: 'Trd',
+    figures: true,
+    cell: ({ totalExecutions }) => totalExecutions,
+  },
+  {
+    key: 'winRate',
+    title: 'Win',
+    figures: true,
+    cell: ({ winRate }) => (
+      <span className={winRate >= 50 ? 'text-gain' : 'text-muted'}>
+        {formatPercent(winRate, 0)}
+      </span>
+    ),
+  },
+  {
+    key: 'average',
+    title: 'Avg',
+    figures: true,
+    cell: ({ avgTradePnl }) => <Money value={avgTradePnl} form="compact" coloured />,
+  },
+];
+
+function SymbolOverview({ symbols }: { symbols: DailySymbolSummary[] }) {
+  return (
+    <Panel flush title="Symbol Overview" note="Sorted by net P&L">
+      <Table
+        label="Symbol Overview"
+        columns={symbolColumns}
+        rows={symbols}
+        rowKey={({ symbol }) => symbol}
+        empty={<p className="py-6 text-center text-muted">No symbols traded.</p>}
+        className="max-h-[220px]"
+      />
+    </Panel>
+  );
+}

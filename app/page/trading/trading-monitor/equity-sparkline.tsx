@@ -1,0 +1,63 @@
+import { useEffect, useRef } from 'react';
+import { addAreaSeries, createMarketChart, tokenColor, type Point } from '../../foundation/charts';
+import type { DayResult } from './month-calendar';
+
+type DayNet = Pick<DayResult, 'date' | 'netPnl'>;
+
+/** What had come together by the end of each day. */
+function addUp(daily: readonly DayNet[]): Point[] {
+  let value = 0;
+  return daily
+    .toSorted((a, b) => a.date.localeCompare(b.date))
+    .map(({ date, netPnl }) => ({ time: Date.parse(date) / 1000, value: (value += netPnl) }));
+}
+
+/** Pixels, with its margins. */
+const logoWidth = 56;
+
+const hidden = { visible: false, labelVisible: false };
+
+interface EquitySparklineProps {
+  daily: readonly DayNet[];
+  /** Pixels. */
+  height?: number;
+}
+
+/** The course of a month in one line, green or red by its end. */
+export function EquitySparkline({ daily, height = 56 }: EquitySparklineProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const isCurve = daily.length > 1;
+
+  useEffect(() => {
+    if (!place.current || !isCurve) return;
+    const chart = createMarketChart(place.current, {
+      grid: { vertLines: { visible: false }, horzLines: { visible: false } },
+      crosshair: { vertLine: hidden, horzLine: hidden },
+      rightPriceScale: { visible: false, scaleMargins: { top: 0.08, bottom: 0.04 } },
+      timeScale: { visible: false },
+      handleScroll: false,
+      handleScale: false,
+    });
+    const points = addUp(daily);
+    const tone = points.at(-1)!.value >= 0 ? 'gain' : 'loss';
+    addAreaSeries(chart, tone, {
+      topColor: tokenColor(tone, 0.22),
+      bottomColor: tokenColor(tone, 0),
+      lastValueVisible: false,
+      crosshairMarkerVisible: false,
+    }).setData(points);
+    // The library's logo stands beside the curve, not on it.
+    const room = logoWidth / (place.current.clientWidth - logoWidth);
+    const last = points.length - 1;
+    chart.timeScale().setVisibleLogicalRange({ from: -last * room, to: last });
+    return () => chart.remove();
+  }, [daily, isCurve]);
+
+  return isCurve ? (
+    <div ref={place} style={{ height }} />
+  ) : (
+    <div style={{ height }} className="grid place-items-center text-sm text-muted">
+      Not enough days yet
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+import { useState } from 'react';
+import type { DetailedTrade } from '../../../shared/trading-performance';
+import { formatInteger } from '../../foundation/format';
+import { Badge, Money, Panel, Switch, Table, type Column } from '../../foundation/ui';
+import { formatOrderPrice } from '../order-prices';
+import { groupFills, listFills, type Execution } from './group-fills';
+import { dayLabel } from './labels';
+
+/** How many fills an execution took, and how long. */
+function fillNote({ fills, firstTime, lastTime }: Execution): string {
+  const isTimed = firstTime !== null && lastTime !== null;
+  return `${fills} fills${isTimed ? ` · ${((lastTime - firstTime) / 1000).toFixed(1)}s` : ''}`;
+}
+
+function columnsFor(isGrouped: boolean): Column<Execution>[] {
+  return [
+    {
+      key: 'time',
+      title: 'Time',
+      cell: (row) => (
+        <div className="figure py-1 font-mono text-sm leading-tight">
+          {row.dateTime.slice(row.dateTime.indexOf(' ') + 1)}
+          {isGrouped && row.fills > 1 && <div className="text-xs text-muted">{fillNote(row)}</div>}
+        </div>
+      ),
+    },
+    {
+      key: 'symbol',
+      title: 'Symbol',
+      cell: ({ symbol }) => <span className="figure font-semibold">{symbol}</span>,
+    },
+    {
+      key: 'side',
+      title: 'Side',
+      cell: ({ side }) => <Badge tone={side === 'SELL' ? 'loss' : 'gain'}>{side}</Badge>,
+    },
+    { key: 'quantity', title: 'Qty', figures: true, cell: ({ size }) => formatInteger(size) },
+    {
+      key: 'price',
+      title: 'Price',
+      figures: true,
+      cell: ({ price }) => formatOrderPrice(price),
+    },
+    {
+      key: 'net',
+      title: 'Net',
+      figures: true,
+      cell: ({ netPnl }) => <Money value={netPnl} form="signed" coloured />,
+    },
+  ];
+}
+
+interface ExecutionsCardProps {
+  trades: readonly DetailedTrade[];
+  date: string;
+}
+
+/** The day's trades in the order of time. */
+export function ExecutionsCard({ trades, date }: ExecutionsCardProps) {
+  const [isGrouped, setGrouped] = useState(true);
+  const rows = isGrouped ? groupFills(trades) : listFills(trades);
+  return (
+    <Panel
+      flush
+      title={`Executions (${rows.length})`}
+      note={`${isGrouped ? 'Fills grouped within 5s windows' : 'Raw fills'} · ${dayLabel(date)}`}
+      actions={
+        <Switch
+          label="Aggregate fills"
+          checked={isGrouped}
+          onChange={setGrouped}
+          className="pe-2 text-sm text-soft"
+        />
+      }
+    >
+      <Table
+        label="Executions"
+        columns={columnsFor(isGrouped)}
+        rows={rows}
+        rowKey={({ id }) => id}
+        empty={<p className="py-6 text-center text-muted">No executions for this session.</p>}
+        className="max-h-[360px]"
+      />
+    </Panel>
+  );
+}

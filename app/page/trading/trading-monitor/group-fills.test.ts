@@ -1,0 +1,72 @@
+import { expect, it } from 'vitest';
+import type { DetailedTrade } from '../../../shared/trading-performance';
+import { groupFills, listFills } from './group-fills';
+
+type Fill = [side: 'BUY' | 'SELL', second: number, size?: number, price?: number];
+
+const start = Date.parse('2026-03-02T15:00:00Z');
+
+function trades(...fills: Fill[]): DetailedTrade[] {
+  return fills.map(
+    ([side, second, absQuantity = 100, price = 10], index) =>
+      ({
+        ...{ tradeId: `${index}`, symbol: 'AAPL', side, absQuantity, price, netPnl: 1 },
+        dateTime: `2026-03-02 10:00:${second}`,
+        timestamp: start + second * 1000,
+      }) as DetailedTrade,
+  );
+}
+
+it('makes one execution of fills that follow closely, however long they go on', () => {
+  expect(groupFills(trades(['BUY', 8], ['BUY', 0], ['BUY', 4]))).toEqual([
+    {
+      ...{ id: '1,2,0', symbol: 'AAPL', side: 'BUY', size: 300, price: 10, netPnl: 3, fills: 3 },
+      ...{ dateTime: '2026-03-02 10:00:8', firstTime: start, lastTime: start + 8000 },
+    },
+  ]);
+});
+
+it.each<[string, Fill[], { size: number; price: number }[]]>([
+  [
+    'weighs the price by size',
+    [
+      ['BUY', 0, 100, 10],
+      ['BUY', 1, 300, 10.4],
+    ],
+    [{ size: 400, price: 10.3 }],
+  ],
+  [
+    'keeps apart what another side interrupts',
+    [
+      ['BUY', 0],
+      ['SELL', 2],
+      ['BUY', 3],
+    ],
+    Array(3).fill({ size: 100, price: 10 }),
+  ],
+  [
+    'keeps apart what lies more than 5 seconds apart',
+    [
+      ['BUY', 0],
+      ['BUY', 5.001],
+    ],
+    Array(2).fill({ size: 100, price: 10 }),
+  ],
+])('%s', (_name, fills, expected) => {
+  expect(groupFills(trades(...fills))).toMatchObject(expected);
+});
+
+it('goes on from the last fill of an order that came in several', () => {
+  const [order, next] = trades(['SELL', 9], ['SELL', 13]);
+  Object.assign(order!, { fillCount: 4, firstTimestamp: start, lastTimestamp: start + 9000 });
+  const expected = { fills: 5, firstTime: start, lastTime: start + 13_000 };
+  expect(groupFills([order!, next!])).toMatchObject([expected]);
+  expect(listFills([order!, next!]).map(({ fills }) => fills)).toEqual([4, 1]);
+});
+
+it('leaves a trade without a time by itself', () => {
+  const [one, other, timed] = trades(['BUY', 0], ['BUY', 0], ['BUY', 1]);
+  Object.assign(one!, { timestamp: null });
+  Object.assign(other!, { timestamp: null });
+  expect(groupFills([timed!, one!, other!]).map(({ id }) => id)).toEqual(['0', '1', '2']);
+});

@@ -1,0 +1,187 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { OhlcDataReply } from '../../../shared/ohlc-data';
+import type {
+  TradingPerformanceMonthlyReply,
+  TradingPerformanceSummaryReply,
+} from '../../../shared/trading-performance';
+import { createMonitorStore, hasChart } from './monitor-store';
+
+/** Who was traded on which day. */
+const history: Record<string, string[]> = {
+  '2026-02-26': ['AAPL', 'TSLA'],
+  '2026-03-02': ['AAPL'],
+  '2026-03-05': ['AAPL', 'TSLA'],
+};
+const days = Object.keys(history);
+
+function summaryOf(date?: string | null, symbol?: string | null) {
+  const day = date || days.at(-1);
+  const symbols = history[day ?? ''];
+  return {
+    date: day ?? null,
+    availableSymbols: symbols ? ['ALL', ...symbols] : [],
+    symbol: symbols ? (symbols.includes(symbol ?? '') ? symbol : 'ALL') : null,
+  } as TradingPerformanceSummaryReply;
+}
+
+function monthOf(month?: string | null) {
+  return {
+    month,
+    previousMonth: month === '2026-03' ? '2026-02' : null,
+    nextMonth: month === '2026-02' ? '2026-03' : null,
+    daily: days.filter((day) => day.startsWith(month ?? '')).map((date) => ({ date })),
+  } as TradingPerformanceMonthlyReply;
+}
+
+const chartOf = (symbol: string) =>
+  ({ success: true, data: [{ date: symbol }], barSize: '1 min' }) as unknown as OhlcDataReply;
+
+const api = {
+  getTradingPerformanceSummary: vi.fn(async (date?: string | null, symbol?: string | null) =>
+    summaryOf(date, symbol),
+  ),
+  getTradingPerformanceMonthly: vi.fn(async (month?: string | null) => monthOf(month)),
+  refreshTradingPerformance: vi.fn(),
+  getTradingMonitorOhlc: vi.fn(async (symbol: string) => chartOf(symbol)),
+};
+
+const settle = () => new Promise((resolve) => setTimeout(resolve));
+
+async function openMonitor() {
+  const store = createMonitorStore(api);
+  void store.open();
+  await settle();
+  return store;
+}
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'error').mockReturnValue();
+});
+
+describe('the monitor', () => {
+  it('opens on the newest trading day and its month, without a chart', async () => {
+    const store = await openMonitor();
+    expect(store.getState()).toMatchObject({
+      ...{ selectedDate: '2026-03-05', selectedMonth: '2026-03', selectedSymbol: 'ALL' },
+      ...{ dayLoading: false, monthlyLoading: false, symbolChoices: ['ALL', 'AAPL', 'TSLA'] },
+    });
+    expect(api.getTradingPerformanceSummary).toHaveBeenCalledOnce();
+    expect(api.getTradingMonitorOhlc).not.toHaveBeenCalled();
+  });
+
+  it('asks for no month when nothing was ever traded', async () => {
+    const nothing = { ...summaryOf('-'), date: null };
+    api.getTradingPerformanceSummary.mockResolvedValueOnce(nothing);
+    const store = await openMonitor();
+    expect(store.getState()).toMatchObject({ selectedDate: '', selectedMonth: '', monthly: null });
+    expect(api.getTradingPerformanceMonthly).not.toHaveBeenCalled();
+  });
+
+  it('keeps the symbol from day to day as long as it was traded, and draws its day', async () => {
+    const store = await openMonitor();
+    await store.changeSymbol('TSLA');
+    const request = { barSize: '1 min', duration: '1 D', extendedHours: true };
+    expect(api.getTradingMonitorOhlc.mock.calls).toEqual([['TSLA', '2026-03-05', request]]);
+    expect(store.getState()).toMatchObject({ dayBars: [{ date: 'TSLA' }], chartBarSize: '1 min' });
+
+    // A day without trades: the chart of the symbol may still tell why.
+    await store.selectDay('2026-03-04');
+    expect(store.getState()).toMatchObject({ selectedSymbol: 'TSLA', symbolChoices: [] });
+    expect(api.getTradingMonitorOhlc).toHaveBeenCalledTimes(2);
+
+    await store.selectDay('2026-03-02');
+    expect(store.getState()).toMatchObject({ selectedSymbol: 'ALL', dayBars: [] });
+    expect(hasChart(store.getState())).toBe(false);
+    await store.selectDay('2026-03-02');
+    expect(api.getTradingPerformanceSummary).toHaveBeenCalledTimes(4);
+  });
+
+  it('goes with each month to its latest trading day, but leaves a day of the month alone', async () => {
+    const store = await openMonitor();
+    await store.stepMonth('newer');
+    expect(api.getTradingPerformanceMonthly).toHaveBeenCalledOnce();
+    await store.stepMonth('older');
+    await settle();
+    expect(store.getState()).toMatchObject({
+      ...{ selectedMonth: '2026-02', selectedDate: '2026-02-26' },
+    });
+    await store.selectDay('2026-03-02');
+    await store.chooseMonth('2026-03');
+    await settle();
+    expect(store.getState().selectedDate).toBe('2026-03-02');
+  });
+
+  it('shows the day that was chosen last, whichever answer comes last', async () => {
+    const store = await openMonitor();
+    await store.changeSymbol('AAPL');
+    let answerLate = (_reply: OhlcDataReply) => {};
+    api.getTradingMonitorOhlc.mockReturnValueOnce(
+      new Promise((resolve) => {
+        answerLate = resolve;
+      }),
+    );
+    const slow = store.selectDay('2026-03-02');
+    await settle();
+    expect(store.getState().dayLoading).toBe(true);
+    await store.selectDay('2026-02-26');
+    answerLate(chartOf('the wrong day'));
+    await slow;
+    expect(store.getState()).toMatchObject({
+      ...{ selectedDate: '2026-02-26', dayBars: [{ date: 'AAPL' }], dayLoading: false },
+    });
+  });
+});
+
+describe('a failure', () => {
+  const refusal = new Error('Request failed with status code 400');
+
+  it('of the day takes its figures away and says so', async () => {
+    const store = await openMonitor();
+    api.getTradingPerformanceSummary.mockRejectedValueOnce(refusal);
+    await store.selectDay('2026-03-02');
+    expect(store.getState()).toMatchObject({
+      ...{ summary: null, dayLoading: false, symbolChoices: ['ALL', 'AAPL', 'TSLA'] },
+      pageError: 'Unable to load trading performance data. Please try again.',
+    });
+  });
+
+  it('of a month leaves the last one in sight', async () => {
+    const store = await openMonitor();
+    api.getTradingPerformanceMonthly.mockRejectedValueOnce(refusal);
+    await store.stepMonth('older');
+    expect(store.getState()).toMatchObject({
+      ...{ monthly: { month: '2026-03' }, monthlyLoading: false },
+      monthlyError: 'Unable to load monthly performance. Please try again.',
+    });
+  });
+
+  it.each([
+    ['a refusal', async () => ({ success: false, error: 'No bars' }) as OhlcDataReply],
+    ['a lost server', () => Promise.reject(refusal)],
+  ])('of the chart is told below it: %s', async (_name, answer) => {
+    const store = await openMonitor();
+    api.getTradingMonitorOhlc.mockImplementationOnce(answer);
+    await store.changeSymbol('AAPL');
+    expect(store.getState()).toMatchObject({
+      ...{ dayBars: [], chartBarSize: null, chartError: 'Unable to load price action.' },
+      ...{ pageError: null, dayLoading: false },
+    });
+  });
+
+  it('of a sync leaves all as it was; a sync that succeeds reads day and month again', async () => {
+    const store = await openMonitor();
+    api.refreshTradingPerformance.mockRejectedValueOnce(refusal);
+    await store.syncTrades();
+    expect(store.getState()).toMatchObject({
+      ...{ syncing: false, summary: { date: '2026-03-05' } },
+      pageError: 'Trade sync failed. Local performance data may still be available.',
+    });
+    expect(api.getTradingPerformanceSummary).toHaveBeenCalledOnce();
+
+    await store.syncTrades();
+    expect(store.getState()).toMatchObject({ pageError: null, syncing: false });
+    expect(api.getTradingPerformanceSummary).toHaveBeenLastCalledWith('2026-03-05', 'ALL');
+    expect(api.getTradingPerformanceMonthly).toHaveBeenCalledTimes(2);
+  });
+});

@@ -1,0 +1,204 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import type {
+  TradingPerformanceMonthlyReply,
+  TradingPerformanceSummaryReply,
+} from '../../../shared/trading-performance';
+import type { tradingApi } from '../../foundation/api';
+import { createLogger } from '../../foundation/logger';
+
+const logger = createLogger('TradingMonitor');
+
+export const allSymbols = 'ALL';
+
+export interface MonitorState {
+  /** Undefined until the first answer, null after a failure. */
+  summary: TradingPerformanceSummaryReply | null | undefined;
+  /** YYYY-MM-DD, or empty while no day is known; so is the month, YYYY-MM. */
+  selectedDate: string;
+  selectedMonth: string;
+  selectedSymbol: string;
+  symbolChoices: string[];
+  /** The day's figures are on their way, and its chart after them. */
+  dayLoading: boolean;
+  syncing: boolean;
+  pageError: string | null;
+  dayBars: MarketBar[];
+  /** What the bars are; null without bars. */
+  chartBarSize: string | null;
+  chartError: string | null;
+  monthly: TradingPerformanceMonthlyReply | null;
+  monthlyLoading: boolean;
+  monthlyError: string | null;
+}
+
+const openingState: MonitorState = {
+  summary: undefined,
+  selectedDate: '',
+  selectedMonth: '',
+  selectedSymbol: allSymbols,
+  symbolChoices: [],
+  dayLoading: true,
+  syncing: false,
+  pageError: null,
+  dayBars: [],
+  chartBarSize: null,
+  chartError: null,
+  monthly: null,
+  monthlyLoading: false,
+  monthlyError: null,
+};
+
+/** The chart shows one symbol on one day. */
+export function hasChart({ selectedSymbol, selectedDate }: MonitorState): boolean {
+  return selectedDate !== '' && selectedSymbol !== allSymbols;
+}
+
+type PerformanceCalls = Pick<
+  typeof tradingApi,
+  | 'getTradingPerformanceSummary'
+  | 'getTradingPerformanceMonthly'
+  | 'refreshTradingPerformance'
+  | 'getTradingMonitorOhlc'
+>;
+
+/** What the monitor shows and what the user can do with it. Lives as long as the screen. */
+export function createMonitorStore(api: PerformanceCalls) {
+  let state = openingState;
+  const listeners = new Set<() => void>();
+
+  function change(changes: Partial<MonitorState>): void {
+    state = { ...state, ...changes };
+    for (const listener of listeners) listener();
+  }
+
+  /** Of several requests of a kind under way, only the newest may change anything. */
+  function newestOnly() {
+    let newest = 0;
+    return () => {
+      const number = ++newest;
+      return (changes: Partial<MonitorState>) => {
+        const counts = number === newest;
+        if (counts) change(changes);
+        return counts;
+      };
+    };
+  }
+  const beginDay = newestOnly();
+  const beginMonth = newestOnly();
+
+  const noChart = { dayBars: [], chartBarSize: null };
+
+  async function readChart(): Promise<Partial<MonitorState>> {
+    if (!hasChart(state)) return noChart;
+    try {
+      const reply = await api.getTradingMonitorOhlc(state.selectedSymbol, state.selectedDate, {
+        barSize: '1 min',
+        duration: '1 D',
+        extendedHours: true,
+      });
+      if (!reply.success) throw new Error(reply.error);
+      return { dayBars: reply.data, chartBarSize: reply.barSize };
+    } catch (error) {
+      logger.error('Failed to load OHLC data', error);
+      return { ...noChart, chartError: 'Unable to load price action.' };
+    }
+  }
+
+  /** Without a day, the newest one with trades. */
+  async function loadDay(date?: string, symbol?: string): Promise<void> {
+    const apply = beginDay();
+    apply({ dayLoading: true, pageError: null, chartError: null });
+    try {
+      const summary = await api.getTradingPerformanceSummary(date, symbol);
+      const isNewest = apply({
+        summary,
+        selectedDate: summary.date ?? date ?? '',
+        symbolChoices: summary.availableSymbols,
+        selectedSymbol: summary.symbol ?? symbol ?? allSymbols,
+      });
+      if (!isNewest) return;
+      if (summary.date && !state.selectedMonth) void chooseMonth(summary.date.slice(0, 7));
+      apply(await readChart());
+    } catch (error) {
+      logger.error('Failed to load trading performance summary', error);
+      apply({
+        ...noChart,
+        summary: null,
+        pageError: 'Unable to load trading performance data. Please try again.',
+      });
+    }
+    apply({ dayLoading: false });
+  }
+
+  async function selectDay(day: string): Promise<void> {
+    change({ selectedDate: day });
+    await loadDay(day, state.selectedSymbol);
+  }
+
+  async function loadMonth(): Promise<void> {
+    const month = state.selectedMonth || state.selectedDate.slice(0, 7);
+    if (!month) return;
+    const apply = beginMonth();
+    apply({ monthlyLoading: true, monthlyError: null });
+    try {
+      const monthly = await api.getTradingPerformanceMonthly(month);
+      const isNewest = apply({ monthly, selectedMonth: monthly.month ?? month });
+      const days = monthly.daily.map(({ date }) => date);
+      const latest = days.at(-1);
+      if (isNewest && latest && !days.includes(state.selectedDate)) void selectDay(latest);
+    } catch (error) {
+      logger.error('Failed to load monthly performance summary', error);
+      apply({ monthlyError: 'Unable to load monthly performance. Please try again.' });
+    }
+    apply({ monthlyLoading: false });
+  }
+
+  async function chooseMonth(month: string): Promise<void> {
+    change({ selectedMonth: month });
+    await loadMonth();
+  }
+
+  return {
+    getState: () => state,
+    subscribe: (listener: () => void) => {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+
+    /** Shows the newest trading day and its month. */
+    open: () => loadDay(),
+    chooseMonth,
+
+    async selectDay(day: string): Promise<void> {
+      if (day !== state.selectedDate) await selectDay(day);
+    },
+
+    async changeSymbol(symbol: string): Promise<void> {
+      change({ selectedSymbol: symbol });
+      await loadDay(state.selectedDate, symbol);
+    },
+
+    async stepMonth(direction: 'older' | 'newer'): Promise<void> {
+      const month = state.monthly?.[direction === 'older' ? 'previousMonth' : 'nextMonth'];
+      if (month) await chooseMonth(month);
+    },
+
+    /** Fetches the newest trades from the broker, then shows the same day and month again. */
+    async syncTrades(): Promise<void> {
+      change({ syncing: true, pageError: null });
+      try {
+        await api.refreshTradingPerformance();
+        await loadDay(state.selectedDate, state.selectedSymbol);
+        await loadMonth();
+      } catch (error) {
+        logger.error('Failed to refresh trading performance data', error);
+        change({
+          pageError: 'Trade sync failed. Local performance data may still be available.',
+        });
+      }
+      change({ syncing: false });
+    },
+  };
+}
+
+export type MonitorStore = ReturnType<typeof createMonitorStore>;

@@ -1,0 +1,51 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { tradingApi } from '../../foundation/api';
+import { Spinner } from '../../foundation/ui';
+import { CalendarCard } from './calendar-card';
+import { DaySection } from './day-section';
+import { ExecutionsCard } from './executions-card';
+import { MonitorHeader } from './monitor-header';
+import { createMonitorStore } from './monitor-store';
+import { MonthBand } from './month-band';
+import type { DayResult } from './month-calendar';
+import { MonthFigures } from './month-figures';
+
+const noDays: DayResult[] = [];
+
+/** What past trading has brought: a month at a time, and a day at a time. In English only. */
+export function TradingMonitor() {
+  const [store] = useState(() => createMonitorStore(tradingApi));
+  const state = useSyncExternalStore(store.subscribe, store.getState);
+  useEffect(() => void store.open(), [store]);
+
+  const { summary, monthly, selectedDate, pageError } = state;
+  const daily = monthly?.daily ?? noDays;
+  return (
+    <div
+      lang="en"
+      // English words keep their direction in a Hebrew workspace.
+      data-app-text-direction="ltr"
+      className="mx-auto flex min-h-full max-w-[1600px] flex-col gap-4 px-6 py-5"
+    >
+      {summary === undefined && state.dayLoading ? (
+        <div className="m-auto">
+          <Spinner label="Loading trading performance…" />
+        </div>
+      ) : (
+        <>
+          <MonitorHeader state={state} store={store} />
+          {pageError && (
+            <p role="alert" className="text-loss">
+              {pageError}
+            </p>
+          )}
+          <MonthBand state={state} store={store} daily={daily} />
+          <MonthFigures totals={monthly?.totals} />
+          <CalendarCard state={state} store={store} daily={daily} />
+          <DaySection state={state} />
+          <ExecutionsCard trades={summary?.trades ?? []} date={selectedDate} />
+        </>
+      )}
+    </div>
+  );
+}
