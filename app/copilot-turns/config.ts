@@ -1,0 +1,23 @@
+import { toFiniteNumberOrNull } from '../shared/value-readers';
+
+const DEFAULT_TIMEOUT_MS = 600_000;
+/** A longer timer would fire at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+/** How the agents work for the copilot. Read at each turn. */
+export function readCopilotSettings(env: NodeJS.ProcessEnv = process.env) {
+  const timeoutMs = toFiniteNumberOrNull(env['WATCHLIST_COPILOT_TIMEOUT_MS']) ?? 0;
+  const claudeTools =
+    env['WATCHLIST_COPILOT_CLAUDE_TOOLS'] ||
+    env['WATCHLIST_COPILOT_CLAUDE_WEB_TOOLS'] ||
+    'Read,Bash,RunCommand,WebSearch,WebFetch';
+  return {
+    timeoutMs: timeoutMs > 0 ? Math.min(timeoutMs, LONGEST_TIMER_MS) : DEFAULT_TIMEOUT_MS,
+    /** What Codex may touch: `danger-full-access`, `workspace-write`, or anything else for nothing. */
+    codexSandbox: env['WATCHLIST_COPILOT_CODEX_SANDBOX'] || 'danger-full-access',
+    /** Empty leaves the tools to Claude Code. */
+    claudeTools: claudeTools.trim(),
+    /** Whether Codex tells of its work also when its answer has a schema. */
+    streamsStructured: env['WATCHLIST_COPILOT_CODEX_STRUCTURED_STREAM'] !== '0',
+  };
+}
