@@ -19,8 +19,13 @@ export function liveBarLimit(barSize: string): number {
   return seconds >= 60 ? MOST_BARS : Math.ceil(SHORT_BARS_SPAN_SECONDS / seconds);
 }
 
-/** Where the bar of a time is, or would go. */
-function findPlace(bars: readonly MarketBar[], time: number): { index: number; known?: MarketBar } {
+interface Place {
+  index: number;
+  /** The bar that is there already. */
+  known?: MarketBar;
+}
+
+function findPlace(bars: readonly MarketBar[], time: number): Place {
   // From the end: a live bar is nearly always the last one or follows it.
   const before = bars.findLastIndex(({ date }) => Date.parse(date) <= time);
   const known = bars[before];
@@ -29,9 +34,9 @@ function findPlace(bars: readonly MarketBar[], time: number): { index: number; k
     : { index: before + 1 };
 }
 
-/** Spikes show only once the bar after them has begun. */
-function put(bars: MarketBar[], index: number, known: unknown, bar: MarketBar): MarketBar[] {
+function put(bars: MarketBar[], { index, known }: Place, bar: MarketBar): MarketBar[] {
   const changed = bars.toSpliced(index, known ? 1 : 0, bar);
+  // Some spikes show only once the bar after them has begun.
   const isNearSpikes = [bar, changed[index - 1]].some((one) => one && isEarlyPremarketBar(one));
   return isNearSpikes ? repairBarSpikes(changed) : changed;
 }
@@ -43,10 +48,11 @@ export function mergeLiveBar(
 ): MarketBar[] {
   const bar = readBar(told);
   if (!bar) return bars;
-  const { index, known } = findPlace(bars, Date.parse(bar.date));
+  const place = findPlace(bars, Date.parse(bar.date));
+  const { known } = place;
   // Yahoo's live bars count only what was traded since the stream began.
   const volume = known && provider === 'yf' ? Math.max(known.volume, bar.volume) : bar.volume;
-  return put(bars, index, known, { ...known, ...bar, volume });
+  return put(bars, place, { ...known, ...bar, volume });
 }
 
 /** Moves the bar of the price's time, or begins it where the last one has closed. */
@@ -64,19 +70,10 @@ export function mergeLivePrice(
   const newest = Date.parse(bars.at(-1)?.date ?? '');
   const isLate =
     start < newest && newest - start <= Math.max(LATE_PRICE_SECONDS * 1000, 2 * lengthMs);
-  const { index, known } = findPlace(bars, isLate ? newest : start);
-  if (known) {
-    const { high, low } = known;
-    const moved = {
-      ...known,
-      high: Math.max(high, price),
-      low: Math.min(low, price),
-      close: price,
-    };
-    return put(bars, index, known, moved);
-  }
-  const open = bars[index - 1]?.close ?? price;
-  const [high, low] = [Math.max(open, price), Math.min(open, price)];
+  const place = findPlace(bars, isLate ? newest : start);
+  const open = bars[place.index - 1]?.close ?? price;
   const isoDate = new Date(start).toISOString();
-  return put(bars, index, known, { date: isoDate, open, high, low, close: price, volume: 0 });
+  const bar = place.known ?? { date: isoDate, open, high: open, low: open, close: open, volume: 0 };
+  const [high, low] = [Math.max(bar.high, price), Math.min(bar.low, price)];
+  return put(bars, place, { ...bar, high, low, close: price });
 }
