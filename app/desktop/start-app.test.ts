@@ -1,0 +1,188 @@
+import { once } from 'node:events';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  createHostStandIn,
+  type HostStandInOptions,
+} from '../../tests/helpers/desktop-host-stand-in';
+import { findFreePort } from '../../tests/helpers/free-port';
+import { applySavedSettingsToEnv } from '../app-settings';
+import { startApp } from './start-app';
+
+vi.mock('../app-settings', () => ({ applySavedSettingsToEnv: vi.fn() }));
+// The half minute that a silent server is given goes by a hundred times as fast.
+vi.mock('node:timers/promises', () => ({
+  setTimeout: (durationMs: number) =>
+    new Promise((resolve) => setTimeout(resolve, durationMs / 100)),
+}));
+
+const output: string[] = [];
+let server: Server;
+let ownListeners: Record<'uncaughtException' | 'unhandledRejection', unknown[]>;
+
+beforeEach(async () => {
+  vi.stubEnv('PORT', String(await findFreePort()));
+  vi.stubEnv('PATH', '/mine');
+  for (const name of [
+    'FIREBASE_AUTH_BYPASS',
+    'QELT_USER_DATA_DIR',
+    'NIMBREL_IS_PACKAGED',
+    'NIMBREL_IDLE_TIMEOUT_MS',
+  ]) {
+    vi.stubEnv(name, '');
+  }
+  vi.spyOn(process, 'chdir').mockReturnValue();
+  vi.spyOn(process.stdout, 'write').mockImplementation((text) =>
+    Boolean(output.push(String(text))),
+  );
+  vi.spyOn(console, 'error').mockReturnValue();
+  output.length = 0;
+  ownListeners = {
+    uncaughtException: process.listeners('uncaughtException'),
+    unhandledRejection: process.listeners('unhandledRejection'),
+  };
+  server = createServer((request, reply) => {
+    reply.statusCode = request.url === '/api/health' ? 200 : 404;
+    reply.end('{}');
+  });
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  for (const name of ['uncaughtException', 'unhandledRejection'] as const) {
+    for (const listener of process.listeners(name)) {
+      if (!ownListeners[name].includes(listener)) process.off(name, listener);
+    }
+  }
+  server.closeAllConnections();
+  server.close();
+});
+
+function listen(): void {
+  server.listen(Number(process.env['PORT']), '127.0.0.1');
+}
+
+async function start(options: HostStandInOptions = {}, load: () => void = listen) {
+  const desktop = createHostStandIn(options);
+  const loadServer = vi.fn(async () => {
+    desktop.journal.push('server');
+    load();
+  });
+  await startApp(desktop.host, loadServer);
+  return { ...desktop, loadServer };
+}
+
+test('the page finds every answer, and the server every setting, from the first moment', async () => {
+  vi.mocked(applySavedSettingsToEnv).mockImplementationOnce(() => {
+    process.env['NIMBREL_IDLE_TIMEOUT_MS'] = '1234';
+    return {};
+  });
+  const atLoad: NodeJS.ProcessEnv = {};
+  const { journal, windows, ask } = await start({ userDataFolder: '/user' }, () => {
+    Object.assign(atLoad, process.env);
+    listen();
+  });
+  expect(journal).toEqual([
+    'ready',
+    'permission rule',
+    'answers auth:google-sign-in',
+    'answers shell:open-external',
+    'answers app:get-version',
+    'answers updater:get-pending',
+    'answers updater:get-download-progress',
+    'answers app:restart',
+    'answers updater:restart-and-install',
+    'answers telemetry:get-config',
+    'answers ib-gateway:open',
+    'answers ib-gateway:restart',
+    'answers notifications:show',
+    'answers idle:get-state',
+    'window Nimbrel',
+    'server',
+  ]);
+  expect(atLoad).toMatchObject({ NIMBREL_IS_PACKAGED: '0', QELT_USER_DATA_DIR: '/user' });
+  expect(atLoad['PATH']).toMatch(/^\/mine.*\/usr\/local\/bin/);
+  expect(windows[0]?.addresses).toEqual([`http://127.0.0.1:${process.env['PORT']}/`]);
+  expect(await ask('idle:get-state')).toMatchObject({ status: 'active', timeoutMs: 1234 });
+});
+
+test('a server that answers already is used, and stays when the app quits', async () => {
+  listen();
+  await once(server, 'listening');
+  const reused = await start();
+  reused.windows[0]!.close();
+  expect(reused.loadServer).not.toHaveBeenCalled();
+  expect(reused.journal.at(-1)).toBe('quit');
+  expect(output).toEqual([]);
+});
+
+test('the end of the last window is the end of the app, but on macOS', async () => {
+  const elsewhere = await start();
+  elsewhere.windows[0]!.close();
+  expect(elsewhere.journal.at(-1)).toBe('quit');
+  expect(output).toEqual(['Stopping Nimbrel desktop app.\n']);
+  await expect(elsewhere.ask('idle:get-state')).rejects.toThrow('No answer');
+
+  const mac = await start({ capabilities: { livesWithoutWindow: true } });
+  mac.activate();
+  mac.windows[0]!.close();
+  expect(mac.journal).not.toContain('quit');
+  mac.activate();
+  await vi.waitFor(() => expect(mac.windows[1]?.addresses).toHaveLength(1));
+  mac.windows[1]!.change('minimized');
+  expect(await mac.ask('idle:get-state')).toMatchObject({ reason: 'minimized' });
+});
+
+test.each([' TRUE ', 'yes', '1'])(
+  'a package never starts with its lock off: "%s"',
+  async (word) => {
+    vi.stubEnv('FIREBASE_AUTH_BYPASS', word);
+    const { journal } = await start({ isPackaged: true });
+    expect(journal).toEqual([
+      'ready',
+      'error box Nimbrel cannot start: FIREBASE_AUTH_BYPASS is enabled, which is not allowed in packaged builds. Remove the environment variable and start Nimbrel again.',
+      'quit',
+    ]);
+  },
+);
+
+test('a failure on the way is shown with its place, then the app quits', async () => {
+  const { journal } = await start({}, () => {
+    throw new Error('No such service');
+  });
+  expect(journal.at(-2)).toMatch(
+    /^error box Nimbrel could not start: Error: No such service\n {4}at .*start-app\.test/,
+  );
+  expect(journal.at(-1)).toBe('quit');
+});
+
+test('a server that never answers is given up after a while', async () => {
+  const ask = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('refused'));
+  const { journal } = await start({}, () => undefined);
+  expect(ask).toHaveBeenCalledTimes(61);
+  expect(journal.at(-2)).toContain(
+    `The local server did not become ready at http://127.0.0.1:${process.env['PORT']}.`,
+  );
+});
+
+test('errors of the process reach the log and the page', async () => {
+  const { windows } = await start();
+  process.emit('uncaughtException', new Error('Lost a line'));
+  process.emit('unhandledRejection', undefined, Promise.resolve());
+  expect(windows[0]?.pushes.filter(([channel]) => channel === 'telemetry:main-error')).toEqual([
+    [
+      'telemetry:main-error',
+      { kind: 'uncaught_exception', message: 'Lost a line', severity: 'fatal', fatal: true },
+    ],
+    [
+      'telemetry:main-error',
+      {
+        kind: 'unhandled_rejection',
+        message: 'The desktop process failed.',
+        severity: 'error',
+        fatal: false,
+      },
+    ],
+  ]);
+});
