@@ -5,14 +5,13 @@ import { build as buildWithVite } from 'vite';
 
 const root = path.resolve(import.meta.dirname, '..');
 
-const common: BuildOptions = {
-  absWorkingDir: root,
-  outdir: 'app/dist',
-  bundle: true,
-  logLevel: 'warning',
-};
-
-export async function buildServer(): Promise<void> {
+export async function buildServer(folder = path.join(root, 'app/dist')): Promise<void> {
+  const common: BuildOptions = {
+    absWorkingDir: root,
+    outdir: folder,
+    bundle: true,
+    logLevel: 'warning',
+  };
   await Promise.all([
     bundle({
       ...common,
@@ -40,8 +39,13 @@ export async function buildServer(): Promise<void> {
   ]);
 }
 
-export async function buildPage(): Promise<void> {
-  await buildWithVite({ configFile: path.join(root, 'vite.config.ts'), logLevel: 'warn' });
+/** Empties the folder first. */
+export async function buildPage(folder = path.join(root, 'app/build')): Promise<void> {
+  await buildWithVite({
+    configFile: path.join(root, 'vite.config.ts'),
+    logLevel: 'warn',
+    build: { outDir: folder },
+  });
 }
 
 if (process.argv[1] === import.meta.filename) await Promise.all([buildServer(), buildPage()]);

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { readTextFileSync, replaceFileSync } from '../app/platform/files';
 import { runToCompletion } from '../app/platform/run-to-completion';
 
-const electronFolder = path.dirname(
+export const electronFolder = path.dirname(
   createRequire(import.meta.url).resolve('electron/package.json'),
 );
 /** For a slow line: it is some 120 MB. */
