@@ -5,3 +5,20 @@ export { compileClientStrategyCode } from './compiler/compile-code';
 export { buildStrategyContext } from './context/build-context';
 export { atrWilder, realizedVolatilityPct } from './indicators/indicators';
 export { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
+export * from './bar-spikes';
+export {
+  useClientStrategyExecution,
+  type ClientStrategyExecutionOptions,
+} from './execution/use-client-strategy-execution';
+export {
+  readPreLiveRiskLimits,
+  subscribePreLiveRiskLimits,
+  type PreLiveRiskLimits,
+} from './safety/risk-limits';
+export type { SignalDetails, SignalLogEntry, SignalType } from './signal-log/signal-log';
+export { useSignalLog } from './signal-log/use-signal-log';
+export {
+  pullClientStrategies,
+  readClientStrategyDocuments,
+  subscribeClientStrategyDocuments,
+} from './store/strategy-cache';

@@ -17,7 +17,8 @@ export interface FirebaseConfigStatus {
 }
 
 function readLocalCloud(): LocalCloud | null {
-  const text = document.getElementById(LOCAL_CLOUD_ELEMENT_ID)?.textContent;
+  // Tests of plain logic run without a document.
+  const text = globalThis.document?.getElementById(LOCAL_CLOUD_ELEMENT_ID)?.textContent;
   return text ? (JSON.parse(text) as LocalCloud) : null;
 }
 

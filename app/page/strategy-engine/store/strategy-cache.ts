@@ -1,0 +1,58 @@
+/** The server's strategies as the page last saw them, so that it can begin without waiting. */
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import {
+  shouldUseIncomingStrategy,
+  sortStrategiesByUpdatedAt,
+} from '../../../shared/client-strategy-versions';
+import { isRecord } from '../../../shared/value-readers';
+import { fetchClientStrategies } from '../../foundation/api';
+import { createLogger } from '../../foundation/logger';
+import { queueStrategyMetadataSync } from '../../foundation/support';
+import { subscribeStored } from '../subscribe-stored';
+
+const storageKey = 'client_strategy_documents_v1';
+const changeEvent = 'client-strategy-store-change';
+
+const logger = createLogger('ClientStrategyStore');
+
+export function readClientStrategyDocuments(): ClientStrategyDocument[] {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(storageKey) ?? '[]');
+    return Array.isArray(stored) ? (stored as ClientStrategyDocument[]).filter(isRecord) : [];
+  } catch (error) {
+    logger.error('Failed to read strategies:', error);
+    return [];
+  }
+}
+
+function writeClientStrategyDocuments(strategies: ClientStrategyDocument[]): void {
+  localStorage.setItem(storageKey, JSON.stringify(strategies));
+  window.dispatchEvent(new Event(changeEvent));
+}
+
+export function subscribeClientStrategyDocuments(listener: () => void): () => void {
+  return subscribeStored(storageKey, changeEvent, listener);
+}
+
+/** Takes over what is newer on the server and answers all strategies. Never fails. */
+export async function pullClientStrategies(): Promise<ClientStrategyDocument[]> {
+  let strategies = readClientStrategyDocuments();
+  try {
+    const incoming = await fetchClientStrategies();
+    // Read anew: another window may have written meanwhile.
+    strategies = readClientStrategyDocuments();
+    if (incoming.length === 0) return strategies;
+    const merged = new Map(strategies.map((strategy) => [strategy.id, strategy]));
+    for (const strategy of incoming) {
+      if (shouldUseIncomingStrategy(strategy, merged.get(strategy.id))) {
+        merged.set(strategy.id, strategy);
+      }
+    }
+    strategies = sortStrategiesByUpdatedAt([...merged.values()]);
+    strategies.forEach(queueStrategyMetadataSync);
+    writeClientStrategyDocuments(strategies);
+  } catch (error) {
+    logger.warn('Pull from server failed:', error);
+  }
+  return strategies;
+}
