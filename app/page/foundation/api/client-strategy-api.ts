@@ -12,6 +12,8 @@ import { createLogger } from '../logger';
 import { apiHttp } from './api-http';
 
 const executionsPath = '/api/client-strategy-executions';
+/** Strategies wait for it before they act. */
+const HISTORY_LIMIT_MS = 15_000;
 
 export async function fetchClientStrategies(): Promise<ClientStrategyDocument[]> {
   const reply = await apiHttp.get<ClientStrategyListReply>('/api/client-strategies');
@@ -33,5 +35,6 @@ export async function fetchStrategyExecutions(
   limit?: number,
 ): Promise<StrategyExecutionLogEntry[]> {
   const query = { strategyId, limit };
-  return (await apiHttp.get<StrategyExecutionListReply>(executionsPath, { query })).executions;
+  const options = { query, timeoutMs: HISTORY_LIMIT_MS };
+  return (await apiHttp.get<StrategyExecutionListReply>(executionsPath, options)).executions;
 }
