@@ -56,7 +56,10 @@ const isSameEvaluation = (first: Entry, second: Entry) =>
  */
 function refuseSecondOrder(lines: string[], entry: Entry): void {
   if (entry.status !== 'submitting' || !entry.evaluationKey) return;
+  // Years of lines are searched faster than parsed.
+  const evaluationKey = JSON.stringify(entry.evaluationKey);
   const isSentBefore = lines
+    .filter((line) => line.includes(evaluationKey))
     .map(parseLine)
     .some((line) => line?.status === 'submitting' && isSameEvaluation(line, entry));
   if (!isSentBefore) return;

@@ -13,7 +13,7 @@ import {
 } from './picture-files';
 
 // The folders are fixed when the modules load.
-vi.hoisted(async () => {
+await vi.hoisted(async () => {
   const { mkdtempSync } = await import('node:fs');
   const { tmpdir } = await import('node:os');
   process.env['QELT_DATA_ROOT'] = mkdtempSync(`${tmpdir()}/nimbrel-pictures-`);
