@@ -1,11 +1,8 @@
-import { describe, expect, it, test, vi } from 'vitest';
+import { describe, expect, it, test } from 'vitest';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { OhlcData, OhlcDataReply } from '../../../shared/ohlc-data';
 import { liveBarLimit, mergeLiveBar, mergeLivePrice } from './live-bars';
 import { readHistory } from './read-bars';
-
-/** It belongs to a document. */
-vi.mock('../../foundation/firebase', () => ({}));
 
 /** A winter day: 08:00 in New York is 13:00 UTC. */
 const at = (time: string) => `2026-01-05T${time}.000Z`;

@@ -1,10 +1,7 @@
-import { expect, it, test, vi } from 'vitest';
+import { expect, it, test } from 'vitest';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { SelectedQuote } from '../types';
 import { buildDirectionContext, type DirectionInput } from './direction-context';
-
-/** It belongs to a document. */
-vi.mock('../../foundation/firebase', () => ({}));
 
 const quote: SelectedQuote = {
   lastPrice: 102,

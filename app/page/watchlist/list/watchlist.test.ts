@@ -3,9 +3,6 @@ import { createStore } from '../desk/store';
 import { addSymbol, changeItem, removeSymbol } from './list-changes';
 import { loadWatchlist, saveSelectedSymbol, saveWatchlist, watchlistKey } from './stored-watchlist';
 
-/** It belongs to a document. */
-vi.mock('../../foundation/firebase', () => ({}));
-
 const stored = new Map<string, string>();
 
 beforeEach(() => {

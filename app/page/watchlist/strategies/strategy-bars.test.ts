@@ -4,9 +4,6 @@ import { tradingApi } from '../../foundation/api';
 import { fetchBackgroundOhlc } from './background-bars';
 import { getStrategyBarSizes, getStrategySubscriptionPairs } from './subscription-pairs';
 
-/** It belongs to a document. */
-vi.mock('../../foundation/firebase', () => ({}));
-
 const strategy = (
   evaluationTime: string,
   metadata: object,
