@@ -97,7 +97,7 @@ describe('a live strategy', () => {
     };
     await page.see([{}]);
     await page.see([{ time: timeAt(0) }]);
-    expect(server.orders).toEqual([`strategy:s1:s1:AAPL:${timeAt(0)}`]);
+    expect(server.orders).toEqual([`strategy:s1:AAPL:${timeAt(0)}`]);
     expect(page.getView()).toMatchObject({
       records: [{ status: 'live_submitted', response: { orderRef: 'r' }, symbol: 'AAPL' }],
       liveTradesToday: 1,
@@ -319,7 +319,7 @@ test('the day’s loss counts each trade once, by its told result or by the brok
   const page = await openPage();
   const fill = (symbol: string, realizedPnL: number | null, more: object = {}) =>
     ({
-      orderRef: `strategy:s1:s1:${symbol}:${timeAt(0)}`,
+      orderRef: `strategy:s1:${symbol}:${timeAt(0)}`,
       execTime: timeAt(9),
       realizedPnL,
       ...more,
@@ -328,7 +328,7 @@ test('the day’s loss counts each trade once, by its told result or by the brok
     fill('AAPL', -80),
     fill('MSFT', -30),
     fill('MSFT', null),
-    fill('TSLA', -95, { orderRef: `strategy:s1:s1:TSLA:${timeAt(0)}-SL` }),
+    fill('TSLA', -95, { orderRef: `strategy:s1:TSLA:${timeAt(0)}-SL` }),
     fill('TSLA', -500, { execTime: '2026-02-27T15:00:00Z' }),
     fill('NVDA', -500),
   ];

@@ -68,8 +68,9 @@ export function buildStrategyOrder(
     intent: {
       ...completed,
       ...(isClosing ? withoutExits : {}),
-      // Without a name of its own, nobody could tell the order's fills among the day's.
-      orderRef: order.orderRef || `strategy:${strategy.id}:${executionKey}`,
+      // Without a name of its own, nobody could tell the order's fills among the day's. Brokers cut
+      // long names: Alpaca keeps 128 characters, and takes none twice.
+      orderRef: order.orderRef || `strategy:${executionKey}`,
     },
     needsApproval: ofAction?.type === 'manual_approval' || ofAction?.type === 'paper_order',
   };

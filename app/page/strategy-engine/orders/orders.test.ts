@@ -138,7 +138,7 @@ describe('the rule of a definition', () => {
       takeProfit: { enabled: true, percent: null, targetPrice: 110 },
       enableStopLoss: true,
       stopLoss: { enabled: true, percent: 2, triggerPrice: null, limitPrice: null },
-      orderRef: 'strategy:s1:key',
+      orderRef: 'strategy:key',
     });
   });
 });
