@@ -7,6 +7,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { isProcessAlive } from '../app/platform/is-process-alive';
+import { bridgeObjects } from './helpers/bridge-objects';
 import { openDesktopWindow, type TestWindow } from './helpers/desktop-window';
 import { openDevTools } from './helpers/devtools-socket';
 import { startDisplay } from './helpers/display';
@@ -39,17 +40,10 @@ afterAll(async () => {
 });
 
 test('answers, failures and news reach the page', async () => {
-  expect(
-    await page.evaluate(`Object.keys(window).filter((name) => /^nimbrel/.test(name))`),
-  ).toEqual([
-    'nimbrelAuth',
-    'nimbrelShell',
-    'nimbrelUpdater',
-    'nimbrelTelemetry',
-    'nimbrelIBGateway',
-    'nimbrelNotifications',
-    'nimbrelIdle',
-  ]);
+  const found = await page.evaluate(`Object.fromEntries(
+    Object.keys(window).filter((name) => /^nimbrel/.test(name)).map((name) => [name, Object.keys(window[name])])
+  )`);
+  expect(found).toEqual(bridgeObjects);
   expect(await page.evaluate('nimbrelShell.platform')).toBe(process.platform);
   expect(await page.evaluate('nimbrelUpdater.getAppVersion()')).toBe('1.2.3');
   expect(await page.evaluate('nimbrelAuth.startGoogleSignIn({ clientId: "an id" })')).toEqual({

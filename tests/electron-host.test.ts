@@ -4,6 +4,7 @@ import { createElectronHost } from '../app/desktop/hosts/electron';
 import type { DesktopHost, WindowOptions } from '../app/desktop/hosts/host';
 import { RELAUNCH_EXIT_CODE } from '../app/desktop/hosts/relaunch';
 import type { DesktopBridge } from '../app/shared/desktop-bridge';
+import { bridgeObjects } from './helpers/bridge-objects';
 import { createElectronStandIn } from './helpers/electron-stand-in';
 
 const origin = 'http://127.0.0.1:5020';
@@ -49,7 +50,8 @@ test('the bridge answers the page of the app, and no other', async () => {
   const { window, native } = await openMainWindow();
   const { exposed, electron: pageModule } = native.openPage(`${origin}/watchlist`);
   const { nimbrelShell, nimbrelUpdater, nimbrelIdle } = exposed as unknown as DesktopBridge;
-  expect(Object.keys(exposed)).toHaveLength(7);
+  const found = Object.entries(exposed).map(([name, object]) => [name, Object.keys(object!)]);
+  expect(Object.fromEntries(found)).toEqual(bridgeObjects);
   expect(nimbrelShell).toMatchObject({ platform: process.platform, customTitleBar: true });
   expect(await nimbrelUpdater.getAppVersion()).toBe('1.2.3');
   await expect(nimbrelShell.openExternal('ftp://x')).rejects.toThrow(/^Unsupported: ftp:\/\/x$/);

@@ -150,9 +150,7 @@ test('a download that takes too long goes on, but the app no longer waits for it
 });
 
 test('an installation that fails lets the app start', async () => {
-  vi.mocked(feed.facility.quitAndInstall).mockImplementation(() => {
-    feed.facility.emit('error', new Error('No room'));
-  });
+  installed.mockImplementation(() => feed.facility.emit('error', new Error('No room')));
   const { journal, goesOn } = await startCheck();
   await goesOn;
   expect(failureBox.exec(journal[1]!)?.[1]).toBe('No room');

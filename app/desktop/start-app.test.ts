@@ -1,6 +1,5 @@
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   createHostStandIn,
@@ -19,7 +18,10 @@ vi.mock('node:timers/promises', () => ({
 
 const output: string[] = [];
 let server: Server;
-let ownListeners: Record<'uncaughtException' | 'unhandledRejection', unknown[]>;
+const processEvents: NodeJS.EventEmitter = process;
+const failures = ['uncaughtException', 'unhandledRejection'];
+/** Those of the test runner; the app's own must not outlive their test. */
+let listeners: unknown[];
 
 beforeEach(async () => {
   vi.stubEnv('PORT', String(await findFreePort()));
@@ -38,10 +40,7 @@ beforeEach(async () => {
   );
   vi.spyOn(console, 'error').mockReturnValue();
   output.length = 0;
-  ownListeners = {
-    uncaughtException: process.listeners('uncaughtException'),
-    unhandledRejection: process.listeners('unhandledRejection'),
-  };
+  listeners = failures.flatMap((name) => processEvents.listeners(name));
   server = createServer((request, reply) => {
     reply.statusCode = request.url === '/api/health' ? 200 : 404;
     reply.end('{}');
@@ -50,9 +49,9 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
-  for (const name of ['uncaughtException', 'unhandledRejection'] as const) {
-    for (const listener of process.listeners(name)) {
-      if (!ownListeners[name].includes(listener)) process.off(name, listener);
+  for (const name of failures) {
+    for (const listener of processEvents.listeners(name)) {
+      if (!listeners.includes(listener)) processEvents.off(name, listener as () => void);
     }
   }
   server.closeAllConnections();

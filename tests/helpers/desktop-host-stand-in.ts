@@ -119,7 +119,7 @@ export function createHostStandIn(options: HostStandInOptions = {}) {
     signalPower: (signal: PowerSignal) => void events.emit('power', signal),
     isPermitted: (request: PermissionRequest) => permissionRule(request),
     /** As the page does. */
-    async ask(channel: string, argument?: unknown): Promise<unknown> {
+    ask: async (channel: string, argument?: unknown): Promise<unknown> => {
       const handler = handlers.get(channel);
       if (!handler) throw new Error(`No answer on ${channel}.`);
       return handler(argument);
