@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import { createLogger } from '../platform/logger';
+import { LONGEST_TIMER_MS } from '../platform/longest-timer';
 import type { IdleControllerState } from '../shared/desktop-bridge';
 import { safeIsoDate, toFiniteNumberOrNull } from '../shared/value-readers';
 import type { DesktopHost, DesktopWindow, PowerSignal, WindowState } from './hosts/host';
-import { LONGEST_TIMER_MS } from './timer-limits';
 
 export const DEFAULT_IDLE_TIMEOUT_MS = 600_000;
 

@@ -7,9 +7,8 @@ import {
   whenEnded,
   type StartOptions,
 } from './child-process';
+import { LONGEST_TIMER_MS } from './longest-timer';
 
-/** A longer timer would fire at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 /** In characters. A text can't grow beyond some 536 million. */
 const MOST_OUTPUT = 100_000_000;
 

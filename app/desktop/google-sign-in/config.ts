@@ -2,7 +2,7 @@ import path from 'node:path';
 import { z } from 'zod';
 import { isPackagedRun } from '../../auth';
 import { readShippedConfig } from '../shipped-config';
-import { readLimitMs } from '../timer-limits';
+import { readLimitMs } from '../read-limit';
 
 const DEFAULT_CALLBACK_PORT = 53682;
 

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { readTextFileSync } from '../../platform/files';
 import { APP_ROOT } from '../../python-runtime';
-import { readLimitMs } from '../timer-limits';
+import { readLimitMs } from '../read-limit';
 
 export interface UpdateSettings {
   isSwitchedOff: boolean;

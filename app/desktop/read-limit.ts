@@ -1,5 +1,4 @@
-/** A longer timer would fire at once. */
-export const LONGEST_TIMER_MS = 2 ** 31 - 1;
+import { LONGEST_TIMER_MS } from '../platform/longest-timer';
 
 /** A time limit in milliseconds from the environment; what can't be one leaves `fallback`. */
 export function readLimitMs(name: string, fallback: number): number {
