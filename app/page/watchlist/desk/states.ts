@@ -121,6 +121,8 @@ export interface BrokerState {
   account: AccountView | null;
   isAccountLoading: boolean;
   accountError: string | null;
+  /** Reads that failed one after the other, the last one included; `since` in ms since 1970. */
+  accountFailures: { count: number; since: number };
   trades: DailyTradesView | null;
   areTradesLoading: boolean;
   tradesError: string | null;
@@ -139,6 +141,7 @@ export const newBroker: BrokerState = {
   account: null,
   isAccountLoading: false,
   accountError: null,
+  accountFailures: { count: 0, since: 0 },
   trades: null,
   areTradesLoading: false,
   tradesError: null,

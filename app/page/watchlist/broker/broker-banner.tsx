@@ -1,0 +1,44 @@
+import { RotateCw } from 'lucide-react';
+import { useI18n } from '../../foundation/i18n';
+import { Button, StatusDot } from '../../foundation/ui';
+import { useDesk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { canRestartIbGateway, restartIbGateway } from './ib-gateway';
+
+/** Says what keeps the broker away, as long as it is, and offers what may help. */
+export function BrokerBanner() {
+  const desk = useDesk();
+  const { t } = useI18n();
+  const error = useStore(desk.broker, ({ connectionError }) => connectionError);
+  const canRestart = useStore(desk.broker, canRestartIbGateway);
+  const {
+    isRunning,
+    message,
+    error: failure,
+  } = useStore(desk.broker, ({ gatewayRestart }) => gatewayRestart);
+  if (!error) return null;
+
+  return (
+    <div
+      role="alert"
+      className="flex items-center gap-3 rounded-md border border-loss/30 bg-loss/8 px-4 py-2.5"
+    >
+      <StatusDot tone="loss" />
+      <div className="lang-text min-w-0 flex-1 text-start">
+        <p className="font-medium">{t('watchlist.brokerConnectionError')}</p>
+        <p className="text-sm text-soft">{error}</p>
+        {message && <p className="text-sm text-gain">{message}</p>}
+        {failure && <p className="text-sm text-warn">{failure}</p>}
+      </div>
+      {canRestart && (
+        <Button
+          icon={<RotateCw size={14} />}
+          busy={isRunning}
+          onClick={() => void restartIbGateway(desk, t)}
+        >
+          {t(isRunning ? 'watchlist.ibGateway.restarting' : 'watchlist.ibGateway.restart')}
+        </Button>
+      )}
+    </div>
+  );
+}

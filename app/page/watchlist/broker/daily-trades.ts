@@ -1,0 +1,76 @@
+import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
+import { fetchDailyTrades, requestErrorMessage, type DailyTradesView } from '../../foundation/api';
+import { createLogger } from '../../foundation/logger';
+import type { Desk } from '../desk/desk';
+import type { BrokerState } from '../desk/states';
+
+/** How long a broker may go on listing an order that it has agreed to cancel. */
+const CANCEL_GRACE_MS = 15_000;
+
+const logger = createLogger('WatchList');
+
+const reading = new WeakSet<Desk>();
+
+/** A partly filled order may still trade. */
+function isOver({ status, remaining }: BrokerOrder): boolean {
+  return remaining <= 0 || /^\s*filled\s*$|cancel|inactive|rejected|error/i.test(status);
+}
+
+function findActiveOrders({
+  trades,
+  cancelledOrderIds,
+}: Pick<BrokerState, 'trades' | 'cancelledOrderIds'>): BrokerOrder[] {
+  const completedIds = new Set(trades?.completedOrders.map(({ orderId }) => orderId));
+  return (trades?.openOrders ?? []).filter(
+    (order) =>
+      !isOver(order) && !completedIds.has(order.orderId) && !cancelledOrderIds.has(order.orderId),
+  );
+}
+
+/** Takes over the orders and fills of the day that were read or pushed. */
+export function applyDailyTrades({ broker }: Desk, trades: DailyTradesView): void {
+  broker.set(({ cancelledOrderIds }) => ({
+    trades,
+    activeOrders: findActiveOrders({ trades, cancelledOrderIds }),
+    areTradesLoading: false,
+    tradesError: null,
+    connectionError: null,
+  }));
+}
+
+/** Reads the orders and fills of the day. A failure is told at once, and keeps what is known. */
+export async function loadDailyTrades(desk: Desk, { forceRefresh = false } = {}): Promise<void> {
+  const { broker } = desk;
+  if (reading.has(desk)) return;
+  reading.add(desk);
+  const before = broker.get().trades;
+  broker.set({ areTradesLoading: before === null });
+  try {
+    const trades = await fetchDailyTrades({ forceRefresh });
+    // What was pushed meanwhile is newer.
+    if (broker.get().trades === before) applyDailyTrades(desk, trades);
+  } catch (error) {
+    logger.error('Failed to fetch daily trades', error);
+    const message = requestErrorMessage(error, 'Failed to fetch trades');
+    broker.set({ tradesError: message, connectionError: message, areTradesLoading: false });
+  } finally {
+    reading.delete(desk);
+  }
+}
+
+function setCancelled({ broker }: Desk, change: (ids: Set<OrderId>) => void): void {
+  broker.set(({ trades, cancelledOrderIds: before }) => {
+    const cancelledOrderIds = new Set(before);
+    change(cancelledOrderIds);
+    return { cancelledOrderIds, activeOrders: findActiveOrders({ trades, cancelledOrderIds }) };
+  });
+}
+
+/** Hides an order that the user has just cancelled, until the broker must know of it. */
+export function markOrderCancelled(desk: Desk, orderId: OrderId): void {
+  setCancelled(desk, (ids) => ids.add(orderId));
+  setTimeout(() => {
+    setCancelled(desk, (ids) => ids.delete(orderId));
+    void loadDailyTrades(desk, { forceRefresh: true });
+  }, CANCEL_GRACE_MS);
+}

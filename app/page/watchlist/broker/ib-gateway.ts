@@ -1,0 +1,58 @@
+import { errorMessage } from '../../../shared/errors';
+import type { DesktopBridge } from '../../../shared/desktop-bridge';
+import { apiHttp } from '../../foundation/api';
+import type { Translate } from '../../foundation/i18n';
+import { createLogger } from '../../foundation/logger';
+import { restoreLiveData } from '../connection/restore-live-data';
+import type { Desk } from '../desk/desk';
+import { newBroker, type BrokerState } from '../desk/states';
+import { loadAccount } from './account';
+import { loadDailyTrades } from './daily-trades';
+
+/** IB Gateway needs some seconds before it answers. */
+const REREAD_MS = 5_000;
+
+const logger = createLogger('WatchList');
+
+/** How failures of the connection to IB read, where no broker has told its name yet. */
+const ibFailure =
+  /\b(ib|ibkr|tws)\b|interactive brokers|gateway|api port|connection ?refused|connect call failed|not connected|peer closed|socket/i;
+
+const findBridge = () => (window as Partial<DesktopBridge>).nimbrelIBGateway;
+
+/** Whether a restart of IB Gateway may help, and can be had: only the desktop app starts it. */
+export function canRestartIbGateway({ account, trades, connectionError }: BrokerState): boolean {
+  if (!connectionError || !findBridge()) return false;
+  const broker = account?.broker ?? trades?.broker;
+  return broker ? broker === 'ib' : ibFailure.test(connectionError);
+}
+
+export async function restartIbGateway(desk: Desk, t: Translate): Promise<void> {
+  const { broker } = desk;
+  const tell = (change: Partial<BrokerState['gatewayRestart']>) =>
+    broker.set({ gatewayRestart: { ...newBroker.gatewayRestart, ...change } });
+
+  tell({ isRunning: true });
+  try {
+    await findBridge()?.restart();
+  } catch (error) {
+    tell({ error: errorMessage(error, t('watchlist.ibGateway.restartFailed')) });
+    return;
+  }
+  try {
+    await apiHttp.post('/api/ib-connection/reconnect', {});
+  } catch (error) {
+    logger.warn('Failed to reset IB connection runtime after gateway action:', error);
+  }
+  tell({ message: t('watchlist.ibGateway.successRestart') });
+  broker.set({
+    accountFailures: newBroker.accountFailures,
+    accountError: null,
+    tradesError: null,
+  });
+  restoreLiveData(desk, 'ib-gateway-action');
+  setTimeout(() => {
+    void loadAccount(desk, { silent: true });
+    void loadDailyTrades(desk);
+  }, REREAD_MS);
+}

@@ -1,0 +1,47 @@
+import { useEffect } from 'react';
+import type { AccountReply, DailyTradesReply } from '../../../shared/broker-records';
+import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
+import type { Desk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { applyAccount, loadAccount } from './account';
+import { applyDailyTrades, loadDailyTrades } from './daily-trades';
+
+const ACCOUNT_POLL_MS = 10_000;
+const TRADES_POLL_MS = 60_000;
+
+/** Keeps the account and the day's orders as the broker has them, also while nobody looks. */
+export function useBroker(desk: Desk): void {
+  useEffect(() => {
+    void loadAccount(desk);
+    void loadDailyTrades(desk);
+    const timers = [
+      setInterval(() => void loadAccount(desk, { silent: true }), ACCOUNT_POLL_MS),
+      setInterval(() => void loadDailyTrades(desk), TRADES_POLL_MS),
+    ];
+    return () => timers.forEach(clearInterval);
+  }, [desk]);
+
+  const socket = useStore(desk.connection, (connection) => connection.socket);
+  useEffect(() => {
+    if (!socket) return;
+    const takeAccount = (reply: AccountReply) => {
+      if (reply.success) applyAccount(desk, normalizePositionsResponse(reply));
+    };
+    const takeTrades = (reply: DailyTradesReply) => {
+      if (reply.success) applyDailyTrades(desk, normalizeDailyTradesResponse(reply));
+    };
+    /** For what was pushed while there was no connection. */
+    const catchUp = () => {
+      void loadAccount(desk, { silent: true });
+      void loadDailyTrades(desk);
+    };
+    socket.on('positions-updated', takeAccount);
+    socket.on('daily-trades-updated', takeTrades);
+    socket.on('connect', catchUp);
+    return () => {
+      socket.off('positions-updated', takeAccount);
+      socket.off('daily-trades-updated', takeTrades);
+      socket.off('connect', catchUp);
+    };
+  }, [desk, socket]);
+}
