@@ -1,12 +1,27 @@
+import type { StrategyContext, StrategySymbolSnapshot } from './strategy-context';
+
 export type DirectionProvider = 'codex' | 'claude';
 export type DirectionContextMode = 'bars_only_ohlcv' | 'edge_signal_pack';
 export type DirectionVerdict = 'up_first' | 'down_first' | 'no_edge' | 'insufficient_data';
 
+/** A symbol at one moment, as direction predictions and the copilot get to see it. */
+export interface DirectionContext {
+  generatedAt: string;
+  generatedAtEt: string;
+  marketTimeZone: string;
+  symbolSnapshot: Omit<StrategySymbolSnapshot, 'change'>;
+  sessionContext: StrategyContext['session'];
+  indicators: StrategyContext['indicators'];
+  priceLevels: StrategyContext['priceLevels'];
+  /** The bars that the indicators are made of, with the indicators at each: a header, then lines. */
+  recentBarsCsv: string;
+}
+
 /** Which target does the price reach first? The body of POST `/api/ai/direction-prediction`. */
 export interface DirectionPredictionRequest {
   symbol: string;
-  /** Its `symbolSnapshot` holds the `lastPrice`. */
-  context: Record<string, unknown>;
+  /** Its `lastPrice` must be known. */
+  context: DirectionContext;
   language?: 'en' | 'he';
   provider?: DirectionProvider;
   horizonMinutes: 5 | 10 | 15 | 30;

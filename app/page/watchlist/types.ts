@@ -10,7 +10,6 @@ import type {
 } from '../../shared/direction-predictions';
 import type { MarketBar } from '../../shared/market-bars';
 import type { MarketDataMode } from '../../shared/market-data-providers';
-import type { StrategyContext, StrategySymbolSnapshot } from '../../shared/strategy-context';
 
 export type LiveStatus = 'idle' | 'connecting' | 'streaming' | 'error';
 
@@ -126,18 +125,6 @@ export type VisibleChartBar = Pick<MarketBar, 'date' | 'open' | 'high' | 'low' |
 export type AiChartAnnotation = { id: string; color: string; label: string } & (
   { kind: 'zone'; priceLow: number; priceHigh: number } | { kind: 'horizontal'; price: number }
 );
-
-/** The selected symbol at this moment, as direction predictions and the copilot get to see it. */
-export interface DirectionContext {
-  generatedAt: string;
-  generatedAtEt: string;
-  marketTimeZone: string;
-  symbolSnapshot: Omit<StrategySymbolSnapshot, 'change'>;
-  sessionContext: StrategyContext['session'];
-  indicators: StrategyContext['indicators'];
-  priceLevels: StrategyContext['priceLevels'];
-  recentBarsCsv: string;
-}
 
 export interface PendingPrediction {
   status: 'pending';

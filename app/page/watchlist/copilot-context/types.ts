@@ -1,14 +1,9 @@
 import type { BrokerMeta, BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
+import type { DirectionContext } from '../../../shared/direction-predictions';
 import type { MarketDataMode } from '../../../shared/market-data-providers';
 import type { RealtimeNewsBrief } from '../../../shared/realtime-news';
 import type { PriceChartType } from '../../foundation/charts';
-import type {
-  ChartHoverData,
-  DirectionContext,
-  LiveStatus,
-  VisibleChartBar,
-  WatchlistItem,
-} from '../types';
+import type { ChartHoverData, LiveStatus, VisibleChartBar, WatchlistItem } from '../types';
 
 type OrderInContext = Pick<
   BrokerOrder,

@@ -1,7 +1,8 @@
+import type { DirectionContext } from '../../../shared/direction-predictions';
 import type { MarketBar } from '../../../shared/market-bars';
 import { sessionPhase } from '../../../shared/trading-calendar';
 import { buildStrategyContext } from '../../strategy-engine';
-import type { DirectionContext, SelectedQuote } from '../types';
+import type { SelectedQuote } from '../types';
 
 const TABLE_BARS = 50;
 
