@@ -22,7 +22,13 @@ test.each([
 ])('%s', (_time, now, session, tradingDate, completed) => {
   const time = Date.parse(now);
   expect(isRegularSession(time)).toBe(session === 'regular');
-  expect(isMarketAsleep(time)).toBe(session === 'asleep');
-  expect(currentTradingDate(time)).toBe(tradingDate);
+  expect(isMarketAsleep('SPY', time)).toBe(session === 'asleep');
+  expect(currentTradingDate('SPY', time)).toBe(tradingDate);
   expect(lastCompletedSessionDate(time)).toBe(completed);
+});
+
+test('pairs trade around the clock', () => {
+  const saturday = Date.parse('2026-01-10T17:00:00Z');
+  expect(isMarketAsleep('BTC-USD', saturday)).toBe(false);
+  expect(currentTradingDate('BTC-USD', saturday)).toBe('2026-01-10');
 });

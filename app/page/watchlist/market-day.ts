@@ -4,6 +4,7 @@
  */
 import { addDays, isWeekend } from '../../shared/calendar-dates';
 import { etDateOf, etSecondsOfDay } from '../../shared/market-time';
+import { isCryptoPair } from '../../shared/symbols';
 import { sessionMinutes } from '../../shared/trading-calendar';
 
 function readClock(now: number): { date: string; minutes: number } {
@@ -16,8 +17,9 @@ export function isRegularSession(now = Date.now()): boolean {
   return !isWeekend(date) && minutes >= regularOpen && minutes < regularClose;
 }
 
-/** Nothing trades: at night and at weekends. */
-export function isMarketAsleep(now = Date.now()): boolean {
+/** The symbol doesn't trade: at night and at weekends, when only pairs such as BTC-USD do. */
+export function isMarketAsleep(symbol: string, now = Date.now()): boolean {
+  if (isCryptoPair(symbol)) return false;
   const { date, minutes } = readClock(now);
   const { premarketOpen, extendedClose } = sessionMinutes;
   return isWeekend(date) || minutes < premarketOpen || minutes >= extendedClose;
@@ -38,6 +40,6 @@ export function lastCompletedSessionDate(now = Date.now()): string {
 }
 
 /** The day that charts show: today, or the last one with trading while the market sleeps. */
-export function currentTradingDate(now = Date.now()): string {
-  return isMarketAsleep(now) ? lastCompletedSessionDate(now) : readClock(now).date;
+export function currentTradingDate(symbol: string, now = Date.now()): string {
+  return isMarketAsleep(symbol, now) ? lastCompletedSessionDate(now) : readClock(now).date;
 }

@@ -2,7 +2,12 @@ import { defineTexts } from '../define-texts';
 
 export const watchlistTexts = defineTexts({
   'watchlist.addComparisonSymbol': { en: 'Add comparison symbol', he: 'הוספת סימול להשוואה' },
+  'watchlist.addSymbol': { en: 'Add symbol', he: 'הוספת סימול' },
   'watchlist.addSymbolPlaceholder': { en: 'Add symbol...', he: 'הוספת סימול…' },
+  'watchlist.alreadyListed': {
+    en: 'Symbol already in watchlist',
+    he: 'הסימול כבר ברשימת המעקב',
+  },
   'watchlist.brokerConnectionError': { en: 'Broker connection error', he: 'שגיאה בחיבור לברוקר' },
   'watchlist.changeComparisonLineColor': {
     en: 'Change comparison line color',
@@ -10,6 +15,10 @@ export const watchlistTexts = defineTexts({
   },
   'watchlist.changeLineColor': { en: 'Change line color', he: 'שינוי צבע הקו' },
   'watchlist.comparePlaceholder': { en: 'Compare', he: 'השוואה' },
+  'watchlist.comingPanel': {
+    en: 'Not part of this version yet.',
+    he: 'עדיין לא חלק מהגרסה הזו.',
+  },
   'watchlist.downloadingUpdate': { en: 'Downloading update', he: 'מוריד עדכון' },
   'watchlist.emptyDescription': {
     en: 'Add symbols above to start tracking',

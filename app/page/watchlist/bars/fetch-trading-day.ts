@@ -1,0 +1,39 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import type { OhlcData } from '../../../shared/ohlc-data';
+import { tradingApi, type DayChartRequest } from '../../foundation/api';
+import { currentTradingDate, isMarketAsleep, previousSessionDate } from '../market-day';
+import { readHistory } from './read-bars';
+
+export interface TradingDayBars {
+  bars: MarketBar[];
+  /** Tells the bar size that was served, and by whom. */
+  reply: OhlcData;
+}
+
+async function fetchDay(
+  symbol: string,
+  date: string,
+  request: DayChartRequest,
+): Promise<TradingDayBars> {
+  const reply = await tradingApi.getTradingMonitorOhlc(symbol, date, {
+    extendedHours: true,
+    ...request,
+  });
+  const bars = readHistory(reply);
+  return { bars, reply: reply as OhlcData };
+}
+
+/**
+ * The symbol's day with its extended hours: today, or the last session while the market sleeps. The
+ * weekday before a weekend may have been a holiday, so a day without bars gives way to the one before.
+ */
+export async function fetchTradingDay(
+  symbol: string,
+  request: DayChartRequest,
+): Promise<TradingDayBars> {
+  const date = currentTradingDate(symbol);
+  const day = await fetchDay(symbol, date, request);
+  return day.bars.length === 0 && isMarketAsleep(symbol)
+    ? fetchDay(symbol, previousSessionDate(date), request)
+    : day;
+}

@@ -1,0 +1,49 @@
+import type { Desk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import type { SelectedQuote } from '../types';
+
+/**
+ * The selected symbol's figures, each from whoever knows it best: its row, the live prices of the
+ * positions, the account, the chart.
+ */
+export function getSelectedQuote({ list, broker, chart }: Desk): SelectedQuote {
+  const { items, selectedSymbol: symbol } = list.get();
+  const { account, marketPrices, previousCloses } = broker.get();
+  const { shown, bars, lastRealtimeUpdate, liveStatus } = chart.get();
+  const item = symbol ? items.get(symbol) : undefined;
+  const position = account?.positions.find((held) => held.symbol === symbol);
+  const lastBar = shown?.symbol === symbol ? bars.at(-1) : undefined;
+
+  const lastPrice =
+    item?.lastPrice ??
+    marketPrices[symbol ?? ''] ??
+    position?.marketPrice ??
+    lastBar?.close ??
+    null;
+  const previousClose =
+    item?.previousClose ?? previousCloses[symbol ?? ''] ?? position?.previousClose ?? null;
+  const difference =
+    lastPrice === null || previousClose === null ? null : lastPrice - previousClose;
+  const percent = difference === null || !previousClose ? null : (difference / previousClose) * 100;
+  return {
+    lastPrice,
+    previousClose,
+    change: item?.change ?? difference,
+    changePercent: item?.changePercent ?? percent,
+    volume: lastBar?.volume ?? item?.volume ?? null,
+    lastUpdate: item?.lastUpdate ?? (symbol ? lastRealtimeUpdate : null) ?? lastBar?.date ?? null,
+    status: item?.status ?? liveStatus,
+    provider: item?.marketDataProvider ?? null,
+    dataMode: item?.marketDataMode ?? null,
+    dataDelay: item?.marketDataDelay ?? null,
+  };
+}
+
+/** Draws anew with each price of the selected symbol. */
+export function useSelectedQuote(desk: Desk): SelectedQuote {
+  useStore(desk.list, ({ items, selectedSymbol }) => items.get(selectedSymbol ?? ''));
+  useStore(desk.list, ({ selectedSymbol }) => selectedSymbol);
+  useStore(desk.chart, ({ bars }) => bars);
+  useStore(desk.broker, (state) => state);
+  return getSelectedQuote(desk);
+}

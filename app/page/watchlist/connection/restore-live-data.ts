@@ -1,0 +1,16 @@
+import { createLogger } from '../../foundation/logger';
+import type { Desk } from '../desk/desk';
+
+const logger = createLogger('WatchList');
+
+/**
+ * Connects anew: after a sleep the old connection may be dead without knowing it. Whoever follows
+ * live data subscribes and loads again once the feed is active.
+ */
+export function restoreLiveData({ connection, list }: Desk, reason: string): void {
+  const { socket } = connection.get();
+  if (!socket || list.get().symbols.length === 0) return;
+  logger.info(`Restoring UI market data after ${reason}.`);
+  connection.set({ feed: 'restoring', isConnected: false });
+  socket.disconnect().connect();
+}

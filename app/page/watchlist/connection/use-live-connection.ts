@@ -1,0 +1,63 @@
+import { use, useEffect, useRef } from 'react';
+import { createApiSocket } from '../../foundation/api';
+import { IdleDataSaverContext } from '../../foundation/idle';
+import { createLogger } from '../../foundation/logger';
+import type { Desk } from '../desk/desk';
+import { restoreLiveData } from './restore-live-data';
+
+const logger = createLogger('WatchList');
+
+function openConnection({ connection, subscriptions }: Desk): () => void {
+  const socket = createApiSocket();
+  socket.on('connect', () => {
+    logger.info('Socket connected:', socket.id);
+    connection.set(({ isSavingData }) => ({
+      isConnected: true,
+      feed: isSavingData ? 'paused' : 'active',
+    }));
+  });
+  socket.on('disconnect', (reason) => {
+    logger.info('Socket disconnected:', reason);
+    connection.set(({ isSavingData }) => ({
+      isConnected: false,
+      feed: isSavingData ? 'paused' : 'restoring',
+    }));
+  });
+  socket.on('connect_error', (error) => {
+    logger.error('Socket connection error:', error);
+    connection.set(({ isSavingData, feed }) => ({
+      isConnected: false,
+      feed: isSavingData ? feed : 'error',
+    }));
+  });
+  const stopServing = subscriptions.serve(socket);
+  connection.set({ socket });
+  return () => {
+    stopServing();
+    socket.off();
+    socket.disconnect();
+    connection.set({ socket: null, isConnected: false });
+  };
+}
+
+/** Keeps the connection, pauses it while nobody looks, and restores it after that or a sleep. */
+export function useLiveConnection(desk: Desk): void {
+  const { isUiDataSaverActive: isSavingData, wakeGeneration } = use(IdleDataSaverContext);
+  const seen = useRef({ isSavingData, wakeGeneration });
+
+  useEffect(() => openConnection(desk), [desk]);
+
+  useEffect(() => {
+    const before = seen.current;
+    seen.current = { isSavingData, wakeGeneration };
+    desk.connection.set({ isSavingData });
+    const hasWoken = wakeGeneration > before.wakeGeneration;
+    const isBack = before.isSavingData && !isSavingData;
+    if (!before.isSavingData && isSavingData) desk.connection.set({ feed: 'paused' });
+    // A list without symbols has nothing to restore, but waits for the first one.
+    if (isBack) {
+      desk.connection.set(({ isConnected }) => ({ feed: isConnected ? 'active' : 'restoring' }));
+    }
+    if (isBack || hasWoken) restoreLiveData(desk, isBack ? 'idle-resume' : 'power-resume');
+  }, [desk, isSavingData, wakeGeneration]);
+}

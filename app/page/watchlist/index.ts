@@ -1,0 +1,1 @@
+export { WatchlistScreen } from './watchlist-screen';

@@ -1,0 +1,76 @@
+import { useEffect } from 'react';
+import { normalizeSymbol } from '../../../shared/symbols';
+import type { Desk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { readStoredItems } from './items';
+import { addSymbol } from './list-changes';
+import { selectSymbol } from './select-symbol';
+import { saveSelectedSymbol, saveWatchlist, toListState, watchlistKey } from './stored-watchlist';
+
+/** Sent by screens that have put a symbol into the stored list. */
+const updatedEvent = 'trading-watchlist-updated';
+
+/** Another window has the last word on what is watched; live figures stay those of this one. */
+function takeOver({ list }: Desk, text: string): void {
+  let stored: unknown;
+  try {
+    stored = JSON.parse(text);
+  } catch {
+    return;
+  }
+  if (!Array.isArray(stored)) return;
+  list.set(({ items, selectedSymbol }) => {
+    const taken = readStoredItems(stored).map((entry) => {
+      const known = items.get(entry.symbol);
+      return known
+        ? {
+            ...known,
+            previousClose: entry.previousClose,
+            previousCloseDate: entry.previousCloseDate,
+            regularSessionPrice: entry.regularSessionPrice,
+            regularSessionPreviousClose: entry.regularSessionPreviousClose,
+            regularSessionChange: entry.regularSessionChange,
+            regularSessionChangePercent: entry.regularSessionChangePercent,
+            regularSessionDate: entry.regularSessionDate,
+          }
+        : entry;
+    });
+    const isSelectedListed = taken.some(({ symbol }) => symbol === selectedSymbol);
+    return toListState(taken, isSelectedListed ? selectedSymbol : (taken[0]?.symbol ?? null));
+  });
+}
+
+/** Keeps the list and the selection in the browser, and follows what others change there. */
+export function useStoredWatchlist(desk: Desk): void {
+  const { list } = desk;
+  const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
+
+  useEffect(() => {
+    // An unreadable list comes up empty: what is stored stays until the user changes something.
+    if (list.get().symbols.length > 0) saveWatchlist(list.get());
+    return list.subscribe(() => saveWatchlist(list.get()));
+  }, [list]);
+
+  useEffect(() => {
+    if (selectedSymbol) saveSelectedSymbol(selectedSymbol);
+  }, [selectedSymbol]);
+
+  useEffect(() => {
+    function takeSymbol(event: Event) {
+      const { detail } = event as CustomEvent<{ symbol?: unknown } | null>;
+      const symbol = normalizeSymbol(detail?.symbol);
+      if (!symbol) return;
+      addSymbol(list, symbol);
+      selectSymbol(desk, symbol);
+    }
+    function takeList({ key, newValue }: StorageEvent) {
+      if (key === watchlistKey && newValue) takeOver(desk, newValue);
+    }
+    window.addEventListener(updatedEvent, takeSymbol);
+    window.addEventListener('storage', takeList);
+    return () => {
+      window.removeEventListener(updatedEvent, takeSymbol);
+      window.removeEventListener('storage', takeList);
+    };
+  }, [desk, list]);
+}

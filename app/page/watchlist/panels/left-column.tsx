@@ -1,0 +1,24 @@
+import { useI18n } from '../../foundation/i18n';
+import { Tabs } from '../../foundation/ui';
+import { useDesk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { PortfolioTab } from './portfolio-tab';
+import { WatchList } from './watch-list';
+
+export function LeftColumn() {
+  const { t } = useI18n();
+  const { panels } = useDesk();
+  const leftTab = useStore(panels, (state) => state.leftTab);
+  return (
+    <Tabs
+      label={t('watchlist.tabs.watchList')}
+      selected={leftTab}
+      onSelect={(tab) => panels.set({ leftTab: tab })}
+      tabs={[
+        { id: 'watchlist', label: t('watchlist.tabs.watchList'), content: <WatchList /> },
+        { id: 'portfolio', label: t('watchlist.tabs.portfolio'), content: <PortfolioTab /> },
+      ]}
+      className="w-80 shrink-0 border-e border-line bg-card"
+    />
+  );
+}

@@ -1,0 +1,88 @@
+import { PanelRightClose, PanelRightOpen, Sparkles } from 'lucide-react';
+import { useEffect } from 'react';
+import { useI18n } from '../../foundation/i18n';
+import { IconButton, Tabs } from '../../foundation/ui';
+import { TradingOrdersPanel } from '../../trading';
+import { useSelectedQuote } from '../chart-data/selected-quote';
+import { useDesk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { saveRailCollapsed } from '../list/stored-watchlist';
+import { ComingPanel } from './coming-panel';
+
+function Ticket({ symbol }: { symbol: string }) {
+  const desk = useDesk();
+  const { lastPrice, change, changePercent } = useSelectedQuote(desk);
+  const orderToEdit = useStore(desk.panels, (state) => state.orderToEdit);
+  const orderPrefill = useStore(desk.panels, (state) => state.orderPrefill);
+  const held = useStore(
+    desk.broker,
+    ({ account }) => account?.positions.find((position) => position.symbol === symbol)?.position,
+  );
+  return (
+    <TradingOrdersPanel
+      symbol={symbol}
+      lastPrice={lastPrice}
+      change={change}
+      changePercent={changePercent}
+      openPositionQuantity={held ? Math.abs(held) : null}
+      orderToEdit={orderToEdit}
+      onOrderEditComplete={() => desk.panels.set({ orderToEdit: null })}
+      orderPrefill={orderPrefill}
+      onOrderPrefillConsumed={() => desk.panels.set({ orderPrefill: null })}
+    />
+  );
+}
+
+/** What belongs to the selected symbol: the copilot, the snapshot, the order ticket. */
+export function Rail({ symbol }: { symbol: string }) {
+  const { t } = useI18n();
+  const { panels } = useDesk();
+  const tab = useStore(panels, (state) => state.railTab);
+  const isCollapsed = useStore(panels, (state) => state.isRailCollapsed);
+
+  useEffect(() => saveRailCollapsed(isCollapsed), [isCollapsed]);
+
+  if (isCollapsed) {
+    return (
+      <div className="flex w-12 shrink-0 flex-col items-center gap-3 border-s border-line bg-card py-1">
+        <IconButton
+          label={t('watchlist.rail.expand')}
+          onClick={() => panels.set({ isRailCollapsed: false })}
+        >
+          <PanelRightOpen size={16} />
+        </IconButton>
+        <Sparkles size={16} aria-hidden className="text-violet" />
+      </div>
+    );
+  }
+  return (
+    <Tabs
+      label={symbol}
+      selected={tab}
+      onSelect={(railTab) => panels.set({ railTab })}
+      actions={
+        <IconButton
+          label={t('watchlist.rail.collapse')}
+          onClick={() => panels.set({ isRailCollapsed: true })}
+        >
+          <PanelRightClose size={16} />
+        </IconButton>
+      }
+      tabs={[
+        {
+          id: 'copilot',
+          label: t('watchlist.rail.copilot'),
+          content: <ComingPanel title={t('watchlist.rail.copilot')} />,
+          keepMounted: true,
+        },
+        {
+          id: 'snapshot',
+          label: t('watchlist.rail.snapshot'),
+          content: <ComingPanel title={t('watchlistSnapshot.marketSnapshot')} />,
+        },
+        { id: 'orders', label: t('watchlist.rail.orders'), content: <Ticket symbol={symbol} /> },
+      ]}
+      className="w-[clamp(352px,28.6vw,429px)] shrink-0 border-s border-line bg-card"
+    />
+  );
+}

@@ -1,0 +1,74 @@
+import { ListPlus, Plus } from 'lucide-react';
+import { useState, type SubmitEvent } from 'react';
+import { normalizeSymbol } from '../../../shared/symbols';
+import { useI18n } from '../../foundation/i18n';
+import { EmptyState, IconButton, TextField } from '../../foundation/ui';
+import { useDesk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { addSymbol } from '../list/list-changes';
+import { WatchlistRow } from './watchlist-row';
+
+function AddSymbol() {
+  const { t } = useI18n();
+  const { list } = useDesk();
+  const [text, setText] = useState('');
+  const [isKnown, setIsKnown] = useState(false);
+  const symbol = normalizeSymbol(text);
+
+  function add(event: SubmitEvent) {
+    event.preventDefault();
+    if (!symbol) return;
+    const { items } = list.get();
+    setIsKnown(items.has(symbol));
+    if (items.has(symbol)) return;
+    addSymbol(list, symbol);
+    setText('');
+  }
+
+  return (
+    <form onSubmit={add} className="flex items-start gap-2 border-b border-line p-3">
+      <TextField
+        label={t('watchlist.addSymbolPlaceholder')}
+        labelHidden
+        placeholder={t('watchlist.addSymbolPlaceholder')}
+        error={isKnown && t('watchlist.alreadyListed')}
+        value={text}
+        onChange={(typed) => {
+          setText(typed.toUpperCase());
+          setIsKnown(false);
+        }}
+        autoComplete="off"
+        spellCheck={false}
+        className="flex-1"
+      />
+      <IconButton type="submit" tone="plain" label={t('watchlist.addSymbol')} disabled={!symbol}>
+        <Plus size={16} />
+      </IconButton>
+    </form>
+  );
+}
+
+/** The watched symbols by name, each row live. */
+export function WatchList() {
+  const { t } = useI18n();
+  const desk = useDesk();
+  const symbols = useStore(desk.list, (state) => state.symbols);
+  return (
+    <div className="flex h-full flex-col">
+      <AddSymbol />
+      {symbols.length === 0 ? (
+        <EmptyState icon={<ListPlus size={18} />} title={t('watchlist.emptyTitle')}>
+          {t('watchlist.emptyDescription')}
+        </EmptyState>
+      ) : (
+        <ul className="min-h-0 flex-1 space-y-0.5 overflow-y-auto p-2">
+          {symbols
+            .toSorted((first, second) => first.localeCompare(second))
+            .map((symbol) => (
+              <WatchlistRow key={symbol} symbol={symbol} />
+            ))}
+        </ul>
+      )}
+    </div>
+  );
+}

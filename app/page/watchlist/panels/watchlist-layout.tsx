@@ -1,0 +1,30 @@
+/**
+ * Where each panel of the home screen stands, and the file that holds its place:
+ *
+ *   left, 20rem wide    left-column.tsx    the list (watch-list.tsx), or the account with its
+ *                                          positions and orders (portfolio-tab.tsx)
+ *   middle, scrolls     main-column.tsx    daily briefing, broker banner, orders that wait for
+ *                                          approval, chart (chart-card.tsx), strategy monitor, news,
+ *                                          direction predictions, daily trades
+ *   right               rail.tsx           copilot, snapshot, order ticket; only with a symbol
+ *   above all           here               dialogs and toasts
+ *
+ * What isn't there yet is a `ComingPanel`.
+ */
+import { useDesk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { LeftColumn } from './left-column';
+import { MainColumn } from './main-column';
+import { Rail } from './rail';
+
+export function WatchlistLayout() {
+  const { list } = useDesk();
+  const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
+  return (
+    <div className="flex h-full">
+      <LeftColumn />
+      <MainColumn />
+      {selectedSymbol && <Rail symbol={selectedSymbol} />}
+    </div>
+  );
+}

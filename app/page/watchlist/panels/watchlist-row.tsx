@@ -1,0 +1,116 @@
+import { Moon, TrendingDown, TrendingUp, X } from 'lucide-react';
+import { memo } from 'react';
+import { formatFixed, formatSignedFixed, roundTo } from '../../foundation/format';
+import { useI18n } from '../../foundation/i18n';
+import { classNames, IconButton } from '../../foundation/ui';
+import { useDesk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { removeSymbol } from '../list/list-changes';
+import { selectSymbol } from '../list/select-symbol';
+import { getQuoteDisplay } from '../quotes/quote-display';
+import type { LiveStatus, WatchlistItem } from '../types';
+
+const dotColours: Record<LiveStatus, string> = {
+  streaming: 'bg-accent',
+  connecting: 'bg-warn',
+  error: 'bg-loss',
+  idle: 'bg-track',
+};
+
+const colourOf = (value: number) => (roundTo(value) < 0 ? 'text-loss' : 'text-gain');
+
+const withPercent = (change: number, percent: number) =>
+  `${formatSignedFixed(change)} (${formatSignedFixed(percent)}%)`;
+
+function DayChange({ change, percent }: { change: number; percent: number }) {
+  const Trend = change < 0 ? TrendingDown : TrendingUp;
+  return (
+    <span className={classNames('figure flex items-center gap-1 text-xs', colourOf(change))}>
+      <Trend size={12} aria-hidden />
+      {withPercent(change, percent)}
+    </span>
+  );
+}
+
+/** Beside the day's figures: what happens outside of the regular session, else the last move. */
+function Beside({ item }: { item: WatchlistItem }) {
+  const { showExtendedQuote, ...quote } = getQuoteDisplay(item);
+  const { secondaryPrice: price, secondaryChange: change } = quote;
+  const percent = quote.secondaryChangePercent;
+  if (!showExtendedQuote) {
+    const move = item.lastPriceDelta;
+    return (
+      move !== null && (
+        <span className={classNames('figure text-xs', colourOf(move))}>
+          {formatSignedFixed(move)}
+        </span>
+      )
+    );
+  }
+  return (
+    <>
+      {price !== null && <span className="figure text-soft">${formatFixed(price)}</span>}
+      {percent !== null && (
+        <span className={classNames('figure flex items-center gap-1 text-xs', colourOf(percent))}>
+          <Moon size={11} aria-hidden />
+          {change === null ? `${formatSignedFixed(percent)}%` : withPercent(change, percent)}
+        </span>
+      )}
+    </>
+  );
+}
+
+/** Follows its own symbol alone, so that a price paints one row. */
+export const WatchlistRow = memo(function WatchlistRow({ symbol }: { symbol: string }) {
+  const { t } = useI18n();
+  const desk = useDesk();
+  const item = useStore(desk.list, ({ items }) => items.get(symbol));
+  const isSelected = useStore(desk.list, ({ selectedSymbol }) => selectedSymbol === symbol);
+  if (!item) return null;
+  const { primaryPrice, primaryChange, primaryChangePercent } = getQuoteDisplay(item);
+
+  return (
+    <li className="group relative">
+      <button
+        type="button"
+        aria-pressed={isSelected}
+        onClick={() => selectSymbol(desk, symbol)}
+        className={classNames(
+          'block w-full rounded-sm border px-3 py-2 text-left transition-colors focus-visible:-outline-offset-2',
+          isSelected
+            ? 'border-accent/40 bg-accent/8 shadow-[0_0_16px_rgb(0_217_113/0.08)]'
+            : 'border-transparent hover:bg-white/4',
+        )}
+      >
+        <span className="flex items-center gap-2">
+          <span className="figure font-semibold">{symbol}</span>
+          <span
+            aria-hidden
+            className={classNames('size-1.5 rounded-full', dotColours[item.status])}
+          />
+        </span>
+        <span className="flex items-end justify-between gap-2" dir="ltr">
+          <span className="flex flex-col">
+            <span className="figure text-lg font-medium">
+              {primaryPrice === null ? '—' : `$${formatFixed(primaryPrice)}`}
+            </span>
+            {primaryChange !== null && primaryChangePercent !== null && (
+              <DayChange change={primaryChange} percent={primaryChangePercent} />
+            )}
+          </span>
+          <span className="flex flex-col items-end">
+            <Beside item={item} />
+          </span>
+        </span>
+      </button>
+      <IconButton
+        size="small"
+        label={t('watchlist.removeSymbol', { symbol })}
+        onClick={() => removeSymbol(desk.list, symbol)}
+        className="absolute top-1 right-1 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+      >
+        <X size={13} />
+      </IconButton>
+    </li>
+  );
+});

@@ -1,0 +1,101 @@
+import { etDateOf } from '../../../shared/market-time';
+import { isFigure } from '../../foundation/format';
+import type { PriceSample } from '../desk/desk';
+import { isRegularSession, lastCompletedSessionDate } from '../market-day';
+import type { QuoteUpdate, RegularSessionSummary, WatchlistItem } from '../types';
+import { quoteSessionOf } from './quote-fields';
+import { recordPrice } from './recent-prices';
+
+const ifPositive = (value: number | null) => (isFigure(value) && value > 0 ? value : null);
+
+const percentOf = (change: number | null, base: number | null) =>
+  change !== null && base ? (change / base) * 100 : null;
+
+/**
+ * The session that a quote of the extended hours looks back on. Without one, what the row knows holds
+ * as long as no other session has ended.
+ */
+function summarize(
+  item: WatchlistItem,
+  regularPrice: number | null,
+  previousClose: number | null,
+  now: number,
+): RegularSessionSummary {
+  const date = lastCompletedSessionDate(now);
+  if (regularPrice !== null && previousClose !== null) {
+    const change = regularPrice - previousClose;
+    return {
+      regularSessionPrice: regularPrice,
+      regularSessionPreviousClose: previousClose,
+      regularSessionChange: change,
+      regularSessionChangePercent: percentOf(change, previousClose),
+      regularSessionDate: date,
+    };
+  }
+  const isKnown = item.regularSessionDate === date;
+  return {
+    regularSessionPrice: regularPrice ?? (isKnown ? item.regularSessionPrice : null),
+    regularSessionPreviousClose: isKnown ? item.regularSessionPreviousClose : null,
+    regularSessionChange: isKnown ? item.regularSessionChange : null,
+    regularSessionChangePercent: isKnown ? item.regularSessionChangePercent : null,
+    regularSessionDate: isKnown ? item.regularSessionDate : null,
+  };
+}
+
+/** Puts a price into its row. One that is no number, or fetched and overtaken, changes nothing. */
+export function applyQuoteUpdate(
+  recentPrices: Map<string, PriceSample[]>,
+  item: WatchlistItem,
+  update: QuoteUpdate,
+  now = Date.now(),
+): WatchlistItem {
+  const { price, isoDate, marketData: quote } = update;
+  const timestamp = Date.parse(isoDate);
+  const isOvertaken =
+    update.realtimeSource === 'snapshot' && timestamp < Date.parse(item.lastUpdate ?? '');
+  if (!Number.isFinite(price) || isOvertaken) return item;
+
+  const isExtended = quoteSessionOf(quote.marketHours) === 'extended';
+  const afterHoursChange = isExtended ? quote.afterHoursChange : null;
+  const regularPrice = isExtended
+    ? (ifPositive(quote.regularMarketPrice) ??
+      ifPositive(afterHoursChange === null ? null : price - afterHoursChange))
+    : null;
+
+  const impliedClose = ifPositive(quote.quoteChange === null ? null : price - quote.quoteChange);
+  const toldClose = ifPositive(update.candidatePrevClose) ?? impliedClose;
+  const previousClose = toldClose ?? item.previousClose;
+  // After the close the day's change is that of the session.
+  const dayPrice = afterHoursChange === null ? price : (regularPrice ?? price);
+  const change = previousClose === null ? null : dayPrice - previousClose;
+
+  return {
+    ...item,
+    ...summarize(item, regularPrice, previousClose, now),
+    lastPrice: price,
+    lastPriceDelta:
+      recordPrice(recentPrices, item.symbol, { timestamp, price }) ?? item.lastPriceDelta,
+    previousClose,
+    previousCloseDate: toldClose === null ? item.previousCloseDate : etDateOf(now),
+    change: quote.quoteChange ?? change ?? item.change,
+    changePercent:
+      quote.quoteChangePercent ??
+      percentOf(quote.quoteChange, impliedClose) ??
+      percentOf(change, previousClose) ??
+      item.changePercent,
+    afterHoursChange: isExtended ? (afterHoursChange ?? item.afterHoursChange) : null,
+    afterHoursChangePercent: isExtended
+      ? (quote.afterHoursChangePercent ??
+        percentOf(afterHoursChange, regularPrice) ??
+        item.afterHoursChangePercent)
+      : null,
+    marketHours: quote.marketHours ?? (isRegularSession(now) ? 'regular' : item.marketHours),
+    volume: update.volume ?? item.volume,
+    lastUpdate: isoDate,
+    realtimeSource: update.realtimeSource,
+    marketDataProvider: quote.provider ?? item.marketDataProvider,
+    marketDataMode: quote.dataMode ?? item.marketDataMode,
+    marketDataDelay: quote.dataDelay ?? item.marketDataDelay,
+    status: 'streaming',
+  };
+}

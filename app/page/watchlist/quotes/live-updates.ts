@@ -1,0 +1,48 @@
+import { barSizeToSeconds } from '../../../shared/bar-sizes';
+import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
+import { toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { readBar } from '../bars/read-bars';
+import type { QuoteUpdate } from '../types';
+import { extractQuoteFields } from './quote-fields';
+
+/**
+ * A bar tells when it began, not when its last price came: that was just now, or when the bar ended.
+ * Its beginning would seem older than the ticks which came before it.
+ */
+function lastPriceTime(start: string, barSize: string, now: number): string {
+  const startsAt = Date.parse(start);
+  const end = startsAt + (barSizeToSeconds(barSize) ?? 60) * 1000 - 1;
+  return new Date(Math.max(startsAt, Math.min(now, end))).toISOString();
+}
+
+/** Null for a bar that is none. */
+export function readLiveBar(event: LiveBarEvent, now = Date.now()): QuoteUpdate | null {
+  const { symbol, provider, dataMode, dataDelay, barSize } = event;
+  const bar = readBar(event.bar);
+  if (!bar) return null;
+  return {
+    symbol,
+    price: bar.close,
+    isoDate: lastPriceTime(bar.date, barSize, now),
+    volume: bar.volume,
+    candidatePrevClose: bar.prevClose ?? null,
+    realtimeSource: 'bar',
+    marketData: { provider, dataMode, dataDelay, ...extractQuoteFields(bar) },
+  };
+}
+
+/** Null for a tick without a price. */
+export function readLiveTick(event: LiveTickEvent): QuoteUpdate | null {
+  const { symbol, provider, dataMode, dataDelay, tick } = event;
+  const price = toFiniteNumberOrNull(tick.close);
+  if (price === null) return null;
+  return {
+    symbol,
+    price,
+    isoDate: tick.date,
+    volume: null,
+    candidatePrevClose: tick.prevClose,
+    realtimeSource: 'tick',
+    marketData: { provider, dataMode, dataDelay, ...extractQuoteFields(tick) },
+  };
+}

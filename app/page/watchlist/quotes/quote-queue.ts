@@ -1,0 +1,36 @@
+import type { Desk } from '../desk/desk';
+import { changeItems } from '../list/list-changes';
+import type { QuoteUpdate } from '../types';
+import { applyQuoteUpdate } from './apply-quote-update';
+
+/** Eight times a second: more than an eye can read. */
+const BETWEEN_FLUSHES_MS = 125;
+
+/** Takes prices as fast as they come, and gives the newest of each symbol to its row. */
+export function createQuoteQueue({ list, recentPrices }: Desk) {
+  let pending = new Map<string, QuoteUpdate>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let flushedAt = 0;
+
+  function flush(): void {
+    timer = undefined;
+    flushedAt = Date.now();
+    const updates = pending;
+    pending = new Map();
+    changeItems(list, (item) => {
+      const update = updates.get(item.symbol);
+      return update ? applyQuoteUpdate(recentPrices, item, update) : item;
+    });
+  }
+
+  return {
+    add(update: QuoteUpdate | null): void {
+      if (!update) return;
+      pending.set(update.symbol, update);
+      const wait = BETWEEN_FLUSHES_MS - (Date.now() - flushedAt);
+      timer ??= setTimeout(flush, Math.max(0, wait));
+    },
+    /** Drops what has not reached its row. */
+    stop: () => clearTimeout(timer),
+  };
+}

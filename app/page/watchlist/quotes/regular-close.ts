@@ -1,0 +1,93 @@
+/** How the last regular sessions ended, for what a row shows beside a price of the extended hours. */
+import { isCryptoPair } from '../../../shared/symbols';
+import { cachedRequest, tradingApi, type RequestTable } from '../../foundation/api';
+import { createLogger } from '../../foundation/logger';
+import { readHistory } from '../bars/read-bars';
+import type { Desk } from '../desk/desk';
+import { changeItem } from '../list/list-changes';
+import { lastCompletedSessionDate, previousSessionDate } from '../market-day';
+import type { WatchlistItem } from '../types';
+
+const logger = createLogger('WatchList');
+
+export interface RegularCloseSummary {
+  close: number;
+  /** YYYY-MM-DD in Eastern Time. */
+  date: string;
+  priorClose: number | null;
+  change: number | null;
+  changePercent: number | null;
+}
+
+const SHARED_MS = 60_000;
+const summaries: RequestTable<RegularCloseSummary | null> = new Map();
+
+async function fetchClose(symbol: string, date: string): Promise<number | null> {
+  const reply = await tradingApi.getTradingMonitorOhlc(symbol, date, {
+    barSize: '1 day',
+    startTime: '09:30:00',
+    endTime: '16:00:00',
+    forceRefresh: true,
+    priority: 'background',
+  });
+  return readHistory(reply).at(-1)?.close ?? null;
+}
+
+async function fetchSummary(symbol: string, date: string): Promise<RegularCloseSummary | null> {
+  const [close, priorClose] = await Promise.all([
+    fetchClose(symbol, date),
+    fetchClose(symbol, previousSessionDate(date)),
+  ]);
+  if (close === null) return null;
+  const change = priorClose === null ? null : close - priorClose;
+  const changePercent = change === null || !priorClose ? null : (change / priorClose) * 100;
+  return { close, date, priorClose, change, changePercent };
+}
+
+/** Null for a pair that trades around the clock, for a holiday, and where nobody answers. */
+export async function fetchRegularCloseSummary(
+  symbol: string,
+): Promise<RegularCloseSummary | null> {
+  if (isCryptoPair(symbol)) return null;
+  const ticker = symbol.trim().toUpperCase();
+  const date = lastCompletedSessionDate();
+  try {
+    return await cachedRequest(summaries, `${ticker} ${date}`, SHARED_MS, () =>
+      fetchSummary(ticker, date),
+    );
+  } catch (error) {
+    logger.error(`Failed to fetch regular close summary for ${ticker}:`, error);
+    return null;
+  }
+}
+
+/** Whether the row's summary is missing, of an older session, or doesn't add up. */
+export function needsRegularCloseRefresh(item: WatchlistItem): boolean {
+  if (isCryptoPair(item.symbol)) return false;
+  const { regularSessionPrice: price, regularSessionPreviousClose: previousClose } = item;
+  const { regularSessionChange: change, regularSessionChangePercent: percent } = item;
+  if (item.regularSessionDate !== lastCompletedSessionDate()) return true;
+  if (price === null || !previousClose || change === null || percent === null) return true;
+  const difference = price - previousClose;
+  return (
+    Math.abs(change - difference) >= 0.005 ||
+    Math.abs(percent - (difference / previousClose) * 100) >= 0.01
+  );
+}
+
+export function applyRegularClose(
+  { list }: Desk,
+  symbol: string,
+  { close, date, priorClose, change, changePercent }: RegularCloseSummary,
+): void {
+  changeItem(list, symbol, (item) => ({
+    ...item,
+    previousClose: close,
+    previousCloseDate: date,
+    regularSessionPrice: close,
+    regularSessionPreviousClose: priorClose,
+    regularSessionChange: change,
+    regularSessionChangePercent: changePercent,
+    regularSessionDate: date,
+  }));
+}

@@ -1,0 +1,91 @@
+import { useEffect, useState } from 'react';
+import { createLogger } from '../../foundation/logger';
+import { fetchTradingDay, type TradingDayBars } from '../bars/fetch-trading-day';
+import type { Desk } from '../desk/desk';
+import { isFeedLive } from '../desk/states';
+import { useStore } from '../desk/store';
+import { changeItem } from '../list/list-changes';
+import { currentTradingDate } from '../market-day';
+import { applyQuoteUpdate } from './apply-quote-update';
+import {
+  applyRegularClose,
+  fetchRegularCloseSummary,
+  needsRegularCloseRefresh,
+} from './regular-close';
+
+const logger = createLogger('WatchList');
+
+/** Puts the last of the fetched bars into the symbol's row, unless a newer price is there. */
+export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: TradingDayBars): void {
+  const last = bars.at(-1);
+  if (!last) return;
+  changeItem(desk.list, symbol, (item) =>
+    applyQuoteUpdate(desk.recentPrices, item, {
+      symbol,
+      price: last.close,
+      isoDate: last.date,
+      volume: last.volume,
+      candidatePrevClose: null,
+      realtimeSource: 'snapshot',
+      marketData: {
+        provider: reply.provider ?? null,
+        dataMode: reply.dataMode ?? null,
+        dataDelay: reply.dataDelay ?? null,
+        quoteChange: null,
+        quoteChangePercent: null,
+        afterHoursChange: null,
+        afterHoursChangePercent: null,
+        regularMarketPrice: null,
+        marketHours: null,
+      },
+    }),
+  );
+}
+
+async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Promise<void> {
+  const item = desk.list.get().items.get(symbol);
+  if (!item) return;
+  if (needsRegularCloseRefresh(item)) {
+    const summary = await fetchRegularCloseSummary(symbol);
+    if (summary) applyRegularClose(desk, symbol, summary);
+  }
+
+  const key = `${symbol} ${currentTradingDate(symbol)}`;
+  if (loaded.has(key)) return;
+  loaded.add(key);
+  try {
+    const request = {
+      barSize: '15 mins',
+      allowBarSizeFallback: true,
+      priority: 'background',
+    } as const;
+    applySnapshot(desk, symbol, await fetchTradingDay(symbol, request));
+  } catch (error) {
+    loaded.delete(key);
+    logger.error(`Failed to load background OHLC snapshot for ${symbol}:`, error);
+  }
+}
+
+/**
+ * Gives each row its last closes and a first price, one row after the other, when it is new and
+ * whenever the feed comes back.
+ */
+export function useBackgroundSnapshots(desk: Desk): void {
+  const symbols = useStore(desk.list, (state) => state.symbols);
+  const isLive = useStore(desk.connection, isFeedLive);
+  /** Symbols with the day that they were read for. */
+  const [loaded] = useState(() => new Set<string>());
+
+  useEffect(() => {
+    let isOver = !isLive;
+    void (async () => {
+      for (const symbol of symbols) {
+        if (isOver) return;
+        await refreshRow(desk, symbol, loaded);
+      }
+    })();
+    return () => {
+      isOver = true;
+    };
+  }, [desk, symbols, isLive, loaded]);
+}

@@ -1,0 +1,77 @@
+import { useEffect } from 'react';
+import type {
+  LiveBarEvent,
+  LiveBarStatus,
+  LiveBarStatusEvent,
+  LiveTickEvent,
+} from '../../../shared/live-bars';
+import type { Desk } from '../desk/desk';
+import { idleStatusOf, isFeedLive } from '../desk/states';
+import { useStore } from '../desk/store';
+import { changeItem, changeItems } from '../list/list-changes';
+import type { LiveStatus } from '../types';
+import { readLiveBar, readLiveTick } from './live-updates';
+import { createQuoteQueue } from './quote-queue';
+
+const rowStatuses: Record<LiveBarStatus, LiveStatus> = {
+  streaming: 'streaming',
+  connecting: 'connecting',
+  idle: 'idle',
+  error: 'error',
+  stopped: 'error',
+};
+
+/** Brings live prices into the rows, and shows in them how their stream is doing. */
+export function useLiveQuotes(desk: Desk): void {
+  const { list, connection, subscriptions } = desk;
+  const symbols = useStore(list, (state) => state.symbols);
+  const socket = useStore(connection, (state) => state.socket);
+  const isLive = useStore(connection, isFeedLive);
+  const idleStatus = useStore(connection, idleStatusOf);
+
+  // While no price comes, the rows tell why.
+  useEffect(() => {
+    if (isLive) return;
+    changeItems(list, (item) =>
+      item.status === idleStatus ? item : { ...item, status: idleStatus },
+    );
+  }, [list, isLive, idleStatus, symbols]);
+
+  useEffect(() => {
+    if (!isLive) return;
+    const setStatus = (symbol: string, status: LiveStatus) =>
+      changeItem(list, symbol, (item) => (item.status === status ? item : { ...item, status }));
+    // A pair that is live already gets no answer.
+    for (const { symbol, status } of list.get().items.values()) {
+      if (status === 'idle') setStatus(symbol, 'connecting');
+    }
+    return subscriptions.follow(
+      symbols.map((symbol) => ({ symbol, barSize: '1 min' })),
+      ({ symbol }, { success }) => setStatus(symbol, success ? 'connecting' : 'error'),
+    );
+  }, [list, subscriptions, symbols, isLive]);
+
+  useEffect(() => {
+    if (!isLive || !socket) return;
+    const queue = createQuoteQueue(desk);
+    const takeBar = (event: LiveBarEvent) => queue.add(readLiveBar(event));
+    const takeTick = (event: LiveTickEvent) => queue.add(readLiveTick(event));
+    const takeStatus = ({ symbol, status, ...source }: LiveBarStatusEvent) =>
+      changeItem(list, symbol, (item) => ({
+        ...item,
+        status: rowStatuses[status],
+        marketDataProvider: source.provider ?? item.marketDataProvider,
+        marketDataMode: source.dataMode ?? item.marketDataMode,
+        marketDataDelay: source.dataDelay ?? item.marketDataDelay,
+      }));
+    socket.on('live-bar', takeBar);
+    socket.on('live-tick', takeTick);
+    socket.on('live-bar-status', takeStatus);
+    return () => {
+      socket.off('live-bar', takeBar);
+      socket.off('live-tick', takeTick);
+      socket.off('live-bar-status', takeStatus);
+      queue.stop();
+    };
+  }, [desk, list, socket, isLive]);
+}
