@@ -1,4 +1,8 @@
-import type { DailySymbolSummary, SymbolMetrics } from '../../../shared/trading-performance';
+import type {
+  DailySymbolSummary,
+  SymbolMetrics,
+  TradingPerformanceSummaryReply,
+} from '../../../shared/trading-performance';
 import { formatCompactUsd, formatPercent } from '../../foundation/format';
 import { Badge, classNames, Money, Panel, Table, type Column } from '../../foundation/ui';
 import { dayLabel, scopeLabel } from './labels';
@@ -11,9 +15,14 @@ function openFullChart(symbol: string, date: string): void {
   window.open(`/chart?${new URLSearchParams({ symbol, date }).toString()}`, '_blank', 'noopener');
 }
 
+interface DaySectionProps {
+  state: MonitorState;
+  summary: TradingPerformanceSummaryReply;
+}
+
 /** One trading day: its chart when a symbol is chosen, its figures, and its symbols. */
-export function DaySection({ state }: { state: MonitorState }) {
-  const { summary, selectedSymbol, selectedDate, dayBars, chartBarSize, chartError } = state;
+export function DaySection({ state, summary }: DaySectionProps) {
+  const { selectedSymbol, selectedDate, dayBars, chartBarSize, chartError } = state;
   const showsChart = hasChart(state);
   return (
     <div
@@ -41,8 +50,8 @@ export function DaySection({ state }: { state: MonitorState }) {
         </div>
       )}
       <div className="grid gap-4">
-        <DailySnapshot figures={summary?.symbolSummary ?? null} date={selectedDate} />
-        <SymbolOverview symbols={summary?.symbolOverview ?? []} />
+        <DailySnapshot figures={summary.symbolSummary} date={summary.date ?? ''} />
+        <SymbolOverview symbols={summary.symbolOverview} />
       </div>
     </div>
   );

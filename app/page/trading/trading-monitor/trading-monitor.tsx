@@ -1,6 +1,6 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { tradingApi } from '../../foundation/api';
-import { Spinner } from '../../foundation/ui';
+import { classNames, Spinner } from '../../foundation/ui';
 import { CalendarCard } from './calendar-card';
 import { DaySection } from './day-section';
 import { ExecutionsCard } from './executions-card';
@@ -18,8 +18,11 @@ export function TradingMonitor() {
   const state = useSyncExternalStore(store.subscribe, store.getState);
   useEffect(() => void store.open(), [store]);
 
-  const { summary, monthly, selectedDate, pageError } = state;
+  const { summary, monthly, pageError } = state;
   const daily = monthly?.daily ?? noDays;
+  const isOtherDay =
+    summary?.date !== state.selectedDate ||
+    (summary.symbol ?? state.selectedSymbol) !== state.selectedSymbol;
   return (
     <div
       lang="en"
@@ -27,25 +30,48 @@ export function TradingMonitor() {
       data-app-text-direction="ltr"
       className="mx-auto flex min-h-full max-w-[1600px] flex-col gap-4 px-6 py-5"
     >
-      {summary === undefined && state.dayLoading ? (
+      {summary === undefined ? (
         <div className="m-auto">
           <Spinner label="Loading trading performance…" />
         </div>
       ) : (
+        <MonitorHeader state={state} store={store} />
+      )}
+      {pageError && (
+        <p role="alert" className="text-loss">
+          {pageError}
+        </p>
+      )}
+      {(summary || monthly) && (
         <>
-          <MonitorHeader state={state} store={store} />
-          {pageError && (
-            <p role="alert" className="text-loss">
-              {pageError}
-            </p>
-          )}
-          <MonthBand state={state} store={store} daily={daily} />
-          <MonthFigures totals={monthly?.totals} />
+          <Awaited isPending={!monthly && state.selectedMonth !== ''}>
+            <MonthBand state={state} store={store} daily={daily} />
+            <MonthFigures totals={monthly?.totals} />
+          </Awaited>
           <CalendarCard state={state} store={store} daily={daily} />
-          <DaySection state={state} />
-          <ExecutionsCard trades={summary?.trades ?? []} date={selectedDate} />
         </>
       )}
+      {summary && (
+        <Awaited isPending={isOtherDay}>
+          <DaySection state={state} summary={summary} />
+          <ExecutionsCard trades={summary.trades} date={summary.date ?? ''} />
+        </Awaited>
+      )}
+    </div>
+  );
+}
+
+/** Grows faint when its figures take long to follow the user's choice. */
+function Awaited({ isPending, children }: { isPending: boolean; children: ReactNode }) {
+  return (
+    <div
+      aria-busy={isPending}
+      className={classNames(
+        'flex flex-col gap-4 transition-opacity',
+        isPending && 'opacity-40 delay-150',
+      )}
+    >
+      {children}
     </div>
   );
 }
