@@ -127,9 +127,8 @@ describe('a live price', () => {
     expect(bars.at(-1)!.volume).toBe(start === '15:06:00' ? 0 : 100);
   });
 
-  it('that is much too late makes a bar of its own', () => {
-    const bars = mergeLivePrice(minutes, '1 min', { date: at('14:59:00'), close: 9 });
-    expect(bars.map(({ date }) => date)).toEqual([at('14:59:00'), at('15:04:00'), at('15:05:00')]);
+  it('that is much too late begins no bar', () => {
+    expect(mergeLivePrice(minutes, '1 min', { date: at('14:59:00'), close: 9 })).toBe(minutes);
   });
 
   it('begins an empty list, in bars of any length', () => {

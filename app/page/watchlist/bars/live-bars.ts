@@ -71,6 +71,8 @@ export function mergeLivePrice(
   const isLate =
     start < newest && newest - start <= Math.max(LATE_PRICE_SECONDS * 1000, 2 * lengthMs);
   const place = findPlace(bars, isLate ? newest : start);
+  // A provider's first price may be of another day.
+  if (start < newest && !place.known) return bars;
   const open = bars[place.index - 1]?.close ?? price;
   const isoDate = new Date(start).toISOString();
   const bar = place.known ?? { date: isoDate, open, high: open, low: open, close: open, volume: 0 };

@@ -1,7 +1,10 @@
+import { useBroker } from '../broker/use-broker';
+import { useLivePositionPrices } from '../broker/use-live-position-prices';
 import { useLiveConnection } from '../connection/use-live-connection';
 import { useStoredWatchlist } from '../list/use-stored-watchlist';
 import { useBackgroundSnapshots } from '../quotes/use-background-snapshots';
 import { useLiveQuotes } from '../quotes/use-live-quotes';
+import { useLiveStrategyBars } from '../strategies/use-live-strategy-bars';
 import type { Desk } from './desk';
 
 /**
@@ -11,7 +14,10 @@ import type { Desk } from './desk';
 export function DeskWork({ desk }: { desk: Desk }) {
   useLiveConnection(desk);
   useStoredWatchlist(desk);
+  useBroker(desk);
+  useLivePositionPrices(desk);
   useLiveQuotes(desk);
   useBackgroundSnapshots(desk);
+  useLiveStrategyBars(desk);
   return null;
 }

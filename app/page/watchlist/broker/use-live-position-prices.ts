@@ -1,0 +1,47 @@
+import { useEffect } from 'react';
+import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
+import { isFigure, type Figure } from '../../foundation/format';
+import type { Desk } from '../desk/desk';
+import { isFeedLive } from '../desk/states';
+import { useStore } from '../desk/store';
+
+/** Follows the prices of all positions, also of those that aren't watched. */
+export function useLivePositionPrices({ broker, connection, subscriptions }: Desk): void {
+  const socket = useStore(connection, (state) => state.socket);
+  const isLive = useStore(connection, isFeedLive);
+  const symbolKey = useStore(broker, ({ account }) =>
+    account?.positions.map(({ symbol }) => symbol.trim().toUpperCase()).join('|'),
+  );
+
+  useEffect(() => {
+    if (!socket || !isLive || !symbolKey) return;
+    const symbols = symbolKey.split('|');
+
+    function take(symbol: string, price: Figure, previousClose: Figure) {
+      if (!symbols.includes(symbol) || !isFigure(price)) return;
+      broker.set(({ marketPrices, previousCloses }) => ({
+        ...(marketPrices[symbol] !== price && {
+          marketPrices: { ...marketPrices, [symbol]: price },
+        }),
+        ...(isFigure(previousClose) &&
+          previousClose > 0 &&
+          previousCloses[symbol] !== previousClose && {
+            previousCloses: { ...previousCloses, [symbol]: previousClose },
+          }),
+      }));
+    }
+    const takeBar = ({ symbol, bar }: LiveBarEvent) => take(symbol, bar.close, bar.prevClose);
+    // A tick that is part of a bar comes with the bar too.
+    const takeTick = ({ symbol, tick, aggregateBar }: LiveTickEvent) => {
+      if (!aggregateBar) take(symbol, tick.close, tick.prevClose);
+    };
+    const unfollow = subscriptions.follow(symbols.map((symbol) => ({ symbol, barSize: '1 min' })));
+    socket.on('live-bar', takeBar);
+    socket.on('live-tick', takeTick);
+    return () => {
+      unfollow();
+      socket.off('live-bar', takeBar);
+      socket.off('live-tick', takeTick);
+    };
+  }, [broker, subscriptions, socket, isLive, symbolKey]);
+}
