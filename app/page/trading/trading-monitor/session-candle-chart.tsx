@@ -8,6 +8,7 @@ import {
   toCandles,
   type Candle,
   type MarketChart,
+  type PriceSeries,
 } from '../../foundation/charts';
 import { Badge, Button, classNames, Spinner } from '../../foundation/ui';
 import { formatOrderPrice } from '../order-prices';
@@ -35,7 +36,7 @@ export function SessionCandleChart({
   height = 360,
 }: SessionCandleChartProps) {
   const place = useRef<HTMLDivElement>(null);
-  const drawing = useRef<{ chart: MarketChart; price: ReturnType<typeof addPriceSeries> }>(null);
+  const drawing = useRef<{ chart: MarketChart; price: PriceSeries }>(null);
   const [hovered, setHovered] = useState<Candle | null>(null);
 
   useEffect(() => {
