@@ -26,8 +26,8 @@ export function ChoiceButtons<Value extends string>({
   const labelId = useId();
   return (
     <div role="group" aria-labelledby={labelId} className="min-w-0">
-      <div id={labelId} className="mb-1.5 text-sm font-medium text-soft">
-        <span className="lang-text">{label}</span>
+      <div id={labelId} className="mb-1.5 lang-text text-sm font-medium text-soft">
+        {label}
       </div>
       <div className="flex gap-0.5 rounded-sm border border-line-strong bg-page p-0.5">
         {choices.map(({ value, label: words, className }) => (

@@ -31,7 +31,7 @@ export function ExitEntryFields({
   return (
     <div className="min-w-0">
       <div className="mb-1 flex h-6 items-center justify-between text-sm font-medium text-soft">
-        <span className="lang-text truncate">{title}</span>
+        <span className="lang-text min-w-0 flex-1 truncate">{title}</span>
         {explainerButton}
       </div>
       <div className="flex h-8 items-center justify-between gap-1 rounded-sm border border-line bg-raised px-2">

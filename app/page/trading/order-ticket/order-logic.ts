@@ -2,6 +2,7 @@
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { writeOrderPrice } from '../order-prices';
 import type { OrderEditRequest, OrderPrefill } from '../types';
+import { readOrderType } from '../working-orders';
 import {
   prefilled,
   readyToModify,
@@ -69,12 +70,6 @@ export const emptyTicket: Ticket = {
 
 const isPositive = (value: number | null | undefined): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0;
-
-function readOrderType(words: string): OrderType {
-  const type = words.toUpperCase();
-  if (type === 'MKT') return 'market';
-  return /STP|STOP/.test(type) ? 'stop' : 'limit';
-}
 
 function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
   const orderType = readOrderType(edit.orderType);

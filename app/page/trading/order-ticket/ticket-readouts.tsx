@@ -7,7 +7,7 @@ import type { TicketFigures } from './order-logic';
 
 function Readout({ title, value, note }: { title: string; value: ReactNode; note: ReactNode }) {
   return (
-    <div className="min-w-0 px-2.5 py-2">
+    <div className="min-w-0">
       <dt className="truncate text-xs text-muted">
         <span className="lang-text">{title}</span>
       </dt>
@@ -31,13 +31,13 @@ interface TicketReadoutsProps {
   outsideRth: boolean;
 }
 
-/** The market, the order and its size in three tiles. */
+/** The market, the order and its size side by side. */
 export function TicketReadouts({ market, figures, side, outsideRth }: TicketReadoutsProps) {
   const { t } = useI18n();
   const { lastPrice, change, changePercent } = market;
   const { quantity, notional, takeProfit } = figures;
   return (
-    <dl className="grid grid-cols-3 divide-x divide-line rounded-sm border border-line bg-raised">
+    <dl className="grid grid-cols-[1fr_1.25fr_1fr] gap-2">
       <Readout
         title={t('tradingOrders.livePrice')}
         value={

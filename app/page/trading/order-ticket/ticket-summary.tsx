@@ -66,7 +66,7 @@ export function TicketSummary({
   editedOrderId,
 }: TicketSummaryProps) {
   const { t } = useI18n();
-  const press = useSinglePress(() => void send());
+  const press = useSinglePress(send);
   const { side } = ticket;
   const { quantity, notional, takeProfit, stopLoss } = figures;
   const kind = accountKinds[account.kind ?? 'unknown'];
@@ -88,7 +88,15 @@ export function TicketSummary({
           <span className="lang-text text-sm font-medium text-soft">
             {t('tradingOrders.ticketSummary')}
           </span>
-          <Badge tone={kind.tone}>{t(kind.text)}</Badge>
+          <Badge
+            tone={kind.tone}
+            className={classNames(
+              'h-6! px-2.5! text-sm! font-semibold!',
+              account.kind === 'live' && 'bg-caution! text-bar!',
+            )}
+          >
+            {t(kind.text)}
+          </Badge>
         </div>
         <dl>
           <Row title={t('tradingOrders.ticket')}>

@@ -49,7 +49,6 @@ export function useOrderTicket(host: OrderTicketProps) {
   const { account, findChange } = useTradingAccount();
   const [stored, setTicket] = useState(emptyTicket);
   const [isSending, setIsSending] = useState(false);
-  const isOnItsWay = useRef(false);
 
   const ticket = followHost(stored, host);
   if (ticket !== stored) setTicket(ticket);
@@ -112,9 +111,10 @@ export function useOrderTicket(host: OrderTicketProps) {
       : null;
   }
 
+  /** Never fails: whatever happens is told on the ticket. */
   async function send(): Promise<void> {
     const { price } = figures;
-    if (isOnItsWay.current || !figures.isComplete || price === null) return;
+    if (!figures.isComplete || price === null) return;
     const track = (status: string) =>
       trackEvent('order_action', {
         feature: 'orders',
@@ -131,7 +131,6 @@ export function useOrderTicket(host: OrderTicketProps) {
     change({ message: obstacle });
     if (obstacle) return;
 
-    isOnItsWay.current = true;
     setIsSending(true);
     const message = await (orderToEdit ? sendChange(orderToEdit, price) : sendNewOrder()).catch(
       (error: unknown) => {
@@ -142,7 +141,6 @@ export function useOrderTicket(host: OrderTicketProps) {
     track(message.tone);
     change({ message });
     setIsSending(false);
-    isOnItsWay.current = false;
   }
 
   function cancelEditing(): void {

@@ -1,20 +1,24 @@
 import { useRef, type KeyboardEvent, type MouseEvent } from 'react';
 
-/** A key that bounces, or is pressed twice in the habit of a double click. */
-const sameWishMs = 500;
+/** A press so soon after the answer was meant for the button as it stood before. */
+const afterAnswerMs = 600;
 
 /**
- * For a button that must act once however it is pressed: the second half of a double click and the
- * repeats of a held key count for nothing, also when the first press has long been answered.
+ * For a button that must act once for each wish of the user. The second half of a double click, the
+ * repeats of a held or bouncing key, and impatient presses until the answer is read count for
+ * nothing, however fast the answer came.
  */
-export function useSinglePress(act: () => void) {
-  const pressedAt = useRef(-Infinity);
+export function useSinglePress(act: () => Promise<void>) {
+  const quietUntil = useRef(0);
+  async function press({ detail, timeStamp }: MouseEvent): Promise<void> {
+    if (detail > 1 || timeStamp < quietUntil.current) return;
+    quietUntil.current = Infinity;
+    await act().finally(() => {
+      quietUntil.current = performance.now() + afterAnswerMs;
+    });
+  }
   return {
-    onClick({ detail, timeStamp }: MouseEvent) {
-      const isRepeat = detail > 1 || timeStamp - pressedAt.current < sameWishMs;
-      pressedAt.current = timeStamp;
-      if (!isRepeat) act();
-    },
+    onClick: (event: MouseEvent) => void press(event),
     onKeyDown(event: KeyboardEvent) {
       if (event.repeat && event.key === 'Enter') event.preventDefault();
     },

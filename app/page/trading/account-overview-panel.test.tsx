@@ -1,0 +1,58 @@
+import '../styles.css';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { page } from 'vitest/browser';
+import type { AccountReply } from '../../shared/broker-records';
+import { normalizePositionsResponse } from '../foundation/api';
+import { I18nProvider } from '../foundation/i18n';
+import { AccountOverviewPanel } from './account-overview-panel';
+
+let root: Root;
+beforeEach(() => {
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+});
+afterEach(() => root.unmount());
+
+const read = (account: object) =>
+  normalizePositionsResponse({ success: true, ...account } as AccountReply);
+
+function show(account: object | null, externalSnapshotError: string | null = null) {
+  root.render(
+    <I18nProvider>
+      <AccountOverviewPanel
+        externalSnapshot={account && read(account)}
+        externalSnapshotError={externalSnapshotError}
+      />
+    </I18nProvider>,
+  );
+}
+
+const dailyPnL = () => page.getByText(/^[+-]?\$.*%$/);
+
+it.each([
+  [
+    'the sum of its positions',
+    { positions: [{ dailyPnL: 120 }, { dailyPnL: -20 }, {}], netLiquidation: 100 },
+    '+$100.000.00%',
+  ],
+  [
+    'the change of its worth',
+    { netLiquidation: 100_000, priorDayNetLiquidation: 99_000 },
+    '+$1.00K+1.01%',
+  ],
+  ['a loss', { netLiquidation: 97_500, dailyPnL: -2_500 }, '-$2.50K-2.50%'],
+  ['nothing yet', {}, '$0.000.00%'],
+])('tells the day of an account by %s', async (_name, account, expected) => {
+  show(account);
+  await expect.element(dailyPnL()).toHaveTextContent(expected);
+});
+
+it('shows why it knows nothing, and keeps what it knew while the broker is away', async () => {
+  show(null, 'Not connected');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Not connected');
+  show({ netLiquidation: 1_500_000, cashBalance: 950 });
+  await expect.element(page.getByText('$1.50M')).toBeVisible();
+  show(null, 'Not connected');
+  await expect.element(page.getByText('$950.00')).toBeVisible();
+  expect(page.getByRole('alert').elements()).toHaveLength(0);
+});

@@ -1,0 +1,150 @@
+import { Banknote, Scale, TrendingDown, TrendingUp, Wallet, type LucideIcon } from 'lucide-react';
+import { useState } from 'react';
+import type { AccountView } from '../foundation/api';
+import { isFigure, roundTo } from '../foundation/format';
+import { BidiText, useI18n } from '../foundation/i18n';
+import { classNames } from '../foundation/ui';
+
+const compactFormat = new Intl.NumberFormat('en-US', {
+  notation: 'compact',
+  minimumFractionDigits: 2,
+  maximumFractionDigits: 2,
+});
+
+/** $125.00K or -$2.50K. */
+export function formatCompactBalance(amount: number): string {
+  const sign = roundTo(amount) < 0 ? '-' : '';
+  return `${sign}$${compactFormat.format(Math.abs(amount))}`;
+}
+
+/** What was won or lost today, as far as the broker's answer tells; 0 when it doesn't. */
+export function readDailyPnL(account: AccountView): number {
+  const { dailyPnL, netLiquidation, priorDayNetLiquidation, positions } = account;
+  if (isFigure(dailyPnL)) return dailyPnL;
+  const ofPositions = positions.map((position) => position.dailyPnL).filter(isFigure);
+  if (ofPositions.length > 0) return ofPositions.reduce((sum, result) => sum + result, 0);
+  if (!isFigure(netLiquidation) || !isFigure(priorDayNetLiquidation)) return 0;
+  return netLiquidation - priorDayNetLiquidation;
+}
+
+interface AccountStatTileProps {
+  label: string;
+  value: string;
+  note?: string;
+  icon: LucideIcon;
+  /** Of the icon and its faint ground. */
+  iconClass: string;
+  valueClass?: string;
+}
+
+function AccountStatTile({
+  label,
+  value,
+  note,
+  icon: Icon,
+  iconClass,
+  valueClass,
+}: AccountStatTileProps) {
+  return (
+    <div className="flex min-w-0 gap-2 bg-card px-2.5 py-2.5">
+      <span
+        aria-hidden
+        className={classNames(
+          'grid size-6 shrink-0 place-items-center rounded-sm bg-[color-mix(in_srgb,currentColor_12%,transparent)]',
+          iconClass,
+        )}
+      >
+        <Icon size={13} />
+      </span>
+      <div className="min-w-0 flex-1">
+        <BidiText as="dt" className="truncate text-xs text-muted uppercase">
+          {label}
+        </BidiText>
+        <dd
+          className={classNames('figure truncate [text-align:var(--text-start,left)]', valueClass)}
+        >
+          <span className="block truncate text-lg font-semibold">{value}</span>
+          {note && <span className="block text-xs">{note}</span>}
+        </dd>
+      </div>
+    </div>
+  );
+}
+
+interface AccountOverviewPanelProps {
+  externalSnapshot: AccountView | null;
+  externalSnapshotLoading?: boolean;
+  externalSnapshotError?: string | null;
+}
+
+/** What the account is worth, what the day brought, and what can still be bought. */
+export function AccountOverviewPanel({
+  externalSnapshot,
+  externalSnapshotLoading = false,
+  externalSnapshotError = null,
+}: AccountOverviewPanelProps) {
+  const { t } = useI18n();
+  // What was known stays in sight while the broker is away.
+  const [account, setAccount] = useState(externalSnapshot);
+  if (externalSnapshot && externalSnapshot !== account) setAccount(externalSnapshot);
+
+  const frame = 'grid grid-cols-2 gap-px overflow-clip rounded-md border border-line bg-line';
+  if (!account && externalSnapshotLoading) {
+    return (
+      <div aria-busy className={frame}>
+        {[0, 1, 2, 3].map((tile) => (
+          <div key={tile} className="bg-card px-3 py-2.5">
+            <div className="h-9.5 animate-pulse rounded-sm bg-raised" />
+          </div>
+        ))}
+      </div>
+    );
+  }
+  if (!account && externalSnapshotError) {
+    return (
+      <BidiText
+        role="alert"
+        className="rounded-sm border border-loss/30 bg-loss/10 px-3 py-2 text-sm text-loss"
+      >
+        {externalSnapshotError}
+      </BidiText>
+    );
+  }
+
+  const netLiquidation = account?.netLiquidation ?? 0;
+  const dailyPnL = account ? readDailyPnL(account) : 0;
+  const atStart = netLiquidation - dailyPnL;
+  const percent = atStart === 0 ? 0 : (dailyPnL / atStart) * 100;
+  const isLoss = roundTo(dailyPnL) < 0;
+  const resultClass = isLoss ? 'text-loss' : 'text-gain';
+  return (
+    <dl className={frame}>
+      <AccountStatTile
+        label={t('portfolio.account.netLiquidation')}
+        value={formatCompactBalance(netLiquidation)}
+        icon={Banknote}
+        iconClass="text-gain"
+      />
+      <AccountStatTile
+        label={t('portfolio.account.dailyPnl')}
+        value={(roundTo(dailyPnL) > 0 ? '+' : '') + formatCompactBalance(dailyPnL)}
+        note={`${roundTo(percent) > 0 ? '+' : ''}${roundTo(percent).toFixed(2)}%`}
+        icon={isLoss ? TrendingDown : TrendingUp}
+        iconClass={resultClass}
+        valueClass={resultClass}
+      />
+      <AccountStatTile
+        label={t('portfolio.account.buyingPower')}
+        value={formatCompactBalance(account?.buyingPower ?? 0)}
+        icon={Scale}
+        iconClass="text-info"
+      />
+      <AccountStatTile
+        label={t('portfolio.account.cashBalance')}
+        value={formatCompactBalance(account?.cashBalance ?? 0)}
+        icon={Wallet}
+        iconClass="text-warn"
+      />
+    </dl>
+  );
+}

@@ -1,0 +1,206 @@
+import { RefreshCw } from 'lucide-react';
+import { useMemo, type ReactNode } from 'react';
+import {
+  absentFigure,
+  formatMoney,
+  formatPercent,
+  formatPlainMoney,
+  roundTo,
+} from '../../foundation/format';
+import type { DailyTradesView } from '../../foundation/api';
+import { BidiText, useI18n } from '../../foundation/i18n';
+import {
+  Badge,
+  classNames,
+  IconButton,
+  Panel,
+  Spinner,
+  Table,
+  type Column,
+} from '../../foundation/ui';
+import { formatClock } from '../broker-time';
+import { groupExecutions, sumUpDay, tagOf, type DailyTradeGroup } from './group-executions';
+
+const resultColour = (result: number | null) =>
+  result === null ? 'text-muted' : roundTo(result) < 0 ? 'text-loss' : 'text-gain';
+
+function Total({
+  title,
+  className,
+  children,
+}: {
+  title: string;
+  className: string;
+  children: ReactNode;
+}) {
+  return (
+    <div className="min-w-0 px-3 py-2 first:ps-4">
+      <dt className="truncate text-xs text-muted">
+        <span className="lang-text">{title}</span>
+      </dt>
+      <dd className={classNames('figure text-base font-semibold', className)}>{children}</dd>
+    </div>
+  );
+}
+
+function useColumns(): Column<DailyTradeGroup>[] {
+  const { t } = useI18n();
+  return [
+    {
+      key: 'symbol',
+      title: t('dailyTrades.column.symbol'),
+      cell: ({ symbol }) => <span className="figure font-semibold">{symbol}</span>,
+    },
+    {
+      key: 'side',
+      title: t('dailyTrades.column.side'),
+      cell: ({ action }) => (
+        <Badge tone={action === 'BUY' ? 'gain' : 'loss'}>
+          {t(action === 'BUY' ? 'dailyTrades.side.buy' : 'dailyTrades.side.sell')}
+        </Badge>
+      ),
+    },
+    {
+      key: 'quantity',
+      title: t('dailyTrades.column.qty'),
+      cell: ({ quantity, fillCount }) => (
+        <span className="figure">
+          {quantity.toLocaleString('en-US')}
+          {fillCount > 1 && <span className="text-xs text-muted"> ({fillCount}f)</span>}
+        </span>
+      ),
+    },
+    {
+      key: 'price',
+      title: t('dailyTrades.column.avgPrice'),
+      cell: ({ avgPrice }) => <span className="figure">{formatPlainMoney(avgPrice)}</span>,
+    },
+    {
+      key: 'time',
+      title: t('dailyTrades.column.time'),
+      cell: ({ time }) => (
+        <span className="figure">{time === null ? absentFigure : formatClock(time)}</span>
+      ),
+    },
+    {
+      key: 'reference',
+      title: t('dailyTrades.column.ref'),
+      cell: ({ orderRef }) => {
+        if (!orderRef) return absentFigure;
+        const { text, tone } = tagOf(orderRef);
+        return (
+          <span title={orderRef}>
+            <Badge tone={tone}>{text}</Badge>
+          </span>
+        );
+      },
+    },
+    {
+      key: 'commission',
+      title: t('dailyTrades.column.commission'),
+      figures: true,
+      cell: ({ commission }) => (commission > 0 ? formatPlainMoney(commission) : absentFigure),
+    },
+    {
+      key: 'result',
+      title: t('dailyTrades.column.realizedPnl'),
+      figures: true,
+      cell: ({ isClosing, realizedPnL }) =>
+        isClosing ? (
+          <span className={resultColour(realizedPnL)}>{formatMoney(realizedPnL, true)}</span>
+        ) : (
+          <span className="text-dim">{absentFigure}</span>
+        ),
+    },
+  ];
+}
+
+interface DailyTradesPanelProps {
+  /** Null until the host has read it. */
+  externalData: DailyTradesView | null;
+  externalLoading?: boolean;
+  externalError: string | null;
+  onRefresh: () => void;
+}
+
+/** The day's executions, a row for each order, and what the day has brought. */
+export function DailyTradesPanel({
+  externalData,
+  externalLoading = false,
+  externalError,
+  onRefresh,
+}: DailyTradesPanelProps) {
+  const { t } = useI18n();
+  const columns = useColumns();
+  const executions = externalData?.executions;
+  const groups = useMemo(() => groupExecutions(executions ?? []), [executions]);
+  const totals = sumUpDay(groups);
+
+  if (externalLoading && !externalData) {
+    return (
+      <Panel title={t('dailyTrades.title')}>
+        <div className="grid h-24 place-items-center text-xl">
+          <Spinner />
+        </div>
+      </Panel>
+    );
+  }
+  return (
+    <Panel
+      flush
+      title={t('dailyTrades.title')}
+      note={t('dailyTrades.summary', {
+        executions: groups.length,
+        closing: totals.closingCount,
+      })}
+      actions={
+        <IconButton
+          size="small"
+          label={t('dailyTrades.refreshAria')}
+          disabled={externalLoading}
+          onClick={onRefresh}
+        >
+          <RefreshCw size={13} className={externalLoading ? 'animate-spin' : undefined} />
+        </IconButton>
+      }
+    >
+      <dl className="grid grid-cols-4 divide-x divide-line border-b border-line">
+        <Total
+          title={t('dailyTrades.winRate')}
+          className={(totals.winRate ?? 0) >= 50 ? 'text-gain' : 'text-soft'}
+        >
+          {formatPercent(totals.winRate)}
+        </Total>
+        <Total title={t('dailyTrades.commission')} className="text-warn">
+          {formatPlainMoney(totals.commission)}
+        </Total>
+        <Total title={t('dailyTrades.realizedPnl')} className={resultColour(totals.realizedPnL)}>
+          {formatMoney(totals.realizedPnL, true)}
+        </Total>
+        <Total title={t('dailyTrades.netPnl')} className={resultColour(totals.netPnL)}>
+          {formatMoney(totals.netPnL, true)}
+        </Total>
+      </dl>
+      {externalError && (
+        <BidiText
+          role="alert"
+          className="mx-4 my-3 rounded-sm border border-loss/30 bg-loss/10 px-3 py-2 text-sm text-loss"
+        >
+          {externalError}
+        </BidiText>
+      )}
+      <Table
+        label={t('dailyTrades.title')}
+        className="@container max-h-[500px] [&>table]:min-w-[860px]"
+        columns={columns}
+        rows={groups}
+        rowKey={({ rowKey }) => rowKey}
+        empty={
+          <p className="sticky left-0 w-[100cqw] px-4 py-8 text-center text-muted">
+            <span className="lang-text">{t('dailyTrades.noExecutions')}</span>
+          </p>
+        }
+      />
+    </Panel>
+  );
+}

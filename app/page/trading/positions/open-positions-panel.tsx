@@ -1,0 +1,164 @@
+import { CircleAlert, ClipboardList, Layers } from 'lucide-react';
+import { memo, useState, type ReactNode } from 'react';
+import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
+import type { AccountView } from '../../foundation/api';
+import { useI18n } from '../../foundation/i18n';
+import { EmptyState, Panel, Spinner, Tabs } from '../../foundation/ui';
+import type { OrderEditRequest } from '../types';
+import { isWorking, toEditRequest } from '../working-orders';
+import { OpenOrderCard } from './order-card';
+import { PositionCard } from './position-card';
+import { computePositionFigures } from './position-figures';
+import { symbolOf, usePreviousCloses, type PreviousCloseSources } from './use-previous-closes';
+
+/** How long a broker may go on listing an order that it has agreed to cancel. */
+const cancelGraceMs = 15_000;
+
+/** One that still works after that time has outlived its cancel, and must be seen. */
+function useJustCancelled() {
+  const [orderIds, setOrderIds] = useState<ReadonlySet<OrderId>>(new Set());
+  function hide(orderId: OrderId) {
+    setOrderIds((hidden) => new Set(hidden).add(orderId));
+    setTimeout(() => {
+      setOrderIds((hidden) => new Set([...hidden].filter((id) => id !== orderId)));
+    }, cancelGraceMs);
+  }
+  return { isHidden: ({ orderId }: BrokerOrder) => orderIds.has(orderId), hide };
+}
+
+interface OpenPositionsPanelProps extends PreviousCloseSources {
+  onSelectSymbol: (symbol: string) => void;
+  selectedSymbol: string | null;
+  /** Null until the host has read it. */
+  externalSnapshot: AccountView | null;
+  externalSnapshotLoading?: boolean;
+  externalSnapshotError?: string | null;
+  externalOrders?: BrokerOrder[];
+  marketPricesBySymbol: Readonly<Record<string, number>>;
+  onEditOrder?: (order: OrderEditRequest) => void;
+  onOrderCancelled: (orderId: OrderId) => void;
+}
+
+const noOrders: BrokerOrder[] = [];
+const noPositions: AccountView['positions'] = [];
+
+/** The open positions and working orders of the account. */
+export function OpenPositionsPanel({
+  onSelectSymbol,
+  selectedSymbol,
+  externalSnapshot,
+  externalSnapshotLoading = false,
+  externalSnapshotError = null,
+  externalOrders = noOrders,
+  marketPricesBySymbol,
+  onEditOrder,
+  onOrderCancelled,
+  ...closeSources
+}: OpenPositionsPanelProps) {
+  const { t } = useI18n();
+  const [tab, setTab] = useState<'positions' | 'orders'>('positions');
+  const [account, setAccount] = useState(externalSnapshot);
+  if (externalSnapshot && externalSnapshot !== account) setAccount(externalSnapshot);
+  const positions = account?.positions ?? noPositions;
+  const findClose = usePreviousCloses(positions, closeSources);
+  const { isHidden, hide } = useJustCancelled();
+  const orders = externalOrders.filter((order) => isWorking(order) && !isHidden(order));
+
+  const isSelected = (item: { symbol: string }) => symbolOf(item) === selectedSymbol;
+
+  /** What stands in place of both lists, or null. */
+  function describeTrouble(): ReactNode {
+    if (externalSnapshotLoading && positions.length === 0 && orders.length === 0) {
+      return (
+        <div className="grid h-32 place-items-center">
+          <Spinner label={t('portfolio.loading')} />
+        </div>
+      );
+    }
+    return (
+      externalSnapshotError && (
+        <div role="alert">
+          <EmptyState icon={<CircleAlert size={18} />} title={externalSnapshotError} />
+        </div>
+      )
+    );
+  }
+
+  const positionCards = positions.map((position) => {
+    const symbol = symbolOf(position);
+    return (
+      <PositionCard
+        key={symbol}
+        position={position}
+        figures={computePositionFigures(position, {
+          livePrice: marketPricesBySymbol[symbol],
+          previousClose: findClose(position),
+        })}
+        isSelected={isSelected(position)}
+        onSelect={() => onSelectSymbol(symbol)}
+      />
+    );
+  });
+
+  const orderCards = orders.map((order) => (
+    <OpenOrderCard
+      key={order.orderId}
+      order={order}
+      isSelected={isSelected(order)}
+      onSelect={() => onSelectSymbol(order.symbol)}
+      onEdit={
+        onEditOrder &&
+        (() => {
+          onSelectSymbol(order.symbol);
+          onEditOrder(toEditRequest(order));
+        })
+      }
+      onCancelled={() => {
+        hide(order.orderId);
+        onOrderCancelled(order.orderId);
+      }}
+    />
+  ));
+
+  const list = (cards: ReactNode[], empty: ReactNode) =>
+    describeTrouble() ||
+    (cards.length > 0 ? <div className="flex flex-col gap-2 p-2">{cards}</div> : empty);
+
+  return (
+    <Panel flush title={t('portfolio.title')} note={t('portfolio.subtitle')}>
+      <Tabs
+        label={t('portfolio.title')}
+        selected={tab}
+        onSelect={setTab}
+        tabs={[
+          {
+            id: 'positions',
+            label: t('portfolio.positionsTab', { count: positions.length }),
+            content: list(
+              positionCards,
+              <EmptyState icon={<Layers size={18} />} title={t('portfolio.emptyPositionsTitle')}>
+                {t('portfolio.emptyPositionsBody')}
+              </EmptyState>,
+            ),
+          },
+          {
+            id: 'orders',
+            label: t('portfolio.ordersTab', { count: orders.length }),
+            content: list(
+              orderCards,
+              <EmptyState
+                icon={<ClipboardList size={18} />}
+                title={t('portfolio.emptyOrdersTitle')}
+              >
+                {t('portfolio.emptyOrdersBody')}
+              </EmptyState>,
+            ),
+          },
+        ]}
+      />
+    </Panel>
+  );
+}
+
+/** Draws anew only when the host hands it something new. */
+export const MemoPositionsPanel = memo(OpenPositionsPanel);

@@ -1,0 +1,129 @@
+import { useState } from 'react';
+import type { BrokerActionResult, BrokerOrder, OrderId } from '../../../shared/broker-records';
+import { apiHttp, requestErrorMessage } from '../../foundation/api';
+import { useI18n } from '../../foundation/i18n';
+import { createLogger } from '../../foundation/logger';
+import { Badge, Button, classNames } from '../../foundation/ui';
+import { formatMoment, parseBrokerTime } from '../broker-time';
+import { formatOrderPrice } from '../order-prices';
+import { CardFigure } from './card-figure';
+
+const logger = createLogger('OpenPositionsPanel');
+
+const exits = {
+  parent: null,
+  'take-profit': { text: 'TP', tone: 'violet' },
+  'stop-loss': { text: 'SL', tone: 'loss' },
+} as const;
+
+const waiting = ['submitted', 'presubmitted', 'new', 'accepted', 'held', 'partiallyfilled'];
+
+function colourOf(status: string): string {
+  const word = status.toLowerCase();
+  if (waiting.includes(word)) return 'text-info';
+  return word === 'filled' ? 'text-gain' : 'text-warn';
+}
+
+/** Answers whether the broker has taken the cancel. The user hears of a failure here. */
+async function cancelOrder(orderId: OrderId): Promise<boolean> {
+  const path = `/api/orders/${encodeURIComponent(orderId)}/cancel`;
+  try {
+    const { success, error } = await apiHttp.post<BrokerActionResult>(path);
+    if (success) return true;
+    window.alert(`Failed to cancel order: ${error || 'Unknown error'}`);
+  } catch (error) {
+    logger.error('Failed to cancel order:', error);
+    window.alert(`Failed to cancel order: ${requestErrorMessage(error, 'Unknown error')}`);
+  }
+  return false;
+}
+
+interface OpenOrderCardProps {
+  order: BrokerOrder;
+  isSelected: boolean;
+  onSelect: () => void;
+  onEdit?: () => void;
+  onCancelled: () => void;
+}
+
+export function OpenOrderCard({
+  order,
+  isSelected,
+  onSelect,
+  onEdit,
+  onCancelled,
+}: OpenOrderCardProps) {
+  const { t } = useI18n();
+  const [isCancelling, setIsCancelling] = useState(false);
+  const { orderId, symbol, action, orderType, totalQuantity, status, filled, role } = order;
+  const { lmtPrice, auxPrice, avgFillPrice } = order;
+  const isBuy = action === 'BUY';
+  const orderedAt = parseBrokerTime(order.orderTime);
+  const exit = exits[role];
+
+  async function cancel() {
+    if (!window.confirm(`Cancel order ${orderId} for ${symbol}?`)) return;
+    setIsCancelling(true);
+    if (await cancelOrder(orderId)) onCancelled();
+    setIsCancelling(false);
+  }
+
+  return (
+    <article
+      className={classNames(
+        'rounded-sm border',
+        isSelected ? 'border-info/40 bg-info/8' : 'border-line bg-raised',
+      )}
+    >
+      <button
+        type="button"
+        onClick={onSelect}
+        className="flex w-full items-center gap-2 rounded-sm px-3 pt-2 pb-1.5 focus-visible:-outline-offset-2"
+      >
+        <span className="figure text-lg font-semibold">{symbol}</span>
+        <Badge tone={isBuy ? 'gain' : 'loss'}>
+          {t(isBuy ? 'portfolio.action.buy' : 'portfolio.action.sell')}
+        </Badge>
+        {exit && <Badge tone={exit.tone}>{exit.text}</Badge>}
+        <span className="ms-auto tabular-nums">
+          <span className="lang-text">
+            {t('portfolio.shares', { count: totalQuantity.toLocaleString('en-US') })}
+          </span>
+        </span>
+      </button>
+      <div className="grid grid-cols-2 gap-x-3 gap-y-1.5 px-3">
+        <CardFigure title={t('portfolio.orderType')}>{orderType}</CardFigure>
+        <CardFigure title={t('portfolio.status')}>
+          <span className={colourOf(status)}>{status}</span>
+        </CardFigure>
+        {auxPrice ? (
+          <CardFigure title={t('tradingOrders.stopTrigger')}>
+            {formatOrderPrice(auxPrice)}
+          </CardFigure>
+        ) : null}
+        {lmtPrice ? (
+          <CardFigure title={t('portfolio.limitPrice')}>{formatOrderPrice(lmtPrice)}</CardFigure>
+        ) : null}
+        {filled > 0 && (
+          <CardFigure title={t('portfolio.filled')}>
+            {filled.toLocaleString('en-US')} / {totalQuantity.toLocaleString('en-US')}
+            {avgFillPrice ? ` @ ${formatOrderPrice(avgFillPrice)}` : null}
+          </CardFigure>
+        )}
+        {orderedAt !== null && (
+          <CardFigure title={t('portfolio.orderTime')}>{formatMoment(orderedAt)}</CardFigure>
+        )}
+      </div>
+      <div className="flex gap-2 px-3 pt-2 pb-2.5">
+        {onEdit && (
+          <Button size="small" className="flex-1" disabled={isCancelling} onClick={onEdit}>
+            {t('portfolio.edit')}
+          </Button>
+        )}
+        <Button size="small" className="flex-1" busy={isCancelling} onClick={() => void cancel()}>
+          {t(isCancelling ? 'portfolio.cancelling' : 'portfolio.cancel')}
+        </Button>
+      </div>
+    </article>
+  );
+}

@@ -1,0 +1,70 @@
+import { expect, it } from 'vitest';
+import type { BrokerPosition } from '../../../shared/broker-records';
+import { computePositionFigures, type PositionFigures } from './position-figures';
+
+const now = Date.parse('2026-03-02T15:00:00Z');
+/** Late on the evening before in New York, though the same day in UTC. */
+const yesterday = '2026-03-02T03:00:00Z';
+const today = '2026-03-02T14:40:00Z';
+
+const short: BrokerPosition = {
+  symbol: 'AAPL',
+  position: -100,
+  marketPrice: 60,
+  marketValue: -6000,
+  averageCost: 50,
+  unrealizedPnL: -1000,
+  realizedPnL: 25,
+  account: '',
+  openTime: yesterday,
+};
+
+type Case = [
+  name: string,
+  position: Partial<BrokerPosition>,
+  prices: { livePrice?: number; previousClose?: number },
+  expected: Partial<PositionFigures>,
+];
+
+it.each<Case>([
+  [
+    'the live price before the broker’s',
+    {},
+    { livePrice: 49 },
+    { marketValue: -4900, unrealized: { amount: 100, percent: 2 } },
+  ],
+  [
+    'the broker’s own figures without any price',
+    { marketPrice: null, unrealizedPnL: -50 },
+    {},
+    { marketValue: -6000, unrealized: { amount: -50, percent: -1 } },
+  ],
+  [
+    'the day since the previous close for an older position, whatever the broker says',
+    { dailyPnL: 7 },
+    { livePrice: 49, previousClose: 50 },
+    { daily: { amount: 100, percent: 2 } },
+  ],
+  [
+    'the same when nobody knows since when it is open',
+    { openTime: null },
+    { livePrice: 49, previousClose: 50 },
+    { daily: { amount: 100, percent: 2 } },
+  ],
+  [
+    'the broker’s day for a position of today',
+    { openTime: today, dailyPnL: 7 },
+    { livePrice: 49, previousClose: 40 },
+    { daily: { amount: 7, percent: null } },
+  ],
+  [
+    'all since it was opened where the broker tells no day',
+    { openTime: today },
+    { livePrice: 49, previousClose: 40 },
+    { daily: { amount: 125, percent: 2.5 } },
+  ],
+  ['no day without a close', {}, { livePrice: 49 }, { daily: { amount: null, percent: null } }],
+])('shows %s', (_name, position, prices, expected) => {
+  const circumstances = { livePrice: null, previousClose: null, now, ...prices };
+  expect(computePositionFigures({ ...short, ...position }, circumstances)).toMatchObject(expected);
+});

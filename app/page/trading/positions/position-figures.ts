@@ -1,0 +1,65 @@
+import type { BrokerPosition } from '../../../shared/broker-records';
+import { etDateOf } from '../../../shared/market-time';
+import { isFigure, type Figure } from '../../foundation/format';
+import { parseBrokerTime } from '../broker-time';
+
+/** An amount with its part of the money behind it, in percent; null where one can't be told. */
+export interface Result {
+  amount: number | null;
+  percent: number | null;
+}
+
+export interface PositionFigures {
+  marketValue: number | null;
+  unrealized: Result;
+  daily: Result;
+}
+
+interface Circumstances {
+  /** Of the market, fresher than the broker's. */
+  livePrice: Figure;
+  previousClose: number | null;
+  /** Milliseconds since 1970. */
+  now?: number;
+}
+
+const known = (figure: Figure): number | null => (isFigure(figure) ? figure : null);
+
+export function computePositionFigures(
+  position: BrokerPosition,
+  { livePrice, previousClose, now = Date.now() }: Circumstances,
+): PositionFigures {
+  const { position: quantity, averageCost, openTime } = position;
+  const price = known(livePrice) ?? known(position.marketPrice);
+  const inPercent = (amount: number | null, paid: Figure) =>
+    amount !== null && paid && quantity ? (amount / Math.abs(paid * quantity)) * 100 : null;
+
+  const unrealized =
+    price !== null && averageCost
+      ? (price - averageCost) * quantity
+      : known(position.unrealizedPnL);
+  const sinceClose =
+    price !== null && previousClose !== null ? (price - previousClose) * quantity : null;
+  const fromClose = { amount: sinceClose, percent: inPercent(sinceClose, previousClose) };
+
+  function readDaily(): Result {
+    const openedToday = etDateOf(parseBrokerTime(openTime)) === etDateOf(now);
+    if (!openedToday && sinceClose !== null) return fromClose;
+    const told = known(position.dailyPnL);
+    const percent = known(position.dailyPnLPercent);
+    if (told !== null) return { amount: told, percent };
+    const sinceOpen =
+      openedToday && unrealized !== null ? unrealized + (known(position.realizedPnL) ?? 0) : null;
+    const computed =
+      sinceOpen === null
+        ? fromClose
+        : { amount: sinceOpen, percent: inPercent(sinceOpen, averageCost) };
+    return { amount: computed.amount, percent: percent ?? computed.percent };
+  }
+
+  return {
+    marketValue: price === null ? known(position.marketValue) : price * quantity,
+    unrealized: { amount: unrealized, percent: inPercent(unrealized, averageCost) ?? 0 },
+    daily: readDaily(),
+  };
+}

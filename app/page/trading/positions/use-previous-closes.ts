@@ -1,0 +1,71 @@
+import { useEffect, useRef, useState } from 'react';
+import type { BrokerPosition } from '../../../shared/broker-records';
+import { etDateOf } from '../../../shared/market-time';
+import { isFigure, type Figure } from '../../foundation/format';
+import { createLogger } from '../../foundation/logger';
+
+const logger = createLogger('OpenPositionsPanel');
+
+/** Tickers as the host's maps name them. */
+export const symbolOf = ({ symbol }: { symbol: string }) => symbol.trim().toUpperCase();
+
+const positive = (price: Figure) => (isFigure(price) && price > 0 ? price : null);
+
+/** The previous close is another one on the next day. */
+const readDay = () => etDateOf(Date.now());
+
+export interface PreviousCloseSources {
+  previousClosesBySymbol: Readonly<Record<string, number | null>>;
+  fetchPreviousClose: (symbol: string) => Promise<{ close: number | null } | null>;
+}
+
+interface FetchedClose {
+  close: number;
+  day: string | null;
+}
+
+function findClose(
+  position: BrokerPosition,
+  closes: PreviousCloseSources['previousClosesBySymbol'],
+  fetched: ReadonlyMap<string, FetchedClose>,
+): number | null {
+  const symbol = symbolOf(position);
+  const own = fetched.get(symbol);
+  return (
+    positive(closes[symbol]) ??
+    positive(position.previousClose) ??
+    (own && own.day === readDay() ? own.close : null)
+  );
+}
+
+/** Finds the previous close of each position, and asks for those that nobody has told yet. */
+export function usePreviousCloses(
+  positions: BrokerPosition[],
+  { previousClosesBySymbol: closes, fetchPreviousClose }: PreviousCloseSources,
+): (position: BrokerPosition) => number | null {
+  const [fetched, setFetched] = useState<ReadonlyMap<string, FetchedClose>>(new Map());
+  const underway = useRef(new Set<string>());
+
+  // What wasn't there is asked for again whenever something else has changed.
+  useEffect(() => {
+    async function ask(symbol: string) {
+      underway.current.add(symbol);
+      try {
+        const close = positive((await fetchPreviousClose(symbol))?.close);
+        const day = readDay();
+        if (close) setFetched((known) => new Map(known).set(symbol, { close, day }));
+      } catch (error) {
+        logger.error(`Failed to fetch previous close for ${symbol}:`, error);
+      } finally {
+        underway.current.delete(symbol);
+      }
+    }
+    for (const position of positions) {
+      const symbol = symbolOf(position);
+      if (underway.current.has(symbol) || findClose(position, closes, fetched)) continue;
+      void ask(symbol);
+    }
+  }, [positions, closes, fetched, fetchPreviousClose]);
+
+  return (position) => findClose(position, closes, fetched);
+}

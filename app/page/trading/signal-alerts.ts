@@ -1,0 +1,75 @@
+/** How the user is told of trading signals: a sound for each strategy, a notice on the desktop. */
+import type { DesktopBridge, DesktopNotificationRequest } from '../../shared/desktop-bridge';
+import { isRecord, toMilliseconds } from '../../shared/value-readers';
+import { absentFigure, isFigure, roundTo, type Figure } from '../foundation/format';
+import { readStored } from '../foundation/storage';
+
+const preferencesKey = 'python_strategy_signal_sound_preferences_v1';
+
+/** On the window, whenever a strategy's sound was switched. */
+export const signalSoundPreferencesChanged = 'python-strategy-signal-sound-preferences-changed';
+
+/** The strategies whose signals make a sound, by their ids. */
+export function readSignalSoundPreferences(): Record<string, true> {
+  const stored = readStored(preferencesKey);
+  const switchedOn = Object.entries(isRecord(stored) ? stored : {}).filter(
+    (entry): entry is [string, true] => entry[1] === true,
+  );
+  return Object.fromEntries(switchedOn);
+}
+
+export function isSignalSoundEnabled(strategyId: string): boolean {
+  return Object.hasOwn(readSignalSoundPreferences(), strategyId);
+}
+
+export function setSignalSoundEnabled(strategyId: string, enabled: boolean): void {
+  if (!strategyId) return;
+  const preferences = readSignalSoundPreferences();
+  if (enabled) preferences[strategyId] = true;
+  else delete preferences[strategyId];
+  try {
+    localStorage.setItem(preferencesKey, JSON.stringify(preferences));
+  } catch {
+    // Without storage all stays as it was, and nobody is told otherwise.
+    return;
+  }
+  window.dispatchEvent(new Event(signalSoundPreferencesChanged));
+}
+
+let sharedAudioContext: AudioContext | undefined;
+
+/** Null where there is no sound. It may be suspended until the user has touched the page. */
+export function getSharedAudioContext(): AudioContext | null {
+  if (!('AudioContext' in globalThis)) return null;
+  sharedAudioContext ??= new AudioContext();
+  return sharedAudioContext;
+}
+
+/** Whether a notice was shown: only in the desktop app, and only while none of its windows is used. */
+export async function showDesktopNotification(
+  notice: Required<DesktopNotificationRequest>,
+): Promise<boolean> {
+  const { nimbrelNotifications } = window as Partial<DesktopBridge>;
+  try {
+    return (await nimbrelNotifications?.show(notice))?.ok === true;
+  } catch {
+    return false;
+  }
+}
+
+export function formatSignalPrice(price: Figure): string {
+  return isFigure(price) ? roundTo(price).toFixed(2) : absentFigure;
+}
+
+/** How long ago: now, 5m, 2h. */
+export function formatSignalAge(time: string, now = Date.now()): string {
+  const minutes = Math.floor((now - (toMilliseconds(time) ?? now)) / 60_000);
+  if (minutes < 1) return 'now';
+  return minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h`;
+}
+
+/** What is left, in minutes and seconds: 1:01. */
+export function formatSignalCountdown(milliseconds: number): string {
+  const seconds = Math.max(0, Math.floor(milliseconds / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}

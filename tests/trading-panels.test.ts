@@ -1,0 +1,140 @@
+/** The trading panels in a browser, against the assembled server and its brokers. */
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { DailyTradesSnapshot } from '../app/shared/broker-records';
+import { startAlpacaStandIn } from '../stand-ins/alpaca';
+import { startMarketFeedStandIn } from '../stand-ins/market-feed';
+import { openBrowser } from './helpers/browser';
+import { servePanelPage } from './helpers/panel-page';
+import { startServer, type TestServer } from './helpers/server';
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await openBrowser();
+});
+afterAll(() => browser.close());
+
+const toStop: { stop(): Promise<void> }[] = [];
+afterEach(async () => {
+  while (toStop.length > 0) await toStop.pop()?.stop();
+});
+function stopLater<Running extends { stop(): Promise<void> }>(running: Running): Running {
+  toStop.push(running);
+  return running;
+}
+
+async function openDesk(env: NodeJS.ProcessEnv) {
+  const server = stopLater(await startServer({ env }));
+  const desk = stopLater(await servePanelPage(server, 'trading/desk.html'));
+  const page = await browser.newPage({ viewport: { width: 1100, height: 720 } });
+  page.setDefaultTimeout(15_000);
+  // The panels ask before they cancel an order.
+  page.on('dialog', (dialog) => void dialog.accept());
+  await page.goto(desk.url);
+  return { server, page };
+}
+
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole('button', { name, exact: true });
+const tab = (page: Page, name: RegExp) => page.getByRole('tab', { name });
+
+const readTrades = async (server: TestServer) =>
+  (await server.call('/api/orders/daily-trades')).body as DailyTradesSnapshot;
+
+test('a bracket is placed once, changed by hand, partly closed and closed', async () => {
+  const feed = stopLater(await startMarketFeedStandIn({ alwaysOpen: true }));
+  const { server, page } = await openDesk(feed.environment);
+  const priceField = page.getByLabel('Limit Price');
+  // Empty until the first live price.
+  await expect.poll(() => priceField.inputValue(), { timeout: 10_000 }).toMatch(/^\d+\.\d\d$/);
+  const price = Number(await priceField.inputValue());
+  const above = (price * 1.02).toFixed(2);
+
+  await priceField.fill(above);
+  await page.getByRole('switch', { name: 'Toggle stop loss' }).check();
+  await page.getByRole('spinbutton', { name: 'Stop Loss %' }).fill('10');
+  await page.getByRole('switch', { name: 'Toggle take profit' }).check();
+  await page.getByRole('spinbutton', { name: 'Take Profit %' }).fill('10');
+  const summary = page.getByRole('region', { name: 'Ticket Summary' });
+  expect(await summary.innerText()).toMatch(/Simulation\s+Ticket\s+BUY 100 AAPL\s+Price\s+\$/);
+  await button(page, 'Route Buy Order').dblclick({ delay: 120 });
+  await page.getByRole('status').getByText('Order Filled').waitFor();
+  await tab(page, /Positions \(1\)/).waitFor();
+  expect(await readTrades(server)).toMatchObject({
+    completedOrders: [{ totalQuantity: 100, lmtPrice: Number(above) }],
+    openOrders: [{ role: 'take-profit' }, { role: 'stop-loss' }],
+  });
+
+  // By keyboard alone: from the order's card to its new trigger. A held key changes it once.
+  await tab(page, /Orders \(2\)/).click();
+  await button(page, 'Edit').last().press('Enter');
+  const trigger = page.getByLabel('Stop Trigger');
+  const lower = (price * 0.8).toFixed(2);
+  await trigger.fill(lower);
+  expect(await button(page, 'Buy').isDisabled()).toBe(true);
+  await page.keyboard.press('Tab');
+  expect(await page.evaluate(`document.activeElement.textContent`)).toMatch(/^Modify Order SIM-/);
+  await page.keyboard.down('Enter');
+  for (let repeat = 0; repeat < 20; repeat += 1) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  await page.getByRole('status').getByText('modified successfully').waitFor();
+  expect(await readTrades(server)).toMatchObject({
+    openCount: 2,
+    openOrders: [{ role: 'take-profit' }, { auxPrice: Number(lower), totalQuantity: 100 }],
+  });
+
+  // What is left of the position is the next order's quantity, unless the user says otherwise.
+  await tab(page, /Positions/).click();
+  await button(page, 'Sell').click();
+  await button(page, 'Market').click();
+  await page.getByRole('switch', { name: 'Toggle stop loss' }).uncheck();
+  await page.getByRole('switch', { name: 'Toggle take profit' }).uncheck();
+  await page.getByRole('switch', { name: 'Lock price as limit' }).uncheck();
+  for (const [quantity, left] of [
+    ['40', '60 shares'],
+    ['60', 'No open positions'],
+  ] as const) {
+    await page.getByLabel('Quantity').fill(quantity);
+    // The button holds still for a moment after each answer.
+    await page.waitForTimeout(700);
+    await button(page, 'Route Sell Order').click();
+    await page.getByRole('tabpanel').getByText(left).waitFor();
+  }
+  await page.getByText('3 executions · 2 closing').waitFor();
+  expect((await readTrades(server)).executions).toHaveLength(3);
+});
+
+test('an order that fills in pieces is shown and cancelled, and a switch to real money noticed', async () => {
+  // A weekday on which the exchange is open, whenever the test runs.
+  const open = Date.parse('2030-01-08T15:30:00Z');
+  const started = Date.now();
+  const now = () => open + Date.now() - started;
+  const alpaca = stopLater(await startAlpacaStandIn({ startingCash: 50_000_000, now }));
+  const env = { ...alpaca.environment, BROKER_PROFILE: 'alpaca', ALPACA_LIVE_TRADING_ACK: 'true' };
+  const { server, page } = await openDesk(env);
+  const summary = page.getByRole('region', { name: 'Ticket Summary' });
+  await summary.getByText('Paper', { exact: true }).waitFor();
+  await page.getByRole('textbox', { name: 'Symbol' }).fill('COST');
+  await button(page, 'Show').click();
+  await page.getByLabel('Quantity').fill('9000');
+  await page.getByLabel('Limit Price').fill('5000');
+
+  const values = { ALPACA_TRADING_MODE: 'live' };
+  const saved = await server.call('/api/settings', { method: 'PUT', body: { values } });
+  expect(saved.status).toBe(200);
+  await button(page, 'Route Buy Order').click();
+  await page.getByRole('alert').getByText('Not sent: the account is now Alpaca Live').waitFor();
+  await summary.getByText('Live', { exact: true }).waitFor();
+  expect(await readTrades(server)).toMatchObject({ openCount: 0, executions: [] });
+
+  await page.waitForTimeout(700);
+  await button(page, 'Route Buy Order').click();
+  await tab(page, /Orders \(1\)/).click();
+  const card = page.getByRole('article');
+  await card.getByText('PartiallyFilled').waitFor();
+  expect(await card.innerText()).toMatch(/Filled\s+[\d,]+ \/ 9,000 @ \$/);
+  await card.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByText('No submitted orders').waitFor();
+  await tab(page, /Positions \(1\)/).click();
+  expect(await page.getByRole('tabpanel').innerText()).toMatch(/COST\s+LONG\s+[\d,]+ shares/);
+});
