@@ -11,7 +11,7 @@ const signInPopup = { title: 'Sign in to Nimbrel', width: 520, height: 720, back
 const signInDomains = ['google.com', 'gstatic.com', 'firebaseapp.com', 'web.app'];
 
 /** Whether the page may open the address in a window of its own. */
-export function isSignInAddress(address: string): boolean {
+function isSignInAddress(address: string): boolean {
   if (address === 'about:blank') return true;
   if (!URL.canParse(address)) return false;
   const { protocol, hostname } = new URL(address);

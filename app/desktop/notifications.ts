@@ -10,7 +10,7 @@ const LONGEST_TITLE = 120;
 const LONGEST_BODY = 240;
 
 /** One line without control characters. A cut text ends with an ellipsis, which counts. */
-export function cleanNotificationText(value: unknown, maximumLength: number): string {
+function cleanNotificationText(value: unknown, maximumLength: number): string {
   if (typeof value !== 'string') return '';
   // eslint-disable-next-line no-control-regex -- they are what has to go
   const text = value.replace(/[\s\u0000-\u001f\u007f]+/g, ' ').trim();

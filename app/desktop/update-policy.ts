@@ -1,7 +1,7 @@
 /** Decides whether an offered update has to be installed before the app starts. */
 import { isRecord, readText } from '../shared/value-readers';
 
-export type InstallMode = 'force' | 'optional';
+type InstallMode = 'force' | 'optional';
 
 /**
  * `release-policy.json`, which the makers publish beside the update feed. Its texts are read with

@@ -18,13 +18,13 @@ const logger = createLogger('Auth');
 const CLIENT_ID_ENDING = '.apps.googleusercontent.com';
 const LOCAL_ANSWER_LIMIT_MS = 10_000;
 
-export interface GoogleSignInOptions {
+export interface SignInOptions {
   settings: GoogleSignInSettings;
   /** Shows an address in the user's browser. */
   openExternal: (address: string) => Promise<unknown>;
 }
 
-export function createGoogleSignIn({ settings, openExternal }: GoogleSignInOptions) {
+export function createGoogleSignIn({ settings, openExternal }: SignInOptions) {
   const { clientSecret, callbackPort, timeoutMs, addressFile } = settings;
   let isUnderWay = false;
 
@@ -33,7 +33,8 @@ export function createGoogleSignIn({ settings, openExternal }: GoogleSignInOptio
       replaceFileSync(addressFile, address);
       logger.info('Wrote Google sign-in URL for local verification.');
     }
-    await (settings.isLocal ? visit(address) : openExternal(address));
+    if (settings.isLocal) return visit(address);
+    await openExternal(address);
     logger.info('Opened Google sign-in in the system browser.');
   }
 

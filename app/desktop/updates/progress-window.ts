@@ -7,7 +7,7 @@ const logger = createLogger('Updater');
 const units = ['B', 'KB', 'MB', 'GB'];
 
 /** `1.5 KB`; empty for what isn't an amount above 0. */
-export function formatBytes(bytes: number | undefined): string {
+function formatBytes(bytes: number | undefined): string {
   if (!bytes || !Number.isFinite(bytes) || bytes < 0) return '';
   let [amount, unit] = [bytes, 0];
   for (; amount >= 1024 && unit < units.length - 1; unit += 1) amount /= 1024;
