@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
@@ -46,6 +46,19 @@ test.each([
   [`print('{"success": tr')`, 'JSON'],
 ])('%s is a failure, told in its own words', async (code, reason) => {
   await expect(run(code, ['python3', '/no/python']).answer).rejects.toThrow(reason);
+});
+
+test('only a script that gave no answer is run again, by the next interpreter', async () => {
+  const runs = path.join(folder, 'runs');
+  const count = `open(${JSON.stringify(runs)}, "a").write("1")\n`;
+  const answered = run(`${count}print('{"success": false, "error": "Full."}')`, [
+    'python3',
+    'python3',
+  ]);
+  await expect(answered.answer).rejects.toThrow('Full.');
+  expect(readFileSync(runs, 'utf8')).toBe('1');
+  await expect(run(`${count}print('{')`, ['python3', 'python3']).answer).rejects.toThrow('JSON');
+  expect(readFileSync(runs, 'utf8')).toBe('111');
 });
 
 test('a script that is missing is named before anything is tried', async () => {

@@ -8,20 +8,27 @@ import { buildPythonEnv, getPythonCandidates } from './python-runtime';
 import { AppError, errorMessage } from './shared/errors';
 
 /** Long enough for a store of many years on a slow disk; a helper that hangs must not hold more. */
-const TIMEOUT_MS = 60_000;
+const USUAL_TIMEOUT_MS = 60_000;
 
 export interface PythonScriptOptions {
   /** Told of each interpreter that failed. */
   logger: Logger;
   /** Written to the script's standard input as JSON. */
   input?: unknown;
-  /** Tried in order until one answers. */
+  /** For the script alone. */
+  env?: NodeJS.ProcessEnv;
+  /** When it passes, the script ends with all that it started. */
+  timeoutMs?: number;
+  /** Tried in order until one answers, be it with a failure. */
   getInterpreters?: () => string[];
   /** Called for each try; what it answers takes the lines above the script's answer as they come. */
   startReading?: () => (line: string) => void;
 }
 
 export type ScriptAnswer = Record<string, unknown> & { success: true };
+
+/** The script has answered, and says itself that it failed: no other interpreter would change that. */
+class ReportedFailure extends AppError {}
 
 /**
  * The answer is the last line that the script writes: a JSON object with `success`, and an `error`
@@ -30,8 +37,10 @@ export type ScriptAnswer = Record<string, unknown> & { success: true };
 export async function runPythonScript(
   script: string,
   args: readonly string[],
-  { logger, input, getInterpreters = getPythonCandidates, startReading }: PythonScriptOptions,
+  options: PythonScriptOptions,
 ): Promise<ScriptAnswer> {
+  const { logger, input, getInterpreters = getPythonCandidates, startReading } = options;
+  const { timeoutMs = USUAL_TIMEOUT_MS } = options;
   const name = path.basename(script);
   if (!existsSync(script)) throw new AppError(`${name} not found.`);
   let failure: unknown = new AppError(`Unable to run ${name}.`);
@@ -47,27 +56,29 @@ export async function runPythonScript(
     try {
       result = await runToCompletion(interpreter, ['-u', script, ...args], {
         cwd: path.dirname(script),
-        env: buildPythonEnv(),
-        timeoutMs: TIMEOUT_MS,
+        env: buildPythonEnv(options.env),
+        timeoutMs,
         input: input === undefined ? undefined : JSON.stringify(input),
         onOutput: (text) => lines.push(text),
       });
       lines.flush();
+      if (result.timedOut) {
+        throw new AppError(`${name} gave no answer within ${timeoutMs / 1000} s.`);
+      }
       return readAnswer(name, result, lastLine);
     } catch (error) {
       logger.warn(`${interpreter} failed:`, errorMessage(error, 'unknown reason'));
       // What the script says counts more than that another interpreter is missing.
       if (result || !hasRun) failure = error;
       hasRun ||= result !== null;
-      if (result?.timedOut) break;
+      if (result?.timedOut || error instanceof ReportedFailure) break;
     }
   }
   throw failure;
 }
 
 function readAnswer(name: string, result: RunResult, line: string): ScriptAnswer {
-  const { exitCode, endedBySignal, timedOut, stderr } = result;
-  if (timedOut) throw new AppError(`${name} gave no answer within ${TIMEOUT_MS / 1000} s.`);
+  const { exitCode, endedBySignal, stderr } = result;
   if (exitCode !== 0 && !line.startsWith('{')) {
     const end = endedBySignal ? `was ended by ${endedBySignal}` : `exited with code ${exitCode}`;
     throw new AppError(stderr.trim() || line || `${name} ${end}`);
@@ -75,7 +86,7 @@ function readAnswer(name: string, result: RunResult, line: string): ScriptAnswer
   if (!line) throw new AppError(`${name} gave no answer.`);
   const answer = JSON.parse(line) as Partial<ScriptAnswer> | null;
   if (exitCode !== 0 || answer?.success !== true) {
-    throw new AppError(errorMessage(answer?.['error'], `${name} reported failure.`));
+    throw new ReportedFailure(errorMessage(answer?.['error'], `${name} reported failure.`));
   }
   return answer as ScriptAnswer;
 }

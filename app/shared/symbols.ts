@@ -18,3 +18,8 @@ export function normalizeSymbolList(symbols: unknown): string[] {
 export function isCryptoPair(symbol: string): boolean {
   return /^[A-Z0-9]+-(USD|USDT|USDC|BTC|ETH|EUR|GBP|JPY)$/i.test(symbol.trim());
 }
+
+/** Letters, with points or hyphens among them: never a name that leads to another folder. */
+export function isShareTicker(symbol: string): boolean {
+  return /^(?=.*[A-Z])[A-Z.-]{1,15}$/.test(symbol);
+}

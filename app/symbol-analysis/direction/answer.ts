@@ -1,0 +1,101 @@
+/** Reads what a model has answered, and holds it to the form that was asked for. */
+import { parseJsonRecord } from '../../ai_service';
+import type {
+  DirectionPredictionReply,
+  DirectionVerdict,
+} from '../../shared/direction-predictions';
+import { AppError } from '../../shared/errors';
+import { isRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
+
+export const predictionSchema = {
+  type: 'object',
+  additionalProperties: false,
+  required: ['verdict', 'probabilities', 'summaryText', 'evidenceLines'],
+  properties: {
+    verdict: { type: 'string', enum: ['up_first', 'down_first', 'no_edge', 'insufficient_data'] },
+    probabilities: {
+      type: 'object',
+      additionalProperties: false,
+      required: ['upFirst', 'downFirst', 'noEdge'],
+      properties: {
+        upFirst: { type: 'number' },
+        downFirst: { type: 'number' },
+        noEdge: { type: 'number' },
+      },
+    },
+    summaryText: { type: 'string' },
+    evidenceLines: { type: 'array', items: { type: 'string' }, maxItems: 2 },
+  },
+};
+
+export type Prediction = Pick<
+  DirectionPredictionReply,
+  'verdict' | 'probabilities' | 'summaryText' | 'evidenceLines'
+>;
+type Probabilities = Prediction['probabilities'];
+
+const refuse = (message: string, details: string) =>
+  new AppError(message, { details, httpStatus: 502 });
+
+/** The object in an answer, also in a code fence or between sentences. */
+export function parseAnswer(text: string): Record<string, unknown> {
+  const answer = parseJsonRecord(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
+  if (answer) return answer;
+  throw refuse('Provider returned malformed JSON', text.slice(0, 800));
+}
+
+export function readPrediction(answer: Record<string, unknown>): Prediction {
+  const said = typeof answer['verdict'] === 'string' ? answer['verdict'].trim().toLowerCase() : '';
+  if (!predictionSchema.properties.verdict.enum.includes(said)) {
+    const details = `Unsupported verdict: ${said || 'missing'}`;
+    throw refuse('Provider returned invalid verdict', details);
+  }
+  const [summaryText] = readTexts([answer['summaryText']]);
+  if (!summaryText) throw refuse('Provider returned invalid summary', 'summaryText is required');
+  const odds = readOdds(answer['probabilities']);
+  const evidenceLines = readTexts(answer['evidenceLines']).slice(0, 2);
+  return said === 'insufficient_data'
+    ? { verdict: said, probabilities: noDirection, summaryText, evidenceLines }
+    : { verdict: judge(odds), probabilities: toPercentages(odds), summaryText, evidenceLines };
+}
+
+export const noDirection: Probabilities = { upFirst: 0, downFirst: 0, noEdge: 100 };
+
+function readTexts(values: unknown): string[] {
+  if (!Array.isArray(values)) return [];
+  return values.flatMap((value) => (typeof value === 'string' && value.trim()) || []);
+}
+
+function readOdds(value: unknown): Probabilities {
+  const message = 'Provider returned invalid probabilities';
+  if (!isRecord(value)) throw refuse(message, 'probabilities object is required');
+  const read = (name: keyof Probabilities) => {
+    const number = value[name] === null ? 0 : toFiniteNumberOrNull(value[name]);
+    if (number !== null && number >= 0) return number;
+    throw refuse(message, `${name} must be a non-negative number`);
+  };
+  const odds = { upFirst: read('upFirst'), downFirst: read('downFirst'), noEdge: read('noEdge') };
+  if (odds.upFirst + odds.downFirst + odds.noEdge > 0) return odds;
+  throw refuse(message, 'probabilities must sum to a positive number');
+}
+
+/** By the odds as they came: rounding must not turn even ones into a direction. */
+function judge({ upFirst, downFirst, noEdge }: Probabilities): DirectionVerdict {
+  if (upFirst === downFirst || noEdge >= Math.max(upFirst, downFirst)) return 'no_edge';
+  return upFirst > downFirst ? 'up_first' : 'down_first';
+}
+
+/** Whole percentages that make 100: the largest remainders are rounded up. */
+function toPercentages({ upFirst, downFirst, noEdge }: Probabilities): Probabilities {
+  const total = upFirst + downFirst + noEdge;
+  // Of equal remainders the first is rounded up, which favors no direction.
+  const shares = [noEdge, upFirst, downFirst].map((odds) => (odds / total) * 100);
+  const whole = shares.map(Math.floor);
+  const remainders = shares.map((share, index) => ({ index, left: share - whole[index]! }));
+  const missing = 100 - whole.reduce((sum, share) => sum + share, 0);
+  for (const { index } of remainders.sort((a, b) => b.left - a.left).slice(0, missing)) {
+    whole[index]! += 1;
+  }
+  const [none = 0, up = 0, down = 0] = whole;
+  return { upFirst: up, downFirst: down, noEdge: none };
+}

@@ -1,0 +1,35 @@
+/** Claude Code hands over its answer in an envelope, and tells there too why it has none. */
+import { parseJsonRecord } from '../../ai_service';
+import { AppError } from '../../shared/errors';
+import { isRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
+import { parseAnswer } from './answer';
+
+function readStatus(envelope: Record<string, unknown>): number {
+  const status = toFiniteNumberOrNull(envelope['api_error_status']) ?? 0;
+  return status >= 400 && status <= 599 ? status : 502;
+}
+
+export function openClaudeEnvelope(text: string): Record<string, unknown> {
+  const envelope = parseAnswer(text);
+  const { verdict, structured_output: structuredOutput, is_error: isError, result } = envelope;
+  if (verdict) return envelope;
+  if (isRecord(structuredOutput)) return structuredOutput;
+  if (isError === true) {
+    const details = typeof result === 'string' ? result : JSON.stringify(envelope);
+    const httpStatus = readStatus(envelope);
+    throw new AppError('Claude Code returned an error', { details, httpStatus });
+  }
+  if (isRecord(result)) return result;
+  return typeof result === 'string' && result.trim() ? parseAnswer(result) : envelope;
+}
+
+/** For a run that has failed: what its output says of the reason. */
+export function explainClaudeFailure(output: string, fallbackDetails: string) {
+  const envelope = parseJsonRecord(output);
+  const result = envelope?.['result'];
+  const details = typeof result === 'string' && result.trim() ? result.trim() : output;
+  return {
+    details: details || fallbackDetails,
+    httpStatus: envelope ? readStatus(envelope) : 502,
+  };
+}

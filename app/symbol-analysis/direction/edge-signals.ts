@@ -1,0 +1,163 @@
+/** The figures by which a model judges a direction, reckoned from the bars and the context. */
+import { barSizeToSeconds } from '../../shared/bar-sizes';
+import { isRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
+import {
+  averageVolumeRatio,
+  closeLocationPct,
+  closeReturnPct,
+  countDirections,
+  roundTo,
+} from './bar-figures';
+import { findBarMinutes, parseRecentBars, type RecentBar } from './recent-bars';
+import { planForRegime } from './regime-plan';
+import type { DirectionQuestion } from './types';
+
+/** Fewer bars tell no direction. */
+export const FEWEST_BARS = 15;
+/** How far the last close may lie from the price that the prediction starts at. */
+const SAME_PRICE = 0.001;
+
+type ReadFigure = (name: string) => number | null;
+
+function figuresOf(record: unknown): ReadFigure {
+  const figures = isRecord(record) ? record : {};
+  return (name) => toFiniteNumberOrNull(figures[name]);
+}
+
+export function buildEdgeSignals(
+  context: Record<string, unknown>,
+  question: DirectionQuestion,
+  { withRegimePlan }: { withRegimePlan: boolean },
+) {
+  const bars = parseRecentBars(context['recentBarsCsv']);
+  const session = isRecord(context['sessionContext']) ? context['sessionContext'] : {};
+  const indicator = figuresOf(context['indicators']);
+  const level = figuresOf(context['priceLevels']);
+  const chartBarMinutes = readChartBarMinutes(session['chartBarSize']);
+  // The bars of the context, and its indicators with them, don't follow the chart.
+  const barMinutes = findBarMinutes(bars) ?? chartBarMinutes;
+  const horizonBars = barMinutes && Math.max(1, Math.round(question.horizonMinutes / barMinutes));
+  return {
+    dataQuality: {
+      recentBarRows: bars.length,
+      minimumRecentBarRows: FEWEST_BARS,
+      enoughRecentBars: bars.length >= FEWEST_BARS,
+      chartBarMinutes: roundTo(chartBarMinutes),
+      estimatedHorizonBars: horizonBars,
+      latestBarTimeEt: bars.at(-1)?.time || null,
+      latestClose: bars.at(-1)?.close ?? null,
+      referencePrice: question.referencePrice,
+      latestCloseMatchesReference: matches(bars.at(-1)?.close, question.referencePrice),
+    },
+    targetFeasibility: judgeTarget(question, horizonBars, indicator),
+    trendLocation: locateClose(bars, indicator),
+    momentum: measureMomentum(bars, indicator),
+    volumeParticipation: measureVolume(bars, indicator),
+    keyLevelDistancesPct: {
+      previousClose: level('distanceToPreviousClosePct'),
+      premarketHigh: level('distanceToPremarketHighPct'),
+      premarketLow: level('distanceToPremarketLowPct'),
+      sessionHigh: level('distanceToSessionHighPct'),
+      sessionLow: level('distanceToSessionLowPct'),
+      openingRange5High: level('distanceToOpeningRange5HighPct'),
+      openingRange5Low: level('distanceToOpeningRange5LowPct'),
+      openingRange15High: level('distanceToOpeningRange15HighPct'),
+      openingRange15Low: level('distanceToOpeningRange15LowPct'),
+    },
+    ...(withRegimePlan && {
+      regimeDecisionPlan: planForRegime(session['timeBucket'], question),
+    }),
+  };
+}
+
+/** Null for a chart of hours or days: no horizon is as long as one of its bars. */
+function readChartBarMinutes(barSize: unknown): number | null {
+  const seconds = barSizeToSeconds(barSize);
+  return seconds === null || seconds >= 3600 ? null : seconds / 60;
+}
+
+function matches(close: number | undefined, referencePrice: number): boolean {
+  if (close === undefined || close <= 0) return false;
+  return Math.abs(close - referencePrice) / referencePrice <= SAME_PRICE;
+}
+
+/** How far the target lies, beside how far the price usually gets in that time. */
+function judgeTarget(
+  { targetPercent, referencePrice, upTargetPrice, downTargetPrice }: DirectionQuestion,
+  horizonBars: number | null,
+  indicator: ReadFigure,
+) {
+  const atrPct = indicator('atrPct');
+  const averageRange20Pct = indicator('averageRange20Pct');
+  const realizedVolatility10Pct = indicator('realizedVolatility10Pct');
+  const moveOfBar = Math.max(atrPct ?? 0, averageRange20Pct ?? 0, realizedVolatility10Pct ?? 0);
+  const projectedMove =
+    horizonBars && moveOfBar ? roundTo(moveOfBar * Math.sqrt(horizonBars)) : null;
+  const compareTo = (move: number | null) =>
+    move !== null && move > 0 ? roundTo(targetPercent / move) : null;
+  const targetToProjectedMoveRatio = compareTo(projectedMove);
+  return {
+    targetPercent,
+    upTargetDistancePct: roundTo(((upTargetPrice - referencePrice) / referencePrice) * 100),
+    downTargetDistancePct: roundTo(((referencePrice - downTargetPrice) / referencePrice) * 100),
+    atrPct,
+    averageRange20Pct,
+    realizedVolatility10Pct,
+    bestRecentPerBarMovePct: roundTo(moveOfBar || null),
+    projectedOneSigmaMovePct: projectedMove,
+    targetToAtrRatio: compareTo(atrPct),
+    targetToAverageRange20Ratio: compareTo(averageRange20Pct),
+    targetToProjectedMoveRatio,
+    feasibility: nameFeasibility(targetToProjectedMoveRatio),
+  };
+}
+
+function nameFeasibility(ratio: number | null): string {
+  if (ratio === null) return 'unknown';
+  if (ratio <= 0.8) return 'high';
+  if (ratio <= 1.25) return 'reasonable';
+  return ratio <= 1.75 ? 'stretched' : 'low';
+}
+
+function locateClose(bars: readonly RecentBar[], indicator: ReadFigure) {
+  const latest = bars.at(-1);
+  return {
+    latestCloseVsPriorBarPct: closeReturnPct(bars, 1),
+    latestCloseVsVwapPct: latest?.fromVwapPct ?? indicator('distanceToVwapPct'),
+    latestCloseVsEma9Pct: latest?.fromEma9Pct ?? indicator('distanceToEma9Pct'),
+    latestCloseVsEma20Pct: latest?.fromEma20Pct ?? indicator('distanceToEma20Pct'),
+    latestCloseVsEma50Pct: latest?.fromEma50Pct ?? indicator('distanceToEma50Pct'),
+    ema9Vs20Pct: indicator('ema9Vs20Pct'),
+    ema20Vs50Pct: indicator('ema20Vs50Pct'),
+    closeLocationIn20BarRangePct: closeLocationPct(bars, 20),
+    closeLocationIn50BarRangePct: closeLocationPct(bars, 50),
+  };
+}
+
+function measureMomentum(bars: readonly RecentBar[], indicator: ReadFigure) {
+  const rsi14Latest = bars.at(-1)?.rsi14 ?? indicator('rsi14');
+  const earlierRsi = bars.at(-6)?.rsi14 ?? null;
+  return {
+    closeReturn3BarsPct: closeReturnPct(bars, 3),
+    closeReturn5BarsPct: closeReturnPct(bars, 5),
+    closeReturn10BarsPct: closeReturnPct(bars, 10),
+    closeReturn20BarsPct: closeReturnPct(bars, 20),
+    directionalBarsLast5: countDirections(bars, 5),
+    directionalBarsLast10: countDirections(bars, 10),
+    rsi14Latest,
+    rsi14Change5Bars:
+      rsi14Latest === null || earlierRsi === null ? null : roundTo(rsi14Latest - earlierRsi, 2),
+  };
+}
+
+function measureVolume(bars: readonly RecentBar[], indicator: ReadFigure) {
+  const { upVolumeRatioAvg, downVolumeRatioAvg } = countDirections(bars, 10);
+  return {
+    latestVolumeRatio20: bars.at(-1)?.volumeRatio ?? indicator('volumeRatio20'),
+    averageVolumeRatioLast5: averageVolumeRatio(bars, 5),
+    averageVolumeRatioLast10: averageVolumeRatio(bars, 10),
+    upBarVolumeRatioAvgLast10: upVolumeRatioAvg,
+    downBarVolumeRatioAvgLast10: downVolumeRatioAvg,
+    averageVolume20: indicator('averageVolume20'),
+  };
+}

@@ -1,0 +1,54 @@
+/** Where the market data tell no direction, no model is asked. */
+import { isRecord, toMilliseconds, type Instant } from '../../shared/value-readers';
+import { noDirection, type Prediction } from './answer';
+import { FEWEST_BARS } from './edge-signals';
+import type { RecentBar } from './recent-bars';
+
+const texts = {
+  en: {
+    summary:
+      'Current market data is not fresh enough to issue a reliable short-term direction call.',
+    stale: 'The latest market timestamp is too old for a short-term prediction.',
+    fewBars: `Not enough recent bars for a reliable edge estimate. Need at least ${FEWEST_BARS} usable bars.`,
+  },
+  he: {
+    summary: 'הנתונים הנוכחיים אינם מספיקים כדי לתת תחזית אמינה לטווח הקצר.',
+    stale: 'חותמת הזמן של נתוני השוק ישנה מדי עבור תחזית לטווח קצר.',
+    fewBars: `אין מספיק נרות אחרונים לתחזית אמינה. נדרשים לפחות ${FEWEST_BARS} נרות.`,
+  },
+};
+
+export interface MarketData {
+  context: Record<string, unknown>;
+  bars: readonly RecentBar[];
+  now: number;
+  staleAfterMs: number;
+}
+
+/** The answer in place of a prediction, or null when there is enough to predict from. */
+export function explainLackOfData(
+  language: 'en' | 'he',
+  { context, bars, now, staleAfterMs }: MarketData,
+): Prediction | null {
+  const updatedAt = toMilliseconds(findLastUpdate(context));
+  const isStale = updatedAt === null || Math.abs(now - updatedAt) > staleAfterMs;
+  if (!isStale && bars.length >= FEWEST_BARS) return null;
+  const { summary, stale, fewBars } = texts[language];
+  return {
+    verdict: 'insufficient_data',
+    probabilities: noDirection,
+    summaryText: summary,
+    evidenceLines: [isStale ? stale : fewBars],
+  };
+}
+
+function findLastUpdate(context: Record<string, unknown>): Instant | null {
+  const { symbolSnapshot: snapshot, sessionContext: session, generatedAt } = context;
+  const times = [
+    isRecord(snapshot) && snapshot['lastUpdate'],
+    isRecord(session) && session['lastRealtimeUpdate'],
+    generatedAt,
+  ];
+  const time = times.find(Boolean);
+  return typeof time === 'string' || typeof time === 'number' ? time : null;
+}

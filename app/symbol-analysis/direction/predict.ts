@@ -1,0 +1,95 @@
+import type { AiProviderCatalog } from '../../ai-provider-config';
+import type { PromptRunner } from '../../ai_service';
+import { replaceFile } from '../../platform/files';
+import { createLogger } from '../../platform/logger';
+import { readPromptTemplate, renderPrompt, resolvePromptFile } from '../../prompt-templates';
+import type { DirectionPredictionReply } from '../../shared/direction-predictions';
+import { readDirectionSettings, type DirectionSettings } from '../config';
+import { parseAnswer, predictionSchema, readPrediction } from './answer';
+import { chooseModel } from './choose-model';
+import { explainClaudeFailure, openClaudeEnvelope } from './claude-answer';
+import { explainLackOfData } from './lack-of-data';
+import { buildBarsOnlyContext, buildEdgeSignalContext } from './model-context';
+import { barsOnlyPrompt, edgeSignalPrompt } from './prompts';
+import { parseRecentBars, type RecentBar } from './recent-bars';
+import type { DirectionRequest } from './request';
+import type { DirectionQuestion } from './types';
+
+const logger = createLogger('AIDirectionPredictor');
+
+export interface DirectionServices {
+  aiService: PromptRunner;
+  aiProviders: Pick<AiProviderCatalog, 'resolveSelection'>;
+}
+
+export async function predictDirection(
+  request: DirectionRequest,
+  { aiService, aiProviders }: DirectionServices,
+): Promise<DirectionPredictionReply> {
+  const now = Date.now();
+  const settings = readDirectionSettings();
+  const { context, language, provider, contextMode } = request;
+  const { model, reasoningEffort } = chooseModel(provider, aiProviders);
+  const question = askFromHere(request, new Date(now).toISOString());
+  const about = { success: true, ...question, provider, model, language, contextMode } as const;
+
+  const bars = parseRecentBars(context['recentBarsCsv']);
+  const market = { context, bars, now, staleAfterMs: settings.staleAfterMs };
+  const lack = explainLackOfData(language, market);
+  if (lack) return { ...about, ...lack };
+
+  const prompt = buildPrompt(request, question, bars, settings);
+  await replaceFile(settings.lastPromptFile, prompt);
+  logger.info(`Saved last prompt to ${settings.lastPromptFile}`);
+  const { text, stderrTail } = await aiService.runPrompt({
+    capability: 'direction.first_touch',
+    provider,
+    prompt,
+    model,
+    reasoningEffort,
+    timeoutMs: settings.timeoutMs,
+    outputSchema: predictionSchema,
+    ...(provider === 'codex'
+      ? { allowTimedOutOutput: true }
+      : { tools: '', parseProcessError: explainClaudeFailure }),
+  });
+  if (stderrTail) logger.warn(`${provider} stderr tail for ${question.symbol}:`, stderrTail);
+  const answer = provider === 'codex' ? parseAnswer(text) : openClaudeEnvelope(text);
+  return { ...about, ...readPrediction(answer) };
+}
+
+function askFromHere(request: DirectionRequest, generatedAt: string): DirectionQuestion {
+  const { symbol, horizonMinutes, targetPercent, referencePrice } = request;
+  const priceAt = (percent: number) => Number((referencePrice * (1 + percent / 100)).toFixed(4));
+  return {
+    ...{ symbol, generatedAt, horizonMinutes, targetPercent, referencePrice },
+    upTargetPrice: priceAt(targetPercent),
+    downTargetPrice: priceAt(-targetPercent),
+  };
+}
+
+function buildPrompt(
+  { context, language, contextMode }: DirectionRequest,
+  question: DirectionQuestion,
+  bars: readonly RecentBar[],
+  settings: DirectionSettings,
+): string {
+  const file = resolvePromptFile(settings.promptFile, 'ai_direction_prediction.md');
+  const [template, modelContext] =
+    contextMode === 'bars_only_ohlcv'
+      ? [barsOnlyPrompt, buildBarsOnlyContext(context, question, bars)]
+      : [
+          readPromptTemplate(file, edgeSignalPrompt),
+          buildEdgeSignalContext(context, question, settings),
+        ];
+  return renderPrompt(template, [
+    ['{{OUTPUT_LANGUAGE}}', language === 'he' ? 'Hebrew' : 'English'],
+    ['{{SYMBOL}}', question.symbol],
+    ['{{HORIZON_MINUTES}}', String(question.horizonMinutes)],
+    ['{{TARGET_PERCENT}}', String(question.targetPercent)],
+    ['{{REFERENCE_PRICE}}', String(question.referencePrice)],
+    ['{{UP_TARGET_PRICE}}', String(question.upTargetPrice)],
+    ['{{DOWN_TARGET_PRICE}}', String(question.downTargetPrice)],
+    ['{{CONTEXT_JSON}}', JSON.stringify(modelContext, null, 2)],
+  ]);
+}

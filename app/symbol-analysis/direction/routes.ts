@@ -1,0 +1,29 @@
+import type { Express } from 'express';
+import { createLogger } from '../../platform/logger';
+import { AppError } from '../../shared/errors';
+import { explainFailure } from '../failure';
+import { predictDirection, type DirectionServices } from './predict';
+import { readDirectionRequest } from './request';
+
+const logger = createLogger('AIDirectionPredictor');
+
+export function registerDirectionRoute(application: Express, services: DirectionServices): void {
+  application.post('/api/ai/direction-prediction', async ({ body }, reply) => {
+    const request = readDirectionRequest(body);
+    const { symbol, horizonMinutes, targetPercent, provider } = request;
+    const about = `${symbol}, ${targetPercent}% in ${horizonMinutes} min, by ${provider}`;
+    const startedAt = Date.now();
+    const elapsed = () => `after ${Date.now() - startedAt} ms`;
+    logger.info(`Request started: ${about}`);
+    try {
+      reply.json(await predictDirection(request, services));
+      logger.info(`Request completed ${elapsed()}: ${about}`);
+    } catch (failure) {
+      const details = explainFailure(failure);
+      logger.error(`Request failed ${elapsed()}: ${about}:`, details);
+      const error = 'Failed to generate AI direction prediction';
+      const status = failure instanceof AppError ? failure.httpStatus : 500;
+      reply.status(status).json({ success: false, error, details });
+    }
+  });
+}
