@@ -1,9 +1,17 @@
+import type { ReactNode } from 'react';
 import { BrowserRouter, Navigate, Route, Routes } from 'react-router';
 import { AuthGate } from '../foundation/auth';
+import { AppLayout, navigationEntries } from '../foundation/layout';
+import { TradingMonitor } from '../trading';
+import { WatchlistScreen } from '../watchlist';
 import { ComingScreen } from './coming-screen';
 import { ScreenViewTracker } from './screen-view-tracker';
-import { screenLinks } from './screens';
-import { WorkspaceFrame } from './workspace-frame';
+
+/** The screens that stand, by their path. */
+const screens: Record<string, ReactNode> = {
+  '/trading-monitor': <TradingMonitor />,
+  '/watchlist': <WatchlistScreen />,
+};
 
 /** Addresses that lead elsewhere leave no trace in the history. */
 export function AppRoot() {
@@ -11,16 +19,23 @@ export function AppRoot() {
     <AuthGate>
       <BrowserRouter>
         <ScreenViewTracker />
-        <WorkspaceFrame>
+        <AppLayout>
           <Routes>
-            {screenLinks.map(({ id, path }) => (
-              <Route key={id} path={path} element={<ComingScreen id={id} />} />
+            {navigationEntries.map((entry) => (
+              <Route
+                key={entry.path}
+                path={entry.path}
+                element={screens[entry.path] ?? <ComingScreen {...entry} />}
+              />
             ))}
-            <Route path="/ai-research/:symbol" element={<ComingScreen id="aiResearch" />} />
+            <Route
+              path="/ai-research/:symbol"
+              element={<ComingScreen {...navigationEntries[1]} />}
+            />
             <Route path="/research" element={<Navigate to="/ai-research" replace />} />
             <Route path="*" element={<Navigate to="/watchlist" replace />} />
           </Routes>
-        </WorkspaceFrame>
+        </AppLayout>
       </BrowserRouter>
     </AuthGate>
   );

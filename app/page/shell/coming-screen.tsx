@@ -1,19 +1,25 @@
+import type { NavigationEntry } from '../foundation/layout';
 import { useI18n } from '../foundation/i18n';
+import { UpdateDownloadProgress } from '../foundation/notifications';
 import { EmptyState } from '../foundation/ui';
 import { DayLine } from './day-line';
-import { screenLinks, type ScreenId } from './screens';
 import { useShellTexts } from './texts';
 
 /** Holds the place of a screen that is still to come. */
-export function ComingScreen({ id }: { id: ScreenId }) {
+export function ComingScreen({ name, icon: Icon }: NavigationEntry) {
   const { t } = useI18n();
   const texts = useShellTexts();
   return (
-    <div className="mx-auto flex min-h-full max-w-3xl flex-col justify-center gap-16 px-8 py-12">
-      <DayLine />
-      <EmptyState icon={screenLinks.find((link) => link.id === id)?.icon} title={t(`nav.${id}`)}>
-        {texts.coming}
-      </EmptyState>
+    <div className="chart-paper relative flex min-h-full flex-col">
+      <div className="mx-auto flex w-full max-w-3xl flex-1 flex-col justify-center gap-16 px-8 py-12">
+        <DayLine />
+        <EmptyState icon={<Icon size={16} />} title={t(name)}>
+          {texts.coming}
+        </EmptyState>
+      </div>
+      <div className="absolute start-4 bottom-4">
+        <UpdateDownloadProgress />
+      </div>
     </div>
   );
 }

@@ -11,16 +11,6 @@ const english = {
   },
   until: 'until',
   opens: 'opens',
-  server: 'Local server',
-  serverStates: {
-    checking: 'Checking',
-    online: 'Ready',
-    lost: 'Not answering',
-  },
-  messages: 'Messages',
-  dismiss: 'Dismiss',
-  serverBack: 'The server answers again',
-  serverBackNote: 'Nothing to do: the page went on by itself.',
 };
 
 const hebrew: typeof english = {
@@ -34,19 +24,9 @@ const hebrew: typeof english = {
   },
   until: 'עד',
   opens: 'נפתח',
-  server: 'שרת מקומי',
-  serverStates: {
-    checking: 'בבדיקה',
-    online: 'מוכן',
-    lost: 'אינו עונה',
-  },
-  messages: 'הודעות',
-  dismiss: 'סגירה',
-  serverBack: 'השרת עונה שוב',
-  serverBackNote: 'אין צורך לעשות דבר: הדף המשיך בעצמו.',
 };
 
 const texts: Record<Language, typeof english> = { en: english, he: hebrew };
 
-/** What only the workspace's frame says. */
+/** What only the places of screens to come say. */
 export const useShellTexts = () => texts[useI18n().language];

@@ -68,8 +68,10 @@ export function summarizeAccountMode(
     return summary(t('layout.unknown'), `Route: ${report.activeBroker || 'unknown'}`, 'warning');
   }
   const name = brokerName(broker);
-  if (broker.tradingMode === 'simulation') return summary(t('layout.simulation'), name, 'online');
+  if (broker.tradingMode === 'simulation') {
+    return summary(t('layout.simulation'), name, 'online', name);
+  }
   return broker.paper || report.paper
-    ? summary(t('layout.paper'), name, 'paper')
-    : summary(t('layout.live'), name, 'live');
+    ? summary(t('layout.paper'), name, 'paper', name)
+    : summary(t('layout.live'), name, 'live', name);
 }

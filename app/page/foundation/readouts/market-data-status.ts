@@ -73,8 +73,9 @@ export function summarizeMarketFeed(
   if (!chosen) return summary(t('layout.noProvider'), t('layout.data'), 'offline');
   const name = chosen.label || t('layout.data');
   if (!chosen.available) {
-    return summary(t('layout.unavailable'), name, chosen.operational ? 'offline' : 'warning');
+    const intent = chosen.operational ? 'offline' : 'warning';
+    return summary(t('layout.unavailable'), name, intent, name);
   }
   const isLive = chosen.dataMode === 'realtime' && chosen.dataDelay <= 0;
-  return summary(describeMode(chosen, t), name, isLive ? 'online' : 'paper');
+  return summary(describeMode(chosen, t), name, isLive ? 'online' : 'paper', name);
 }

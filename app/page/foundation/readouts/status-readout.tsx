@@ -15,20 +15,23 @@ interface StatusReadoutProps {
 /** One state of the workspace, to be put into a `<dl>`. */
 export function StatusReadout({ summary, compact = false }: StatusReadoutProps) {
   const { t } = useI18n();
-  const { kind, label, detail, intent } = summary;
+  const { kind, label, detail, intent, provider } = summary;
   const title = t(`layout.${kind}`);
   const isSession = kind === 'marketSession';
-  const name = isSession ? label : shortProviderName(detail);
+  const name = provider === undefined ? label : shortProviderName(provider);
 
   function shortStatus(): string {
     if (isSession) return compact ? detail.replace(/ ET$/, '') : detail;
-    return compact && kind === 'marketFeed' && label === t('layout.realtime') ? 'RT' : label;
+    return compact && label === t('layout.realtime') ? 'RT' : label;
   }
   const status = shortStatus();
   const tone = intentTones[intent];
 
   return (
-    <div title={`${title}: ${label}${detail && ` - ${detail}`}`} className="min-w-0 flex-1 basis-0">
+    <div
+      title={`${title}: ${label}${detail && ` - ${detail}`}`}
+      className={classNames('min-w-0', compact ? 'flex-1 basis-0' : 'w-36 xl:w-48')}
+    >
       <dt className="truncate text-xs tracking-wide text-muted uppercase">
         <span className="lang-text">{title}</span>
       </dt>
@@ -42,10 +45,18 @@ export function StatusReadout({ summary, compact = false }: StatusReadoutProps) 
           <StatusDot tone={tone} live={intent === 'online'} />
         </span>
         <span className="lang-text truncate">{name}</span>
-        {status && !isSame(status, name) && (
+        {!isSame(status, name) && (
           <>
             <span className="-mx-1 text-dim">·</span>
-            <span className={classNames('lang-text truncate', toneText[tone])}>{status}</span>
+            <span
+              className={classNames(
+                'shrink-4 truncate',
+                isSession ? 'figure' : 'lang-text',
+                toneText[tone],
+              )}
+            >
+              {status}
+            </span>
           </>
         )}
       </dd>

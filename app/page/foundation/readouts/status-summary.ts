@@ -9,6 +9,8 @@ export interface StatusSummary {
   label: string;
   detail: string;
   intent: StatusIntent;
+  /** Whose account or prices these are, as far as that is known. */
+  provider?: string;
 }
 
 export const intentTones: Readonly<Record<StatusIntent, Tone>> = {
@@ -23,11 +25,12 @@ export const intentTones: Readonly<Record<StatusIntent, Tone>> = {
 
 export const summaryOf =
   (kind: StatusSummary['kind']) =>
-  (label: string, detail: string, intent: StatusIntent): StatusSummary => ({
+  (label: string, detail: string, intent: StatusIntent, provider?: string): StatusSummary => ({
     kind,
     label,
     detail,
     intent,
+    provider,
   });
 
 const longestDetail = 72;

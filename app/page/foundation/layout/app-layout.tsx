@@ -1,0 +1,76 @@
+import { useState, type ReactNode } from 'react';
+import { useAuth } from '../auth';
+import { acknowledgeCopilotAlert, useCopilotAlerts } from '../copilot';
+import {
+  MarketClosedBanner,
+  MessageDialog,
+  NotificationBell,
+  useInAppMessages,
+} from '../notifications';
+import { NavigationRail } from './navigation';
+import { NavigationDrawer } from './navigation-drawer';
+import { TopBar } from './top-bar';
+import { useMinuteClock } from './use-minute-clock';
+import { useStrategySignals } from './use-strategy-signals';
+import { useWorkspaceStatus } from './use-workspace-status';
+
+/** The frame around every screen. It stays while the user goes from one to the next. */
+export function AppLayout({ children }: { children: ReactNode }) {
+  const uid = useAuth().user?.uid ?? null;
+  const now = useMinuteClock();
+  const status = useWorkspaceStatus(now);
+  const inbox = useInAppMessages(uid, now);
+  const alerts = useCopilotAlerts();
+  const signals = useStrategySignals(uid);
+  const [navigationOpen, setNavigationOpen] = useState(false);
+  const { messages, blocking } = inbox;
+
+  function clearNotifications() {
+    void inbox.closeMessages(messages.map(({ id }) => id));
+    for (const { id, status, acknowledgedAt } of alerts) {
+      if (status === 'fired' && !acknowledgedAt) acknowledgeCopilotAlert(id);
+    }
+  }
+
+  return (
+    <div className="flex h-dvh flex-col">
+      <TopBar
+        status={status}
+        onOpenNavigation={() => setNavigationOpen(true)}
+        notifications={
+          <NotificationBell
+            messages={messages}
+            infrastructure={[status.broker, status.marketData].filter(
+              ({ intent }) => intent === 'warning' || intent === 'offline',
+            )}
+            signals={signals}
+            alerts={alerts}
+            onOpen={() => void inbox.refresh()}
+            onCloseMessage={({ id }) => void inbox.closeMessages([id])}
+            onOpenMessageCta={(message) => void inbox.openCta(message)}
+            onAcknowledgeAlert={acknowledgeCopilotAlert}
+            onClear={clearNotifications}
+          />
+        }
+      />
+      <div className="flex min-h-0 flex-1">
+        <NavigationRail />
+        <div className="flex min-w-0 flex-1 flex-col">
+          <MarketClosedBanner />
+          <main className="min-h-0 flex-1 overflow-y-auto">{children}</main>
+        </div>
+      </div>
+      {navigationOpen && (
+        <NavigationDrawer status={status} onClose={() => setNavigationOpen(false)} />
+      )}
+      {blocking && (
+        <MessageDialog
+          key={blocking.id}
+          message={blocking}
+          onClose={() => void inbox.closeMessages([blocking.id])}
+          onOpenCta={() => void inbox.openCta(blocking)}
+        />
+      )}
+    </div>
+  );
+}

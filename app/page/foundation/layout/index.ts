@@ -1,0 +1,2 @@
+export { AppLayout } from './app-layout';
+export { navigationEntries, type NavigationEntry } from './navigation-entries';

@@ -1,0 +1,195 @@
+import '../../styles.css';
+import type { User } from 'firebase/auth';
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import { MemoryRouter } from 'react-router';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { StrategySignal } from '../../../shared/python-strategy-signals';
+import type { ApiSocket } from '../api';
+import { AuthContext } from '../auth/auth-context';
+import { writeCopilotAlerts, type CopilotAlert } from '../copilot';
+import { I18nProvider } from '../i18n';
+import { AppLayout } from './index';
+import { initialsOf } from './user-avatar';
+
+const channel = vi.hoisted(() => new Map<string, (payload?: unknown) => void>());
+vi.mock(import('../api/api-socket'), () => ({
+  createApiSocket: () =>
+    ({
+      on: (event: string, listener: () => void) => channel.set(event, listener),
+      disconnect: () => channel.clear(),
+    }) as unknown as ApiSocket,
+}));
+
+const broker = {
+  id: 'ib',
+  brokerLabel: 'Interactive Brokers',
+  tradingMode: 'paper',
+  paper: true,
+  configured: true,
+  available: true,
+  operational: true,
+};
+const brokerStatus = { activeBroker: 'ib', providers: [broker] };
+const noProvider = { routes: { realtime: [] }, providers: [] };
+
+/** What the server answers, by path. */
+let replies: Record<string, unknown>;
+let root: Root | undefined;
+
+beforeEach(() => {
+  replies = {
+    '/api/broker-status': brokerStatus,
+    '/api/market-data/providers': noProvider,
+    '/api/market-status': {},
+    '/api/python-strategies/signals': { signals: [] },
+  };
+  vi.stubGlobal('fetch', async (address: string) => {
+    const reply = replies[new URL(address).pathname];
+    return Response.json(reply ?? { error: 'Out of order' }, { status: reply ? 200 : 500 });
+  });
+});
+afterEach(() => {
+  root?.unmount();
+  document.body.replaceChildren();
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+  localStorage.clear();
+});
+
+function open(path = '/watchlist'): void {
+  const user = { uid: 'u1', displayName: 'Dana Levi', email: null, photoURL: null };
+  const signedIn = {
+    user: user as unknown as User,
+    loading: false,
+    configStatus: { configured: false, missingKeys: [] },
+    signInWithGoogle: async () => {},
+    signOut: async () => {},
+    getIdToken: async () => null,
+  };
+  const shown = createRoot(document.body.appendChild(document.createElement('div')));
+  root = shown;
+  flushSync(() =>
+    shown.render(
+      <I18nProvider>
+        <AuthContext value={signedIn}>
+          <MemoryRouter initialEntries={[path]}>
+            <AppLayout>Screen</AppLayout>
+          </MemoryRouter>
+        </AuthContext>
+      </I18nProvider>,
+    ),
+  );
+}
+
+const bell = () => page.getByRole('button', { name: 'notification' });
+const panel = () => page.getByRole('region', { name: 'Notifications' });
+
+it('keeps the last known account when the server fails, and says what is wrong in the bell', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  open();
+  const header = page.getByRole('banner');
+  await expect.element(header).toHaveTextContent('AccountIBKR·Paper');
+  await expect.element(bell()).toHaveAccessibleName('1 notification');
+  replies['/api/broker-status'] = undefined;
+  await vi.advanceTimersByTimeAsync(30_000);
+  await expect.element(bell()).toHaveAccessibleName('2 notifications');
+  await expect.element(header).toHaveTextContent('AccountIBKR·Paper');
+  await bell().click();
+  await expect.element(panel()).toHaveTextContent('BrokerStaleOut of order');
+  await panel().getByRole('link', { name: 'Broker' }).click();
+  await expect.element(panel()).not.toBeInTheDocument();
+  await expect
+    .element(page.getByRole('link', { name: 'Trading Monitor' }))
+    .toHaveAttribute('aria-current', 'page');
+});
+
+describe('signals of strategies', () => {
+  const signal = (index: number, fields: Partial<StrategySignal> = {}) => ({
+    id: `s${index}`,
+    status: 'pending',
+    strategyId: `strategy${index}`,
+    strategyName: 'Gap fade',
+    symbol: `SYM${index}`,
+    side: 'buy',
+    kind: 'entry',
+    price: 12.5,
+    quantity: null,
+    ...fields,
+  });
+  const push = (...signals: unknown[]) =>
+    signals.forEach((pushed) => channel.get('python-strategy-signal')?.(pushed));
+
+  it('come in as they are raised, one for each strategy and 20 at most', async () => {
+    replies['/api/market-data/providers'] = undefined;
+    replies['/api/python-strategies/signals'] = { signals: [signal(0)] };
+    open();
+    await expect.element(bell()).toHaveAccessibleName('2 notifications');
+    push(signal(1, { strategyId: 'strategy0' }), signal(2, { status: 'approved' }));
+    await bell().click();
+    await expect.element(panel()).toHaveTextContent('SYM1BuyEntryGap fade · — @ 12.50');
+    await expect.element(panel()).not.toHaveTextContent(/SYM0|SYM2/);
+
+    push(...Array.from({ length: 21 }, (_, index) => signal(100 + index)));
+    await expect.element(bell()).toHaveAccessibleName('21 notifications');
+    await expect.element(panel()).toHaveTextContent('SYM120');
+    await expect.element(panel()).toHaveTextContent('+14 more');
+
+    // Whoever was away asks again.
+    replies['/api/python-strategies/signals'] = { signals: [] };
+    channel.get('connect')?.();
+    await expect.element(bell()).toHaveAccessibleName('1 notification');
+  });
+});
+
+it('shows fired alerts until they are acknowledged, one by one or all at once', async () => {
+  const alert = (id: string, status: CopilotAlert['status']) =>
+    ({ id, status, title: id, symbol: 'AAPL', triggerSummary: `Why ${id}` }) as CopilotAlert;
+  open();
+  await expect.element(bell()).toHaveAccessibleName('1 notification');
+  writeCopilotAlerts([alert('D', 'active'), ...['A', 'B', 'C'].map((id) => alert(id, 'fired'))]);
+  await expect.element(bell()).toHaveAccessibleName('4 notifications');
+  await bell().click();
+  await panel().getByRole('button', { name: 'Ack' }).first().click();
+  await expect.element(bell()).toHaveAccessibleName('3 notifications');
+  await panel().getByRole('button', { name: 'Clear all' }).click();
+  await expect.element(bell()).toHaveAccessibleName('1 notification');
+  await expect.element(panel()).toHaveTextContent('DWatchingWhy D');
+  await expect.element(panel().getByRole('button')).not.toBeInTheDocument();
+});
+
+it.each([
+  [undefined, 0, 0],
+  [{ customTitleBar: false, platform: 'darwin' }, 0, 0],
+  [{ customTitleBar: true, platform: 'darwin' }, 62, 0],
+  [{ customTitleBar: true, platform: 'win32' }, 0, 140],
+])('leaves room for the window buttons of %j', async (shell, left, right) => {
+  vi.stubGlobal('nimbrelShell', shell);
+  open();
+  const { width } = document.body.getBoundingClientRect();
+  const boxOf = (element: Element) => element.getBoundingClientRect();
+  const home = boxOf(page.getByRole('link', { name: 'Nimbrel home' }).element());
+  const account = boxOf(page.getByRole('button', { name: 'Account menu' }).element());
+  expect([home.left, width - account.right]).toEqual([left + 16, right + 16]);
+});
+
+it('opens with the navigation collapsed to its icons', async () => {
+  open('/ai-research/AAPL');
+  const navigation = page.getByRole('navigation', { name: 'Navigation' });
+  const research = navigation.getByRole('link', { name: 'AI Research' });
+  await expect.element(research).toHaveAttribute('aria-current', 'page');
+  expect(research.element().getBoundingClientRect().width).toBeLessThan(50);
+  await navigation.getByRole('button', { name: 'Expand navigation' }).click();
+  expect(research.element().getBoundingClientRect().width).toBeGreaterThan(150);
+  await navigation.getByRole('button', { name: 'Collapse navigation' }).click();
+});
+
+it.each([
+  ['Dana', 'x@y.z', 'DA'],
+  [' dana  bar levi ', null, 'DL'],
+  [null, 'dana@example.com', 'D'],
+  [' ', null, '?'],
+])('abbreviates %j <%s> to %s', (displayName, email, initials) => {
+  expect(initialsOf({ displayName, email })).toBe(initials);
+});

@@ -1,0 +1,13 @@
+import { useEffect, useState } from 'react';
+
+const minuteMs = 60_000;
+
+/** The time, renewed at the turn of each minute. */
+export function useMinuteClock(): Date {
+  const [now, setNow] = useState(() => new Date());
+  useEffect(() => {
+    const timer = setTimeout(() => setNow(new Date()), minuteMs - (Date.now() % minuteMs));
+    return () => clearTimeout(timer);
+  }, [now]);
+  return now;
+}

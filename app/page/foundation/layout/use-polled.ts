@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react';
+import { requestErrorMessage } from '../api';
+
+const pollMs = 30_000;
+
+interface Polled<Report> {
+  /** The last one that came. */
+  report: Report | null;
+  /** Why the latest try failed; null when it didn't. */
+  error: string | null;
+}
+
+/** Asks now and every 30 s. The function must stay the same. */
+export function usePolled<Report>(read: () => Promise<Report>, fallback: string): Polled<Report> {
+  const [polled, setPolled] = useState<Polled<Report>>({ report: null, error: null });
+  useEffect(() => {
+    let stopped = false;
+    async function poll() {
+      try {
+        const report = await read();
+        if (!stopped) setPolled({ report, error: null });
+      } catch (failure) {
+        const error = requestErrorMessage(failure, fallback);
+        if (!stopped) setPolled(({ report }) => ({ report, error }));
+      }
+    }
+    void poll();
+    const timer = setInterval(() => void poll(), pollMs);
+    return () => {
+      stopped = true;
+      clearInterval(timer);
+    };
+  }, [read, fallback]);
+  return polled;
+}

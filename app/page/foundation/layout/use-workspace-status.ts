@@ -1,0 +1,34 @@
+import { tradingApi } from '../api';
+import { useI18n } from '../i18n';
+import {
+  summarizeAccountMode,
+  summarizeBrokerStatus,
+  summarizeMarketDataStatus,
+  summarizeMarketFeed,
+  summarizeMarketSession,
+  type StatusSummary,
+} from '../readouts';
+import { usePolled } from './use-polled';
+
+export interface WorkspaceStatus {
+  broker: StatusSummary;
+  account: StatusSummary;
+  marketData: StatusSummary;
+  marketFeed: StatusSummary;
+  marketSession: StatusSummary;
+}
+
+/** How everything stands that trading depends on. */
+export function useWorkspaceStatus(now: Date): WorkspaceStatus {
+  const { t } = useI18n();
+  const broker = usePolled(tradingApi.getBrokerStatus, 'Unable to read broker status.');
+  const market = usePolled(tradingApi.getMarketDataProviders, 'Unable to read market data status.');
+  const marketData = summarizeMarketDataStatus(market.report, market.error, t);
+  return {
+    broker: summarizeBrokerStatus(broker.report, broker.error, t),
+    account: summarizeAccountMode(broker.report, broker.error, t),
+    marketData,
+    marketFeed: summarizeMarketFeed(market.report, marketData, t),
+    marketSession: summarizeMarketSession(now, t),
+  };
+}

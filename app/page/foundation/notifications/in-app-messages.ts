@@ -1,0 +1,105 @@
+import {
+  collection,
+  doc,
+  getDocs,
+  limit,
+  orderBy,
+  query,
+  serverTimestamp,
+  Timestamp,
+  updateDoc,
+} from 'firebase/firestore/lite';
+import { isRecord, safeIsoDate, toMilliseconds } from '../../../shared/value-readers';
+import { getFirestoreDb } from '../firebase';
+
+/** A word from Nimbrel's makers to one user. Times are ISO 8601 or another date text. */
+export interface InAppMessage {
+  id: string;
+  title: string;
+  body: string;
+  severity: 'info' | 'warning' | 'critical';
+  /** A blocking message wants to be read before work goes on. */
+  displayMode: 'blocking' | 'inbox';
+  /** A button that leads on. */
+  cta: { label: string; url: string } | null;
+  sentAt: string | null;
+  expiresAt: string | null;
+  readAt: string | null;
+  closedAt: string | null;
+}
+
+const mostMessages = 50;
+
+const textOr = (value: unknown, fallback: string) => (typeof value === 'string' ? value : fallback);
+
+function readTime(value: unknown): string | null {
+  if (value instanceof Timestamp) return safeIsoDate(value.toMillis());
+  return typeof value === 'string' && toMilliseconds(value) !== null ? value : null;
+}
+
+function readCta(value: unknown): InAppMessage['cta'] {
+  if (!isRecord(value)) return null;
+  const label = textOr(value['label'], '').trim();
+  const url = textOr(value['url'], '').trim();
+  return label && url ? { label, url } : null;
+}
+
+/** They are written by hand: whatever a message lacks, it is shown. */
+function readMessage(id: string, fields: Record<string, unknown>): InAppMessage {
+  const { severity } = fields;
+  return {
+    id,
+    title: textOr(fields['title'], 'Nimbrel message'),
+    body: textOr(fields['body'], ''),
+    severity: severity === 'warning' || severity === 'critical' ? severity : 'info',
+    displayMode: fields['displayMode'] === 'inbox' ? 'inbox' : 'blocking',
+    cta: readCta(fields['cta']),
+    sentAt: readTime(fields['sentAt']),
+    expiresAt: readTime(fields['expiresAt']),
+    readAt: readTime(fields['readAt']),
+    closedAt: readTime(fields['closedAt']),
+  };
+}
+
+const folderOf = (uid: string) => `users/${uid}/inAppMessages`;
+
+/** The user's newest messages. None without a Firebase project. */
+export async function fetchInAppMessages(uid: string): Promise<InAppMessage[]> {
+  const documents = getFirestoreDb();
+  if (!documents) return [];
+  const found = await getDocs(
+    query(collection(documents, folderOf(uid)), orderBy('sentAt', 'desc'), limit(mostMessages)),
+  );
+  return found.docs.map((message) => readMessage(message.id, message.data()));
+}
+
+export async function storeMessagesClosed(uid: string, ids: string[]): Promise<void> {
+  const documents = getFirestoreDb();
+  if (!documents) return;
+  const now = serverTimestamp();
+  const closed = { readAt: now, closedAt: now, updatedAt: now };
+  await Promise.all(ids.map((id) => updateDoc(doc(documents, folderOf(uid), id), closed)));
+}
+
+export function isMessageVisible({ closedAt, expiresAt }: InAppMessage, now: Date): boolean {
+  const end = toMilliseconds(expiresAt);
+  return !closedAt && (end === null || end > now.getTime());
+}
+
+/** A message speaks the language of its writer, whatever the user has chosen. */
+export function messageTextDirection({ title, body }: InAppMessage): 'ltr' | 'rtl' {
+  return /[\u0590-\u08ff]/.test(`${title}\n${body}`) ? 'rtl' : 'ltr';
+}
+
+const timeFormat = new Intl.DateTimeFormat('en-US', {
+  month: 'short',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+/** Where the user is; empty for no time. */
+export function formatMessageTime(time: string | null): string {
+  const instant = toMilliseconds(time);
+  return instant === null ? '' : timeFormat.format(instant);
+}

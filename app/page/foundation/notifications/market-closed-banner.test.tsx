@@ -1,0 +1,67 @@
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, expect, it, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { MarketStatusReply } from '../../../shared/market-status';
+import { I18nProvider } from '../i18n';
+import { MarketClosedBanner } from './index';
+
+let root: Root | undefined;
+
+/** Loads the page anew on a day that the server describes so. */
+async function load(reply: Partial<MarketStatusReply>, status = 200): Promise<void> {
+  root?.unmount();
+  const answer = vi.fn(async () => Response.json(reply, { status }));
+  vi.stubGlobal('fetch', answer);
+  const shown = createRoot(document.body.appendChild(document.createElement('div')));
+  root = shown;
+  flushSync(() =>
+    shown.render(
+      <I18nProvider>
+        <MarketClosedBanner />
+      </I18nProvider>,
+    ),
+  );
+  await vi.waitFor(() => expect(answer).toHaveBeenCalled());
+  // For the answer to be read and drawn, or not.
+  await new Promise((resolve) => setTimeout(resolve, 50));
+}
+
+afterEach(() => {
+  root?.unmount();
+  document.body.replaceChildren();
+  vi.unstubAllGlobals();
+  sessionStorage.clear();
+});
+
+const weekend = { date: '2026-06-13', closed: true, earlyClose: false, reason: 'Weekend' };
+const shownText = () => document.querySelector('[role=status]')?.textContent ?? null;
+
+it.each([
+  [weekend, 'US market closed today — Weekend'],
+  [{ ...weekend, reason: null }, 'US market closed today'],
+  [
+    { closed: false, earlyClose: true, reason: 'Christmas Eve' },
+    'US market: early close today — Christmas Eve',
+  ],
+  [{ closed: false, earlyClose: false, reason: null }, null],
+  [{}, null],
+])('says of %j: %s', async (reply, text) => {
+  await load(reply);
+  expect(shownText()).toBe(text);
+});
+
+it('claims nothing without an answer', async () => {
+  await load(weekend, 500);
+  expect(shownText()).toBeNull();
+});
+
+it('stays away for the day on which it was dismissed', async () => {
+  await load(weekend);
+  await page.getByRole('button', { name: 'Dismiss' }).click();
+  expect(shownText()).toBeNull();
+  await load(weekend);
+  expect(shownText()).toBeNull();
+  await load({ ...weekend, date: '2026-06-14' });
+  expect(shownText()).toContain('Weekend');
+});

@@ -1,0 +1,113 @@
+import { Bell } from 'lucide-react';
+import { useId, useRef } from 'react';
+import type { StrategySignal } from '../../../shared/python-strategy-signals';
+import type { CopilotAlert } from '../copilot';
+import { useI18n } from '../i18n';
+import type { StatusSummary } from '../readouts';
+import { classNames, Button, IconButton } from '../ui';
+import type { InAppMessage } from './in-app-messages';
+import { AlertSection, InfrastructureSection, MessageSection, SignalSection } from './sections';
+
+export interface NotificationBellProps {
+  messages: InAppMessage[];
+  /** What doesn't work as it should. */
+  infrastructure: StatusSummary[];
+  /** Waiting for the user, newest first. */
+  signals: StrategySignal[];
+  alerts: CopilotAlert[];
+  onOpen: () => void;
+  onCloseMessage: (message: InAppMessage) => void;
+  onOpenMessageCta: (message: InAppMessage) => void;
+  onAcknowledgeAlert: (id: string) => void;
+  /** Closes the messages and acknowledges the fired alerts. The rest goes with its cause. */
+  onClear: () => void;
+}
+
+/** All that wants the user's attention. The panel stays open while they work with it. */
+export function NotificationBell({
+  messages,
+  infrastructure,
+  signals,
+  alerts,
+  onOpen,
+  onCloseMessage,
+  onOpenMessageCta,
+  onAcknowledgeAlert,
+  onClear,
+}: NotificationBellProps) {
+  const { t } = useI18n();
+  const id = useId();
+  const panel = useRef<HTMLElement>(null);
+  const hide = () => panel.current?.hidePopover();
+
+  const fired = alerts.filter(
+    ({ status, acknowledgedAt }) => status === 'fired' && !acknowledgedAt,
+  );
+  const watching = alerts.filter(({ status }) => status === 'active');
+  const unread = messages.filter(({ readAt }) => !readAt);
+  const count = infrastructure.length + fired.length + unread.length + signals.length;
+  const isEmpty = count + messages.length + watching.length === 0;
+  const label =
+    count > 0
+      ? `${count} ${count === 1 ? 'notification' : 'notifications'}`
+      : t('layout.noActiveNotifications');
+
+  return (
+    <>
+      <IconButton
+        label={label}
+        popoverTarget={id}
+        className={classNames('relative', count > 0 && 'text-caution! hover:text-caution')}
+      >
+        <Bell size={18} />
+        {count > 0 && (
+          <span className="absolute top-0 left-1/2 h-4 min-w-4 rounded-full bg-caution px-1 text-center text-xs leading-4 font-semibold text-bar tabular-nums">
+            {count}
+          </span>
+        )}
+      </IconButton>
+      <section
+        ref={panel}
+        id={id}
+        popover="manual"
+        aria-labelledby={`${id}-title`}
+        onToggle={(event) => event.newState === 'open' && onOpen()}
+        className="anchored w-96 rounded-md border border-line-strong bg-float text-ink shadow-float transition-[opacity,translate] starting:open:-translate-y-1 starting:open:opacity-0"
+      >
+        <header className="flex items-start gap-3 border-b border-line px-4 py-3">
+          <div className="min-w-0 flex-1">
+            <h2 id={`${id}-title`} className="font-semibold">
+              <span className="lang-text">{t('layout.notifications')}</span>
+            </h2>
+            <p className="text-sm text-muted">
+              <span className="lang-text">{t('layout.notificationSubtitle')}</span>
+            </p>
+          </div>
+          {messages.length + fired.length > 0 && (
+            <Button size="small" tone="quiet" onClick={onClear}>
+              {t('layout.clearAll')}
+            </Button>
+          )}
+        </header>
+        <div className="max-h-[min(420px,100dvh-9rem)] overflow-y-auto p-2">
+          {isEmpty && (
+            <p className="px-2 py-6 text-center text-soft">
+              <span className="lang-text">{t('layout.noActiveNotifications')}</span>
+            </p>
+          )}
+          <MessageSection
+            messages={messages}
+            onClose={onCloseMessage}
+            onOpenCta={(message) => {
+              hide();
+              onOpenMessageCta(message);
+            }}
+          />
+          <InfrastructureSection summaries={infrastructure} onFollow={hide} />
+          <SignalSection signals={signals} onFollow={hide} />
+          <AlertSection fired={fired} watching={watching} onAcknowledge={onAcknowledgeAlert} />
+        </div>
+      </section>
+    </>
+  );
+}

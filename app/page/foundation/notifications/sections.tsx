@@ -1,0 +1,177 @@
+import type { ReactNode } from 'react';
+import { Link } from 'react-router';
+import { etTimeOf } from '../../../shared/market-time';
+import type { StrategySignal } from '../../../shared/python-strategy-signals';
+import type { CopilotAlert } from '../copilot';
+import { absentFigure, formatFixed, isFigure } from '../format';
+import { useI18n } from '../i18n';
+import { intentTones, type StatusSummary } from '../readouts';
+import { Badge, Button, classNames, StatusDot, toneText } from '../ui';
+import type { InAppMessage } from './in-app-messages';
+import { MessageRow } from './message-row';
+
+const mostSignals = 6;
+const mostFiredAlerts = 6;
+const mostWatchingAlerts = 4;
+
+function Section({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="mt-3 first:mt-0">
+      <h3 className="px-2 pb-1 text-xs font-medium text-muted">
+        <span className="lang-text">{title}</span>
+      </h3>
+      <ul className="space-y-1">{children}</ul>
+    </section>
+  );
+}
+
+const entryClasses = 'block rounded-sm px-2 py-1.5';
+const linkClasses = `${entryClasses} transition-colors hover:bg-white/6 focus-visible:-outline-offset-2`;
+
+interface MessageSectionProps {
+  messages: InAppMessage[];
+  onClose: (message: InAppMessage) => void;
+  onOpenCta: (message: InAppMessage) => void;
+}
+
+export function MessageSection({ messages, onClose, onOpenCta }: MessageSectionProps) {
+  const { t } = useI18n();
+  if (messages.length === 0) return null;
+  return (
+    <Section title={t('layout.nimbrelMessages')}>
+      {messages.map((message) => (
+        <li key={message.id}>
+          <MessageRow
+            message={message}
+            onClose={() => onClose(message)}
+            onOpenCta={() => onOpenCta(message)}
+          />
+        </li>
+      ))}
+    </Section>
+  );
+}
+
+interface InfrastructureSectionProps {
+  summaries: StatusSummary[];
+  /** Called when the user follows a link out of the panel. */
+  onFollow: () => void;
+}
+
+export function InfrastructureSection({ summaries, onFollow }: InfrastructureSectionProps) {
+  const { t } = useI18n();
+  if (summaries.length === 0) return null;
+  return (
+    <Section title="Infrastructure">
+      {summaries.map(({ kind, label, detail, intent }) => (
+        <li key={kind}>
+          <Link to="/trading-monitor" onClick={onFollow} className={linkClasses}>
+            <span className="flex items-center gap-3">
+              <span className="ms-1 flex">
+                <StatusDot tone={intentTones[intent]} />
+              </span>
+              <span className="lang-text font-medium">{t(`layout.${kind}`)}</span>
+              <span className={classNames('ml-auto lang-text', toneText[intentTones[intent]])}>
+                {label}
+              </span>
+            </span>
+            <span className="mt-0.5 ms-5.5 line-clamp-2 text-sm text-soft">{detail}</span>
+          </Link>
+        </li>
+      ))}
+    </Section>
+  );
+}
+
+function SignalEntry({ signal }: { signal: StrategySignal }) {
+  const { t } = useI18n();
+  const { symbol, side, kind, strategyName, quantity, price } = signal;
+  return (
+    <>
+      <span className="flex gap-2">
+        <span className="figure font-semibold">{symbol}</span>
+        {side && (
+          <span className={classNames('lang-text', side === 'buy' ? 'text-gain' : 'text-loss')}>
+            {t(`tradingOrders.side.${side}`)}
+          </span>
+        )}
+        <span className="ml-auto lang-text text-soft">
+          {t(kind === 'entry' ? 'strategySignals.entry' : 'strategySignals.exit')}
+        </span>
+      </span>
+      <span className="block truncate text-sm text-soft">
+        {strategyName && `${strategyName} · `}
+        <span className="figure">
+          {quantity ?? absentFigure} @ {isFigure(price) ? formatFixed(price) : absentFigure}
+        </span>
+      </span>
+    </>
+  );
+}
+
+export function SignalSection({
+  signals,
+  onFollow,
+}: {
+  signals: StrategySignal[];
+  onFollow: () => void;
+}) {
+  const { t } = useI18n();
+  if (signals.length === 0) return null;
+  const hidden = signals.length - mostSignals;
+  return (
+    <Section title={t('strategySignals.title')}>
+      {signals.slice(0, mostSignals).map((signal) => (
+        <li key={signal.id}>
+          <Link to="/watchlist" onClick={onFollow} className={linkClasses}>
+            <SignalEntry signal={signal} />
+          </Link>
+        </li>
+      ))}
+      {hidden > 0 && (
+        <li className="px-2 text-sm text-muted">
+          <span className="lang-text">{t('strategySignals.more', { count: hidden })}</span>
+        </li>
+      )}
+    </Section>
+  );
+}
+
+interface AlertSectionProps {
+  fired: CopilotAlert[];
+  watching: CopilotAlert[];
+  onAcknowledge: (id: string) => void;
+}
+
+export function AlertSection({ fired, watching, onAcknowledge }: AlertSectionProps) {
+  if (fired.length + watching.length === 0) return null;
+  return (
+    <Section title="AI Copilot Alerts">
+      {fired.slice(0, mostFiredAlerts).map((alert) => (
+        <li key={alert.id} className={entryClasses}>
+          <div className="flex items-center gap-3">
+            <p className="min-w-0 flex-1 truncate font-medium">{alert.title}</p>
+            <Button size="small" onClick={() => onAcknowledge(alert.id)}>
+              Ack
+            </Button>
+          </div>
+          <p className="figure text-sm text-caution">
+            {alert.symbol} fired {etTimeOf(alert.firedAt)?.slice(0, 5) ?? 'now'} ET
+          </p>
+          <p className="line-clamp-2 text-sm text-soft">
+            {alert.firedSummary || alert.triggerSummary}
+          </p>
+        </li>
+      ))}
+      {watching.slice(0, mostWatchingAlerts).map((alert) => (
+        <li key={alert.id} className={entryClasses}>
+          <div className="flex items-center gap-3">
+            <p className="min-w-0 flex-1 truncate font-medium">{alert.title}</p>
+            <Badge>Watching</Badge>
+          </div>
+          <p className="line-clamp-2 text-sm text-soft">{alert.triggerSummary}</p>
+        </li>
+      ))}
+    </Section>
+  );
+}

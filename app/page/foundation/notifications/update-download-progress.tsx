@@ -1,0 +1,70 @@
+import { ArrowDownToLine } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type {
+  DesktopBridge,
+  UpdateDownloadProgress as Progress,
+} from '../../../shared/desktop-bridge';
+import { useI18n } from '../i18n';
+
+/** Empty while nothing comes in. */
+function describeSpeed(bytesPerSecond: number): string {
+  if (!(bytesPerSecond > 0)) return '';
+  const megabytes = bytesPerSecond / 1024 ** 2;
+  if (megabytes >= 1) return `${megabytes.toFixed(1)} MB/s`;
+  return `${Math.max(1, Math.round(bytesPerSecond / 1024))} KB/s`;
+}
+
+/** A small card, as long as the desktop app loads a new version. */
+export function UpdateDownloadProgress() {
+  const { t } = useI18n();
+  const [progress, setProgress] = useState<Progress | null>(null);
+
+  useEffect(() => {
+    const { nimbrelUpdater } = window as Partial<DesktopBridge>;
+    if (!nimbrelUpdater) return;
+    let stopped = false;
+    nimbrelUpdater.getDownloadProgress().then(
+      (known) => {
+        if (known && !stopped) setProgress(known);
+      },
+      // The next step of the download tells.
+      () => undefined,
+    );
+    const end = () => setProgress(null);
+    const unsubscribes = [
+      nimbrelUpdater.onDownloadProgress(setProgress),
+      nimbrelUpdater.onUpdateReady(end),
+      nimbrelUpdater.onDownloadError(end),
+    ];
+    return () => {
+      stopped = true;
+      for (const unsubscribe of unsubscribes) unsubscribe();
+    };
+  }, []);
+
+  if (!progress) return null;
+  const percent = Math.min(Math.max(progress.percent || 0, 0), 100);
+  const speed = describeSpeed(progress.bytesPerSecond);
+  return (
+    <div
+      role="status"
+      className="w-72 rounded-md border border-line-strong bg-float p-3 shadow-float"
+    >
+      <p className="flex items-center gap-2.5">
+        <ArrowDownToLine size={14} aria-hidden className="shrink-0 text-accent" />
+        <span className="lang-text truncate font-medium">
+          {t('watchlist.downloadingUpdate')}
+          {progress.version && ` v${progress.version}`}
+        </span>
+        <span className="figure ms-auto text-soft">{Math.round(percent)}%</span>
+      </p>
+      <div className="mt-2.5 h-1 overflow-clip rounded-full bg-track">
+        <div
+          style={{ width: `${percent}%` }}
+          className="h-full bg-accent transition-[width] duration-300"
+        />
+      </div>
+      {speed && <p className="figure mt-2 text-sm text-muted">{speed}</p>}
+    </div>
+  );
+}
