@@ -1,0 +1,27 @@
+/** Runs the measured roads one after the other, or those that are named: `npm run bench chart`. */
+import { spawnSync } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
+
+const folder = path.resolve(import.meta.dirname, '../bench');
+const wanted = process.argv.slice(2);
+const measures = readdirSync(folder)
+  .filter((name) => name.endsWith('.ts'))
+  .map((name) => path.basename(name, '.ts'))
+  .filter((name) => wanted.length === 0 || wanted.includes(name));
+
+if (measures.length === 0) {
+  console.error(`No measure is called ${wanted.join(' or ')}.`);
+  process.exitCode = 1;
+}
+for (const name of measures) {
+  console.log(`\n— ${name}`);
+  const { status } = spawnSync(
+    process.execPath,
+    ['--import', 'tsx', path.join(folder, `${name}.ts`)],
+    {
+      stdio: 'inherit',
+    },
+  );
+  if (status !== 0) process.exitCode = 1;
+}
