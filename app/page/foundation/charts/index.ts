@@ -10,6 +10,7 @@ export {
   type MarketChart,
   type MarketChartOptions,
 } from './create-market-chart';
+export { drawOnChart, type ChartCanvas } from './draw-on-chart';
 export { dragPriceLines } from './drag-price-lines';
 export { toCandles, toCloses, toVolumes, type Candle, type Point } from './points';
 export {
@@ -22,4 +23,5 @@ export {
   type PriceChartType,
   type PriceSeries,
 } from './series';
+export { createTimePlaces } from './time-places';
 export { tokenColor } from './token-color';

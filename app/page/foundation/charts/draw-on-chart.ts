@@ -1,0 +1,33 @@
+import type { ISeriesPrimitive, SeriesAttachedParameter, SeriesType } from 'lightweight-charts';
+import type { ChartSeries } from './series';
+
+export interface ChartCanvas {
+  context: CanvasRenderingContext2D;
+  /** Of the area where the prices are, in the page's pixels. */
+  width: number;
+  height: number;
+}
+
+/**
+ * Draws over the prices with each frame of the chart, so that what is drawn moves with them. Answers
+ * what asks for a frame.
+ */
+export function drawOnChart(series: ChartSeries, draw: (canvas: ChartCanvas) => void): () => void {
+  let attached: SeriesAttachedParameter<number, SeriesType> | null = null;
+  const views: ReturnType<NonNullable<ISeriesPrimitive<number>['paneViews']>> = [
+    {
+      zOrder: () => 'top',
+      renderer: () => ({
+        draw: (target) =>
+          target.useMediaCoordinateSpace(({ context, mediaSize }) =>
+            draw({ context, ...mediaSize }),
+          ),
+      }),
+    },
+  ];
+  series.attachPrimitive({
+    attached: (parameters) => (attached = parameters),
+    paneViews: () => views,
+  });
+  return () => attached?.requestUpdate();
+}

@@ -1,0 +1,44 @@
+import { MismatchDirection, type Logical } from 'lightweight-charts';
+import type { MarketChart } from './create-market-chart';
+import type { ChartSeries } from './series';
+
+export interface TimePlaces {
+  /** Null while the chart is empty. */
+  toX: (time: number) => number | null;
+  /** Null to the left of the first bar. */
+  toTime: (x: number) => number | null;
+}
+
+/**
+ * Finds times on a chart that lie between the bars of the series, or after its last one: a chart by
+ * itself knows only where a bar is. Pixels count from the left edge of the prices.
+ */
+export function createTimePlaces(
+  chart: MarketChart,
+  series: ChartSeries,
+  barSeconds: number,
+): TimePlaces {
+  const timeScale = chart.timeScale();
+  const barAt = (index: number) => series.dataByIndex(index, MismatchDirection.NearestLeft);
+
+  return {
+    toX(time) {
+      // The bar of this time or the next one, else the last of all.
+      const index = timeScale.timeToIndex(time, true);
+      const bar = index === null ? null : barAt(index);
+      if (index === null || !bar) return null;
+      // Over a gap in the bars it lies at the bar before.
+      const distance = Math.max((time - bar.time) / barSeconds, -1);
+      return timeScale.logicalToCoordinate((index + distance) as Logical);
+    },
+
+    toTime(x) {
+      const time = timeScale.coordinateToTime(x);
+      if (time !== null) return time;
+      const last = barAt(Number.MAX_SAFE_INTEGER);
+      const lastIndex = last && timeScale.timeToIndex(last.time);
+      const distance = Number(timeScale.coordinateToLogical(x)) - (lastIndex ?? Infinity);
+      return last && distance > 0 ? last.time + distance * barSeconds : null;
+    },
+  };
+}

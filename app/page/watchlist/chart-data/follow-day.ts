@@ -1,0 +1,88 @@
+import { normalizeBarSize } from '../../../shared/bar-sizes';
+import type {
+  LiveBarEvent,
+  LiveBarStatus,
+  LiveBarStatusEvent,
+  LiveTickEvent,
+} from '../../../shared/live-bars';
+import type { MarketBar } from '../../../shared/market-bars';
+import type { ApiSocket } from '../../foundation/api';
+import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
+import type { Desk } from '../desk/desk';
+import { isMarketAsleep } from '../market-day';
+import type { LiveStatus } from '../types';
+
+const BETWEEN_CHANGES_MS = 250;
+
+const statuses: Partial<Record<LiveBarStatus, LiveStatus>> = {
+  connecting: 'connecting',
+  streaming: 'streaming',
+  error: 'error',
+  stopped: 'error',
+};
+
+type Change = (bars: MarketBar[]) => MarketBar[];
+
+/** Lets the chart's day go on with live bars and prices. Answers how to end that. */
+export function followDay(
+  { chart, subscriptions }: Desk,
+  socket: ApiSocket,
+  pair: { symbol: string; barSize: string },
+): () => void {
+  const { symbol } = pair;
+  const barSize = normalizeBarSize(pair.barSize);
+  let pending: Change[] = [];
+  let newestAt: string | null = null;
+
+  const timer = setInterval(() => {
+    // What comes during a load goes onto the bars that it brings.
+    if (pending.length === 0 || chart.get().isLoading) return;
+    const changes = pending;
+    pending = [];
+    chart.set(({ bars }) => ({
+      bars: changes.reduce((changed, change) => change(changed), bars),
+      liveStatus: 'streaming',
+      lastRealtimeUpdate: newestAt,
+    }));
+  }, BETWEEN_CHANGES_MS);
+
+  const isMeant = (event: { symbol: string; barSize: string }) =>
+    event.symbol === symbol && event.barSize === barSize;
+
+  function take({ provider }: LiveBarEvent | LiveTickEvent, date: string, change: Change): void {
+    // The last session stands still at night.
+    if (chart.get().isFrozen && isMarketAsleep(symbol)) return;
+    chart.set({ provider });
+    newestAt = date;
+    pending.push(change);
+  }
+  const takeBar = (event: LiveBarEvent) => {
+    if (isMeant(event)) take(event, event.bar.date, (bars) => mergeLiveBar(bars, event));
+  };
+  const takeTick = (event: LiveTickEvent) => {
+    const { tick } = event;
+    if (isMeant(event)) take(event, tick.date, (bars) => mergeLivePrice(bars, barSize, tick));
+  };
+  const takeStatus = (event: LiveBarStatusEvent) => {
+    if (!isMeant(event)) return;
+    chart.set(({ liveStatus, provider }) => ({
+      liveStatus: statuses[event.status] ?? liveStatus,
+      provider: event.provider ?? provider,
+    }));
+  };
+
+  const unfollow = subscriptions.follow([pair], (_pair, answer) => {
+    if (answer.success) chart.set({ provider: answer.provider });
+    else chart.set({ liveStatus: 'error' });
+  });
+  socket.on('live-bar', takeBar);
+  socket.on('live-tick', takeTick);
+  socket.on('live-bar-status', takeStatus);
+  return () => {
+    clearInterval(timer);
+    unfollow();
+    socket.off('live-bar', takeBar);
+    socket.off('live-tick', takeTick);
+    socket.off('live-bar-status', takeStatus);
+  };
+}

@@ -1,0 +1,103 @@
+import { createLogger } from '../../foundation/logger';
+import { fetchTradingDay, type TradingDayBars } from '../bars/fetch-trading-day';
+import type { Desk } from '../desk/desk';
+import { currentTradingDate, isMarketAsleep } from '../market-day';
+import {
+  applyRegularClose,
+  fetchRegularCloseSummary,
+  needsRegularCloseRefresh,
+} from '../quotes/regular-close';
+import { applySnapshot } from '../quotes/use-background-snapshots';
+import { reconcileRecentVolume } from './correct-volumes';
+
+/** Longer than a failed answer is shared with others who ask for the same. */
+const RETRY_MS = 15_000;
+const UPDATE_MS = 60_000;
+
+const logger = createLogger('WatchList');
+
+/** The selected symbol doesn't wait until it is its row's turn. */
+async function refreshPreviousClose(desk: Desk, symbol: string): Promise<void> {
+  const item = desk.list.get().items.get(symbol);
+  if (item && !needsRegularCloseRefresh(item)) return;
+  const summary = await fetchRegularCloseSummary(symbol);
+  if (!summary) return;
+  if (item) applyRegularClose(desk, symbol, summary);
+  else {
+    desk.broker.set(({ previousCloses }) => ({
+      previousCloses: { ...previousCloses, [symbol]: summary.close },
+    }));
+  }
+}
+
+/**
+ * Keeps the symbol's day on the chart: loads it, again after a failure and when the next day begins,
+ * and corrects the newest volumes each minute. Answers how to end that.
+ */
+export function keepDay(desk: Desk, symbol: string, barSize: string): () => void {
+  const { chart } = desk;
+  let isOver = false;
+  let timer: ReturnType<typeof setTimeout>;
+  let date: string;
+
+  function begin(): void {
+    const { shown } = chart.get();
+    const isKnown = shown?.symbol === symbol && shown.barSize === barSize;
+    chart.set({
+      isLoading: true,
+      isFrozen: isMarketAsleep(symbol),
+      liveStatus: 'connecting',
+      // After a lost connection the day stays in sight until it is there anew.
+      ...(!isKnown && { bars: [], shown: null, provider: null, lastRealtimeUpdate: null }),
+    });
+  }
+
+  function show(day: TradingDayBars): void {
+    const { bars, reply } = day;
+    const shown = { symbol, barSize: reply.barSize, mode: reply.mode };
+    chart.set({ bars, shown, isLoading: false });
+    applySnapshot(desk, symbol, day);
+  }
+
+  async function load(): Promise<void> {
+    date = currentTradingDate(symbol);
+    begin();
+    logger.info(`Fetching historical bars for ${symbol} (${date})`);
+    try {
+      const request = { barSize, forceRefresh: true, allowBarSizeFallback: true } as const;
+      const day = await fetchTradingDay(symbol, { ...request, priority: 'interactive' });
+      if (isOver) return;
+      show(day);
+      await update();
+    } catch (error) {
+      if (isOver) return;
+      logger.error("Failed to load today's historical bars", error);
+      // Live bars may fill the chart meanwhile.
+      chart.set(({ shown }) => ({
+        isLoading: false,
+        liveStatus: 'error',
+        shown: shown ?? { symbol, barSize, mode: '' },
+      }));
+      timer = setTimeout(() => void load(), RETRY_MS);
+    }
+  }
+
+  async function update(): Promise<void> {
+    if (date !== currentTradingDate(symbol)) return load();
+    if (!isMarketAsleep(symbol)) {
+      try {
+        await reconcileRecentVolume(desk, () => isOver);
+      } catch (error) {
+        logger.warn(`Failed to reconcile historical volume for ${symbol}:`, error);
+      }
+    }
+    if (!isOver) timer = setTimeout(() => void update(), UPDATE_MS);
+  }
+
+  void load();
+  void refreshPreviousClose(desk, symbol);
+  return () => {
+    isOver = true;
+    clearTimeout(timer);
+  };
+}

@@ -1,0 +1,74 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
+import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
+import type { MarketBar } from '../../../shared/market-bars';
+import type { PriceChartType } from '../../foundation/charts';
+import type { Comparison } from './comparison-line';
+import { openLiveChart, type LiveChart, type LiveChartListeners } from './open-live-chart';
+import type { Drawn } from './paint-drawings';
+import type { ViewRange } from './price-view';
+
+interface ChartCanvasProps extends LiveChartListeners {
+  type: PriceChartType;
+  barSize: string;
+  data: readonly MarketBar[];
+  comparison: Comparison;
+  orders: readonly BrokerOrder[];
+  position: BrokerPosition | undefined;
+  drawn: Drawn;
+}
+
+/** Hands the live chart what has changed. */
+export function ChartCanvas({
+  type,
+  barSize,
+  data,
+  comparison,
+  orders,
+  position,
+  drawn,
+  ...listeners
+}: ChartCanvasProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const chart = useRef<LiveChart>(null);
+  /** A chart of another type goes on where the one before looked. */
+  const lastView = useRef<{ barSize: string; range: ViewRange | null }>(null);
+
+  const isDrawing = useEffectEvent(listeners.isDrawing);
+  const onPress = useEffectEvent(listeners.onPress);
+  const onOrderEdit = useEffectEvent(listeners.onOrderEdit);
+  const getDragText = useEffectEvent(listeners.getDragText);
+  const onHover = useEffectEvent(listeners.onHover);
+  const onVisibleBars = useEffectEvent(listeners.onVisibleBars);
+
+  useEffect(() => {
+    const last = lastView.current;
+    const opened = openLiveChart(place.current!, {
+      type,
+      barSize,
+      range: last?.barSize === barSize ? last.range : null,
+      isDrawing: () => isDrawing(),
+      onPress: (point) => onPress(point),
+      onOrderEdit: (request) => onOrderEdit(request),
+      getDragText: () => getDragText(),
+      onHover: (time) => onHover(time),
+      onVisibleBars: (bars) => onVisibleBars(bars),
+    });
+    chart.current = opened;
+    return () => {
+      lastView.current = { barSize, range: opened.getRange() };
+      opened.remove();
+    };
+  }, [type, barSize]);
+
+  // Each of them also fills a chart that was opened anew.
+  const { symbol, color, bars } = comparison;
+  useEffect(() => chart.current?.setBars(data), [data, type, barSize]);
+  useEffect(
+    () => chart.current?.setComparison({ symbol, color, bars }),
+    [symbol, color, bars, type, barSize],
+  );
+  useEffect(() => chart.current?.setOrders(orders, position), [orders, position, type, barSize]);
+  useEffect(() => chart.current?.setDrawn(drawn), [drawn, type, barSize]);
+
+  return <div ref={place} className="absolute inset-0" />;
+}

@@ -1,0 +1,48 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import { etTimeOf, MARKET_TIME_ZONE } from '../../../shared/market-time';
+import type { ChartHoverData } from '../types';
+
+const day = new Intl.DateTimeFormat('en-US', {
+  timeZone: MARKET_TIME_ZONE,
+  month: 'short',
+  day: 'numeric',
+  year: 'numeric',
+});
+
+const percentSince = (base: number | null | undefined, price: number) =>
+  base && base > 0 ? ((price - base) / base) * 100 : null;
+
+const findBar = (bars: readonly MarketBar[], time: number) =>
+  bars.findLast(({ date }) => Math.floor(Date.parse(date) / 1000) === time);
+
+interface HoverSources {
+  bars: readonly MarketBar[];
+  /** Of the day before; without it a bar is compared with its own opening. */
+  previousClose: number | null;
+  comparisonBars: readonly MarketBar[];
+}
+
+/** The bar of a time in seconds since 1970, in figures; null where there is none. */
+export function describeHover(
+  time: number | null,
+  { bars, previousClose, comparisonBars }: HoverSources,
+): ChartHoverData | null {
+  const bar = time === null ? undefined : findBar(bars, time);
+  if (time === null || !bar) return null;
+  const { date, open, high, low, close, volume } = bar;
+  const comparisonPrice = findBar(comparisonBars, time)?.close ?? null;
+  const comparisonBase = comparisonBars.find((compared) => compared.close > 0)?.close;
+  return {
+    date: day.format(Date.parse(date)),
+    time: etTimeOf(date)!,
+    open,
+    high,
+    low,
+    close,
+    volume,
+    changePercent: percentSince(previousClose, close) ?? percentSince(open, close),
+    comparisonPrice,
+    comparisonValuePct:
+      comparisonPrice === null ? null : percentSince(comparisonBase, comparisonPrice),
+  };
+}

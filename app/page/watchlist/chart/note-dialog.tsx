@@ -1,0 +1,44 @@
+import { useState } from 'react';
+import { useI18n } from '../../foundation/i18n';
+import { Button, Dialog, TextField } from '../../foundation/ui';
+
+interface NoteDialogProps {
+  onAdd: (text: string) => void;
+  onClose: () => void;
+}
+
+/** Asks for the text of a note on the chart. */
+export function NoteDialog({ onAdd, onClose }: NoteDialogProps) {
+  const { t } = useI18n();
+  const [text, setText] = useState('');
+  const note = text.trim();
+
+  return (
+    <Dialog
+      title={t('watchlist.chart.note')}
+      closeLabel={t('watchlist.chart.closeNote')}
+      onClose={onClose}
+      width="small"
+    >
+      <form
+        className="flex gap-2"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (note) onAdd(note);
+        }}
+      >
+        <TextField
+          label={t('watchlist.chart.note')}
+          labelHidden
+          autoFocus
+          value={text}
+          onChange={setText}
+          className="flex-1"
+        />
+        <Button type="submit" tone="primary" disabled={!note}>
+          {t('watchlist.chart.addNote')}
+        </Button>
+      </form>
+    </Dialog>
+  );
+}

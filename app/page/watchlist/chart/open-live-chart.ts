@@ -1,0 +1,90 @@
+import { barSizeToSeconds } from '../../../shared/bar-sizes';
+import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
+import type { MarketBar } from '../../../shared/market-bars';
+import { createTimePlaces, drawOnChart, LineStyle, tokenColor } from '../../foundation/charts';
+import type { OrderEditRequest } from '../../trading';
+import type { VisibleChartBar } from '../types';
+import { addComparisonLine, type Comparison } from './comparison-line';
+import type { ChartPoint } from './drawings';
+import { showOrderLines } from './order-lines';
+import { paintDrawings, type Drawn } from './paint-drawings';
+import { createPriceLines } from './price-lines';
+import { openPriceView, type PriceView, type PriceViewOptions, type ViewRange } from './price-view';
+import { pickVisibleBars } from './visible-bars';
+
+export interface LiveChartListeners {
+  /** While something is drawn, a press takes no order. */
+  isDrawing: () => boolean;
+  onPress: (point: ChartPoint) => void;
+  onOrderEdit: (request: OrderEditRequest) => void;
+  /** Stands on an order's line while it is dragged, before the price. */
+  getDragText: () => string;
+  /** The time under the pointer, in seconds since 1970. */
+  onHover: (time: number | null) => void;
+  /** After each move of the view, and new bars. */
+  onVisibleBars: (bars: VisibleChartBar[]) => void;
+}
+
+export interface LiveChart {
+  setBars: PriceView['setBars'];
+  setComparison: (comparison: Comparison) => void;
+  setOrders: (orders: readonly BrokerOrder[], position: BrokerPosition | undefined) => void;
+  setDrawn: (drawn: Drawn) => void;
+  getRange: () => ViewRange | null;
+  remove: () => void;
+}
+
+/** All that moves on the live chart, without React: a price must not wait for a component. */
+export function openLiveChart(
+  place: HTMLElement,
+  options: PriceViewOptions & LiveChartListeners,
+): LiveChart {
+  const { barSize, isDrawing, onPress, onHover, onVisibleBars } = options;
+  const { chart, price, setBars } = openPriceView(place, options);
+  const setComparison = addComparisonLine(chart);
+  const timeScale = chart.timeScale();
+  const { toX, toTime } = createTimePlaces(chart, price, barSizeToSeconds(barSize) ?? 60);
+  const toY = (value: number) => price.priceToCoordinate(value);
+
+  const orderLines = showOrderLines({ place, series: price, ...options });
+  const levels = createPriceLines<number>(price);
+  let drawn: Drawn = { drawings: [], trendlineStart: null, annotations: [] };
+  const redraw = drawOnChart(price, (canvas) => paintDrawings(canvas, drawn, { toX, toY }));
+
+  function drawLevels(): void {
+    const horizontals = drawn.drawings.filter((drawing) => drawing.kind === 'horizontal');
+    const look = { color: tokenColor('info'), lineWidth: 1, lineStyle: LineStyle.Dashed } as const;
+    levels.set(new Map(horizontals.map(({ price }) => [price, { price, ...look }])));
+  }
+
+  chart.subscribeCrosshairMove(({ time }) => onHover(time ?? null));
+  chart.subscribeClick(({ point }) => {
+    if (!point || !isDrawing()) return;
+    const [time, value] = [toTime(point.x), price.coordinateToPrice(point.y)];
+    if (time !== null && value !== null) onPress({ time, price: value });
+  });
+
+  let bars: readonly MarketBar[] = [];
+  const reportView = () => onVisibleBars(pickVisibleBars(bars, timeScale.getVisibleRange()));
+  timeScale.subscribeVisibleTimeRangeChange(reportView);
+
+  return {
+    setBars(changed) {
+      bars = changed;
+      setBars(changed);
+      reportView();
+    },
+    setComparison,
+    setOrders: orderLines.set,
+    setDrawn(changed) {
+      drawn = changed;
+      drawLevels();
+      redraw();
+    },
+    getRange: () => timeScale.getVisibleLogicalRange(),
+    remove() {
+      orderLines.remove();
+      chart.remove();
+    },
+  };
+}

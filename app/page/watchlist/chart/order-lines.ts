@@ -1,0 +1,115 @@
+import type { BrokerOrder, BrokerPosition, OrderId } from '../../../shared/broker-records';
+import {
+  dragPriceLines,
+  LineStyle,
+  tokenColor,
+  type ChartSeries,
+  type IPriceLine,
+} from '../../foundation/charts';
+import { formatFixed } from '../../foundation/format';
+import {
+  formatOrderPrice,
+  movablePriceOf,
+  toEditRequest,
+  type OrderEditRequest,
+} from '../../trading';
+import { createPriceLines } from './price-lines';
+
+/** A press that slips by a tick is no wish for another price. */
+const tickOf = (price: number) => (price < 1 ? 0.0001 : 0.01);
+
+interface OrderLinesOptions {
+  /** The element that the chart was created in. */
+  place: HTMLElement;
+  series: ChartSeries;
+  /** While something is drawn, a press takes no order. */
+  isDrawing: () => boolean;
+  /** Stands on a line while it is dragged, before the price. */
+  getDragText: () => string;
+  onOrderEdit: (request: OrderEditRequest) => void;
+}
+
+export interface OrderLines {
+  set: (orders: readonly BrokerOrder[], position: BrokerPosition | undefined) => void;
+  remove: () => void;
+}
+
+function describeOrder(order: BrokerOrder) {
+  const { action, orderType, totalQuantity } = order;
+  const price = movablePriceOf(order);
+  return {
+    price,
+    title: `${action} ${orderType} ${formatFixed(totalQuantity, 0)} @ ${formatOrderPrice(price)}`,
+    color: tokenColor(action === 'BUY' ? 'info' : 'loss'),
+    lineWidth: 1,
+    lineStyle: LineStyle.Dashed,
+  } as const;
+}
+
+/** What the position has cost on average. */
+function describePosition({ position, averageCost }: BrokerPosition) {
+  return {
+    price: averageCost ?? 0,
+    title: `${position > 0 ? 'LONG' : 'SHORT'} ${formatFixed(Math.abs(position), 0)}`,
+    color: tokenColor('muted'),
+    lineWidth: 1,
+    lineStyle: LineStyle.SparseDotted,
+  } as const;
+}
+
+/**
+ * Lines at the prices of the working orders, and at that of the position. A dragged order asks for a
+ * change: its line is back at once, and moves only when the broker has the new price.
+ */
+export function showOrderLines({
+  place,
+  series,
+  isDrawing,
+  getDragText,
+  onOrderEdit,
+}: OrderLinesOptions): OrderLines {
+  const orderLines = createPriceLines<OrderId>(series);
+  const positionLine = createPriceLines<string>(series);
+  let orders = new Map<OrderId, BrokerOrder>();
+  let isDragging = false;
+
+  function draw(): void {
+    const drawn = [...orders].map(([id, order]) => [id, describeOrder(order)] as const);
+    orderLines.set(new Map(drawn.filter(([, { price }]) => price > 0)));
+  }
+
+  function drop(line: IPriceLine, price: number | null): void {
+    isDragging = false;
+    const id = [...orderLines.lines].find(([, known]) => known === line)?.[0];
+    draw();
+    // It may have been filled meanwhile.
+    const order = id === undefined ? undefined : orders.get(id);
+    if (!order || price === null) return;
+    const from = movablePriceOf(order);
+    if (Math.abs(price - from) > tickOf(from)) onOrderEdit(toEditRequest(order, price));
+  }
+
+  const stopDragging = dragPriceLines({
+    place,
+    series,
+    getLines: () => (isDrawing() ? [] : orderLines.lines.values()),
+    onMove(line, price) {
+      isDragging = true;
+      line.applyOptions({
+        title: `${getDragText()} ${formatOrderPrice(price)}`,
+        lineStyle: LineStyle.Solid,
+      });
+    },
+    onEnd: drop,
+  });
+
+  return {
+    set(newOrders, position) {
+      orders = new Map(newOrders.map((order) => [order.orderId, order]));
+      if (!isDragging) draw();
+      const isHeld = position && position.position !== 0 && position.averageCost;
+      positionLine.set(new Map(isHeld ? [['position', describePosition(position)]] : []));
+    },
+    remove: stopDragging,
+  };
+}

@@ -1,0 +1,73 @@
+import { barSizeToSeconds } from '../../../shared/bar-sizes';
+import {
+  addLineSeries,
+  addPriceSeries,
+  addVolumeSeries,
+  createMarketChart,
+  toCandles,
+  tokenColor,
+  toVolumes,
+  updateFromLast,
+  type ChartSeries,
+  type MarketChart,
+  type PriceChartType,
+} from '../../foundation/charts';
+import { followBars } from './follow-bars';
+import { vwapPoints } from './vwap';
+
+/** What the chart looks at, in bars since the first one. */
+export interface ViewRange {
+  from: number;
+  to: number;
+}
+
+export interface PriceViewOptions {
+  type: PriceChartType;
+  barSize: string;
+  /** What to look at when the first bars come; without it the whole day. */
+  range: ViewRange | null;
+}
+
+/** The chart with all that comes from a symbol's bars. */
+export interface PriceView {
+  chart: MarketChart;
+  price: ChartSeries;
+  setBars: ReturnType<typeof followBars>;
+}
+
+export function openPriceView(
+  place: HTMLElement,
+  { type, barSize, range }: PriceViewOptions,
+): PriceView {
+  const chart = createMarketChart(place, {
+    timeScale: { secondsVisible: (barSizeToSeconds(barSize) ?? 60) < 60, rightOffset: 8 },
+  });
+  const volume = addVolumeSeries(chart);
+  const { series: price, setCandles, updateCandles } = addPriceSeries(chart, type);
+  const vwap = addLineSeries(chart, {
+    color: tokenColor('warn'),
+    title: 'VWAP',
+    lastValueVisible: true,
+  });
+  let firstRange = range;
+
+  const setBars = followBars({
+    drawAll(bars, isNew) {
+      setCandles(toCandles(bars));
+      volume.setData(toVolumes(bars));
+      vwap.setData(vwapPoints(bars));
+      if (!isNew || bars.length === 0) return;
+      if (firstRange) chart.timeScale().setVisibleLogicalRange(firstRange);
+      else chart.timeScale().fitContent();
+      firstRange = null;
+    },
+    drawFrom(bars, index) {
+      const changed = bars.slice(index);
+      updateCandles(toCandles(changed));
+      updateFromLast(volume, toVolumes(changed));
+      // Before the first trade of the day there is no line to go on with.
+      if (!updateFromLast(vwap, vwapPoints(bars, index))) vwap.setData(vwapPoints(bars));
+    },
+  });
+  return { chart, price, setBars };
+}

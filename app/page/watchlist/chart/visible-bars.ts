@@ -1,0 +1,21 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import type { VisibleChartBar } from '../types';
+
+/** As many as an agent gets to read. */
+const MOST_BARS = 160;
+
+/** The newest bars within what the chart shows; its ends in seconds since 1970. */
+export function pickVisibleBars(
+  bars: readonly MarketBar[],
+  view: { from: number; to: number } | null,
+): VisibleChartBar[] {
+  if (!view) return [];
+  const isVisible = ({ date }: MarketBar) => {
+    const time = Math.floor(Date.parse(date) / 1000);
+    return time >= view.from && time <= view.to;
+  };
+  return bars
+    .filter(isVisible)
+    .slice(-MOST_BARS)
+    .map(({ date, open, high, low, close, volume }) => ({ date, open, high, low, close, volume }));
+}

@@ -1,0 +1,22 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import type { Point } from '../../foundation/charts';
+
+/**
+ * What was paid on average since the first of the bars, extended hours included: the points of the
+ * bars from an index on. None where nothing has been traded yet.
+ */
+export function vwapPoints(bars: readonly MarketBar[], from = 0): Point[] {
+  const points: Point[] = [];
+  let paid = 0;
+  let traded = 0;
+  for (const [index, { date, high, low, close, volume }] of bars.entries()) {
+    paid += ((high + low + close) / 3) * Math.max(0, volume);
+    traded += Math.max(0, volume);
+    if (index < from || traded === 0) continue;
+    const time = Math.floor(Date.parse(date) / 1000);
+    // A chart takes one point a second.
+    if (points.at(-1)?.time === time) points.pop();
+    points.push({ time, value: paid / traded });
+  }
+  return points;
+}

@@ -1,0 +1,128 @@
+import { X } from 'lucide-react';
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
+import type { MarketBar } from '../../../shared/market-bars';
+import type { PriceChartType } from '../../foundation/charts';
+import { useI18n } from '../../foundation/i18n';
+import { Button, classNames } from '../../foundation/ui';
+import { DrawingToolbar, type OrderEditRequest } from '../../trading';
+import type { ComparisonState } from '../desk/states';
+import type { AiChartAnnotation, ChartHoverData, VisibleChartBar } from '../types';
+import { ChartCanvas } from './chart-canvas';
+import { ChartWaiting, ComparisonStatus } from './chart-notices';
+import { describeHover } from './describe-hover';
+import { HoverReadout } from './hover-readout';
+import { NoteDialog } from './note-dialog';
+import { useDrawings } from './use-drawings';
+
+const secondsOf = ({ date }: MarketBar) => Math.floor(Date.parse(date) / 1000);
+
+interface WatchListChartProps {
+  /** Of one chart always the same; empty while nothing is selected. */
+  symbol: string;
+  data: readonly MarketBar[];
+  loading: boolean;
+  barSize: string;
+  chartType: PriceChartType;
+  previousClose: number | null;
+  comparison: ComparisonState;
+  /** Of the symbol, like the position. */
+  activeOrders: readonly BrokerOrder[];
+  position: BrokerPosition | undefined;
+  externalAnnotations: readonly AiChartAnnotation[];
+  onClearExternalAnnotations: () => void;
+  /** The user has dragged an order to another price. */
+  onOrderEdit: (request: OrderEditRequest) => void;
+  onHoverDataChange: (bar: ChartHoverData | null) => void;
+  onVisibleBarsChange: (bars: VisibleChartBar[]) => void;
+}
+
+/** A symbol's day, live, with its orders, what is drawn on it, and each bar in figures. */
+export function WatchListChart({
+  symbol,
+  data,
+  loading,
+  barSize,
+  chartType,
+  previousClose,
+  comparison,
+  activeOrders,
+  position,
+  externalAnnotations: annotations,
+  onClearExternalAnnotations,
+  onOrderEdit,
+  onHoverDataChange,
+  onVisibleBarsChange,
+}: WatchListChartProps) {
+  const { t } = useI18n();
+  const drawing = useDrawings(symbol);
+  const { tool, drawings, trendlineStart } = drawing;
+  const drawn = useMemo(
+    () => ({ drawings, trendlineStart, annotations }),
+    [drawings, trendlineStart, annotations],
+  );
+
+  const [hoveredTime, setHoveredTime] = useState<number | null>(null);
+  const comparisonBars = comparison.bars;
+  const sources = useMemo(
+    () => ({ bars: data, previousClose, comparisonBars }),
+    [data, previousClose, comparisonBars],
+  );
+  const hovered = useMemo(() => describeHover(hoveredTime, sources), [hoveredTime, sources]);
+  const latest = data.at(-1);
+  const readout = hovered ?? (latest ? describeHover(secondsOf(latest), sources) : null);
+
+  const reportHover = useEffectEvent(onHoverDataChange);
+  useEffect(() => reportHover(hovered), [hovered]);
+
+  const hasData = data.length > 0;
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <div className="flex min-h-10 flex-wrap items-center gap-x-3 gap-y-1 px-2 py-1">
+        <DrawingToolbar
+          activeTool={tool}
+          hasDrawings={drawings.length > 0 || trendlineStart !== null}
+          hasPendingTrendline={trendlineStart !== null}
+          disabled={!hasData}
+          onToolChange={drawing.chooseTool}
+          onClearDrawings={drawing.clear}
+        />
+        {readout && <HoverReadout bar={readout} comparison={comparison} />}
+        {annotations.length > 0 && (
+          <Button
+            size="small"
+            title={t('watchlist.chart.removeAiLevels')}
+            aria-label={t('watchlist.chart.removeAiLevels')}
+            icon={<X size={12} />}
+            onClick={onClearExternalAnnotations}
+            className="ms-auto"
+          >
+            {t('watchlist.chart.aiLevels')}
+          </Button>
+        )}
+      </div>
+      <div className={classNames('relative min-h-0 flex-1', tool && 'cursor-crosshair')}>
+        <ChartCanvas
+          type={chartType}
+          barSize={barSize}
+          data={data}
+          comparison={comparison}
+          orders={activeOrders}
+          position={position}
+          drawn={drawn}
+          isDrawing={() => tool !== null}
+          onPress={drawing.press}
+          onOrderEdit={onOrderEdit}
+          getDragText={() => t('watchlist.chart.dragOrder')}
+          onHover={setHoveredTime}
+          onVisibleBars={onVisibleBarsChange}
+        />
+        {!hasData && <ChartWaiting symbol={symbol} loading={loading} />}
+        {hasData && <ComparisonStatus comparison={comparison} />}
+      </div>
+      {drawing.notePoint && (
+        <NoteDialog onAdd={drawing.writeNote} onClose={() => drawing.writeNote(null)} />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,67 @@
+import { useEffect, useMemo } from 'react';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { sortStrategiesByUpdatedAt } from '../../../shared/client-strategy-versions';
+import type { RunScopeOptions } from '../../../shared/run-scope';
+import {
+  copilotAlertToStrategyDocument,
+  loadCopilotAlerts,
+  subscribeCopilotAlerts,
+} from '../../foundation/copilot';
+import {
+  pullClientStrategies,
+  readClientStrategyDocuments,
+  subscribeClientStrategyDocuments,
+} from '../../strategy-engine';
+import type { Desk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import type { StrategySubscriptionPair } from '../types';
+import { getStrategySubscriptionPairs, subscriptionPairsKey } from './subscription-pairs';
+
+/** The same list as long as the same bars are needed, so that nobody loads them again. */
+function findPairs(
+  before: StrategySubscriptionPair[],
+  documents: ClientStrategyDocument[],
+  scope: RunScopeOptions,
+): StrategySubscriptionPair[] {
+  const pairs = getStrategySubscriptionPairs(documents, scope);
+  return subscriptionPairsKey(pairs) === subscriptionPairsKey(before) ? before : pairs;
+}
+
+/** Keeps the user's strategies and alerts as they are stored, and finds which live bars they need. */
+export function useStrategySources({ strategies, list }: Desk): void {
+  useEffect(() => {
+    const readDocuments = () =>
+      strategies.set({ documents: sortStrategiesByUpdatedAt(readClientStrategyDocuments()) });
+    const readAlerts = () => strategies.set({ alerts: loadCopilotAlerts() });
+    readDocuments();
+    readAlerts();
+    // Where the browser has no room to store them, this is the only way that they come.
+    void pullClientStrategies().then((documents) => strategies.set({ documents }));
+    const stops = [
+      subscribeClientStrategyDocuments(readDocuments),
+      subscribeCopilotAlerts(readAlerts),
+    ];
+    return () => stops.forEach((stop) => stop());
+  }, [strategies]);
+
+  const documents = useStore(strategies, (state) => state.documents);
+  const alerts = useStore(strategies, (state) => state.alerts);
+  const watchlistSymbols = useStore(list, (state) => state.symbols);
+  const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
+  const scope = useMemo(
+    () => ({ watchlistSymbols, selectedSymbol }),
+    [watchlistSymbols, selectedSymbol],
+  );
+
+  useEffect(
+    () =>
+      strategies.set(({ strategyPairs }) => ({
+        strategyPairs: findPairs(strategyPairs, documents, scope),
+      })),
+    [strategies, documents, scope],
+  );
+  useEffect(() => {
+    const watched = alerts.map(copilotAlertToStrategyDocument);
+    strategies.set(({ alertPairs }) => ({ alertPairs: findPairs(alertPairs, watched, scope) }));
+  }, [strategies, alerts, scope]);
+}
