@@ -19,6 +19,10 @@ export const watchlistTexts = defineTexts({
     en: 'Not part of this version yet.',
     he: 'עדיין לא חלק מהגרסה הזו.',
   },
+  'watchlist.compareWithAnother': {
+    en: 'Choose a different symbol to compare.',
+    he: 'בחרו סימול אחר להשוואה.',
+  },
   'watchlist.downloadingUpdate': { en: 'Downloading update', he: 'מוריד עדכון' },
   'watchlist.emptyDescription': {
     en: 'Add symbols above to start tracking',
@@ -68,6 +72,11 @@ export const watchlistTexts = defineTexts({
   'watchlist.chart.comparePct': { en: 'Compare %', he: 'השוואה ב-%' },
   'watchlist.chart.aiLevels': { en: 'AI levels', he: 'רמות AI' },
   'watchlist.chart.removeAiLevels': { en: 'Remove AI plotted levels', he: 'הסרת רמות ה-AI מהגרף' },
+
+  'watchlist.chart.dragOrder': { en: 'Drag to update...', he: 'גררו לעדכון…' },
+  'watchlist.chart.note': { en: 'Note', he: 'הערה' },
+  'watchlist.chart.addNote': { en: 'Add note', he: 'הוספת הערה' },
+  'watchlist.chart.closeNote': { en: 'Close without a note', he: 'סגירה בלי הערה' },
 
   'watchlist.getStartedVideo.title': 'Nimbrel Get Started',
   'watchlist.getStartedVideo.close': { en: 'Close get started video', he: 'סגירת סרטון ההיכרות' },
