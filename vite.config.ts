@@ -2,11 +2,17 @@ import path from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { version } from './package.json';
+
+// Told with usage, errors and support tickets.
+process.env['VITE_APP_VERSION'] ??= version;
 
 const pageRoot = path.join(import.meta.dirname, 'app/page');
 
 export default defineConfig({
   root: pageRoot,
+  // One file for the page's settings and the server's.
+  envDir: path.join(import.meta.dirname, 'app'),
   publicDir: path.join(pageRoot, 'public'),
   plugins: [react(), tailwindcss()],
   build: {

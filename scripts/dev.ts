@@ -1,12 +1,34 @@
-/** The page with hot reload on port 3020, against the API server on 5020, restarted on changes. */
+/**
+ * The page with hot reload on port 3020, against the API server on 5020, restarted on changes.
+ * Without a Firebase project both use a cloud on this computer.
+ */
 import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createServer } from 'vite';
+import { readServerConfig } from '../app/config';
+import { addLocalCloud } from '../app/http';
+import { startCloudStandIn } from '../stand-ins/cloud';
+import { pointAtCloud } from './local-cloud';
 
 const root = path.resolve(import.meta.dirname, '..');
+const runFolder = path.join(root, 'app/run');
 
-const page = await createServer({ configFile: path.join(root, 'vite.config.ts') });
+const cloud = process.env['FIREBASE_PROJECT_ID']
+  ? null
+  : await startCloudStandIn({ folder: path.join(runFolder, 'cloud') });
+if (cloud) Object.assign(process.env, pointAtCloud(cloud));
+const { localCloud } = readServerConfig();
+
+const page = await createServer({
+  configFile: path.join(root, 'vite.config.ts'),
+  plugins: [
+    {
+      name: 'local-cloud',
+      transformIndexHtml: (html) => (localCloud ? addLocalCloud(html, localCloud) : html),
+    },
+  ],
+});
 await page.listen();
 
 const apiServer = spawn(
@@ -16,16 +38,16 @@ const apiServer = spawn(
     cwd: root,
     stdio: ['ignore', 'inherit', 'inherit'],
     // What a run writes stays out of what ships.
-    env: { QELT_DATA_ROOT: path.join(root, 'app/run'), ...process.env, PORT: '5020' },
+    env: { QELT_DATA_ROOT: runFolder, ...process.env, PORT: '5020' },
   },
 );
 
 async function stop(): Promise<void> {
   apiServer.kill();
-  await page.close();
+  await Promise.all([page.close(), cloud?.stop()]);
 }
 
-apiServer.once('exit', () => void page.close());
+apiServer.once('exit', () => void stop());
 process.once('SIGINT', () => void stop());
 process.once('SIGTERM', () => void stop());
 

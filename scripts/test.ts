@@ -1,5 +1,6 @@
 /** All checks, in the order in which they fail fastest. Arguments are handed to Vitest. */
 import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { findBrowser } from '../app/platform/find-browser';
 
@@ -21,6 +22,11 @@ function run(title: string, command: string, args: string[]): void {
   console.log(`  ${((Date.now() - startedAt) / 1000).toFixed(1)} s`);
 }
 
+// Where it may, it installs the browser that it needs.
+if (!findBrowser() && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
+  run('Package lists', 'apt-get', ['update', '-qq']);
+  run('Chromium', 'apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium']);
+}
 if (!findBrowser()) {
   console.error(
     'The tests need Chromium, Chrome or Edge. Install one (Debian: apt-get install chromium), or name it in NIMBREL_BROWSER.',

@@ -1,4 +1,4 @@
 export { answerApiErrors } from './api-errors';
 export { guardApi } from './api-guard';
 export { admitOrigins, createOriginCheck, DEVELOPMENT_PAGE_PORT } from './cross-origin';
-export { openPageBuild } from './page-build';
+export { addLocalCloud, openPageBuild } from './page-build';

@@ -11,7 +11,8 @@ export interface PageBuild {
   serveAddresses(application: Express): void;
 }
 
-function addLocalCloud(entryDocument: string, localCloud: LocalCloud): string {
+/** Tells the page of its cloud. */
+export function addLocalCloud(entryDocument: string, localCloud: LocalCloud): string {
   // Inside a script element only `<` could end it.
   const json = JSON.stringify(localCloud).replaceAll('<', '\\u003c');
   const element = `<script type="application/json" id="${LOCAL_CLOUD_ELEMENT_ID}">${json}</script>`;
