@@ -3,6 +3,7 @@
  * area and begins to listen.
  */
 import path from 'node:path';
+import { createAiProviderCatalog } from './ai-provider-config';
 import { AiIntegrationService, registerAiServiceRoutes } from './ai_service';
 import * as settings from './app-settings';
 import { createBetaAllowlist, createFirebaseAuthMiddleware, readAuthConfig } from './auth';
@@ -45,6 +46,7 @@ import {
 } from './routes';
 import { stopAtEnd } from './shutdown';
 import { registerStrategyLabServer } from './strategy_studio_server';
+import { registerSymbolAnalysisRoutes } from './symbol-analysis';
 import { createTelemetry, readAppVersion } from './telemetry';
 import {
   createTradingPerformanceContext,
@@ -106,6 +108,7 @@ const liveStreams = new MarketDataStreamManager({
 const aiService = new AiIntegrationService({
   runLogFile: resolveRuntimeDataPath('logs', 'ai_runs.jsonl'),
 });
+const aiProviders = createAiProviderCatalog();
 serveLiveBars(eventChannel, { streams: liveStreams, router: marketData, probeIb: ib.probe });
 const getTradingPerformanceContext = createTradingPerformanceContext({
   brokers,
@@ -137,6 +140,7 @@ registerProviderStatusRoute(application, marketData);
 registerSimulationRoutes(application, brokers);
 registerHomeRoute(application);
 registerAiServiceRoutes(application, aiService);
+registerSymbolAnalysisRoutes(application, { aiService, aiProviders });
 registerTradingPerformanceRoutes(application, getTradingPerformanceContext);
 registerMarketDataRoutes(application, { router: marketData, getTradingPerformanceContext });
 

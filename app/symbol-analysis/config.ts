@@ -105,5 +105,18 @@ export function readDirectionSettings() {
   };
 }
 
+/** Which model researches news; empty for the one that predicts directions. */
+export function readNewsModel(provider: DirectionProvider) {
+  return provider === 'codex'
+    ? {
+        model: readFirst('AI_NEWS_CODEX_MODEL'),
+        reasoningEffort: readEffort(efforts, '', 'AI_NEWS_CODEX_REASONING_EFFORT'),
+      }
+    : {
+        model: readFirst('AI_NEWS_CLAUDE_MODEL'),
+        reasoningEffort: readEffort(claudeEfforts, '', 'AI_NEWS_CLAUDE_EFFORT'),
+      };
+}
+
 /** How long found news are taken as they are, in ms. */
 export const getNewsLifetimeMs = () => readAmount(12 * 3_600_000, 'AI_NEWS_CACHE_TTL_MS');

@@ -30,12 +30,14 @@ const answerRules = (evidence: string) => `# Response rules
 
 Return this exact shape:
 
+\`\`\`
 {
   "verdict": "up_first | down_first | no_edge | insufficient_data",
   "probabilities": { "upFirst": number, "downFirst": number, "noEdge": number },
   "summaryText": "string",
   "evidenceLines": ["string"]
 }
+\`\`\`
 
 Context JSON:
 {{CONTEXT_JSON}}`;

@@ -1,0 +1,115 @@
+"""Lets an agent tool research a question on the web, and reads the JSON object that it answers."""
+
+from __future__ import annotations
+
+import json
+import os
+import subprocess
+import tempfile
+from dataclasses import dataclass
+from typing import Any, Dict, List
+
+# So much of what a tool printed tells why it failed.
+TAIL_LENGTH = 1200
+
+
+class AgentError(Exception):
+    """The tool gave no answer; the text says why."""
+
+
+@dataclass(frozen=True)
+class Question:
+    prompt: str
+    schema: Dict[str, Any]
+    # Empty for the tool's own choice.
+    model: str
+    effort: str
+
+
+def ask_codex(question: Question, folder: str) -> Dict[str, Any]:
+    schema_file, answer_file = (os.path.join(folder, name) for name in ("schema.json", "answer"))
+    with open(schema_file, "w", encoding="utf-8") as file:
+        json.dump(question.schema, file)
+    command = os.environ.get("QELT_CODEX_CLI") or "codex"
+    arguments = ["--search", "exec", "--skip-git-repo-check"]
+    # It reads what strangers have written, so it may change nothing here.
+    arguments += ["--sandbox", "read-only"]
+    if question.model:
+        arguments += ["-m", question.model]
+    if question.effort:
+        arguments += ["-c", f'model_reasoning_effort="{question.effort}"']
+    arguments += ["-o", answer_file, "--output-schema", schema_file, "-"]
+    run = _run("Codex", [command, *arguments], question.prompt, folder)
+    if run.exit_code != 0 or not os.path.exists(answer_file):
+        raise run.failure()
+    with open(answer_file, encoding="utf-8") as file:
+        return _read_object("Codex", file.read())
+
+
+def ask_claude(question: Question, folder: str) -> Dict[str, Any]:
+    command = os.environ.get("QELT_CLAUDE_CLI") or "claude"
+    arguments = ["-p", "--input-format", "text", "--output-format", "json"]
+    if question.model:
+        arguments += ["--model", question.model]
+    if question.effort:
+        arguments += ["--effort", question.effort]
+    # Nobody could allow each search; these tools change nothing here.
+    arguments += ["--permission-mode", "bypassPermissions", "--tools", "WebSearch,WebFetch"]
+    # Without blanks it needs no quotes, which a command file of Windows would misread.
+    schema = json.dumps(question.schema, separators=(",", ":"))
+    arguments += ["--no-session-persistence", "--json-schema", schema]
+    run = _run("Claude Code", [command, *arguments], question.prompt, folder)
+    try:
+        envelope = _read_object("Claude Code", run.output)
+    except AgentError:
+        raise run.failure() from None
+    result = envelope.get("result")
+    if run.exit_code != 0 or envelope.get("is_error"):
+        raise AgentError(f"Claude Code: {result or run.output.strip()[-TAIL_LENGTH:]}")
+    answer = envelope.get("structured_output") or result
+    return answer if isinstance(answer, dict) else _read_object("Claude Code", str(answer))
+
+
+@dataclass(frozen=True)
+class _Run:
+    tool: str
+    exit_code: int
+    output: str
+    errors: str
+
+    def failure(self) -> AgentError:
+        reason = (self.errors.strip() or self.output.strip())[-TAIL_LENGTH:]
+        return AgentError(f"{self.tool}: {reason or f'no answer, exit code {self.exit_code}'}")
+
+
+def _run(tool: str, command: List[str], prompt: str, folder: str) -> _Run:
+    # Files in place of pipes: something that the tool leaves running can't hold up its end.
+    with tempfile.TemporaryFile(dir=folder) as question, tempfile.TemporaryFile(
+        dir=folder
+    ) as output, tempfile.TemporaryFile(dir=folder) as errors:
+        question.write(prompt.encode())
+        question.seek(0)
+        try:
+            exit_code = subprocess.call(
+                command,
+                stdin=question,
+                stdout=output,
+                stderr=errors,
+                cwd=folder,
+                creationflags=getattr(subprocess, "CREATE_NO_WINDOW", 0),
+            )
+        except OSError as problem:
+            raise AgentError(f"{tool} can't be started: {problem}") from problem
+        texts = []
+        for file in (output, errors):
+            file.seek(0)
+            texts.append(file.read().decode("utf-8", "replace"))
+    return _Run(tool, exit_code, *texts)
+
+
+def _read_object(tool: str, text: str) -> Dict[str, Any]:
+    """The object in a text, also in a code fence or between sentences."""
+    try:
+        return json.loads(text[text.index("{") : text.rindex("}") + 1])
+    except ValueError:
+        raise AgentError(f"{tool} gave an answer that is no JSON: {text.strip()[:200]}") from None

@@ -1,0 +1,96 @@
+"""The news that an agent tool has found, in the form in which the app shows them."""
+
+from __future__ import annotations
+
+import hashlib
+from datetime import datetime, timezone
+from typing import Any, Dict, List
+
+from .eastern_time import eastern_clock, iso_time
+
+BIASES = ("bullish", "bearish", "mixed", "neutral", "unclear")
+TEXTS = ("title", "url", "source", "publishedAt", "catalystType", "summary", "whyItMatters")
+
+
+def _record(properties: Dict[str, Any]) -> Dict[str, Any]:
+    return {
+        "type": "object",
+        "additionalProperties": False,
+        "required": list(properties),
+        "properties": properties,
+    }
+
+
+_TEXT = {"type": "string"}
+SCHEMA = _record(
+    {
+        "items": {
+            "type": "array",
+            "items": _record(
+                {
+                    **{name: _TEXT for name in TEXTS},
+                    "relevanceScore": {"type": "number"},
+                    "directionalBias": {"type": "string", "enum": list(BIASES)},
+                }
+            ),
+        },
+        "primaryCatalystSummary": _TEXT,
+        "riskFlags": {"type": "array", "items": _TEXT},
+    }
+)
+
+
+def read_bundle(answer: Dict[str, Any], max_items: int, now: float) -> Dict[str, Any]:
+    """Leaves out what has no headline or no address, since nobody could look it up."""
+    items: Dict[str, Dict[str, Any]] = {}
+    for found in _list(answer.get("items")):
+        if isinstance(found, dict):
+            item = _read_item(found, now)
+            if item["title"] and item["url"]:
+                items.setdefault(item["id"], item)
+    return {
+        "items": list(items.values())[:max_items],
+        "primaryCatalystSummary": _text(answer.get("primaryCatalystSummary")),
+        "riskFlags": [flag for flag in map(_text, _list(answer.get("riskFlags"))) if flag],
+    }
+
+
+def _read_item(found: Dict[str, Any], now: float) -> Dict[str, Any]:
+    texts = {name: _text(found.get(name)) for name in TEXTS}
+    # The page links to it: anything but a web address could run there.
+    if not texts["url"].lower().startswith(("https://", "http://")):
+        texts["url"] = ""
+    score, bias = found.get("relevanceScore"), found.get("directionalBias")
+    return {
+        "id": hashlib.sha1(f"{texts['url']} {texts['title']}".encode()).hexdigest()[:12],
+        **texts,
+        **_tell_time(texts["publishedAt"], now),
+        "relevanceScore": min(max(score, 0), 100) if isinstance(score, (int, float)) else 0,
+        "directionalBias": bias if bias in BIASES else "unclear",
+    }
+
+
+def _tell_time(text: str, now: float) -> Dict[str, Any]:
+    """A time without a zone is UTC. A date alone, or anything else, stays as it was written."""
+    moment = None
+    if "T" in text:
+        try:
+            moment = datetime.fromisoformat(text.replace("Z", "+00:00"))
+        except ValueError:
+            pass
+    if moment is None:
+        return {"publishedAt": text, "publishedAtEt": text, "minutesAgo": None}
+    instant = (moment if moment.tzinfo else moment.replace(tzinfo=timezone.utc)).timestamp()
+    return {
+        "publishedAt": iso_time(instant),
+        "publishedAtEt": f"{eastern_clock(instant):%Y-%m-%d %H:%M} ET",
+        "minutesAgo": max(0, int((now - instant) // 60)),
+    }
+
+
+def _text(value: Any) -> str:
+    return value.strip() if isinstance(value, str) else ""
+
+
+def _list(value: Any) -> List[Any]:
+    return value if isinstance(value, list) else []

@@ -1,0 +1,17 @@
+import type { Express } from 'express';
+import type { DirectionServices } from './direction/predict';
+import { registerDirectionRoute } from './direction/routes';
+import { registerNewsRoute } from './news/routes';
+import { registerTradeAssistantRoutes } from './trade-assistant/routes';
+
+export { writeOverview, type Overview, type OverviewRequest } from './overview';
+
+/** What agent tools say about a symbol: a playbook, a direction, the news behind its price. */
+export function registerSymbolAnalysisRoutes(
+  application: Express,
+  services: DirectionServices,
+): void {
+  registerTradeAssistantRoutes(application, services.aiService);
+  registerNewsRoute(application, services);
+  registerDirectionRoute(application, services);
+}

@@ -1,0 +1,24 @@
+import { toBooleanFlag } from '../../shared/value-readers';
+import { readFields, readSymbol, readTextField } from '../request-fields';
+
+const LONGEST_COMPANY_NAME = 120;
+
+export type NewsRequest = ReturnType<typeof readNewsRequest>;
+
+export function readNewsRequest(body: unknown) {
+  const fields = readFields(body);
+  const isForClaude = readTextField(fields, 'provider').toLowerCase() === 'claude';
+  return {
+    symbol: readSymbol(fields),
+    provider: isForClaude ? ('claude' as const) : ('codex' as const),
+    companyName: readTextField(fields, 'companyName').slice(0, LONGEST_COMPANY_NAME),
+    maxItems: readItemCount(fields['maxItems']),
+    forceRefresh: toBooleanFlag(fields['forceRefresh']),
+    cacheOnly: toBooleanFlag(fields['cacheOnly']),
+  };
+}
+
+function readItemCount(value: unknown): number {
+  const count = Number(value);
+  return Number.isFinite(count) ? Math.min(Math.max(Math.floor(count), 1), 10) : 5;
+}

@@ -1,0 +1,54 @@
+import type { Express } from 'express';
+import { createLogger } from '../../platform/logger';
+import type { NewsCatalystReply } from '../../shared/news-catalysts';
+import { getNewsLifetimeMs } from '../config';
+import { explainFailure } from '../failure';
+import { keepNews, readKeptNews } from './kept-news';
+import { readNewsRequest } from './request';
+import { researchNews, type NewsResearchOptions } from './research-news';
+
+const logger = createLogger('AINews');
+
+export function registerNewsRoute(application: Express, options: NewsResearchOptions): void {
+  application.post('/api/ai/news-catalyst', async ({ body }, reply) => {
+    const request = readNewsRequest(body);
+    const { symbol, forceRefresh, cacheOnly } = request;
+    const ttlMs = getNewsLifetimeMs();
+    const describeCache = (
+      foundAt: number | null,
+      fromCache: boolean,
+    ): NewsCatalystReply['cache'] => ({
+      fromCache,
+      isStale: foundAt !== null && Date.now() - foundAt > ttlMs,
+      forceRefresh,
+      cacheOnly,
+      expiresAt: foundAt === null ? null : new Date(foundAt + ttlMs).toISOString(),
+      ttlMs,
+    });
+
+    const kept = await readKeptNews(request);
+    if (kept) {
+      const cache = describeCache(kept.foundAt, true);
+      if (cacheOnly || !(forceRefresh || cache.isStale)) {
+        reply.json({ ...kept.bundle, cache });
+        return;
+      }
+    } else if (cacheOnly) {
+      const error = 'No cached AI news/catalyst bundle available';
+      const cache = describeCache(null, false);
+      reply.status(404).json({ success: false, symbol, error, cache });
+      return;
+    }
+
+    try {
+      const bundle = await researchNews(request, options);
+      await keepNews(request, bundle);
+      reply.json({ ...bundle, cache: describeCache(Date.now(), false) });
+    } catch (failure) {
+      const details = explainFailure(failure);
+      logger.error('Failed to fetch news bundle:', details);
+      const error = 'Failed to fetch AI news/catalyst bundle';
+      reply.status(500).json({ success: false, error, details });
+    }
+  });
+}
