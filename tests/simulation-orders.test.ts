@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
@@ -47,11 +47,15 @@ test('a resting order fills at a live price, and the page, the history and the a
 });
 
 test('a server killed in the middle of a save starts with the account of before', async () => {
-  // Kills the server once it has begun to hand over the account, which is more than a pipe holds.
+  // Kills the server when a part of the account has come, and hands on just that part.
   const runner = path.join(server.folder, 'python');
   const trap = path.join(server.folder, 'trap');
   const script = `#!/bin/sh
-case "$*" in *save-state*) if [ -e '${trap}' ]; then rm '${trap}'; kill -9 $PPID; fi;; esac
+case "$*" in *save-state*) if [ -e '${trap}' ]; then
+  head -c 100 > '${trap}'
+  kill -9 $PPID
+  exec python3 "$@" < '${trap}'
+fi;; esac
 exec python3 "$@"
 `;
   writeFileSync(runner, script, { mode: 0o700 });
@@ -59,22 +63,18 @@ exec python3 "$@"
   const change = (name: string, body: object) =>
     own.call(`/api/simulation-broker/${name}`, { method: 'POST', body });
   try {
-    const positions = Array.from({ length: 250 }, (_, index) => ({
-      symbol: `SYM${index}`,
-      quantity: 1,
-      averageCost: 10,
-      marketPrice: 11,
-    }));
+    const positions = [{ symbol: 'AAPL', quantity: 1, averageCost: 10, marketPrice: 11 }];
     expect(await change('import-portfolio', { positions })).toMatchObject({ status: 200 });
     const before = await own.call('/api/simulation-broker/state');
 
     writeFileSync(trap, '');
     await expect(change('set-cash', { cashBalance: 7 })).rejects.toThrow();
-    expect(existsSync(trap)).toBe(false);
+    expect(readFileSync(trap, 'utf8')).toHaveLength(100);
+    rmSync(trap);
     await own.restart();
     expect(await own.call('/api/simulation-broker/state')).toEqual(before);
     expect(await change('set-cash', { cashBalance: 7 })).toMatchObject({
-      body: { cashBalance: 7, count: 250 },
+      body: { cashBalance: 7, count: 1 },
     });
   } finally {
     rmSync(trap, { force: true });
