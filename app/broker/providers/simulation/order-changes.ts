@@ -28,10 +28,14 @@ export function cancelOrder(state: SimulationState, orderId: string, time: strin
   );
 }
 
-/** The price is the trigger of a stop order, which then waits for it anew. */
+/**
+ * The price is the trigger of a stop order, which then waits for it anew. The same trigger again
+ * comes with a new quantity, and changes nothing.
+ */
 function changePrice(order: SimulationOrder, price: number): SimulationOrder {
   if (order.orderType !== 'stop') return { ...order, limitPrice: price };
   const { side, stopPrice, limitPrice } = order;
+  if (price === stopPrice) return order;
   const isBound = stopPrice !== null && limitPrice !== null;
   return {
     ...order,

@@ -188,6 +188,13 @@ test('a change brings the order to the market, with what belongs to it', async (
   await account.modify('SIM-1004', { price: 91.5 });
   expect(await read('SIM-1004')).toMatchObject({ auxPrice: 91.5, lmtPrice: 91.3 });
 
+  // A triggered order that only gets another quantity goes on waiting for its limit.
+  await account.submit('sell stop', { symbol: 'KO', quantity: 10, stopPrice: 60, limitPrice: 62 });
+  for (const price of [60, 61]) await account.price('KO', price);
+  await account.modify('SIM-1005', { price: 60, quantity: 5 });
+  await account.price('KO', 62);
+  expect(await account.getStatuses()).toMatchObject({ 'SIM-1005': 'Filled' });
+
   const filled = await account.modify('SIM-1001', { price: 92 });
   expect(filled).toMatchObject({
     message: 'Order SIM-1001 modified.',
