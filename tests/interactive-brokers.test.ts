@@ -11,7 +11,7 @@ import { startIbGatewayStandIn, type IbGatewayStandIn } from '../stand-ins/ib-ga
 import { startServer, type TestServer } from './helpers/server';
 
 const advice =
-  ' The order may still have reached the broker. Check your open orders before you send it again.';
+  '. The order may still have reached the broker. Check your open orders before you send it again.';
 const bracket = {
   ...{ symbol: 'AAPL', quantity: 100, limitPrice: 100, orderRef: 'mine', tif: 'GTC' },
   ...{ takeProfitPrice: 110, stopLossTriggerPrice: 95, stopLossLimitPrice: 94.9 },

@@ -140,6 +140,8 @@ describe('at the trading API', () => {
     await expect.poll(async () => (await trades()).openCount).toBe(2);
   });
 
+  const maybe =
+    '. The order may still have reached the broker. Check your open orders before you send it again.';
   test.each<[string, Fault | null, object, string]>([
     ['a refusal', null, { quantity: 100_000 }, 'insufficient buying power'],
     ['a bad order', null, { symbol: 'NOSUCH' }, 'asset "NOSUCH" not found'],
@@ -150,22 +152,23 @@ describe('at the trading API', () => {
       'too many requests.',
     ],
     ['another wording', { status: 403, body: '{"error":"forbidden"}' }, {}, 'forbidden'],
-    ['plain words', { status: 502, body: 'Bad gateway' }, {}, 'Bad gateway'],
-    ['no words', { status: 500, body: '' }, {}, 'Alpaca request failed with HTTP 500'],
+    ['plain words', { status: 502, body: 'Bad gateway' }, {}, `Bad gateway${maybe}`],
+    ['no words', { status: 500, body: '' }, {}, `Alpaca request failed with HTTP 500${maybe}`],
     ['another place', { status: 302, body: '' }, {}, 'Alpaca request failed with HTTP 302'],
-    ['silence', 'hang', {}, 'Alpaca request timed out: POST /v2/orders'],
-    ['a lost answer', 'lost answer', {}, 'Alpaca request timed out: POST /v2/orders'],
+    ['silence', 'hang', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],
+    ['a lost answer', 'lost answer', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],
     [
       'the page of a hotel',
       { status: 200, body: '<html>Welcome</html>' },
       {},
-      "Alpaca sent an answer that can't be read: POST /v2/orders",
+      `Alpaca sent an answer that can't be read: POST /v2/orders${maybe}`,
     ],
   ])(
     'an order that meets %s fails, once, with what is known',
-    async (_case, fault, terms, text) => {
+    async (_case, fault, terms, message) => {
       if (fault) alpaca.failNext(fault);
-      await expect(submit({ orderType: 'market', ...terms })).rejects.toThrow(text);
+      const failure = expect.objectContaining({ message }) as Error;
+      await expect(submit({ orderType: 'market', ...terms })).rejects.toThrow(failure);
       const { openCount, completedCount } = await trades();
       expect(openCount + completedCount).toBe(fault === 'lost answer' ? 1 : 0);
     },
@@ -185,6 +188,7 @@ describe('at the trading API', () => {
     await expect(provider.getPositions(configure())).rejects.toThrow(
       "Alpaca can't be reached: connect ECONNREFUSED",
     );
+    await expect(submit({ limitPrice: 1 })).rejects.toThrow(/ECONNREFUSED [\d.:]+$/);
   });
 
   test('real money moves only after the user has agreed; looking and cancelling always work', async () => {

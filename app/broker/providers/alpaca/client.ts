@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { AppError, errorMessage } from '../../../shared/errors';
 import type { AlpacaBrokerConfig } from '../../types';
+import { UnansweredError } from '../../unanswered';
 
 export interface AlpacaRequest<Answer> {
   method: 'GET' | 'POST' | 'PATCH' | 'DELETE';
@@ -36,19 +37,31 @@ function describeRefusal(status: number, text: string, answer: unknown): string 
   return message || error || unread || `Alpaca request failed with HTTP ${status}`;
 }
 
-/** `fetch` itself says only that it failed; the reason lies underneath. */
-function describeFailure(error: unknown): string {
+/** With these there was no connection, so nothing was sent. */
+const unconnectedCodes = [
+  ...['ECONNREFUSED', 'ENETUNREACH', 'EHOSTUNREACH'],
+  ...['ENOTFOUND', 'EAI_AGAIN', 'UND_ERR_CONNECT_TIMEOUT'],
+];
+
+function explainSilence(error: unknown, { method, path }: AlpacaRequest<unknown>): AppError {
+  if (error instanceof Error && error.name === 'TimeoutError') {
+    return new UnansweredError(`Alpaca request timed out: ${method} ${path}`, { cause: error });
+  }
+  // `fetch` itself says only that it failed; the reason lies underneath.
   const { cause } = error as Error;
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
-  return errorMessage(cause, code) || errorMessage(error, 'no answer');
+  const reason = errorMessage(cause, code) || errorMessage(error, 'no answer');
+  const Failure = unconnectedCodes.includes(code) ? AppError : UnansweredError;
+  return new Failure(`Alpaca can't be reached: ${reason}`, { cause: error });
 }
 
 /** Sends single requests with the user's keys. None is repeated: an order could be placed twice. */
 export function createAlpacaClient(timeoutMs: number): AlpacaClient {
   async function exchange(
     access: AlpacaBrokerConfig,
-    { method, path, query, body }: AlpacaRequest<unknown>,
+    request: AlpacaRequest<unknown>,
   ): Promise<{ status: number; text: string }> {
+    const { method, path, query, body } = request;
     const search = query ? `?${new URLSearchParams(query).toString()}` : '';
     try {
       const response = await fetch(`${access.baseUrl}${path}${search}`, {
@@ -66,24 +79,21 @@ export function createAlpacaClient(timeoutMs: number): AlpacaClient {
       });
       return { status: response.status, text: await response.text() };
     } catch (error) {
-      const isTimeout = error instanceof Error && error.name === 'TimeoutError';
-      throw new AppError(
-        isTimeout
-          ? `Alpaca request timed out: ${method} ${path}`
-          : `Alpaca can't be reached: ${describeFailure(error)}`,
-        { cause: error },
-      );
+      throw explainSilence(error, request);
     }
   }
 
   return async (access, request) => {
     const { status, text } = await exchange(access, request);
     const answer = parseJson(text);
-    if (status < 200 || status > 299) throw new AppError(describeRefusal(status, text, answer));
+    if (status < 200 || status > 299) {
+      const Failure = status < 500 ? AppError : UnansweredError;
+      throw new Failure(describeRefusal(status, text, answer));
+    }
     const { success, data, error } = request.answer.safeParse(answer);
     if (success && answer !== undefined) return data;
     const { method, path } = request;
-    throw new AppError(`Alpaca sent an answer that can't be read: ${method} ${path}`, {
+    throw new UnansweredError(`Alpaca sent an answer that can't be read: ${method} ${path}`, {
       cause: error,
     });
   };

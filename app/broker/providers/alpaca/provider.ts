@@ -18,6 +18,7 @@ import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { readBrokerMeta } from '../../broker-meta';
 import { followTrigger } from '../../order-prices';
 import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
+import { warnOfLostOrder } from '../../unanswered';
 import { convertAccount } from './account';
 import { createAlpacaClient, type AlpacaClient } from './client';
 import { buildOrderBody } from './order-body';
@@ -168,7 +169,7 @@ export class AlpacaBrokerProvider implements BrokerProvider {
       path: ORDERS_PATH,
       body: buildOrderBody(payload),
       answer: orderSchema,
-    });
+    }).catch(warnOfLostOrder);
     const { takeProfitPrice, stopLossTriggerPrice, stopLossLimitPrice } = payload;
     return {
       success: true,

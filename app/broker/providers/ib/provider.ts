@@ -13,11 +13,8 @@ import { AppError, InvalidInputError } from '../../../shared/errors';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../../shared/manual-orders';
 import { readBrokerMeta } from '../../broker-meta';
 import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
+import { warnOfLostOrder } from '../../unanswered';
 import type { SendIbServiceCommand } from './commands';
-import { UnansweredCommandError } from './service-process';
-
-const MAY_HAVE_ARRIVED =
-  ' The order may still have reached the broker. Check your open orders before you send it again.';
 
 /** The service's own limit for an order, and time for its answer. */
 const MARGIN_MS = 5_000;
@@ -100,10 +97,7 @@ export class IbBrokerProvider implements BrokerProvider {
     const limitMs = Math.max(timeout * 1000 + MARGIN_MS, SHORTEST_ORDER_LIMIT_MS);
     const answer = await this.ib
       .send('submit_manual_order', { payload, timeout }, limitMs)
-      .catch((error: unknown) => {
-        if (!(error instanceof UnansweredCommandError)) throw error;
-        throw new AppError(error.message + MAY_HAVE_ARRIVED, { cause: error });
-      });
+      .catch(warnOfLostOrder);
     if (!answer.success) throw new AppError(answer.error || 'Order router reported failure.');
     return { ...answer, ...this.readMeta(config) };
   }

@@ -5,9 +5,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createIbConnectionState, type IbConnectionState } from '../../../ib-connection-state';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../../shared/manual-orders';
 import { getBrokerConfig } from '../../config';
+import { UnansweredError } from '../../unanswered';
 import { IbBrokerProvider } from './provider';
 import { createIbServiceLink, type IbServiceLink } from './service-link';
-import { UnansweredCommandError } from './service-process';
 
 // Starting processes takes its time on a busy machine.
 vi.setConfig({ testTimeout: 30_000 });
@@ -102,14 +102,14 @@ test('an answer that comes too late is dropped, and the service goes on', async 
   await link.send('ping');
   const late = link.send('submit_manual_order', { after: 300 }, 50);
   await expect(late).rejects.toThrow(
-    new UnansweredCommandError('IB service request timed out: submit_manual_order'),
+    new UnansweredError('IB service request timed out: submit_manual_order'),
   );
   await link.send('get_orders', { after: 400 });
   expect(readLines('starts')).toHaveLength(1);
 });
 
 const advice =
-  ' The order may still have reached the broker. Check your open orders before you send it again.';
+  '. The order may still have reached the broker. Check your open orders before you send it again.';
 test.each([
   ['the service ends', { exits: true, say: [] }, `IB service process exited${advice}`],
   ['the service stumbles', { say: [{ error: 'oops', data: {} }] }, `oops${advice}`],
@@ -126,7 +126,7 @@ test('a reset ends all that waits; the old process disturbs the new one no more'
   await received(1);
   ib.setError('not connected');
   link.reset('Settings changed.');
-  await expect(order).rejects.toThrow(`Settings changed.${advice}`);
+  await expect(order).rejects.toThrow(`Settings changed${advice}`);
   expect([link.getPort(), ib.getStatus().status]).toEqual([null, 'ok']);
   const next = link.send('get_orders', { after: 1_000 });
   expect(await next).toEqual({ success: true });

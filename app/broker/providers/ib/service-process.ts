@@ -1,14 +1,9 @@
 import { startLineProcess } from '../../../platform/line-process';
 import { createLogger } from '../../../platform/logger';
 import { APP_FILES_ROOT, buildPythonEnv } from '../../../python-runtime';
-import { AppError } from '../../../shared/errors';
+import { UnansweredError } from '../../unanswered';
 
 const logger = createLogger('IB Service');
-
-/** A command was sent, and nobody knows what became of it. */
-export class UnansweredCommandError extends AppError {
-  override name = 'UnansweredCommandError';
-}
 
 /** A line of the service: the answer to a command, or an event that nobody asked for. */
 interface ServiceLine {
@@ -69,7 +64,7 @@ export function startIbServiceProcess({
 
   function failAll(reason: string): void {
     for (const requestId of [...pending.keys()]) {
-      take(requestId)?.reject(new UnansweredCommandError(reason));
+      take(requestId)?.reject(new UnansweredError(reason));
     }
   }
 
@@ -85,7 +80,7 @@ export function startIbServiceProcess({
     if (requestId) {
       // Without a command it comes after the time-out.
       const command = take(requestId);
-      if (error) command?.reject(new UnansweredCommandError(error));
+      if (error) command?.reject(new UnansweredError(error));
       else command?.resolve(data);
     } else if (event && !isStopped) {
       onEvent(event, payload);
@@ -120,7 +115,7 @@ export function startIbServiceProcess({
         child.send(command);
         const timer = setTimeout(() => {
           take(requestId);
-          reject(new UnansweredCommandError(`IB service request timed out: ${action}`));
+          reject(new UnansweredError(`IB service request timed out: ${action}`));
         }, timeoutMs);
         pending.set(requestId, { resolve, reject, timer });
       }),
