@@ -174,6 +174,11 @@ describe('at the trading API', () => {
     },
   );
 
+  test('an order of which nothing but the id is told has been placed', async () => {
+    alpaca.failNext({ status: 200, body: '{"id":"7"}' });
+    expect((await submit({ limitPrice: 1 })).orders).toMatchObject([{ orderId: '7' }]);
+  });
+
   test.each(['<html>', '{}', ''])('the answer %j is no empty account', async (body) => {
     alpaca.failNext({ status: 200, body });
     await expect(provider.getPositions(configure())).rejects.toThrow("can't be read");

@@ -48,7 +48,7 @@ function convertOrder(order: AlpacaOrder, role: OrderRole, parentId: string | nu
     permId: null,
     orderRef: order.client_order_id ?? null,
     execTime: order.filled_at ?? null,
-    orderTime: order.submitted_at ?? order.created_at,
+    orderTime: order.submitted_at ?? order.created_at ?? null,
     orderClass: orderClass === 'bracket' || orderClass === 'oto' ? orderClass : null,
     role,
   };
@@ -81,8 +81,11 @@ const openStatuses = [
 export const isOpen = ({ status }: BrokerOrder): boolean => openStatuses.includes(status);
 export const isFilled = ({ status }: BrokerOrder): boolean => status === 'Filled';
 
-/** Its fills as one, at their average price. Null for an order that hasn't filled. */
-export function toExecution(order: AlpacaOrder): BrokerExecution | null {
+/**
+ * Its fills as one, at their average price. Null for an order that hasn't filled. `now` stands in for
+ * a time that isn't told.
+ */
+export function toExecution(order: AlpacaOrder, now: string): BrokerExecution | null {
   const converted = convertOrder(order, 'parent', null);
   const { filled, avgFillPrice } = converted;
   if (!isFilled(converted) || filled <= 0) return null;
@@ -95,7 +98,7 @@ export function toExecution(order: AlpacaOrder): BrokerExecution | null {
     price: avgFillPrice ?? 0,
     avgPrice: avgFillPrice ?? 0,
     cumQty: filled,
-    execTime: order.filled_at ?? order.updated_at,
+    execTime: order.filled_at ?? order.updated_at ?? now,
     commission: null,
     realizedPnL: null,
     orderRef: converted.orderRef,

@@ -131,10 +131,11 @@ export class AlpacaBrokerProvider implements BrokerProvider {
 
   /** The day begins at midnight UTC. */
   async getDailyTrades(config: BrokerConfig): Promise<DailyTradesSnapshot> {
-    const today = new Date(this.now()).toISOString().slice(0, 10);
+    const now = new Date(this.now()).toISOString();
+    const midnight = `${now.slice(0, 10)}T00:00:00.000Z`;
     const [open, closed] = await Promise.all([
       this.listOrders(config, { status: 'open' }),
-      this.listOrders(config, { status: 'closed', after: `${today}T00:00:00.000Z` }),
+      this.listOrders(config, { status: 'closed', after: midnight }),
     ]);
     const ofClosed = closed.flatMap(flattenOrder);
     // Once its order has filled, an exit stands alone among the open ones. Its order still names it.
@@ -148,7 +149,9 @@ export class AlpacaBrokerProvider implements BrokerProvider {
       openCount: openOrders.length,
       completedOrders,
       completedCount: completedOrders.length,
-      executions: closed.map(toExecution).filter((execution) => execution !== null),
+      executions: closed
+        .map((order) => toExecution(order, now))
+        .filter((execution) => execution !== null),
       ...readBrokerMeta(this.id, config),
     };
   }

@@ -4,6 +4,7 @@ import { z } from 'zod';
 const text = z.string().nullish();
 const amount = z.union([z.string(), z.number()]).nullish();
 
+/** Only the id is sure: an order without a date must not hide the others, or seem never placed. */
 export const orderSchema = z.looseObject({
   id: z.string(),
   client_order_id: text,
@@ -21,9 +22,9 @@ export const orderSchema = z.looseObject({
   filled_avg_price: amount,
   limit_price: amount,
   stop_price: amount,
-  created_at: z.string(),
+  created_at: text,
   submitted_at: text,
-  updated_at: z.string(),
+  updated_at: text,
   filled_at: text,
   /** The exits of a bracket, beside their parent. */
   get legs() {
