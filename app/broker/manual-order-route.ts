@@ -69,7 +69,7 @@ export function registerManualOrderRoute(
     const { payload, summary } = buildManualOrder(body, now());
     logger.info('Payload prepared:', JSON.stringify(payload));
     const result = await router
-      .submitOrder(payload, summary, { broker: body['broker'] })
+      .submitOrder(payload, { broker: body['broker'] })
       .catch((error: unknown) => {
         throw toRoutingFailure(error);
       })

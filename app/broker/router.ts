@@ -9,7 +9,7 @@ import type {
 import { createLogger } from '../platform/logger';
 import { AppError, errorMessage } from '../shared/errors';
 import type { MarketPriceEvent } from '../shared/live-bars';
-import type { ManualOrderPayload, ManualOrderSummary } from '../shared/manual-orders';
+import type { ManualOrderPayload } from '../shared/manual-orders';
 import { readText } from '../shared/value-readers';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
@@ -100,11 +100,10 @@ export class BrokerRouter {
 
   async submitOrder(
     payload: ManualOrderPayload,
-    summary: ManualOrderSummary,
     choice: BrokerChoice = {},
   ): Promise<BrokerSubmitResult> {
     const [provider, config] = this.resolve(choice);
-    return provider.submitOrder(payload, summary, config);
+    return provider.submitOrder(payload, config);
   }
 
   async cancelOrder(orderId: string, choice: BrokerChoice = {}): Promise<BrokerActionResult> {

@@ -9,7 +9,7 @@ import type {
   DailyTradesReply,
 } from '../shared/broker-records';
 import type { MarketPriceEvent } from '../shared/live-bars';
-import type { ManualOrderPayload, ManualOrderSummary } from '../shared/manual-orders';
+import type { ManualOrderPayload } from '../shared/manual-orders';
 
 /** The settings of one moment. They change while the app runs, so nobody keeps them. */
 export interface BrokerConfig {
@@ -69,12 +69,7 @@ export interface BrokerProvider {
   getPositions(config: BrokerConfig): Promise<AccountReply>;
   getOrders(config: BrokerConfig): Promise<DailyTradesReply>;
   getDailyTrades(config: BrokerConfig): Promise<DailyTradesReply>;
-  /** The summary tells the prices that the payload leaves out. */
-  submitOrder(
-    payload: ManualOrderPayload,
-    summary: ManualOrderSummary,
-    config: BrokerConfig,
-  ): Promise<BrokerSubmitResult>;
+  submitOrder(payload: ManualOrderPayload, config: BrokerConfig): Promise<BrokerSubmitResult>;
   cancelOrder(orderId: string, config: BrokerConfig): Promise<BrokerActionResult>;
   modifyOrder(
     orderId: string,

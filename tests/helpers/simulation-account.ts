@@ -75,7 +75,7 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
     submit(words: `${'buy' | 'sell'} ${'market' | 'limit' | 'stop'}`, body: object) {
       const [side, orderType] = words.split(' ');
       const order = buildManualOrder({ symbol: 'AAPL', side, orderType, ...body }, 0);
-      return account.broker.submitOrder(order.payload, order.summary, config);
+      return account.broker.submitOrder(order.payload, config);
     },
     getPositions: () => account.broker.getPositions(config),
     getTrades: () => account.broker.getDailyTrades(config),

@@ -30,8 +30,8 @@ describe('at the trading API', () => {
   const configure = (env = {}) => getBrokerConfig({ ...alpaca.environment, ...env });
   const askOf = (symbol: string) => alpaca.market.quote(alpaca.market.find(symbol)!, clock).ask;
   async function submit(terms: object) {
-    const { payload, summary } = order(terms);
-    return provider.submitOrder(payload, summary, configure());
+    const { payload } = order(terms);
+    return provider.submitOrder(payload, configure());
   }
   const trades = () => provider.getDailyTrades(configure());
   const describeOrder = ({ role, orderType, status, lmtPrice, auxPrice }: BrokerOrder) =>
@@ -199,8 +199,8 @@ describe('at the trading API', () => {
   test('real money moves only after the user has agreed; looking and cancelling always work', async () => {
     const { orders } = await submit({ limitPrice: 1 });
     const live = configure({ ALPACA_TRADING_MODE: 'live' });
-    const { payload, summary } = order({ limitPrice: 1 });
-    await expect(provider.submitOrder(payload, summary, live)).rejects.toThrow(
+    const { payload } = order({ limitPrice: 1 });
+    await expect(provider.submitOrder(payload, live)).rejects.toThrow(
       'Alpaca live trading is blocked until ALPACA_LIVE_TRADING_ACK=true is configured.',
     );
     expect(await provider.getDailyTrades(live)).toMatchObject({
@@ -210,7 +210,7 @@ describe('at the trading API', () => {
     });
     await provider.cancelOrder(String(orders[0]!.orderId), live);
     const agreed = configure({ ALPACA_TRADING_MODE: 'live', ALPACA_LIVE_TRADING_ACK: 'Yes' });
-    expect(await provider.submitOrder(payload, summary, agreed)).toMatchObject({ success: true });
+    expect(await provider.submitOrder(payload, agreed)).toMatchObject({ success: true });
   });
 });
 

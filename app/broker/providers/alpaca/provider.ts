@@ -3,20 +3,15 @@ import type {
   AccountSnapshot,
   BrokerActionResult,
   BrokerHealth,
-  BrokerOrder,
   BrokerSubmitResult,
   DailyTradesSnapshot,
-  SubmittedOrder,
 } from '../../../shared/broker-records';
 import { AppError } from '../../../shared/errors';
-import type {
-  ManualOrderPayload,
-  ManualOrderSummary,
-  OrderSide,
-} from '../../../shared/manual-orders';
+import type { ManualOrderPayload, OrderSide } from '../../../shared/manual-orders';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { readBrokerMeta } from '../../broker-meta';
 import { followTrigger } from '../../order-prices';
+import { describeSubmission } from '../../submit-result';
 import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
 import { warnOfLostOrder } from '../../unanswered';
 import { convertAccount } from './account';
@@ -48,24 +43,6 @@ function changePrice(order: AlpacaOrder, price: number): Record<string, string> 
   if (triggerPrice === null || limitPrice === null) return { stop_price: String(price) };
   const limit = followTrigger(side as OrderSide, { triggerPrice, limitPrice }, price);
   return { stop_price: String(price), limit_price: String(limit) };
-}
-
-function toSubmittedOrder(order: BrokerOrder): SubmittedOrder {
-  const { orderId, brokerOrderId, status, orderType, action } = order;
-  const { lmtPrice, auxPrice, role, filled, avgFillPrice } = order;
-  return {
-    orderId,
-    brokerOrderId,
-    status,
-    type: orderType,
-    action,
-    lmtPrice,
-    auxPrice,
-    role,
-    transmit: true,
-    filled,
-    avgFillPrice,
-  };
 }
 
 /** Alpaca's account of the user, with play money or real money as the settings say. */
@@ -158,7 +135,6 @@ export class AlpacaBrokerProvider implements BrokerProvider {
 
   async submitOrder(
     payload: ManualOrderPayload,
-    _summary: ManualOrderSummary,
     config: BrokerConfig,
   ): Promise<BrokerSubmitResult> {
     const { alpaca } = config;
@@ -173,25 +149,12 @@ export class AlpacaBrokerProvider implements BrokerProvider {
       body: buildOrderBody(payload),
       answer: orderSchema,
     }).catch(warnOfLostOrder);
-    const { takeProfitPrice, stopLossTriggerPrice, stopLossLimitPrice } = payload;
     return {
-      success: true,
-      symbol: payload.symbol,
-      orders: flattenOrder(order).map(toSubmittedOrder),
-      entryLimitPrice: payload.limitPrice,
-      capturedPrice: payload.capturedPrice,
-      lockCapturedPrice: payload.lockCapturedPrice,
-      quoteBid: null,
-      quoteAsk: null,
-      takeProfitPrice,
-      stopLossTriggerPrice,
-      stopLossLimitPrice,
+      ...describeSubmission(payload, flattenOrder(order), readBrokerMeta(this.id, config)),
       // The exits always close the whole order there.
-      stopLossQuantity: stopLossTriggerPrice === null ? null : payload.quantity,
-      tif: payload.tif,
+      stopLossQuantity: payload.stopLossTriggerPrice === null ? null : payload.quantity,
       outsideRth: order.extended_hours ?? false,
       rawOrder: order,
-      ...readBrokerMeta(this.id, config),
     };
   }
 

@@ -10,7 +10,7 @@ import type {
   DailyTradesReply,
 } from '../../../shared/broker-records';
 import { AppError, InvalidInputError } from '../../../shared/errors';
-import type { ManualOrderPayload, ManualOrderSummary } from '../../../shared/manual-orders';
+import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { readBrokerMeta } from '../../broker-meta';
 import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
 import { warnOfLostOrder } from '../../unanswered';
@@ -90,7 +90,6 @@ export class IbBrokerProvider implements BrokerProvider {
 
   async submitOrder(
     payload: ManualOrderPayload,
-    _summary: ManualOrderSummary,
     config: BrokerConfig,
   ): Promise<BrokerSubmitResult> {
     const timeout = readIbOrderTimeoutSeconds();

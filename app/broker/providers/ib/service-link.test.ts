@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createIbConnectionState, type IbConnectionState } from '../../../ib-connection-state';
-import type { ManualOrderPayload, ManualOrderSummary } from '../../../shared/manual-orders';
+import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { getBrokerConfig } from '../../config';
 import { UnansweredError } from '../../unanswered';
 import { IbBrokerProvider } from './provider';
@@ -67,7 +67,7 @@ const received = (count: number) =>
 function submit(plan: object) {
   const provider = new IbBrokerProvider({ ...ib, send: link.send });
   const payload = plan as ManualOrderPayload;
-  return provider.submitOrder(payload, {} as ManualOrderSummary, getBrokerConfig());
+  return provider.submitOrder(payload, getBrokerConfig());
 }
 
 test('the same question is asked once at a time, an order as often as it is given', async () => {

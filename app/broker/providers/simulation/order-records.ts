@@ -1,10 +1,5 @@
 /** The account's orders in the words that all brokers share. */
-import type {
-  BrokerOrder,
-  DailyTradesSnapshot,
-  OrderAction,
-  SubmittedOrder,
-} from '../../../shared/broker-records';
+import type { BrokerOrder, DailyTradesSnapshot, OrderAction } from '../../../shared/broker-records';
 import type { OrderSide, OrderType } from '../../../shared/manual-orders';
 import { dateOf, type SimulationOrder, type SimulationState } from './state';
 
@@ -44,22 +39,6 @@ export function toBrokerOrder(order: SimulationOrder): BrokerOrder {
     orderTime: order.createdAt,
     orderClass: order.orderClass,
     role: order.role,
-  };
-}
-
-export function toSubmittedOrder(order: SimulationOrder): SubmittedOrder {
-  return {
-    orderId: order.orderId,
-    brokerOrderId: order.orderId,
-    status: order.status,
-    type: orderTypeLabels[order.orderType],
-    action: actions[order.side],
-    lmtPrice: order.limitPrice,
-    auxPrice: order.stopPrice,
-    role: order.role,
-    transmit: true,
-    filled: order.filled,
-    avgFillPrice: order.avgFillPrice,
   };
 }
 

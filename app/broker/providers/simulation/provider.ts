@@ -7,8 +7,9 @@ import type {
   DailyTradesSnapshot,
 } from '../../../shared/broker-records';
 import type { MarketPriceEvent } from '../../../shared/live-bars';
-import type { ManualOrderPayload, ManualOrderSummary } from '../../../shared/manual-orders';
+import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { readBrokerMeta } from '../../broker-meta';
+import { describeSubmission } from '../../submit-result';
 import type {
   BrokerConfig,
   OrderChange,
@@ -20,7 +21,7 @@ import { AccountKeeper } from './account-keeper';
 import { takeSnapshot } from './account-snapshot';
 import { readSimulationFolders, type SimulationFolders } from './config';
 import { cancelOrder, modifyOrder } from './order-changes';
-import { isOpen, listDailyTrades, toBrokerOrder, toSubmittedOrder } from './order-records';
+import { isOpen, listDailyTrades, toBrokerOrder } from './order-records';
 import { submitOrder } from './orders';
 import { importPortfolio, removePositions, setCashBalance } from './portfolio';
 import { readCashUpdate, readPortfolioImport, readRemoval } from './portfolio-requests';
@@ -99,30 +100,13 @@ export class SimulationBrokerProvider implements SimulationProvider {
     }));
   }
 
-  submitOrder(
-    payload: ManualOrderPayload,
-    _summary: ManualOrderSummary,
-    config: BrokerConfig,
-  ): Promise<BrokerSubmitResult> {
+  submitOrder(payload: ManualOrderPayload, config: BrokerConfig): Promise<BrokerSubmitResult> {
     return this.account.change(config.simulation, (state, circumstances) => {
-      const orders = submitOrder(state, payload, circumstances);
+      const orders = submitOrder(state, payload, circumstances).map(toBrokerOrder);
       return {
-        success: true,
+        ...describeSubmission(payload, orders, readBrokerMeta(this.id, config)),
         symbol: orders[0]!.symbol,
-        orders: orders.map(toSubmittedOrder),
-        entryLimitPrice: payload.limitPrice,
-        capturedPrice: payload.capturedPrice,
-        lockCapturedPrice: payload.lockCapturedPrice,
-        quoteBid: null,
-        quoteAsk: null,
-        takeProfitPrice: payload.takeProfitPrice,
-        stopLossTriggerPrice: payload.stopLossTriggerPrice,
-        stopLossLimitPrice: payload.stopLossLimitPrice,
-        stopLossQuantity: payload.stopLossQuantity,
-        tif: payload.tif,
-        outsideRth: payload.outsideRth,
         epochId: state.epochId,
-        ...readBrokerMeta(this.id, config),
       };
     });
   }
