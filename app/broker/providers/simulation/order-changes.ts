@@ -2,10 +2,10 @@ import { InvalidInputError, NotFoundError } from '../../../shared/errors';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { followTrigger } from '../../order-prices';
 import type { OrderChange } from '../../types';
+import { assertBuyingPower } from './buying-power';
 import { LOWEST_PRICE } from './figures';
 import { matchOrders } from './matching';
 import { isOpen } from './order-records';
-import { assertBuyingPower } from './orders';
 import { getLastPrice } from './prices';
 import type { Circumstances, SimulationOrder, SimulationState } from './state';
 

@@ -20,9 +20,9 @@ import type {
 import { AccountKeeper } from './account-keeper';
 import { takeSnapshot } from './account-snapshot';
 import { readSimulationFolders, type SimulationFolders } from './config';
+import { submitOrder } from './new-orders';
 import { cancelOrder, modifyOrder } from './order-changes';
 import { isOpen, listDailyTrades, toBrokerOrder } from './order-records';
-import { submitOrder } from './orders';
 import { importPortfolio, removePositions, setCashBalance } from './portfolio';
 import { readCashUpdate, readPortfolioImport, readRemoval } from './portfolio-requests';
 import { dateOf, type Circumstances, type SimulationState } from './state';

@@ -2,30 +2,11 @@
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { InvalidInputError } from '../../../shared/errors';
 import { normalizeSymbol } from '../../../shared/symbols';
-import { takeSnapshot } from './account-snapshot';
-import { LOWEST_PRICE, roundMoney } from './figures';
+import { assertBuyingPower } from './buying-power';
+import { LOWEST_PRICE } from './figures';
 import { matchOrders } from './matching';
 import { getLastPrice, getReferencePrice } from './prices';
 import type { Circumstances, SimulationOrder, SimulationState } from './state';
-
-/** Each order that opens a position is measured by the whole account, whatever else is open. */
-export function assertBuyingPower(
-  state: SimulationState,
-  { symbol, side, quantity }: Pick<SimulationOrder, 'symbol' | 'side' | 'quantity'>,
-  price: number,
-  circumstances: Circumstances,
-): void {
-  const held = state.positions[symbol]?.quantity ?? 0;
-  const closable = Math.max(0, side === 'buy' ? -held : held);
-  const opened = quantity - Math.min(quantity, closable);
-  if (opened === 0) return;
-  const cost = opened * price + roundMoney(opened * circumstances.settings.commissionPerShare);
-  if (cost > (takeSnapshot(state, circumstances).buyingPower ?? 0)) {
-    throw new InvalidInputError(
-      `Simulation buying power is insufficient for ${quantity} ${symbol}.`,
-    );
-  }
-}
 
 type OrderTerms = Pick<SimulationOrder, 'symbol' | 'side' | 'orderType' | 'quantity'> &
   Partial<SimulationOrder>;
