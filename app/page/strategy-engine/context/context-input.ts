@@ -1,5 +1,6 @@
-import type { AccountSnapshot, BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
+import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
+import type { StrategyContext } from '../../../shared/strategy-context';
 import type { Instant } from '../../../shared/value-readers';
 
 /** The live fields of a watchlist row. */
@@ -40,7 +41,7 @@ export interface StrategyContextInput extends SymbolInput {
   contextSymbols?: Record<string, Partial<SymbolInput>>;
   position?: BrokerPosition | null;
   openOrders?: BrokerOrder[];
-  portfolioSnapshot?: AccountSnapshot | null;
+  portfolioSnapshot?: StrategyContext['account'] | null;
   /** Leaves `recentBarsCsv` empty. */
   skipCsv?: boolean;
 }

@@ -260,6 +260,27 @@ describe('an approval', () => {
     ]);
   });
 
+  test.each(['approveRecord', 'rejectRecord'] as const)(
+    'asks no more for a minute after %s, though it goes on matching',
+    async (decide) => {
+      const page = await openPage();
+      await page.see([manual]);
+      await page[decide](page.getView().pendingManualRecords[0]!.id);
+      await vi.advanceTimersByTimeAsync(59_000);
+      await page.see([manual]);
+      expect(page.getView().pendingManualRecords).toEqual([]);
+      // What closes the position never waits for that.
+      await vi.advanceTimersByTimeAsync(500);
+      const entry = { enabled: true, side: 'close', quantity: 10 } as const;
+      const definition = { ...manual.definition, entry };
+      await page.see([{ definition, position: 10 }]);
+      expect(page.getView().pendingManualRecords).toMatchObject([{ payload: { side: 'sell' } }]);
+      await vi.advanceTimersByTimeAsync(500);
+      await page.see([manual]);
+      expect(page.getView().pendingManualRecords).toHaveLength(2);
+    },
+  );
+
   test('ends with the trading day', async () => {
     const page = await openPage();
     vi.setSystemTime('2026-03-03T04:59:30.000Z');

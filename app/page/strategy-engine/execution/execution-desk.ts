@@ -62,6 +62,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   /** Why a strategy was last refused on a symbol. */
   const refusals = new Map<string, string>();
   const approved = new Set<Execution>();
+  /** When an entry or exit was last rejected. Milliseconds since 1970. */
+  const rejectedAt = new Map<string, number>();
   let records: readonly Execution[] = [];
   let pending: readonly Execution[] = [];
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, fills: [] };
@@ -111,6 +113,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const isWaiting = pending.some((one) => pendingIntentKey(one) === pendingIntentKey(record));
     const isTwin = (one: Execution) => orderIntentKey(one) === orderIntentKey(record);
     if (isWaiting || [...pending, ...approved].some(isTwin)) return;
+    // The last order may not show in the position yet: approved later, this one would double it.
+    if (record.payload.intent !== 'exit' && sender.findRefusal(record)) return;
+    // A strategy that matches at every price would ask again at once.
+    if (now() - (rejectedAt.get(pendingIntentKey(record)) ?? -Infinity) < COOLDOWN_MS) return;
     pending = [record, ...pending];
     note(record);
   }
@@ -209,7 +215,9 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
   function decide(id: string, status: 'rejected' | 'handled'): void {
     const record = pending.find((one) => one.id === id);
-    if (record) settle({ ...record, status });
+    if (!record) return;
+    if (status === 'rejected') rejectedAt.set(pendingIntentKey(record), now());
+    settle({ ...record, status });
   }
 
   return {
