@@ -3,7 +3,7 @@ export type { StrategyModule, StrategyModuleMetadata } from './types';
 export { compileClientStrategies, type CompiledClientStrategy } from './compiler';
 export { compileClientStrategyCode } from './compiler/compile-code';
 export { buildStrategyContext } from './context/build-context';
-export { atrWilder, realizedVolatilityPct } from './indicators/indicators';
+export { atrWilder, ema, realizedVolatilityPct, rsi, vwap } from './indicators/indicators';
 export { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
 export * from './bar-spikes';
 export {

@@ -6,6 +6,7 @@
 import { createContext, use } from 'react';
 import { resolveAiProviderPreference } from '../../foundation/agents';
 import { createLiveSubscriptions, type LiveSubscriptions } from '../connection/live-subscriptions';
+import { readPredictions } from '../direction/prediction-store';
 import { isRailStoredCollapsed, loadWatchlist } from '../list/stored-watchlist';
 import {
   newBroker,
@@ -68,7 +69,7 @@ export function createDesk(): Desk {
       targetPercent: '0.5',
       isLoading: false,
       failure: null,
-      predictions: {},
+      predictions: readPredictions(),
     }),
     news: createStore(newNews),
     panels: createStore({ ...newPanels, isRailCollapsed: isRailStoredCollapsed() }),

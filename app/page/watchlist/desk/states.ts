@@ -11,6 +11,7 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import type { AccountView, ApiSocket, DailyTradesView } from '../../foundation/api';
 import type { PriceChartType } from '../../foundation/charts';
 import type { CopilotAlert } from '../../foundation/copilot';
+import type { SignalLogEntry } from '../../strategy-engine';
 import type { OrderEditRequest, OrderPrefill } from '../../trading';
 import type {
   AiChartAnnotation,
@@ -166,6 +167,8 @@ export interface StrategiesState {
   strategyBars: BarSeries;
   alertBars: BarSeries;
   runs: ClientStrategyEvaluation[];
+  /** The day's last matches, orders and fired alerts, newest first. */
+  signals: readonly SignalLogEntry[];
 }
 
 export const newStrategies: StrategiesState = {
@@ -177,6 +180,7 @@ export const newStrategies: StrategiesState = {
   strategyBars: {},
   alertBars: {},
   runs: [],
+  signals: [],
 };
 
 /** Which way the selected symbol goes, as the agents think. */

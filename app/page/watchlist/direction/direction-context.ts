@@ -2,6 +2,8 @@ import type { DirectionContext } from '../../../shared/direction-predictions';
 import type { MarketBar } from '../../../shared/market-bars';
 import { sessionPhase } from '../../../shared/trading-calendar';
 import { buildStrategyContext } from '../../strategy-engine';
+import { getSelectedQuote } from '../chart-data/selected-quote';
+import type { Desk } from '../desk/desk';
 import type { SelectedQuote } from '../types';
 
 const TABLE_BARS = 50;
@@ -56,4 +58,19 @@ export function buildDirectionContext({
     priceLevels,
     recentBarsCsv: [header, ...lines.slice(-TABLE_BARS)].join('\n'),
   };
+}
+
+/** What the agents are asked about, and the copilot gets to see. */
+export function readDirectionContext(desk: Desk) {
+  const { selectedSymbol: symbol } = desk.list.get();
+  const { barSize, bars, shown, lastRealtimeUpdate } = desk.chart.get();
+  const volume = bars.reduce((sum, bar) => sum + Math.max(0, bar.volume), 0);
+  return buildDirectionContext({
+    symbol,
+    quote: getSelectedQuote(desk),
+    chartBarSize: barSize,
+    signalBars: desk.strategies.get().signalBars,
+    lastRealtimeUpdate,
+    sessionVolume: (shown?.symbol === symbol && volume) || null,
+  });
 }

@@ -24,6 +24,11 @@ export const strategySignalsTexts = defineTexts({
   'strategySignals.expiresIn': { en: 'Expires in {{time}}', he: 'פג בעוד {{time}}' },
   'strategySignals.notificationTitle': { en: 'New strategy signal', he: 'איתות חדש מאסטרטגיה' },
 
+  'strategyApprovals.title': { en: 'Waiting for your approval', he: 'ממתין לאישורכם' },
+  'strategyApprovals.approve': { en: 'Approve', he: 'אישור' },
+  'strategyApprovals.reject': { en: 'Reject', he: 'דחייה' },
+  'strategyApprovals.close': { en: 'Close', he: 'סגירה' },
+
   'strategyMonitor.title': { en: 'Strategy monitor', he: 'מעקב אסטרטגיות' },
   'strategyMonitor.subtitle': { en: '{{count}} live', he: '{{count}} בפעולה' },
   'strategyMonitor.create': { en: 'Create strategy', he: 'אסטרטגיה חדשה' },

@@ -1,0 +1,120 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import { isFigure } from '../../foundation/format';
+import { atrWilder, ema, realizedVolatilityPct, rsi, vwap } from '../../strategy-engine';
+
+type Reading<Label extends string> = readonly [
+  label: Label,
+  tone: 'positive' | 'neutral' | 'caution' | 'negative',
+];
+type Trend = Reading<
+  | 'Strong Uptrend'
+  | 'Above VWAP'
+  | 'Uptrend'
+  | 'Sideways'
+  | 'Downtrend'
+  | 'Below VWAP'
+  | 'Strong Downtrend'
+>;
+type Momentum = Reading<'Strong' | 'Building' | 'Neutral' | 'Fading' | 'Weak'>;
+type Risk = Reading<'High' | 'Medium' | 'Low' | '—'>;
+type Bias = Reading<'Bullish' | 'Lean Bullish' | 'Neutral' | 'Lean Bearish' | 'Bearish'>;
+
+/** What the bars alone say of a symbol. */
+export interface StockPulse {
+  /** 0 to 5, one decimal; 2.5 leans nowhere. */
+  biasStars: number;
+  bias: Bias;
+  trend: Trend;
+  momentum: Momentum;
+  risk: Risk;
+  /** In English. */
+  summary: string;
+}
+
+const FEWEST_BARS = 5;
+
+/** 1 when the short averages lie above the long ones, -1 when below. */
+function readStack(bars: readonly MarketBar[]): number {
+  const [fast, middle, slow] = [9, 20, 50].map((period) => ema(bars, period));
+  if (fast == null || middle == null) return 0;
+  if (fast > middle && (slow == null || middle > slow)) return 1;
+  return fast < middle && (slow == null || middle < slow) ? -1 : 0;
+}
+
+function readTrend(stack: number, price: number, average: number | null): Trend {
+  if (average === null) {
+    if (stack === 0) return ['Sideways', 'neutral'];
+    return stack > 0 ? ['Uptrend', 'positive'] : ['Downtrend', 'negative'];
+  }
+  if (price >= average) return [stack > 0 ? 'Strong Uptrend' : 'Above VWAP', 'positive'];
+  return [stack < 0 ? 'Strong Downtrend' : 'Below VWAP', 'negative'];
+}
+
+function readMomentum(strength: number | null): Momentum {
+  if (strength === null) return ['Neutral', 'neutral'];
+  if (strength >= 60) return ['Strong', 'positive'];
+  if (strength >= 53) return ['Building', 'positive'];
+  if (strength <= 40) return ['Weak', 'negative'];
+  return strength <= 47 ? ['Fading', 'caution'] : ['Neutral', 'neutral'];
+}
+
+function readRisk(bars: readonly MarketBar[], price: number): Risk {
+  const range = atrWilder(bars);
+  const volatility = realizedVolatilityPct(bars);
+  if (range === null && volatility === null) return ['—', 'neutral'];
+  const percent = Math.max(((range ?? 0) / price) * 100, 2 * (volatility ?? 0));
+  if (percent >= 1.2) return ['High', 'negative'];
+  return percent < 0.5 ? ['Low', 'positive'] : ['Medium', 'caution'];
+}
+
+const weights: Partial<Record<(Trend | Momentum)[0], number>> = {
+  'Strong Uptrend': 1.5,
+  'Above VWAP': 1,
+  Uptrend: 1,
+  Downtrend: -1,
+  'Below VWAP': -1,
+  'Strong Downtrend': -1.5,
+  Strong: 1,
+  Building: 0.5,
+  Fading: -0.5,
+  Weak: -1,
+};
+
+function readBias(stars: number): Bias {
+  if (stars >= 4) return ['Bullish', 'positive'];
+  if (stars >= 3) return ['Lean Bullish', 'positive'];
+  if (stars <= 1.5) return ['Bearish', 'negative'];
+  return stars <= 2 ? ['Lean Bearish', 'caution'] : ['Neutral', 'neutral'];
+}
+
+/** Null with too few bars, or without a price. */
+export function computeStockPulse(
+  bars: readonly MarketBar[],
+  lastPrice: number | null,
+  changePercent: number | null,
+): StockPulse | null {
+  const price = lastPrice ?? bars.at(-1)?.close;
+  if (bars.length < FEWEST_BARS || !isFigure(price) || price <= 0) return null;
+  const average = vwap(bars);
+  const strength = rsi(bars);
+  const trend = readTrend(readStack(bars), price, average);
+  const momentum = readMomentum(strength);
+  const risk = readRisk(bars, price);
+
+  const day = isFigure(changePercent) ? Math.min(0.5, Math.max(-0.5, changePercent / 4)) : 0;
+  const score = 2.5 + (weights[trend[0]] ?? 0) + (weights[momentum[0]] ?? 0) + day;
+  const biasStars = Math.min(5, Math.max(0, Math.round(score * 10) / 10));
+
+  const side = price >= (average ?? 0) ? 'holding above VWAP' : 'trading below VWAP';
+  const place = average === null ? 'with no VWAP reference yet' : side;
+  const words = `${momentum[0].toLowerCase()} momentum and ${risk[0].toLowerCase()} risk.`;
+  const ending = strength === null ? '' : ` RSI ${Math.round(strength)}.`;
+  return {
+    biasStars,
+    bias: readBias(biasStars),
+    trend,
+    momentum,
+    risk,
+    summary: `${trend[0]} ${place} with ${words}${ending}`,
+  };
+}

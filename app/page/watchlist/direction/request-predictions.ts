@@ -1,0 +1,163 @@
+import type {
+  DirectionPredictionReply,
+  DirectionPredictionRequest,
+  DirectionProvider,
+} from '../../../shared/direction-predictions';
+import { formatEtTimestamp } from '../../../shared/market-time';
+import { isRecord, toMilliseconds } from '../../../shared/value-readers';
+import { ApiRequestError, tradingApi } from '../../foundation/api';
+import { saveAiAuthoringProvider } from '../../foundation/agents';
+import type { Language, Translate } from '../../foundation/i18n';
+import { createLogger } from '../../foundation/logger';
+import type { Desk } from '../desk/desk';
+import type { DirectionState } from '../desk/states';
+import type { DirectionProviderChoice, StoredDirectionPrediction } from '../types';
+import { readDirectionContext } from './direction-context';
+import {
+  formatTargetPercent,
+  predictionKey,
+  putPrediction,
+  readTargetPercent,
+} from './prediction-store';
+
+type Failure = NonNullable<DirectionState['failure']>;
+
+const logger = createLogger('WatchList');
+
+const providersOf = (choice: DirectionProviderChoice): readonly DirectionProvider[] =>
+  choice === 'both' ? ['codex', 'claude'] : [choice];
+
+/** The next questions of other panels go to the same agent. */
+export function choosePredictionProvider(
+  { direction }: Desk,
+  provider: DirectionProviderChoice,
+): void {
+  direction.set({ provider });
+  if (provider !== 'both') saveAiAuthoringProvider(provider);
+}
+
+/** The last answers to exactly what is chosen now, one an agent. */
+export function findShownPredictions(
+  { predictions, provider, horizonMinutes, targetPercent: text }: DirectionState,
+  symbol: string | null,
+  language: Language,
+): StoredDirectionPrediction[] {
+  if (!symbol) return [];
+  const typed = readTargetPercent(text);
+  const targetPercent = typed > 0 && Number.isFinite(typed) ? typed : 0.5;
+  return providersOf(provider)
+    .map((one) => ({ symbol, language, provider: one, horizonMinutes, targetPercent }))
+    .map((kind) => predictions[predictionKey(kind)])
+    .filter((prediction) => prediction !== undefined);
+}
+
+/** Directions are followed from here on; an answer without one has nothing to come true. */
+function beginTracking(reply: DirectionPredictionReply): StoredDirectionPrediction {
+  if (reply.verdict === 'insufficient_data') return reply;
+  const { symbol, provider, horizonMinutes, targetPercent, generatedAt } = reply;
+  const now = Date.now();
+  const createdAt = toMilliseconds(generatedAt) ?? now;
+  const expiresAt = createdAt + horizonMinutes * 60_000;
+  const predictionId = [
+    symbol.toUpperCase(),
+    provider,
+    `${horizonMinutes}m`,
+    `${formatTargetPercent(targetPercent)}pct`,
+    generatedAt.replace(/\D/g, '').slice(0, 14),
+    Math.random().toString(36).slice(2, 8).padEnd(6, '0'),
+  ].join('-');
+  return {
+    ...reply,
+    realtimeResolution: {
+      status: 'pending',
+      predictionId,
+      createdAt: new Date(createdAt).toISOString(),
+      expiresAt: new Date(expiresAt).toISOString(),
+      expiresAtEt: formatEtTimestamp(expiresAt),
+      secondsRemaining: Math.max(0, Math.ceil((expiresAt - now) / 1000)),
+    },
+  };
+}
+
+const readText = (value: unknown) => (typeof value === 'string' && value.trim()) || null;
+
+function describeFailure(reason: unknown, fallback: string): Failure {
+  const { status = null, body } = reason instanceof ApiRequestError ? reason : {};
+  const reply = isRecord(body) ? body : {};
+  const told = readText(reply['details']);
+  const message = reason instanceof Error ? readText(reason.message) : null;
+  const lines = [
+    status !== null && `HTTP ${status}`,
+    told ? `details: ${told}` : message && `client: ${message}`,
+  ];
+  return {
+    message: readText(reply['error']) ?? fallback,
+    httpStatus: status,
+    details: lines.filter(Boolean).join('\n') || null,
+  };
+}
+
+/** Asks the chosen agents at once, and keeps what they answer. Never fails: the state tells. */
+export async function requestDirectionPredictions(
+  desk: Desk,
+  language: Language,
+  t: Translate,
+): Promise<void> {
+  const { direction, list } = desk;
+  const { provider, horizonMinutes, targetPercent: text, isLoading } = direction.get();
+  const context = readDirectionContext(desk);
+  const symbol = list.get().selectedSymbol;
+  if (!symbol || !context || isLoading) return;
+
+  const targetPercent = readTargetPercent(text);
+  if (!(targetPercent > 0 && Number.isFinite(targetPercent))) {
+    const message = t('aiDirection.error.invalidTarget');
+    const details = t('aiDirection.error.invalidTargetHint');
+    direction.set({ failure: { message, httpStatus: 400, details } });
+    return;
+  }
+  direction.set({ isLoading: true, failure: null });
+  const asked = { symbol, context, language, horizonMinutes, targetPercent } as const;
+  const outcomes = await Promise.allSettled(
+    providersOf(provider).map((one) => {
+      const request: DirectionPredictionRequest = {
+        ...asked,
+        provider: one,
+        contextMode: 'bars_only_ohlcv',
+        customText: '',
+      };
+      return tradingApi.generateAiDirectionPrediction(request);
+    }),
+  );
+  const answers = outcomes.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []));
+  const reasons = outcomes.flatMap((one) =>
+    one.status === 'rejected' ? [one.reason as unknown] : [],
+  );
+  for (const answer of answers) {
+    putPrediction(
+      desk,
+      predictionKey({ ...asked, provider: answer.provider }),
+      beginTracking(answer),
+    );
+  }
+  direction.set({ isLoading: false });
+  if (reasons.length === 0) return;
+
+  logger.error('Failed to generate AI direction prediction:', reasons[0]);
+  const failure = describeFailure(reasons[0], t('aiDirection.error.generateFailed'));
+  const now = direction.get();
+  const isStillAsked =
+    list.get().selectedSymbol === symbol &&
+    now.provider === provider &&
+    now.horizonMinutes === horizonMinutes &&
+    now.targetPercent === text;
+  // Else it would stand beside another question.
+  if (!isStillAsked) return;
+  if (answers.length > 0) {
+    failure.message = t('aiDirection.error.partial');
+    failure.details = ['One provider failed while the other succeeded.', failure.details]
+      .filter(Boolean)
+      .join('\n');
+  }
+  direction.set({ failure });
+}

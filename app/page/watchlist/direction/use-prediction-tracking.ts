@@ -1,0 +1,25 @@
+import { useEffect } from 'react';
+import type { Desk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { resolvePredictions } from './resolve-predictions';
+
+const LOOK_EVERY_MS = 1_000;
+
+/** Finds out whether predictions come true, and clears an error that no longer belongs to what is chosen. */
+export function usePredictionTracking(desk: Desk): void {
+  const { direction, list } = desk;
+  const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
+  const choice = useStore(direction, ({ provider, horizonMinutes, targetPercent }) =>
+    [provider, horizonMinutes, targetPercent].join(),
+  );
+  useEffect(() => direction.set({ failure: null }), [direction, selectedSymbol, choice]);
+
+  const isAnyOpen = useStore(direction, ({ predictions }) =>
+    Object.values(predictions).some((one) => one.realtimeResolution?.status === 'pending'),
+  );
+  useEffect(() => {
+    if (!isAnyOpen) return;
+    const timer = setInterval(() => resolvePredictions(desk), LOOK_EVERY_MS);
+    return () => clearInterval(timer);
+  }, [desk, isAnyOpen]);
+}

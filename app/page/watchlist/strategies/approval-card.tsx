@@ -1,0 +1,85 @@
+import { Check, X } from 'lucide-react';
+import type { MouseEvent } from 'react';
+import { etTimeOf } from '../../../shared/market-time';
+import type {
+  StrategyExecutionRecord,
+  StrategyOrderIntent,
+} from '../../../shared/strategy-executions';
+import { formatInteger } from '../../foundation/format';
+import { BidiText, useI18n } from '../../foundation/i18n';
+import { Badge, Button } from '../../foundation/ui';
+import { formatOrderPrice } from '../../trading';
+
+function describePrice(order: StrategyOrderIntent): string {
+  const { orderType, limitPrice, stopPrice, lockCapturedPrice, capturedPrice } = order;
+  const seen = capturedPrice ?? order.referencePrice;
+  if (orderType === 'stop') return stopPrice ? `STP ${formatOrderPrice(stopPrice)}` : 'STP';
+  const limit = orderType === 'limit' || lockCapturedPrice ? (limitPrice ?? capturedPrice) : null;
+  if (limit) return `LMT ${formatOrderPrice(limit)}`;
+  return seen ? `MKT ≈ ${formatOrderPrice(seen)}` : 'MKT';
+}
+
+function describeExit(price?: number | null, percent?: number | null): string | null {
+  if (price) return formatOrderPrice(price);
+  return percent ? `${percent}%` : null;
+}
+
+interface ApprovalCardProps {
+  record: StrategyExecutionRecord;
+  onApprove: (event: MouseEvent) => void;
+  onReject: (event: MouseEvent) => void;
+  /** Of an order that has failed after its approval. */
+  onClose: () => void;
+}
+
+/** An order that a strategy wants to send. Once it has failed, what went wrong. */
+export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalCardProps) {
+  const { t } = useI18n();
+  const { symbol, strategyName, summary, status, error, payload, createdAt } = record;
+  const { side, quantity, takeProfit, stopLoss, enableTakeProfit, enableStopLoss } = payload;
+  const profit = enableTakeProfit && describeExit(takeProfit?.targetPrice, takeProfit?.percent);
+  const loss = enableStopLoss && describeExit(stopLoss?.triggerPrice, stopLoss?.percent);
+  const isSending = status === 'submitting';
+  const hasFailed = status === 'error';
+  return (
+    <article
+      aria-label={`${side.toUpperCase()} ${quantity} ${symbol}`}
+      className="flex flex-wrap items-center gap-x-4 gap-y-2 rounded-md border border-line bg-card px-3 py-2 shadow-card"
+    >
+      <div className="min-w-0 flex-1 basis-64">
+        <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
+          <Badge tone={side === 'buy' ? 'gain' : 'loss'}>{t(`tradingOrders.side.${side}`)}</Badge>
+          <span className="figure text-lg font-semibold">
+            {formatInteger(quantity)} {symbol}
+          </span>
+          <span className="figure">{describePrice(payload)}</span>
+          {profit && <span className="figure text-sm text-soft">TP {profit}</span>}
+          {loss && <span className="figure text-sm text-soft">SL {loss}</span>}
+        </p>
+        <div className="mt-0.5 flex gap-2 text-sm text-muted">
+          <span className="figure">{etTimeOf(createdAt)?.slice(0, 5)} ET</span>
+          <BidiText as="span" className="min-w-0 truncate" title={summary}>
+            {`${strategyName}${summary && ` · ${summary}`}`}
+          </BidiText>
+        </div>
+        {hasFailed && (
+          <BidiText as="p" role="alert" className="mt-1 text-sm break-words text-loss">
+            {error}
+          </BidiText>
+        )}
+      </div>
+      {hasFailed ? (
+        <Button onClick={onClose}>{t('strategyApprovals.close')}</Button>
+      ) : (
+        <div className="flex gap-2">
+          <Button icon={<X size={14} />} disabled={isSending} onClick={onReject}>
+            {t('strategyApprovals.reject')}
+          </Button>
+          <Button tone="primary" icon={<Check size={14} />} busy={isSending} onClick={onApprove}>
+            {t('strategyApprovals.approve')}
+          </Button>
+        </div>
+      )}
+    </article>
+  );
+}

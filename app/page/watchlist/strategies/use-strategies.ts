@@ -1,0 +1,91 @@
+import { useEffect, useMemo, useState } from 'react';
+import { resolveRunScopeSymbols } from '../../../shared/run-scope';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import { normalizeSymbolList } from '../../../shared/symbols';
+import {
+  readPreLiveRiskLimits,
+  subscribePreLiveRiskLimits,
+  useClientStrategyEvaluations,
+  useClientStrategyExecution,
+} from '../../strategy-engine';
+import type { Desk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { describeExecution, describeMatch, type SignalEvent } from './signal-events';
+import { useSymbolContexts } from './use-symbol-contexts';
+
+function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
+  const documents = useStore(desk.strategies, (state) => state.documents);
+  const watchlistSymbols = useStore(desk.list, (state) => state.symbols);
+  const selectedSymbol = useStore(desk.list, (state) => state.selectedSymbol);
+  const scope = useMemo(
+    () => ({ watchlistSymbols, selectedSymbol }),
+    [watchlistSymbols, selectedSymbol],
+  );
+  // One that follows the selection rests while nothing is selected; it must not run on whatever
+  // symbols the others read.
+  const placed = useMemo(
+    () =>
+      documents.filter(
+        (document) =>
+          document.status === 'active' && resolveRunScopeSymbols(document, scope).length > 0,
+      ),
+    [documents, scope],
+  );
+  const symbols = useMemo(
+    () => [...new Set(placed.flatMap((document) => resolveRunScopeSymbols(document, scope)))],
+    [placed, scope],
+  );
+  const contextSymbols = useMemo(
+    () => normalizeSymbolList(placed.flatMap((document) => document.contextSymbols ?? [])),
+    [placed],
+  );
+  const contexts = useSymbolContexts(desk, 'strategyBars', symbols, contextSymbols);
+  return useClientStrategyEvaluations(contexts, placed, scope);
+}
+
+function useRiskLimits() {
+  const [limits, setLimits] = useState(readPreLiveRiskLimits);
+  useEffect(() => subscribePreLiveRiskLimits(() => setLimits(readPreLiveRiskLimits())), []);
+  return limits;
+}
+
+/**
+ * Runs the user's strategies, and makes approvals and orders of their matches. The day's signal log
+ * hears of each match and of each step of an order once.
+ */
+export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => void) {
+  const runs = useStrategyRuns(desk);
+  const riskLimits = useRiskLimits();
+  const fills = useStore(desk.broker, (state) => state.trades?.executions);
+  const execution = useClientStrategyExecution({
+    runs,
+    // Without the day's fills nobody knows what it has lost: then none trades by itself.
+    riskLimits: fills ? riskLimits : null,
+    fills,
+  });
+  const { records } = execution;
+
+  useEffect(() => desk.strategies.set({ runs }), [desk, runs]);
+
+  /** Reports and records that the log has heard of. It keeps too few signals to tell. */
+  const [told] = useState(() => new WeakSet<object>());
+  useEffect(() => {
+    function isNew(subject: object): boolean {
+      const isKnown = told.has(subject);
+      told.add(subject);
+      return !isKnown;
+    }
+    for (const run of runs) {
+      if (run.report && isNew(run.report))
+        describeMatch(run).forEach((event) => addSignal(...event));
+    }
+    for (const record of records.toReversed()) {
+      // On its way to the broker: the answer is told.
+      if (record.status === 'submitting' || !isNew(record)) continue;
+      const context = runs.find((run) => run.context.symbol === record.symbol)?.context;
+      addSignal(...describeExecution(record, context?.vwap));
+    }
+  }, [runs, records, told, addSignal]);
+
+  return execution;
+}

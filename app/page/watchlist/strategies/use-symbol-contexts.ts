@@ -1,0 +1,104 @@
+import { useEffect, useState } from 'react';
+import type { StrategyContext } from '../../../shared/strategy-context';
+import type { Desk } from '../desk/desk';
+import { buildSymbolContext, type ContextKind } from './symbol-contexts';
+
+const PACE_MS = 250;
+/** Strategies that run at a set time need the clock, also while no price moves. */
+const CLOCK_MS = 5_000;
+/** Hundreds of symbols are built a few in each frame, so that the screen stays smooth. */
+const SLICE_MS = 4;
+const FRAME_MS = 16;
+
+/** All that contexts are made of. */
+function readSources({ list, strategies, broker }: Desk, kind: ContextKind): unknown[] {
+  const { signalBars, [kind]: series } = strategies.get();
+  const { account, trades, activeOrders, accountFailures, tradesError } = broker.get();
+  const { items } = list.get();
+  return [items, signalBars, series, account, trades, activeOrders, accountFailures, tradesError];
+}
+
+/**
+ * Calls back soon after the market or the account has moved, never more often than the pace allows.
+ * Always in a turn of its own: in the middle of a change the bars may still be those of the symbol
+ * that was selected before.
+ */
+function followSources(desk: Desk, kind: ContextKind, onMoved: () => Promise<void>): () => void {
+  let sources = readSources(desk, kind);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isBusy = false;
+  let isDue = false;
+  let earliest = 0;
+
+  function schedule(): void {
+    isDue = true;
+    if (isBusy || timer !== undefined) return;
+    timer = setTimeout(() => void run(), Math.max(0, earliest - performance.now()));
+  }
+  async function run(): Promise<void> {
+    timer = undefined;
+    isBusy = true;
+    isDue = false;
+    earliest = performance.now() + PACE_MS;
+    try {
+      await onMoved();
+    } finally {
+      isBusy = false;
+      if (isDue) schedule();
+    }
+  }
+  function look(): void {
+    const now = readSources(desk, kind);
+    if (now.every((source, index) => source === sources[index])) return;
+    sources = now;
+    schedule();
+  }
+
+  schedule();
+  const clock = setInterval(schedule, CLOCK_MS);
+  const stops = [desk.list, desk.strategies, desk.broker].map((store) => store.subscribe(look));
+  return () => {
+    stops.forEach((stop) => stop());
+    clearInterval(clock);
+    clearTimeout(timer);
+    isDue = false;
+  };
+}
+
+const noContexts: readonly StrategyContext[] = [];
+
+/** The contexts of the symbols that can be judged now. Both lists must stay the same while equal. */
+export function useSymbolContexts(
+  desk: Desk,
+  kind: ContextKind,
+  symbols: readonly string[],
+  contextSymbols: readonly string[],
+): readonly StrategyContext[] {
+  const [contexts, setContexts] = useState<readonly StrategyContext[]>([]);
+
+  useEffect(() => {
+    if (symbols.length === 0) return;
+    let isOver = false;
+    async function build(): Promise<void> {
+      const built: StrategyContext[] = [];
+      let sliceEnd = performance.now() + SLICE_MS;
+      for (const symbol of symbols) {
+        if (performance.now() > sliceEnd && !document.hidden) {
+          await new Promise((resolve) => setTimeout(resolve, FRAME_MS - SLICE_MS));
+          sliceEnd = performance.now() + SLICE_MS;
+        }
+        if (isOver) return;
+        const context = buildSymbolContext(desk, kind, symbol, contextSymbols);
+        if (context) built.push(context);
+      }
+      setContexts(built);
+    }
+    const stop = followSources(desk, kind, build);
+    return () => {
+      isOver = true;
+      stop();
+    };
+  }, [desk, kind, symbols, contextSymbols]);
+
+  return symbols.length > 0 ? contexts : noContexts;
+}
