@@ -32,6 +32,8 @@ export const buildSettings = {
 
   /** The web site with the terms of service and the privacy policy. */
   legalSite: given['VITE_LEGAL_SITE'],
+  /** The address of an embeddable player with the film for new users. */
+  getStartedVideo: given['VITE_GET_STARTED_VIDEO'],
   /** The link of the support chat. */
   supportChatUrl: given['VITE_SUPPORT_CHAT_URL'],
 };

@@ -1,5 +1,6 @@
 import { captureOnboardingSnapshot } from '../support';
 import { trackEvent, type TelemetryParams } from '../telemetry';
+import { offerFirstVideo } from './first-video';
 import {
   forgetOnboarding,
   getOnboardingPersistence,
@@ -10,7 +11,6 @@ import type { OnboardingState } from './state';
 import { getOnboardingState, updateOnboardingState } from './store';
 
 const queryParam = 'onboarding';
-const videoOfferKey = 'nimbrel.onboarding.getStartedVideo.pending';
 
 /** The wizard's parameter in the page's address; null when it isn't there. */
 export function readOnboardingQueryParam(): string | null {
@@ -51,11 +51,7 @@ export async function completeOnboarding(): Promise<void> {
     completedAt: new Date().toISOString(),
   }));
   await getOnboardingPersistence().save(getOnboardingState());
-  try {
-    sessionStorage.setItem(videoOfferKey, '1');
-  } catch {
-    // Then the video is found in the help center only.
-  }
+  offerFirstVideo();
   captureOnboardingSnapshot();
 
   const address = new URL(window.location.href);

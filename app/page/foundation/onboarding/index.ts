@@ -5,6 +5,7 @@ export {
   onboardingTelemetryParams,
   readOnboardingQueryParam,
 } from './completion';
+export { endFirstVideoOffer, isFirstVideoOffered } from './first-video';
 export {
   getOnboardingPersistence,
   isOnboardingCompleted,

@@ -1,71 +1,65 @@
-import { CandlestickChart, ChartArea, ChartLine, type LucideIcon } from 'lucide-react';
-import type { PriceChartType } from '../../foundation/charts';
-import { useI18n } from '../../foundation/i18n';
-import { Button, EmptyState, IconButton } from '../../foundation/ui';
+import { useMemo } from 'react';
+import type { MarketBar } from '../../../shared/market-bars';
+import { WatchListChart } from '../chart/watch-list-chart';
 import { useDesk } from '../desk/desk';
 import { useStore } from '../desk/store';
+import { ChartToolbar } from './chart-toolbar';
+import { editOrder } from './workspace-actions';
 
-const barSizes = [
-  ['1m', '1 min'],
-  ['2m', '2 mins'],
-  ['5m', '5 mins'],
-  ['15m', '15 mins'],
-  ['30m', '30 mins'],
-  ['60m', '1 hour'],
-] as const;
+const noBars: MarketBar[] = [];
 
-const chartTypes: [PriceChartType, LucideIcon][] = [
-  ['candle', CandlestickChart],
-  ['mountain', ChartArea],
-  ['line', ChartLine],
-];
-
-function ChartToolbar() {
-  const { t } = useI18n();
-  const { chart } = useDesk();
-  const barSize = useStore(chart, (state) => state.barSize);
-  const type = useStore(chart, (state) => state.type);
+function LiveChart() {
+  const desk = useDesk();
+  const symbol = useStore(desk.list, (state) => state.selectedSymbol);
+  // One by one: what the user points at must not draw the chart anew.
+  const bars = useStore(desk.chart, (state) => state.bars);
+  const shown = useStore(desk.chart, (state) => state.shown);
+  const isLoading = useStore(desk.chart, (state) => state.isLoading);
+  const chosenBarSize = useStore(desk.chart, (state) => state.barSize);
+  const type = useStore(desk.chart, (state) => state.type);
+  const annotations = useStore(desk.chart, (state) => state.annotations);
+  const comparison = useStore(desk.comparison, (state) => state);
+  const previousClose = useStore(
+    desk.list,
+    ({ items }) => items.get(symbol ?? '')?.previousClose ?? null,
+  );
+  const activeOrders = useStore(desk.broker, (state) => state.activeOrders);
+  const orders = useMemo(
+    () => activeOrders.filter((order) => order.symbol === symbol),
+    [activeOrders, symbol],
+  );
+  const position = useStore(desk.broker, ({ account }) =>
+    account?.positions.find((held) => held.symbol === symbol),
+  );
+  const barSize = shown?.barSize ?? chosenBarSize;
   return (
-    <div className="flex flex-wrap items-center gap-x-4 gap-y-1 border-b border-line px-2 py-1.5">
-      <div className="flex" dir="ltr">
-        {barSizes.map(([label, size]) => (
-          <Button
-            key={size}
-            size="small"
-            tone="quiet"
-            aria-pressed={size === barSize}
-            onClick={() => chart.set({ barSize: size })}
-          >
-            {label}
-          </Button>
-        ))}
-      </div>
-      <div className="flex">
-        {chartTypes.map(([name, Icon]) => (
-          <IconButton
-            key={name}
-            size="small"
-            label={t(`watchlist.chartType.${name}`)}
-            aria-pressed={name === type}
-            onClick={() => chart.set({ type: name })}
-          >
-            <Icon size={15} />
-          </IconButton>
-        ))}
-      </div>
-    </div>
+    <WatchListChart
+      key={`${symbol} ${barSize}`}
+      symbol={symbol ?? ''}
+      data={shown?.symbol === symbol ? bars : noBars}
+      loading={isLoading}
+      barSize={barSize}
+      chartType={type}
+      previousClose={previousClose}
+      comparison={comparison}
+      activeOrders={orders}
+      position={position}
+      externalAnnotations={annotations}
+      onClearExternalAnnotations={() => desk.chart.set({ annotations: [] })}
+      onOrderEdit={(request) => editOrder(desk, request)}
+      onHoverDataChange={(hoveredBar) => desk.chart.set({ hoveredBar })}
+      onVisibleBarsChange={(visibleBars) => desk.chart.set({ visibleBars })}
+    />
   );
 }
 
 /** The selected symbol's chart under its tools. */
 export function ChartCard() {
-  const { t } = useI18n();
   return (
-    <section className="flex h-[600px] shrink-0 flex-col overflow-clip rounded-md border border-line bg-card shadow-card">
+    <section className="flex h-[600px] flex-col overflow-clip rounded-md border border-line bg-card shadow-card">
       <ChartToolbar />
       <div className="min-h-0 flex-1">
-        {/* The live chart stands here. */}
-        <EmptyState title={t('watchlist.chart.loading')} className="h-full" />
+        <LiveChart />
       </div>
     </section>
   );

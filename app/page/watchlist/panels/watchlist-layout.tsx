@@ -11,20 +11,30 @@
  *
  * What isn't there yet is a `ComingPanel`.
  */
+import { UpdateDownloadProgress } from '../../foundation/notifications';
 import { useDesk } from '../desk/desk';
 import { useStore } from '../desk/store';
+import { GetStartedVideo } from './get-started-video';
 import { LeftColumn } from './left-column';
 import { MainColumn } from './main-column';
 import { Rail } from './rail';
+import { StockAnalysisDialog } from './stock-analysis-dialog';
 
 export function WatchlistLayout() {
   const { list } = useDesk();
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
   return (
-    <div className="flex h-full">
-      <LeftColumn />
-      <MainColumn />
-      {selectedSymbol && <Rail symbol={selectedSymbol} />}
-    </div>
+    <>
+      <div className="relative flex h-full">
+        <LeftColumn />
+        <MainColumn />
+        {selectedSymbol && <Rail symbol={selectedSymbol} />}
+        <div className="absolute bottom-4 left-4 z-30">
+          <UpdateDownloadProgress />
+        </div>
+      </div>
+      <StockAnalysisDialog />
+      <GetStartedVideo />
+    </>
   );
 }

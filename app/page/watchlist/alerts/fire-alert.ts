@@ -1,0 +1,65 @@
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import {
+  coerceAlertText,
+  loadCopilotAlerts,
+  sortAlertsNewestFirst,
+  writeCopilotAlerts,
+  type CopilotAlert,
+} from '../../foundation/copilot';
+import { isFigure, type Figure } from '../../foundation/format';
+import { createLogger } from '../../foundation/logger';
+
+type FiredFields = Pick<CopilotAlert, 'firedPrice' | 'firedSummary' | 'firedDetails'>;
+
+const logger = createLogger('WatchList');
+
+/** How a match reads. Null for a run that hasn't matched. */
+export function describeFiring(
+  { report, context, evaluationKey }: ClientStrategyEvaluation,
+  { triggerSummary }: CopilotAlert,
+): FiredFields | null {
+  if (!report?.ok || !report.result.matched) return null;
+  const { actions, entry, signal, title, summary, debug = null } = report.result;
+  const told = actions.find(({ type }) => type === 'alert' || type === 'signal');
+  const { price } = (debug ?? {}) as { price?: Figure };
+  const firedPrice = [entry, price, context.currentPrice].find(isFigure) ?? null;
+  return {
+    firedPrice,
+    firedSummary: coerceAlertText(told?.summary || summary) || triggerSummary,
+    firedDetails: { evaluationKey, signal, title, summary, debug },
+  };
+}
+
+function store(alert: CopilotAlert, alerts: CopilotAlert[]): void {
+  const others = alerts.filter(({ id }) => id !== alert.id);
+  writeCopilotAlerts(sortAlertsNewestFirst([alert, ...others]));
+}
+
+/** Null when the alert isn't active any more: another window may have been first. */
+export function markAlertFired(id: string, fields: FiredFields): CopilotAlert | null {
+  // This also ends those of yesterday, which a page left open overnight still watches.
+  const alerts = loadCopilotAlerts();
+  const alert = alerts.find((stored) => stored.id === id);
+  if (alert?.status !== 'active') return null;
+  const now = new Date().toISOString();
+  const fired: CopilotAlert = {
+    ...alert,
+    ...fields,
+    status: 'fired',
+    firedAt: now,
+    updatedAt: now,
+    acknowledgedAt: null,
+  };
+  try {
+    store(fired, alerts);
+  } catch {
+    // What its code tells about the match may be too long, or nothing that can be written.
+    const firedDetails = fired.firedDetails && { ...fired.firedDetails, debug: null };
+    try {
+      store({ ...fired, firedDetails }, alerts);
+    } catch (error) {
+      logger.error('Failed to store a fired alert:', error);
+    }
+  }
+  return fired;
+}

@@ -1,0 +1,52 @@
+import { useEffect, useMemo, useState } from 'react';
+import { copilotAlertToStrategyDocument } from '../../foundation/copilot';
+import { useClientStrategyEvaluations } from '../../strategy-engine';
+import type { Desk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { toSignalSide, type SignalEvent } from '../strategies/signal-events';
+import { useSymbolContexts } from '../strategies/use-symbol-contexts';
+import { describeFiring, markAlertFired } from './fire-alert';
+import { notifyAlertFired } from './notify-alert-fired';
+
+const noSymbols: readonly string[] = [];
+
+/** Watches the market for the user's alerts. Each fires once. */
+export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void): void {
+  const alerts = useStore(desk.strategies, (state) => state.alerts);
+  const watched = useMemo(
+    () =>
+      alerts
+        .filter(({ status }) => status === 'active')
+        .map((alert) => ({ alert, document: copilotAlertToStrategyDocument(alert) })),
+    [alerts],
+  );
+  const documents = useMemo(() => watched.map(({ document }) => document), [watched]);
+  const symbols = useMemo(
+    () => [...new Set(documents.flatMap((document) => document.symbols ?? []))].sort(),
+    [documents],
+  );
+  const contexts = useSymbolContexts(desk, 'alertBars', symbols, noSymbols);
+  const runs = useClientStrategyEvaluations(contexts, documents);
+
+  /** Also those that the browser had no room to store as fired. */
+  const [firedIds] = useState(() => new Set<string>());
+  useEffect(() => {
+    for (const run of runs) {
+      const alert = watched.find(({ document }) => document.id === run.strategy.id)?.alert;
+      const firing = alert && !firedIds.has(alert.id) && describeFiring(run, alert);
+      const fired = firing && markAlertFired(alert.id, firing);
+      if (!fired) continue;
+      firedIds.add(fired.id);
+      addSignal(fired.symbol, toSignalSide(run.report?.result.signal), 'COPILOT_ALERT', {
+        entry: fired.firedPrice ?? undefined,
+        vwap: run.context.vwap ?? undefined,
+        source: 'COPILOT_ALERT',
+        strategyId: run.strategy.id,
+        strategyName: fired.title,
+        summary: fired.firedSummary ?? fired.triggerSummary,
+        dedupeKey: `copilot-alert:${fired.id}`,
+      });
+      void notifyAlertFired(fired);
+    }
+  }, [runs, watched, firedIds, addSignal]);
+}

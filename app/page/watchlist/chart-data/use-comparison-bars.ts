@@ -1,0 +1,69 @@
+import { useEffect } from 'react';
+import { errorMessage } from '../../../shared/errors';
+import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
+import type { MarketBar } from '../../../shared/market-bars';
+import { fetchTradingDay } from '../bars/fetch-trading-day';
+import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
+import type { Desk } from '../desk/desk';
+import { isFeedLive } from '../desk/states';
+import { useStore } from '../desk/store';
+import { isMarketAsleep } from '../market-day';
+import { compareWith } from './comparison';
+
+/** Loads the day of the symbol that is drawn over the chart, and follows it. */
+export function useComparisonBars(desk: Desk): void {
+  const { comparison, chart, connection, list, subscriptions } = desk;
+  const symbol = useStore(comparison, (state) => state.symbol);
+  const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
+  const barSize = useStore(chart, (state) => state.barSize);
+  const socket = useStore(connection, (state) => state.socket);
+  const isLive = useStore(connection, isFeedLive);
+
+  useEffect(() => {
+    if (symbol && symbol === selectedSymbol) compareWith(desk, null);
+  }, [desk, symbol, selectedSymbol]);
+
+  useEffect(() => {
+    if (!symbol || !isLive) return;
+    let isOver = false;
+    comparison.set({ bars: [], isLoading: true, error: null });
+    fetchTradingDay(symbol, { barSize, forceRefresh: true, priority: 'interactive' }).then(
+      ({ bars }) => {
+        if (!isOver) comparison.set({ bars, isLoading: false });
+      },
+      (error: unknown) => {
+        const fallback = `Unable to load ${symbol} comparison data`;
+        if (!isOver) comparison.set({ isLoading: false, error: errorMessage(error, fallback) });
+      },
+    );
+    return () => {
+      isOver = true;
+    };
+  }, [comparison, symbol, barSize, isLive]);
+
+  useEffect(() => {
+    if (!symbol || !socket || !isLive) return;
+    const change = (
+      event: LiveBarEvent | LiveTickEvent,
+      merge: (bars: MarketBar[]) => MarketBar[],
+    ) => {
+      const isMeant = event.symbol === symbol && event.barSize === barSize;
+      // A session that stands still takes no prices of the night.
+      if (!isMeant || isMarketAsleep(symbol)) return;
+      comparison.set(({ bars }) => ({ bars: merge(bars) }));
+    };
+    const takeBar = (event: LiveBarEvent) => change(event, (bars) => mergeLiveBar(bars, event));
+    const takeTick = (event: LiveTickEvent) => {
+      // A tick that is part of a bar comes with the bar too.
+      if (!event.aggregateBar) change(event, (bars) => mergeLivePrice(bars, barSize, event.tick));
+    };
+    const unfollow = subscriptions.follow([{ symbol, barSize }]);
+    socket.on('live-bar', takeBar);
+    socket.on('live-tick', takeTick);
+    return () => {
+      unfollow();
+      socket.off('live-bar', takeBar);
+      socket.off('live-tick', takeTick);
+    };
+  }, [comparison, subscriptions, socket, symbol, barSize, isLive]);
+}

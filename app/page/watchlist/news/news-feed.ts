@@ -1,0 +1,132 @@
+import type {
+  RealtimeNewsItem,
+  RealtimeNewsRefreshReply,
+  RealtimeNewsSetupStatus,
+} from '../../../shared/realtime-news';
+import { ApiRequestError, requestErrorMessage, tradingApi } from '../../foundation/api';
+import { createLogger } from '../../foundation/logger';
+import type { Desk } from '../desk/desk';
+import type { NewsState } from '../desk/states';
+
+const SHOWN_ITEMS = 36;
+
+const logger = createLogger('WatchList');
+
+/** A failing reply may tell how the accounts on X are set up. */
+function describeFailure(error: unknown, fallback: string): Partial<NewsState> {
+  const body = (error instanceof ApiRequestError ? error.body : null) as {
+    code?: string;
+    setup?: RealtimeNewsSetupStatus;
+  } | null;
+  return {
+    error: requestErrorMessage(error, fallback),
+    errorCode: body?.code ?? null,
+    ...(body?.setup && { setup: body.setup }),
+  };
+}
+
+/** All publishers seen so far, by name: a choice of one must not hide the others. */
+function addPublishers(
+  known: NewsState['publishers'],
+  items: readonly RealtimeNewsItem[],
+): NewsState['publishers'] {
+  const labels = new Map(known.map(({ id, label }) => [id, label]));
+  for (const { sourceId, sourceName, sourceHandle } of items) {
+    if (sourceId.trim()) labels.set(sourceId.trim(), sourceName || sourceHandle || sourceId);
+  }
+  return [...labels]
+    .map(([id, label]) => ({ id, label }))
+    .sort((first, second) => first.label.localeCompare(second.label));
+}
+
+async function readFeed({ news }: Desk, runFetcher: boolean): Promise<void> {
+  const { selectedPublisherId, updatedAt } = news.get();
+  news.set({ isLoading: updatedAt === null, isRefreshing: updatedAt !== null });
+  const query = { limit: SHOWN_ITEMS, sourceId: selectedPublisherId || undefined };
+  let change: Partial<NewsState>;
+  try {
+    const reply = await (runFetcher
+      ? tradingApi.refreshRealtimeNewsFeed(query)
+      : tradingApi.getRealtimeNewsFeed(query));
+    const { items, brief, setup } = reply;
+    const { refreshedAt } = reply as Partial<RealtimeNewsRefreshReply>;
+    change = {
+      items,
+      brief,
+      setup,
+      updatedAt: refreshedAt ?? reply.updatedAt,
+      publishers: addPublishers(news.get().publishers, items),
+      error: null,
+      errorCode: null,
+    };
+  } catch (error) {
+    logger.error('Failed to fetch realtime news feed:', error);
+    change = describeFailure(error, 'Failed to load realtime news feed');
+  }
+  // News of another publisher than the chosen one are of no use.
+  const isWanted = news.get().selectedPublisherId === selectedPublisherId;
+  news.set({ ...(isWanted && change), isLoading: false, isRefreshing: false });
+}
+
+const running = new WeakMap<Desk, { isDueAgain: boolean }>();
+
+interface FetchOptions {
+  /** Lets the server look for news first. */
+  runFetcher?: boolean;
+}
+
+/**
+ * Reads the news of the chosen publisher. A failure keeps those that are there. Whoever asks while
+ * it reads makes it read once more.
+ */
+export async function fetchRealtimeNewsFeed(
+  desk: Desk,
+  { runFetcher = false }: FetchOptions = {},
+): Promise<void> {
+  const before = running.get(desk);
+  if (before) {
+    before.isDueAgain = true;
+    return;
+  }
+  const run = { isDueAgain: false };
+  running.set(desk, run);
+  await readFeed(desk, runFetcher);
+  running.delete(desk);
+  if (run.isDueAgain) await fetchRealtimeNewsFeed(desk);
+}
+
+/** The feed follows the choice by itself. */
+export function changeNewsPublisher({ news }: Desk, id: string): void {
+  news.set({ selectedPublisherId: id, error: null, errorCode: null });
+}
+
+async function changeSetup(
+  { news }: Desk,
+  fallback: string,
+  ask: () => Promise<RealtimeNewsSetupStatus>,
+): Promise<boolean> {
+  news.set({ isSetupBusy: true, error: null, errorCode: null });
+  try {
+    news.set({ setup: await ask(), isSetupBusy: false });
+    return true;
+  } catch (error) {
+    news.set({ ...describeFailure(error, fallback), isSetupBusy: false });
+    return false;
+  }
+}
+
+/** Chooses the accounts on X whose posts are news. */
+export async function saveNewsSetup(desk: Desk, handles: string[]): Promise<void> {
+  await changeSetup(desk, 'Failed to save X news setup', () =>
+    tradingApi.saveRealtimeNewsSetup({ handles }),
+  );
+}
+
+/** The user signs in at X in a window of its own, which may take minutes. */
+export async function connectNewsXLogin(desk: Desk, handles: string[]): Promise<void> {
+  const isDone = await changeSetup(desk, 'Failed to complete X login', async () => {
+    const { setup } = await tradingApi.openXLoginForNewsCatalyst({ handles });
+    return setup;
+  });
+  if (isDone) await fetchRealtimeNewsFeed(desk);
+}

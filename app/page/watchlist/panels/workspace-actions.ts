@@ -1,0 +1,37 @@
+/** What panels of the home screen do to one another. */
+import type { OrderEditRequest, OrderPrefill } from '../../trading';
+import type { Desk } from '../desk/desk';
+import type { PanelsState } from '../desk/states';
+import { selectSymbol } from '../list/select-symbol';
+
+/** Brings a panel beside the chart into view. */
+export function openRail({ panels }: Desk, railTab: PanelsState['railTab']): void {
+  panels.set({ railTab, isRailCollapsed: false });
+}
+
+/** Puts the words into the copilot's input. The user sends them. */
+export function askCopilot(desk: Desk, text: string): void {
+  desk.panels.set(({ copilotPrompt }) => ({
+    copilotPrompt: { text, key: (copilotPrompt?.key ?? 0) + 1 },
+  }));
+  openRail(desk, 'copilot');
+}
+
+/** Lets the copilot begin with a new strategy. */
+export function startStrategyIntro(desk: Desk): void {
+  desk.panels.set(({ strategyIntroKey }) => ({ strategyIntroKey: strategyIntroKey + 1 }));
+  openRail(desk, 'copilot');
+}
+
+/** Hands a working order to the ticket, to be changed there. */
+export function editOrder(desk: Desk, orderToEdit: OrderEditRequest): void {
+  desk.panels.set({ orderToEdit });
+  openRail(desk, 'orders');
+}
+
+/** Hands a new order to the ticket. The user sends it. */
+export function suggestOrder(desk: Desk, orderPrefill: OrderPrefill): void {
+  selectSymbol(desk, orderPrefill.symbol);
+  desk.panels.set({ orderPrefill });
+  openRail(desk, 'orders');
+}
