@@ -3,7 +3,7 @@ type TokenProvider = () => Promise<string | null>;
 let provider: TokenProvider | null = null;
 
 /** The sign-in lends the user's ID token to whoever calls the server. */
-export function setApiTokenProvider(newProvider: TokenProvider | null): void {
+export function setApiTokenProvider(newProvider: TokenProvider): void {
   provider = newProvider;
 }
 

@@ -41,10 +41,8 @@ export function FirebaseAuthProvider({ children }: { children: ReactNode }) {
         createLogger('Telemetry').warn('Failed to set telemetry user:', error),
       );
     });
-    return () => {
-      unsubscribe();
-      setApiTokenProvider(null);
-    };
+    // The token is still lent: a crash, which takes this component down, is reported with it.
+    return unsubscribe;
   }, []);
 
   const context = useMemo(
