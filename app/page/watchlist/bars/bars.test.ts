@@ -69,9 +69,9 @@ describe('a spike in the first minutes of the premarket', () => {
 
   it('is gone from live bars too, at the latest when the next minute begins', () => {
     const lastOfWindow = { ...spike, date: at('13:06:00') };
-    const live = mergeLiveBar(quietMinutes, { bar: lastOfWindow, provider: 'ib' });
+    const live = mergeLiveBar(quietMinutes, { bar: lastOfWindow });
     const next = { ...after, date: at('13:07:00') };
-    const bars = mergeLiveBar(live, { bar: next, provider: 'ib' });
+    const bars = mergeLiveBar(live, { bar: next });
     expect(bars.at(-2)!.high).toBeLessThan(100.2);
   });
 
@@ -95,7 +95,7 @@ describe('a live bar', () => {
     ['fills a gap', flat('15:00:30', 12, 900), [10, 12, 11], 700],
     ['without a price is left out', flat('15:02:00', NaN), [10, 11], 700],
   ])('%s', (_case, live, closes, volume) => {
-    const merged = mergeLiveBar(bars, { bar: live, provider: 'ib' });
+    const merged = mergeLiveBar(bars, { bar: live });
     expect(merged.map(({ close }) => close)).toEqual(closes);
     expect(merged.at(-1)!.volume).toBe(volume);
     expect(bars).toHaveLength(2);
@@ -103,13 +103,14 @@ describe('a live bar', () => {
 
   it('is the same one in another time zone', () => {
     const live = { ...flat('15:01:00', 12), date: '2026-01-05T10:01:00-05:00' };
-    expect(mergeLiveBar(bars, { bar: live, provider: 'ib' })).toHaveLength(2);
+    expect(mergeLiveBar(bars, { bar: live })).toHaveLength(2);
   });
 
-  it('of Yahoo never takes volume away', () => {
-    const live = flat('15:01:00', 12, 5);
-    expect(mergeLiveBar(bars, { bar: live, provider: 'yf' }).at(-1)!.volume).toBe(700);
-    expect(mergeLiveBar(bars, { bar: live, provider: 'ib' }).at(-1)!.volume).toBe(5);
+  it('that is followed since its middle keeps what a history tells of its beginning', () => {
+    const begun = bar('15:02:00', [10, 14, 9, 11], 700);
+    const since = bar('15:02:00', [11, 12, 11, 12], 5);
+    const [merged] = mergeLiveBar([begun], { bar: since });
+    expect(merged).toMatchObject({ open: 10, high: 14, low: 9, close: 12, volume: 700 });
   });
 });
 

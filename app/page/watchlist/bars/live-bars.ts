@@ -41,18 +41,28 @@ function put(bars: MarketBar[], { index, known }: Place, bar: MarketBar): Market
   return isNearSpikes ? repairBarSpikes(changed) : changed;
 }
 
-/** A bar without a time or without a price leaves the list as it is. */
+/**
+ * A live bar tells only what was traded since somebody follows it, and the same bar of a history what
+ * was traded until it was read: together they make the whole. A bar without a time or without a price
+ * leaves the list as it is.
+ */
 export function mergeLiveBar(
   bars: MarketBar[],
-  { bar: told, provider }: Pick<LiveBarEvent, 'bar' | 'provider'>,
+  { bar: told }: Pick<LiveBarEvent, 'bar'>,
 ): MarketBar[] {
   const bar = readBar(told);
   if (!bar) return bars;
   const place = findPlace(bars, Date.parse(bar.date));
   const { known } = place;
-  // Yahoo's live bars count only what was traded since the stream began.
-  const volume = known && provider === 'yf' ? Math.max(known.volume, bar.volume) : bar.volume;
-  return put(bars, place, { ...known, ...bar, volume });
+  if (!known) return put(bars, place, bar);
+  return put(bars, place, {
+    ...known,
+    ...bar,
+    open: known.open,
+    high: Math.max(known.high, bar.high),
+    low: Math.min(known.low, bar.low),
+    volume: Math.max(known.volume, bar.volume),
+  });
 }
 
 /** Moves the bar of the price's time, or begins it where the last one has closed. */

@@ -15,7 +15,7 @@ export function correctVolumes(bars: MarketBar[], fetched: readonly MarketBar[])
     const time = Date.parse(bar.date);
     const index = corrected.findLastIndex(({ date }) => Date.parse(date) === time);
     const known = corrected[index];
-    if (!known) return mergeLiveBar(corrected, { bar, provider: 'yf' });
+    if (!known) return mergeLiveBar(corrected, { bar });
     if (known.volume === bar.volume) return corrected;
     return corrected.with(index, { ...known, volume: bar.volume });
   }, bars);

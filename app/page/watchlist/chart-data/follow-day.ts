@@ -9,7 +9,6 @@ import type { MarketBar } from '../../../shared/market-bars';
 import type { ApiSocket } from '../../foundation/api';
 import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
-import { isMarketAsleep } from '../market-day';
 import type { LiveStatus } from '../types';
 
 const BETWEEN_CHANGES_MS = 250;
@@ -50,18 +49,20 @@ export function followDay(
     event.symbol === symbol && event.barSize === barSize;
 
   function take({ provider }: LiveBarEvent | LiveTickEvent, date: string, change: Change): void {
-    // The last session stands still at night.
-    if (chart.get().isFrozen && isMarketAsleep(symbol)) return;
     chart.set({ provider });
     newestAt = date;
     pending.push(change);
   }
   const takeBar = (event: LiveBarEvent) => {
-    if (isMeant(event)) take(event, event.bar.date, (bars) => mergeLiveBar(bars, event));
+    if (!isMeant(event)) return;
+    // Bars are made of trades alone: where one comes at night, the market is awake.
+    chart.set({ isFrozen: false });
+    take(event, event.bar.date, (bars) => mergeLiveBar(bars, event));
   };
   const takeTick = (event: LiveTickEvent) => {
-    const { tick } = event;
-    if (isMeant(event)) take(event, tick.date, (bars) => mergeLivePrice(bars, barSize, tick));
+    // A price may be that of the last trade, told again.
+    if (!isMeant(event) || chart.get().isFrozen) return;
+    take(event, event.tick.date, (bars) => mergeLivePrice(bars, barSize, event.tick));
   };
   const takeStatus = (event: LiveBarStatusEvent) => {
     if (!isMeant(event)) return;

@@ -29,7 +29,7 @@ export function ComparisonStatus({ comparison }: { comparison: ComparisonState }
     <p
       role="status"
       style={{ color: error ? undefined : color }}
-      className="pointer-events-none absolute start-3 top-2 z-10 lang-text text-sm text-loss"
+      className="pointer-events-none! lang-text text-sm text-loss"
     >
       {error ?? t('watchlist.chart.loadingComparison', { symbol: symbol ?? '' })}
     </p>

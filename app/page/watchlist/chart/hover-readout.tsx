@@ -25,7 +25,7 @@ export function HoverReadout({ bar, comparison }: HoverReadoutProps) {
   ] as const;
 
   return (
-    <p className="figure flex flex-wrap gap-x-2.5 text-xs text-muted">
+    <p className="figure pointer-events-none! flex flex-wrap gap-x-2.5 text-xs text-muted">
       <span className={changeColor(changePercent)}>
         {changePercent === null ? absentFigure : formatSignedPercent(changePercent)}
       </span>

@@ -17,7 +17,7 @@ export interface LiveChartListeners {
   isDrawing: () => boolean;
   onPress: (point: ChartPoint) => void;
   onOrderEdit: (request: OrderEditRequest) => void;
-  /** Stands on an order's line while it is dragged, before the price. */
+  /** Stands on an order's line while it is dragged. */
   getDragText: () => string;
   /** The time under the pointer, in seconds since 1970. */
   onHover: (time: number | null) => void;

@@ -3,17 +3,14 @@ import {
   dragPriceLines,
   LineStyle,
   tokenColor,
+  type AutoscaleInfoProvider,
   type ChartSeries,
   type IPriceLine,
 } from '../../foundation/charts';
 import { formatFixed } from '../../foundation/format';
-import {
-  formatOrderPrice,
-  movablePriceOf,
-  toEditRequest,
-  type OrderEditRequest,
-} from '../../trading';
+import { movablePriceOf, toEditRequest, type OrderEditRequest } from '../../trading';
 import { createPriceLines } from './price-lines';
+import { widenRange } from './widen-range';
 
 /** A press that slips by a tick is no wish for another price. */
 const tickOf = (price: number) => (price < 1 ? 0.0001 : 0.01);
@@ -24,7 +21,7 @@ interface OrderLinesOptions {
   series: ChartSeries;
   /** While something is drawn, a press takes no order. */
   isDrawing: () => boolean;
-  /** Stands on a line while it is dragged, before the price. */
+  /** Stands on a line while it is dragged. */
   getDragText: () => string;
   onOrderEdit: (request: OrderEditRequest) => void;
 }
@@ -36,10 +33,10 @@ export interface OrderLines {
 
 function describeOrder(order: BrokerOrder) {
   const { action, orderType, totalQuantity } = order;
-  const price = movablePriceOf(order);
   return {
-    price,
-    title: `${action} ${orderType} ${formatFixed(totalQuantity, 0)} @ ${formatOrderPrice(price)}`,
+    price: movablePriceOf(order),
+    // The price stands beside it, on the axis.
+    title: `${action} ${orderType} ${formatFixed(totalQuantity, 0)}`,
     color: tokenColor(action === 'BUY' ? 'info' : 'loss'),
     lineWidth: 1,
     lineStyle: LineStyle.Dashed,
@@ -89,16 +86,22 @@ export function showOrderLines({
     if (Math.abs(price - from) > tickOf(from)) onOrderEdit(toEditRequest(order, price));
   }
 
+  const autoscaleInfoProvider: AutoscaleInfoProvider = (readMarket) => {
+    const market = readMarket();
+    if (!market?.priceRange) return market;
+    // Not those of the lines: the scale must hold still under a dragged one.
+    const prices = [...orders.values()].map(movablePriceOf).filter((price) => price > 0);
+    return { ...market, priceRange: widenRange(market.priceRange, prices) };
+  };
+  series.applyOptions({ autoscaleInfoProvider });
+
   const stopDragging = dragPriceLines({
     place,
     series,
     getLines: () => (isDrawing() ? [] : orderLines.lines.values()),
-    onMove(line, price) {
+    onMove(line) {
       isDragging = true;
-      line.applyOptions({
-        title: `${getDragText()} ${formatOrderPrice(price)}`,
-        lineStyle: LineStyle.Solid,
-      });
+      line.applyOptions({ title: getDragText(), lineStyle: LineStyle.Solid });
     },
     onEnd: drop,
   });

@@ -24,9 +24,14 @@ export interface ViewRange {
 export interface PriceViewOptions {
   type: PriceChartType;
   barSize: string;
-  /** What to look at when the first bars come; without it the whole day. */
+  /** What to look at when the first bars come; without it the newest, as far as they can be told apart. */
   range: ViewRange | null;
 }
+
+/** Pixels from one bar to the next; narrower ones are no candles any more. */
+const LEAST_SPACING = 4;
+/** Bars of free room behind the newest one. */
+const RIGHT_OFFSET = 8;
 
 /** The chart with all that comes from a symbol's bars. */
 export interface PriceView {
@@ -40,7 +45,10 @@ export function openPriceView(
   { type, barSize, range }: PriceViewOptions,
 ): PriceView {
   const chart = createMarketChart(place, {
-    timeScale: { secondsVisible: (barSizeToSeconds(barSize) ?? 60) < 60, rightOffset: 8 },
+    timeScale: {
+      secondsVisible: (barSizeToSeconds(barSize) ?? 60) < 60,
+      rightOffset: RIGHT_OFFSET,
+    },
   });
   const volume = addVolumeSeries(chart);
   const { series: price, setCandles, updateCandles } = addPriceSeries(chart, type);
@@ -57,8 +65,9 @@ export function openPriceView(
       volume.setData(toVolumes(bars));
       vwap.setData(vwapPoints(bars));
       if (!isNew || bars.length === 0) return;
-      if (firstRange) chart.timeScale().setVisibleLogicalRange(firstRange);
-      else chart.timeScale().fitContent();
+      const to = bars.length + RIGHT_OFFSET;
+      const from = Math.max(0, to - chart.timeScale().width() / LEAST_SPACING);
+      chart.timeScale().setVisibleLogicalRange(firstRange ?? { from, to });
       firstRange = null;
     },
     drawFrom(bars, index) {

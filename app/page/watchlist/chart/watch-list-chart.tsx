@@ -77,8 +77,24 @@ export function WatchListChart({
 
   const hasData = data.length > 0;
   return (
-    <div className="flex h-full min-h-0 flex-col">
-      <div className="flex min-h-10 flex-wrap items-center gap-x-3 gap-y-1 px-2 py-1">
+    <div className={classNames('relative h-full', tool && 'cursor-crosshair')}>
+      <ChartCanvas
+        type={chartType}
+        barSize={barSize}
+        data={data}
+        comparison={comparison}
+        orders={activeOrders}
+        position={position}
+        drawn={drawn}
+        isDrawing={() => tool !== null}
+        onPress={drawing.press}
+        onOrderEdit={onOrderEdit}
+        getDragText={() => t('watchlist.chart.dragOrder')}
+        onHover={setHoveredTime}
+        onVisibleBars={onVisibleBarsChange}
+      />
+      {/* Over the room that the prices leave at the top. */}
+      <div className="pointer-events-none absolute inset-x-2 top-2 z-10 flex flex-wrap items-center gap-x-3 gap-y-1 *:pointer-events-auto">
         <DrawingToolbar
           activeTool={tool}
           hasDrawings={drawings.length > 0 || trendlineStart !== null}
@@ -87,7 +103,6 @@ export function WatchListChart({
           onToolChange={drawing.chooseTool}
           onClearDrawings={drawing.clear}
         />
-        {readout && <HoverReadout bar={readout} comparison={comparison} />}
         {annotations.length > 0 && (
           <Button
             size="small"
@@ -95,31 +110,14 @@ export function WatchListChart({
             aria-label={t('watchlist.chart.removeAiLevels')}
             icon={<X size={12} />}
             onClick={onClearExternalAnnotations}
-            className="ms-auto"
           >
             {t('watchlist.chart.aiLevels')}
           </Button>
         )}
-      </div>
-      <div className={classNames('relative min-h-0 flex-1', tool && 'cursor-crosshair')}>
-        <ChartCanvas
-          type={chartType}
-          barSize={barSize}
-          data={data}
-          comparison={comparison}
-          orders={activeOrders}
-          position={position}
-          drawn={drawn}
-          isDrawing={() => tool !== null}
-          onPress={drawing.press}
-          onOrderEdit={onOrderEdit}
-          getDragText={() => t('watchlist.chart.dragOrder')}
-          onHover={setHoveredTime}
-          onVisibleBars={onVisibleBarsChange}
-        />
-        {!hasData && <ChartWaiting symbol={symbol} loading={loading} />}
+        {readout && <HoverReadout bar={readout} comparison={comparison} />}
         {hasData && <ComparisonStatus comparison={comparison} />}
       </div>
+      {!hasData && <ChartWaiting symbol={symbol} loading={loading} />}
       {drawing.notePoint && (
         <NoteDialog onAdd={drawing.writeNote} onClose={() => drawing.writeNote(null)} />
       )}
