@@ -136,7 +136,7 @@ export class BrokerRouter {
    */
   onMarketPrice(event: MarketPriceEvent): void {
     const { providers, getConfig } = this.options;
-    providers.simulation?.onMarketPrice(event, getConfig()).then(
+    providers.simulation?.onMarketPrice(event, getConfig).then(
       () => (this.toldPriceFailure = ''),
       (error: unknown) => {
         const message = errorMessage(error, 'unknown failure');

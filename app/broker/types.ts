@@ -92,8 +92,11 @@ export interface SimulationHistoryFilters {
 
 /** The demo account can do more than a real one. Its payloads are read and checked by it. */
 export interface SimulationProvider extends BrokerProvider {
-  /** Every price that reaches the server, whichever broker is active: thousands a second. */
-  onMarketPrice(event: MarketPriceEvent, config: BrokerConfig): Promise<void>;
+  /**
+   * Every price that reaches the server, whichever broker is active: thousands a second, too many to
+   * read the settings for each.
+   */
+  onMarketPrice(event: MarketPriceEvent, getConfig: () => BrokerConfig): Promise<void>;
   reset(config: BrokerConfig, reason: string): Promise<SimulationReply>;
   importPortfolio(payload: unknown, config: BrokerConfig): Promise<SimulationReply>;
   removePositions(payload: unknown, config: BrokerConfig): Promise<SimulationReply>;

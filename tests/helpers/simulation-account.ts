@@ -69,7 +69,7 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
     price(symbol: string, price: number, event: Partial<MarketPriceEvent> = {}) {
       const { time: timestamp } = clock;
       const tick = { ...source, symbol, price, timestamp, previousClose: null, ...event };
-      return account.broker.onMarketPrice(tick, config);
+      return account.broker.onMarketPrice(tick, () => config);
     },
     /** An order as the page sends it; `side` and `orderType` are told by the first two words. */
     submit(words: `${'buy' | 'sell'} ${'market' | 'limit' | 'stop'}`, body: object) {

@@ -93,11 +93,11 @@ export class AccountKeeper {
   }
 
   /** Saves only when an order was filled or triggered, or a position's day has begun. */
-  takePrice(event: MarketPriceEvent, settings: SimulationBrokerConfig): Promise<void> {
+  takePrice(event: MarketPriceEvent, getSettings: () => SimulationBrokerConfig): Promise<void> {
     if (!(event.price >= LOWEST_PRICE)) return Promise.resolve();
     if (!this.batch) {
       const events: MarketPriceEvent[] = [];
-      const done = this.enqueue(() => this.takePrices(events, settings));
+      const done = this.enqueue(() => this.takePrices(events, getSettings()));
       this.batch = { events, done };
     }
     this.batch.events.push(event);

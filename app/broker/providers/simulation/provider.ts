@@ -140,8 +140,8 @@ export class SimulationBrokerProvider implements SimulationProvider {
     });
   }
 
-  onMarketPrice(event: MarketPriceEvent, config: BrokerConfig): Promise<void> {
-    return this.account.takePrice(event, config.simulation);
+  onMarketPrice(event: MarketPriceEvent, getConfig: () => BrokerConfig): Promise<void> {
+    return this.account.takePrice(event, () => getConfig().simulation);
   }
 
   reset(config: BrokerConfig, reason: string): Promise<SimulationReply> {
