@@ -1,0 +1,100 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { BrokerOrder } from '../../../shared/broker-records';
+import type { MarketBar } from '../../../shared/market-bars';
+import type { RealtimeNewsItem } from '../../../shared/realtime-news';
+import { normalizePositionsResponse } from '../../foundation/api';
+import { makeMatch } from '../../strategy-engine/make-match';
+import { createDesk, type Desk } from '../desk/desk';
+import { buildCopilotContext } from './build-copilot-context';
+
+const now = Date.parse('2026-03-02T19:00:00.000Z');
+const timeAt = (minutes: number) => new Date(now + minutes * 60_000).toISOString();
+
+const bars = Array.from({ length: 200 }, (_, index): MarketBar => {
+  const close = 100 + index;
+  return { date: timeAt(index - 200), open: close, high: close, low: close, close, volume: 1 };
+});
+
+let desk: Desk;
+beforeEach(() => {
+  vi.useFakeTimers({ now });
+  vi.stubGlobal('localStorage', { getItem: () => '["SPY","AAPL"]', setItem: () => undefined });
+  desk = createDesk();
+  return () => void vi.useRealTimers();
+});
+
+it('tells where the selected symbol stands, by its newest bars and signals', () => {
+  const signal = { timeStr: '14:00:00', side: 'LONG', type: 'STRATEGY_SIGNAL' } as const;
+  const signals = Array.from({ length: 20 }, (_, index) => ({
+    ...signal,
+    id: `${index}`,
+    timestamp: index,
+    symbol: index === 3 ? 'AAPL' : 'SPY',
+    source: index === 4 ? 'COPILOT_ALERT' : 'CLIENT_STRATEGY',
+  }));
+  desk.strategies.set({ signalBars: bars, signals, runs: [makeMatch()] });
+  const order = { orderId: 1, symbol: 'SPY', totalQuantity: 5, lmtPrice: 9, auxPrice: null };
+  desk.broker.set({
+    activeOrders: [order, { ...order, orderId: 2, symbol: 'AAPL' }] as BrokerOrder[],
+    account: normalizePositionsResponse({
+      success: true,
+      netLiquidation: 5,
+      positions: [{ symbol: 'SPY', position: 3 }],
+    } as never),
+    accountError: 'Late',
+  });
+
+  const context = buildCopilotContext(desk);
+  expect(context.chart.recentBars.map(({ close }) => close)).toEqual(
+    bars.slice(-120).map(({ close }) => close),
+  );
+  expect(context.chart.visibleBars).toHaveLength(80);
+  expect(context).toMatchObject({
+    selectedSymbol: 'SPY',
+    chart: { latestBar: { close: 299 }, aiDirectionContext: { symbolSnapshot: {} } },
+    watchlist: [{ symbol: 'AAPL' }, { symbol: 'SPY' }],
+    portfolio: { netLiquidation: 5, error: 'Late' },
+    positions: [{ symbol: 'SPY', quantity: 3, selected: true }],
+    orders: {
+      selectedSymbol: [{ orderId: 1, quantity: 5, limitPrice: 9, stopPrice: null }],
+      active: [{ orderId: 1 }, { orderId: 2 }],
+    },
+    strategy: { activeRuns: [{ strategyId: 's1', symbol: 'AAPL', matched: true, signal: 'long' }] },
+  });
+  const told = context.strategy.selectedSignals.map(({ timestamp }) => timestamp);
+  expect(told).toEqual([0, 1, 2, 5, 6, 7, 8, 9, 10, 11, 12, 13]);
+
+  desk.chart.set({ visibleBars: bars });
+  desk.list.set({ selectedSymbol: null });
+  desk.strategies.set({ signalBars: [] });
+  desk.broker.set({ account: null });
+  const unselected = buildCopilotContext(desk);
+  expect(unselected.chart.visibleBars).toEqual(bars.slice(-160));
+  expect(unselected).toMatchObject({
+    selectedSymbol: null,
+    chart: { latestBar: null, recentBars: [], aiDirectionContext: null },
+    orders: { selectedSymbol: [] },
+    portfolio: { error: 'Late' },
+    positions: [],
+  });
+});
+
+it('tells the news of the last day only, and a brief of nothing else', () => {
+  const item = (publishedAtUtc: string | null, ingestedAtUtc: string | null = null) =>
+    ({ itemUid: `${publishedAtUtc}`, publishedAtUtc, ingestedAtUtc }) as RealtimeNewsItem;
+  const fresh = Array.from({ length: 10 }, (_, index) => item(timeAt(-index - 1)));
+  const old = [item(timeAt(-25 * 60)), item(null), item(null, timeAt(-26 * 60))];
+  const brief = {} as never;
+  desk.news.set({ items: [...fresh, ...old], brief });
+  const { news } = buildCopilotContext(desk);
+  expect(news).toMatchObject({ omittedStaleItemCount: 3, latestItemAt: timeAt(-1), brief });
+  expect(news.items.map(({ id }) => id)).toEqual(fresh.slice(0, 8).map(({ itemUid }) => itemUid));
+
+  desk.news.set({ items: old });
+  expect(buildCopilotContext(desk).news).toMatchObject({
+    omittedStaleItemCount: 3,
+    latestItemAt: timeAt(-25 * 60),
+    brief: null,
+    items: [],
+  });
+});

@@ -1,0 +1,178 @@
+import { beforeEach, describe, expect, it, test, vi } from 'vitest';
+import type { DirectionPredictionReply } from '../../../shared/direction-predictions';
+import type { MarketBar } from '../../../shared/market-bars';
+import { ApiRequestError, tradingApi } from '../../foundation/api';
+import type { Translate } from '../../foundation/i18n';
+import { createDesk, type Desk } from '../desk/desk';
+import type { PendingPrediction } from '../types';
+import { findShownPredictions, requestDirectionPredictions } from './request-predictions';
+import { resolvePrediction, resolvePredictions, type SeenPrices } from './resolve-predictions';
+
+const start = Date.parse('2026-03-02T15:00:20.000Z');
+const timeAt = (seconds: number) => new Date(start + seconds * 1000).toISOString();
+
+const reply: DirectionPredictionReply = {
+  success: true,
+  symbol: 'SPY',
+  provider: 'codex',
+  model: 'm',
+  language: 'en',
+  contextMode: 'bars_only_ohlcv',
+  generatedAt: timeAt(0),
+  horizonMinutes: 5,
+  targetPercent: 0.5,
+  referencePrice: 100,
+  upTargetPrice: 100.5,
+  downTargetPrice: 99.5,
+  verdict: 'up_first',
+  probabilities: { upFirst: 60, downFirst: 30, noEdge: 10 },
+  summaryText: 'Up.',
+  evidenceLines: [],
+};
+
+/** Seconds after the prediction; the first of the minutes is under way when it is made. */
+const bar = (seconds: number, [high, low, close]: number[]): MarketBar => ({
+  date: timeAt(seconds - 20),
+  open: 100,
+  high: high!,
+  low: low!,
+  close: close!,
+  volume: 1,
+});
+const quiet = bar(0, [101, 99, 100]);
+
+describe('what the price did', () => {
+  const pending: PendingPrediction = {
+    status: 'pending',
+    predictionId: 'p',
+    createdAt: timeAt(0),
+    expiresAt: timeAt(300),
+    expiresAtEt: null,
+    secondsRemaining: 300,
+  };
+  const samples = (...points: [number, number][]) =>
+    points.map(([seconds, price]) => ({ timestamp: start + seconds * 1000, price }));
+
+  test.each<[string, Partial<SeenPrices>, number, object | null]>([
+    ['nothing yet', { samples: samples([10, 100.2]), bars: [quiet] }, 20, null],
+    [
+      'a price beyond the upper target',
+      { samples: samples([-5, 99], [30, 100.4], [120, 100.6], [130, 99]) },
+      140,
+      { actualVerdict: 'up_first', matched: true, firstTouchPrice: 100.6, elapsedMs: 120_000 },
+    ],
+    [
+      'a minute that holds both targets and went up',
+      { bars: [quiet, bar(60, [100.3, 99.9, 100.1]), bar(120, [100.6, 99.4, 100.2])] },
+      150,
+      { actualVerdict: 'up_first', firstTouchPrice: 100.6, sampledPointCount: 3 },
+    ],
+    [
+      'a minute that holds both targets and went down',
+      { bars: [quiet, bar(60, [100.3, 99.9, 100.1]), bar(120, [100.6, 99.4, 100])] },
+      150,
+      { actualVerdict: 'down_first', matched: false, firstTouchPrice: 99.4 },
+    ],
+    [
+      'no touch in all the minutes',
+      { bars: [quiet, bar(60, [100.3, 99.9, 100.1]), bar(360, [105, 105, 105])] },
+      400,
+      {
+        actualVerdict: 'no_edge',
+        matched: false,
+        resolvedAt: timeAt(400),
+        priceAtResolution: 100.1,
+        maxSeenPrice: 100.3,
+        firstTouchAt: null,
+      },
+    ],
+    ['no minutes: nobody knows', { samples: samples([10, 100.2]) }, 400, null],
+    ['only later minutes', { bars: [bar(240, [100, 100, 100])] }, 400, null],
+  ])('%s', (_case, seen, seconds, expected) => {
+    const now = start + seconds * 1000;
+    const resolved = resolvePrediction(reply, pending, { samples: [], bars: [], ...seen }, now);
+    if (expected) expect(resolved).toMatchObject({ ...expected, status: 'resolved' });
+    else expect(resolved).toBeNull();
+  });
+});
+
+describe('a request', () => {
+  const t = ((key: string) => key) as Translate;
+  let desk: Desk;
+  const ask = vi.spyOn(tradingApi, 'generateAiDirectionPrediction');
+
+  beforeEach(() => {
+    ask.mockReset();
+    vi.spyOn(console, 'error').mockReturnValue();
+    vi.stubGlobal('localStorage', { getItem: () => '["SPY"]', setItem: () => undefined });
+    desk = createDesk();
+    desk.direction.set({ provider: 'both', targetPercent: '0.50' });
+  });
+  const shown = () =>
+    findShownPredictions(desk.direction.get(), desk.list.get().selectedSymbol, 'en').map(
+      ({ provider }) => provider,
+    );
+
+  it('keeps each answer, also for the next visit, until its price decides', async () => {
+    ask.mockImplementation(async ({ provider = 'codex' }) => ({ ...reply, provider }));
+    await requestDirectionPredictions(desk, 'en', t);
+    expect(ask.mock.calls[1]).toMatchObject([
+      { symbol: 'SPY', provider: 'claude', targetPercent: 0.5, contextMode: 'bars_only_ohlcv' },
+    ]);
+    expect(desk.direction.get()).toMatchObject({ isLoading: false, failure: null });
+    expect(shown()).toEqual(['codex', 'claude']);
+
+    desk = createDesk();
+    expect(shown()).toEqual(['codex']);
+    desk.direction.set({ horizonMinutes: 10 });
+    expect(shown()).toEqual([]);
+    desk.recentPrices.set('SPY', [{ timestamp: start + 1000, price: 99 }]);
+    resolvePredictions(desk);
+    const decided = Object.values(desk.direction.get().predictions);
+    expect(decided.map((one) => one.realtimeResolution)).toMatchObject([
+      { status: 'resolved', actualVerdict: 'down_first' },
+      { status: 'resolved', actualVerdict: 'down_first' },
+    ]);
+    expect(decided[0]!.realtimeResolution!.predictionId).toMatch(
+      /^SPY-codex-5m-0\.5pct-20260302150020-[a-z0-9]{6}$/,
+    );
+  });
+
+  it('shows what came although one agent failed, and says so', async () => {
+    const body = { error: 'Failed', details: 'The tool ended.' };
+    ask.mockImplementation(async ({ provider }) => {
+      if (provider === 'claude') throw new ApiRequestError('Bad gateway', 502, body);
+      return { ...reply, verdict: 'insufficient_data' };
+    });
+    await requestDirectionPredictions(desk, 'en', t);
+    expect(desk.direction.get().failure).toEqual({
+      message: 'aiDirection.error.partial',
+      httpStatus: 502,
+      details: 'One provider failed while the other succeeded.\nHTTP 502\ndetails: The tool ended.',
+    });
+    const [codex] = findShownPredictions(desk.direction.get(), 'SPY', 'en');
+    expect(codex).toMatchObject({ verdict: 'insufficient_data' });
+    expect(codex).not.toHaveProperty('realtimeResolution');
+  });
+
+  it('tells the first failure, but not beside another question', async () => {
+    ask.mockRejectedValue(new Error('No connection'));
+    await requestDirectionPredictions(desk, 'en', t);
+    expect(desk.direction.get().failure).toEqual({
+      message: 'aiDirection.error.generateFailed',
+      httpStatus: null,
+      details: 'client: No connection',
+    });
+    const asked = requestDirectionPredictions(desk, 'en', t);
+    desk.list.set({ selectedSymbol: 'QQQ' });
+    await asked;
+    expect(desk.direction.get()).toMatchObject({ isLoading: false, failure: null });
+  });
+
+  test.each(['abc', '0', '-1', ''])('with the target %j is not sent', async (targetPercent) => {
+    desk.direction.set({ targetPercent });
+    await requestDirectionPredictions(desk, 'en', t);
+    expect(ask).not.toHaveBeenCalled();
+    expect(desk.direction.get().failure).toMatchObject({ httpStatus: 400 });
+  });
+});

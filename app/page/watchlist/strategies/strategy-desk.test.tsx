@@ -1,0 +1,131 @@
+import '../../styles.css';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { MarketBar } from '../../../shared/market-bars';
+import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
+import { I18nProvider } from '../../foundation/i18n';
+import { createDesk, DeskContext, type Desk } from '../desk/desk';
+import { selectSymbol } from '../list/select-symbol';
+import { StrategyDesk } from './strategy-desk';
+import { useStrategyBars } from './use-strategy-bars';
+
+const barAt = (close: number): MarketBar[] => {
+  const date = new Date(Math.floor(Date.now() / 60_000) * 60_000).toISOString();
+  return [{ date, open: close, high: close, low: close, close, volume: 1 }];
+};
+
+/** Matches at every price, and says what it saw. */
+const strategy = (fields: Partial<ClientStrategyDocument>): ClientStrategyDocument => ({
+  id: 's1',
+  name: 'Always',
+  status: 'active',
+  code: `module.exports = {
+    metadata: { evaluationCadence: 'tick' },
+    evaluate: ({ symbol, latestBar }) => ({ matched: true, summary: symbol + ' ' + latestBar.close }),
+  };`,
+  ...fields,
+});
+
+let desk: Desk;
+let root: Root;
+let sendOrder: () => Response;
+const orders: unknown[] = [];
+
+beforeEach(() => {
+  localStorage.clear();
+  orders.length = 0;
+  vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
+    if (!address.includes('/api/manual-orders')) {
+      return Response.json({ success: true, executions: [], data: barAt(90) });
+    }
+    orders.push(body);
+    return sendOrder();
+  });
+  desk = createDesk();
+  desk.connection.set({ isConnected: true });
+  desk.broker.set({
+    account: normalizePositionsResponse({ success: true, positions: [] } as never),
+    trades: normalizeDailyTradesResponse({ success: true } as never),
+  });
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+  vi.unstubAllGlobals();
+});
+
+function Feeds() {
+  useStrategyBars(desk);
+  return null;
+}
+function show() {
+  root.render(
+    <I18nProvider>
+      <DeskContext value={desk}>
+        <Feeds />
+        <StrategyDesk />
+      </DeskContext>
+    </I18nProvider>,
+  );
+}
+const seen = () => [...new Set(desk.strategies.get().signals.map(({ summary }) => summary))];
+const showChart = (symbol: string, close: number) =>
+  desk.chart.set({ shown: { symbol, barSize: '1 min', mode: '' }, bars: barAt(close) });
+
+it('follows the selection, and never takes one symbol’s prices for another’s', async () => {
+  const documents = [strategy({}), strategy({ id: 's2', symbols: ['IBM'], status: 'paused' })];
+  desk.strategies.set({ documents });
+  showChart('SPY', 500);
+  show();
+  await expect.poll(seen).toEqual(['SPY 500']);
+
+  selectSymbol(desk, 'QQQ');
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  expect(seen()).toEqual(['SPY 500']);
+  showChart('QQQ', 300);
+  await expect.poll(seen).toEqual(['QQQ 300', 'SPY 500']);
+
+  // Without a selection it rests, whatever others run on.
+  desk.list.set({ selectedSymbol: null });
+  desk.strategies.set({
+    documents: [documents[0]!, strategy({ id: 's2', symbols: ['IBM'] })],
+    strategyPairs: [{ symbol: 'IBM', barSize: '1 min' }],
+  });
+  await expect.poll(() => seen()[0]).toBe('IBM 90');
+  const byIbm = desk.strategies.get().signals.filter(({ symbol }) => symbol === 'IBM');
+  expect(new Set(byIbm.map(({ strategyId }) => strategyId))).toEqual(new Set(['s2']));
+});
+
+it('tells each match once, though the log is too short for all', async () => {
+  const symbols = Array.from({ length: 30 }, (_, index) => `SYM${index}`);
+  const strategyPairs = symbols.map((symbol) => ({ symbol, barSize: '1 min' as const }));
+  desk.strategies.set({ documents: [strategy({ symbols })], strategyPairs });
+  show();
+  await expect.poll(seen).toHaveLength(20);
+  const { signals } = desk.strategies.get();
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  expect(desk.strategies.get().signals).toBe(signals);
+});
+
+it('sends an approved order once, and says when it has failed', async () => {
+  const entry = { enabled: true, side: 'buy', orderType: 'market', quantity: 3 } as const;
+  const definition = { executionMode: 'manual', entry } as const;
+  desk.strategies.set({ documents: [strategy({ definition })] });
+  showChart('SPY', 500);
+  sendOrder = () => Response.json({ success: false, error: 'No buying power' }, { status: 400 });
+  show();
+  const card = page.getByRole('article', { name: 'BUY 3 SPY' });
+  await expect.element(card).toHaveTextContent('MKT ≈ $500.00');
+  // It has come under the pointer only now.
+  await card.getByRole('button', { name: 'Approve' }).click();
+  expect(orders).toEqual([]);
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  await card.getByRole('button', { name: 'Approve' }).dblClick();
+  await expect.element(card.getByRole('alert')).toHaveTextContent('No buying power');
+  expect(orders).toHaveLength(1);
+  await card.getByRole('button', { name: 'Close' }).click();
+  await expect.element(card).not.toBeInTheDocument();
+});
