@@ -35,3 +35,12 @@ export function isJsonSafe(value: unknown, seen = new Set<unknown>()): boolean {
   if (Array.isArray(value)) return value.every((item) => isJsonSafe(item, seen));
   return isPlainRecord(value) && Object.values(value).every((item) => isJsonSafe(item, seen));
 }
+
+/** Makes a value read-only all the way down. */
+export function freezeDeep<Value>(value: Value): Value {
+  if (typeof value === 'object' && value !== null && !Object.isFrozen(value)) {
+    Object.freeze(value);
+    Object.values(value).forEach(freezeDeep);
+  }
+  return value;
+}

@@ -78,7 +78,7 @@ function readIndicator(
       return finiteOrNull((((bars.at(-1)?.[field] ?? NaN) - base) / base) * 100);
     }
     case 'avgVolume':
-      return mean(lastBars.map(({ volume }) => volume).filter(Number.isFinite));
+      return mean(lastBars.map(({ volume }) => volume));
     default:
       return null;
   }

@@ -1,3 +1,4 @@
+import type { MarketBar } from '../../../shared/market-bars';
 import {
   etDateOf,
   etMinutesOfDay,
@@ -7,7 +8,7 @@ import {
 import type { StrategyContext, StrategySymbolContext } from '../../../shared/strategy-context';
 import { normalizeSymbol } from '../../../shared/symbols';
 import { safeIsoDate } from '../../../shared/value-readers';
-import { defineWhenRead } from '../define-when-read';
+import { fieldsWhenRead } from '../fields-when-read';
 import {
   atrWilder,
   averageRangePct,
@@ -18,7 +19,6 @@ import {
   vwap,
 } from '../indicators/indicators';
 import { percentDistance, ratio, roundHalfAway } from '../indicators/rounding';
-import { marketMomentOf } from '../market-moment';
 import type { StrategyContextInput } from './context-input';
 import { barsToFeatureCsv } from './feature-table';
 import { normalizePositionPrices } from './position-prices';
@@ -30,6 +30,11 @@ import {
   sessionTimeBucket,
 } from './session';
 import { buildSymbolContext } from './symbol-context';
+
+/** A large table that few strategies read. */
+const defineTable = fieldsWhenRead<MarketBar[], Pick<StrategyContext, 'recentBarsCsv'>>({
+  recentBarsCsv: barsToFeatureCsv,
+});
 
 /** All that a strategy gets to see of a symbol at this moment. Null without a symbol. */
 export function buildStrategyContext(input: StrategyContextInput): StrategyContext | null {
@@ -49,19 +54,14 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
     Object.entries(symbols).map(([symbol, context]) => [symbol, context.barSeries]),
   );
 
-  const day = etDateOf(timestamp);
-  const dayBars = day ? recentBars.filter((bar) => marketMomentOf(bar)?.date === day) : recentBars;
-  const { regularBars, levels } = findSessionLevels(dayBars);
+  const { regularBars, levels } = findSessionLevels(recentBars, etDateOf(timestamp));
 
   const indicatorBars = recentBars.slice(-60);
   const last20 = indicatorBars.slice(-20);
   const sessionVwap = vwap(regularBars.length > 0 ? regularBars : recentBars);
   const [ema9, ema20, ema50] = [9, 20, 50].map((period) => ema(indicatorBars, period));
   const atr14 = atrWilder(indicatorBars);
-  const averageVolume20 = roundHalfAway(
-    mean(last20.map(({ volume }) => volume).filter(Number.isFinite)),
-    2,
-  );
+  const averageVolume20 = roundHalfAway(mean(last20.map(({ volume }) => volume)), 2);
 
   const clockTime = lastRealtimeUpdate ?? watchItem?.lastUpdate ?? generatedAt;
   const minutes = etMinutesOfDay(clockTime);
@@ -184,8 +184,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
       loadedBarSizes: Object.keys(barSeries),
     },
   };
-  // A large table that few strategies read.
-  if (!input.skipCsv) defineWhenRead(context, 'recentBarsCsv', () => barsToFeatureCsv(recentBars));
+  if (!input.skipCsv) defineTable(context, recentBars);
   return context;
 }
 

@@ -8,7 +8,6 @@ import { marketMomentOf } from '../market-moment';
 const PREMARKET_START = 4 * 60;
 export const REGULAR_START = 9 * 60 + 30;
 export const REGULAR_END = 16 * 60;
-const DAY_END = 24 * 60;
 
 /** The first hour stands out; all that follows, the night too, is `intraday`. */
 export function sessionPhase(time: Instant | null): 'premarket' | 'open' | 'intraday' {
@@ -31,35 +30,37 @@ const timeBuckets: [until: number, name: string][] = [
 ];
 
 export function sessionTimeBucket(time: Instant | null): string {
-  const minutes = etMinutesOfDay(time) ?? DAY_END;
+  const minutes = etMinutesOfDay(time) ?? Infinity;
   return timeBuckets.find(([until]) => minutes < until)?.[1] ?? 'after_hours';
 }
 
-/** The highest and lowest prices of each part of one day. */
-export function findSessionLevels(dayBars: MarketBar[]) {
-  const between = (from: number, to: number) => {
-    const bars = dayBars.filter((bar) => {
-      const seconds = marketMomentOf(bar)?.seconds ?? -1;
-      return seconds >= from * 60 && seconds < to * 60;
-    });
-    return { bars, high: highest(bars, 'high'), low: lowest(bars, 'low') };
-  };
-  const premarket = between(PREMARKET_START, REGULAR_START);
-  const regular = between(REGULAR_START, DAY_END);
-  const opening5 = between(REGULAR_START, REGULAR_START + 5);
-  const opening15 = between(REGULAR_START, REGULAR_START + 15);
+/** The highest and lowest prices of each part of the day. */
+export function findSessionLevels(bars: MarketBar[], day: string | null) {
+  const premarket: MarketBar[] = [];
+  const regular: MarketBar[] = [];
+  const opening5: MarketBar[] = [];
+  const opening15: MarketBar[] = [];
+  for (const bar of bars) {
+    const moment = marketMomentOf(bar);
+    if (moment?.date !== day) continue;
+    const minutes = moment.seconds / 60;
+    if (minutes >= REGULAR_START) regular.push(bar);
+    else if (minutes >= PREMARKET_START) premarket.push(bar);
+    if (minutes >= REGULAR_START && minutes < REGULAR_START + 5) opening5.push(bar);
+    if (minutes >= REGULAR_START && minutes < REGULAR_START + 15) opening15.push(bar);
+  }
   return {
     /** Those from the opening on. */
-    regularBars: regular.bars,
+    regularBars: regular,
     levels: {
-      premarketHigh: premarket.high,
-      premarketLow: premarket.low,
-      sessionHigh: regular.high,
-      sessionLow: regular.low,
-      openingRange5High: opening5.high,
-      openingRange5Low: opening5.low,
-      openingRange15High: opening15.high,
-      openingRange15Low: opening15.low,
+      premarketHigh: highest(premarket, 'high'),
+      premarketLow: lowest(premarket, 'low'),
+      sessionHigh: highest(regular, 'high'),
+      sessionLow: lowest(regular, 'low'),
+      openingRange5High: highest(opening5, 'high'),
+      openingRange5Low: lowest(opening5, 'low'),
+      openingRange15High: highest(opening15, 'high'),
+      openingRange15Low: lowest(opening15, 'low'),
     },
   };
 }

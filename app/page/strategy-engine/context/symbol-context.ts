@@ -10,21 +10,28 @@ export function normalizeBarSeriesKey(barSize: string): string {
   return barSize.trim().replace(/\s+/g, ' ').toLowerCase();
 }
 
-/** Copies the newest bars. A list that stands under several names stays one list. */
-export function createBarCopier(maxRecentBars?: number): (bars: MarketBar[]) => MarketBar[] {
+/**
+ * Copies the newest bars, because the page goes on changing its own. A list that stands under
+ * several names stays one list.
+ */
+function createBarCopier(maxRecentBars?: number): (bars: MarketBar[]) => MarketBar[] {
   const newest = maxRecentBars !== undefined && maxRecentBars >= 1 ? maxRecentBars : Infinity;
   const copies = new Map<MarketBar[], MarketBar[]>();
   return (bars) => {
     let copy = copies.get(bars);
     if (!copy) {
-      copy = bars.slice(-newest).map((bar) => ({ ...bar }));
+      copy = bars.slice(-newest).map(copyBar);
       copies.set(bars, copy);
     }
     return copy;
   };
 }
 
-/** Holds copies: the page goes on changing its bars. */
+/** Written out: copies made by spreading are read a hundred times as slowly once they are frozen. */
+function copyBar({ date, open, high, low, close, volume }: MarketBar): MarketBar {
+  return { date, open, high, low, close, volume };
+}
+
 export function buildSymbolContext(input: SymbolInput): StrategySymbolContext {
   const { watchItem, lastRealtimeUpdate } = input;
   const copyBars = createBarCopier(input.maxRecentBars);

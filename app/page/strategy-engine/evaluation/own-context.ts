@@ -1,12 +1,32 @@
+import type { MarketBar } from '../../../shared/market-bars';
 import type {
   StrategyBarSeries,
   StrategyContext,
   StrategySchedule,
   StrategySymbolContext,
 } from '../../../shared/strategy-context';
-import { createBarCopier } from '../context/symbol-context';
-import { defineWhenRead } from '../define-when-read';
-import { copyPlainData } from '../plain-data';
+import { fieldsWhenRead } from '../fields-when-read';
+import { freezeDeep } from '../plain-data';
+
+interface Original {
+  context: StrategyContext;
+  copyList: (bars: MarketBar[]) => MarketBar[];
+}
+
+/** A list that stands under several names stays one list. */
+function createListCopier(): (bars: MarketBar[]) => MarketBar[] {
+  const copies = new Map<MarketBar[], MarketBar[]>();
+  return (bars) => {
+    let copy = copies.get(bars);
+    if (!copy) {
+      // Either all bars of a list are frozen or none.
+      if (!Object.isFrozen(bars.at(-1))) bars.forEach(Object.freeze);
+      copy = bars.slice();
+      copies.set(bars, copy);
+    }
+    return copy;
+  };
+}
 
 function mapRecord<From, To>(
   record: Record<string, From>,
@@ -15,44 +35,48 @@ function mapRecord<From, To>(
   return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, map(value)]));
 }
 
+const copySeries = ({ copyList }: Original, series: StrategyBarSeries) =>
+  mapRecord(series, copyList);
+
+function copySymbol(original: Original, symbol: StrategySymbolContext): StrategySymbolContext {
+  const recentBars = original.copyList(symbol.recentBars);
+  const barSeries = copySeries(original, symbol.barSeries);
+  freezeDeep([symbol.symbolSnapshot, symbol.daily]);
+  return { ...symbol, recentBars, bars: recentBars, barSeries };
+}
+
+function copySeriesBySymbol(original: Original): Record<string, StrategyBarSeries> {
+  return mapRecord(original.context.barsBySymbol, (series) => copySeries(original, series));
+}
+
+type Bulk =
+  'recentBars' | 'bars' | 'barSeries' | 'symbols' | 'barsBySymbol' | 'symbolBars' | 'recentBarsCsv';
+
+const bulk: { [Key in Bulk]: (original: Original) => StrategyContext[Key] } = {
+  recentBars: ({ context, copyList }) => copyList(context.recentBars),
+  bars: ({ context, copyList }) => copyList(context.recentBars),
+  barSeries: (original) => copySeries(original, original.context.barSeries),
+  symbols: (original) =>
+    mapRecord(original.context.symbols, (symbol) => copySymbol(original, symbol)),
+  barsBySymbol: copySeriesBySymbol,
+  symbolBars: copySeriesBySymbol,
+  recentBarsCsv: ({ context }) => context.recentBarsCsv,
+};
+const defineBulk = fieldsWhenRead<Original, Pick<StrategyContext, Bulk>>(bulk);
+
 /**
- * The context as one strategy gets it. It may sort, cut or mark whatever it finds there: the page
- * and the other strategies have their own. Bars are copied when they are first read.
+ * The context as one strategy gets it. Its lists of bars are its own, to sort or cut as it likes. All
+ * else is shared with the page and the other strategies, so it is made read-only.
  */
 export function createOwnContext(
   context: StrategyContext,
   params: Record<string, unknown>,
   schedule: StrategySchedule,
 ): StrategyContext {
-  const copyBars = createBarCopier();
-  const copySeries = (series: StrategyBarSeries) => mapRecord(series, copyBars);
-  const copySymbol = (symbol: StrategySymbolContext): StrategySymbolContext => {
-    const recentBars = copyBars(symbol.recentBars);
-    return {
-      ...symbol,
-      latestBar: recentBars.at(-1) ?? null,
-      recentBars,
-      bars: recentBars,
-      barSeries: copySeries(symbol.barSeries),
-      symbolSnapshot: { ...symbol.symbolSnapshot },
-    };
-  };
-  const whenRead: { [Key in keyof StrategyContext]?: () => StrategyContext[Key] } = {
-    latestBar: () => copyBars(context.recentBars).at(-1) ?? null,
-    recentBars: () => copyBars(context.recentBars),
-    bars: () => copyBars(context.recentBars),
-    barSeries: () => copySeries(context.barSeries),
-    symbols: () => mapRecord(context.symbols, copySymbol),
-    barsBySymbol: () => mapRecord(context.barsBySymbol, copySeries),
-    symbolBars: () => mapRecord(context.symbolBars, copySeries),
-    recentBarsCsv: () => context.recentBarsCsv,
-  };
-
   const own: Record<string, unknown> = {};
   for (const key of Object.keys(context) as (keyof StrategyContext)[]) {
-    const copy = whenRead[key];
-    if (copy) defineWhenRead(own, key, copy);
-    else own[key] = copyPlainData<unknown>(context[key]);
+    if (!(key in bulk)) own[key] = freezeDeep<unknown>(context[key]);
   }
+  defineBulk(own, { context, copyList: createListCopier() });
   return Object.assign(own as unknown as StrategyContext, { params, parameters: params, schedule });
 }

@@ -75,9 +75,8 @@ export function normalizeStrategyResult(
       stateUpdates: {},
     };
   }
-  const { signal, stateUpdates } = returned;
+  const { signal, stateUpdates, debug } = returned;
   return {
-    ...returned,
     matched: Boolean(returned['matched']),
     title: readText(returned['title']) || title,
     summary: readText(returned['summary']),
@@ -87,5 +86,6 @@ export function normalizeStrategyResult(
     target: readLevel(returned['target']),
     actions: readActions(returned['actions']),
     stateUpdates: isRecord(stateUpdates) ? stateUpdates : {},
+    debug,
   };
 }

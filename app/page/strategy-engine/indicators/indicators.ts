@@ -2,7 +2,7 @@ import type { MarketBar } from '../../../shared/market-bars';
 import type { BarField } from '../../../shared/strategy-decisions';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { percentDistance, roundHalfAway } from './rounding';
-import { runningAtr, runningEma, runningRsi, runningVwap, type RunningIndicator } from './running';
+import { RunningAtr, RunningEma, RunningRsi, RunningVwap, type RunningIndicator } from './running';
 
 /**
  * Oldest first. Strategies hand over what they found, which may be nothing: an indicator without
@@ -14,16 +14,16 @@ export function barsOrNone(bars: Bars): readonly MarketBar[] {
   return Array.isArray(bars) ? (bars as readonly MarketBar[]) : [];
 }
 
-function valuesOf(bars: Bars, field: BarField): number[] {
-  return barsOrNone(bars)
-    .map((bar) => bar[field])
-    .filter(Number.isFinite);
-}
-
-/** The mean of the values that are there. */
+/** The mean of the usable values. */
 export function mean(values: readonly number[]): number | null {
-  if (values.length === 0) return null;
-  return values.reduce((sum, value) => sum + value, 0) / values.length;
+  let sum = 0;
+  let count = 0;
+  for (const value of values) {
+    if (!Number.isFinite(value)) continue;
+    sum += value;
+    count += 1;
+  }
+  return count > 0 ? sum / count : null;
 }
 
 /** A strategy's parameter may come as text. */
@@ -32,63 +32,72 @@ function readPeriod(period: unknown): number | null {
   return count !== null && Number.isInteger(count) && count > 0 ? count : null;
 }
 
-function runOver(
-  bars: Bars,
-  period: unknown,
-  start: (period: number) => RunningIndicator,
-  decimals: number,
-): number | null {
-  const count = readPeriod(period);
-  if (count === null) return null;
-  const next = start(count);
-  let value: number | null = null;
-  for (const bar of barsOrNone(bars)) value = next(bar);
-  return roundHalfAway(value, decimals);
+function runOver(bars: Bars, indicator: RunningIndicator): number {
+  let figure = NaN;
+  for (const bar of barsOrNone(bars)) figure = indicator.add(bar);
+  return figure;
 }
 
 /** The mean of the last closes. */
 export function sma(bars: Bars, period: number): number | null {
   const count = readPeriod(period);
-  const closes = valuesOf(bars, 'close');
-  if (count === null || closes.length < count) return null;
-  return roundHalfAway(mean(closes.slice(-count)));
+  if (count === null) return null;
+  const closes = lastCloses(bars, count);
+  return closes.length < count ? null : roundHalfAway(mean(closes));
 }
 
 export function ema(bars: Bars, period: number): number | null {
-  return runOver(bars, period, runningEma, 4);
+  const count = readPeriod(period);
+  return count === null ? null : roundHalfAway(runOver(bars, new RunningEma(count)), 4);
 }
 
 export function rsi(bars: Bars, period = 14): number | null {
-  return runOver(bars, period, runningRsi, 2);
+  const count = readPeriod(period);
+  return count === null ? null : roundHalfAway(runOver(bars, new RunningRsi(count)), 2);
 }
 
 export function atrWilder(bars: Bars, period = 14): number | null {
-  return runOver(bars, period, runningAtr, 4);
+  const count = readPeriod(period);
+  return count === null ? null : roundHalfAway(runOver(bars, new RunningAtr(count)), 4);
 }
 
 /** Over all the bars that are given, so the first of them is its anchor. */
 export function vwap(bars: Bars): number | null {
-  return runOver(bars, 1, runningVwap, 4);
+  return roundHalfAway(runOver(bars, new RunningVwap()));
+}
+
+function extreme(bars: Bars, field: BarField, isBeyond: (a: number, b: number) => boolean) {
+  let found: number | null = null;
+  for (const bar of barsOrNone(bars)) {
+    const value = bar[field];
+    if (Number.isFinite(value) && (found === null || isBeyond(value, found))) found = value;
+  }
+  return found;
 }
 
 export function highest(bars: Bars, field: BarField): number | null {
-  return valuesOf(bars, field).reduce<number | null>(
-    (best, value) => (best === null || value > best ? value : best),
-    null,
-  );
+  return extreme(bars, field, (value, found) => value > found);
 }
 
 export function lowest(bars: Bars, field: BarField): number | null {
-  return valuesOf(bars, field).reduce<number | null>(
-    (best, value) => (best === null || value < best ? value : best),
-    null,
-  );
+  return extreme(bars, field, (value, found) => value < found);
+}
+
+/** The newest first. Those that are no numbers don't count. */
+function lastCloses(bars: Bars, count: number): number[] {
+  const list = barsOrNone(bars);
+  const closes: number[] = [];
+  for (let index = list.length - 1; index >= 0 && closes.length < count; index -= 1) {
+    const { close } = list[index]!;
+    if (Number.isFinite(close)) closes.push(close);
+  }
+  return closes;
 }
 
 /** The change over the last closes in percent. */
 export function rateOfChange(bars: Bars, period: number): number | null {
-  const closes = valuesOf(bars, 'close');
-  return percentDistance(closes.at(-1), closes[closes.length - 1 - period], 3);
+  const closes = lastCloses(bars, period + 1);
+  return percentDistance(closes[0], closes[period], 3);
 }
 
 /** The standard deviation of the returns from bar to bar, in percent. */
@@ -108,8 +117,8 @@ export function realizedVolatilityPct(bars: Bars): number | null {
 
 /** The mean height of the bars in percent. */
 export function averageRangePct(bars: Bars): number | null {
-  const ranges = barsOrNone(bars)
-    .filter(({ low }) => low > 0)
-    .map(({ high, low }) => ((high - low) / low) * 100);
-  return roundHalfAway(mean(ranges.filter(Number.isFinite)), 2);
+  const ranges = barsOrNone(bars).map(({ high, low }) =>
+    low > 0 ? ((high - low) / low) * 100 : NaN,
+  );
+  return roundHalfAway(mean(ranges), 2);
 }

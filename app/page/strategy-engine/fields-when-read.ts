@@ -1,0 +1,31 @@
+type Computed<Source, Fields> = { [Key in keyof Fields]: (source: Source) => Fields[Key] };
+
+/**
+ * Prepares fields that are computed when they are first read, each from a source that its object is
+ * given. All objects share the functions: one closure for each object would stay in memory, with
+ * all that it holds, long after the object is gone.
+ */
+export function fieldsWhenRead<Source, Fields extends object>(compute: Computed<Source, Fields>) {
+  const hidden = Symbol('source and values');
+  type Holder = { [hidden]: { source: Source; values: Partial<Fields> } };
+
+  const accessors: PropertyDescriptorMap = {};
+  for (const key of Object.keys(compute) as (keyof Fields & string)[]) {
+    accessors[key] = {
+      enumerable: true,
+      configurable: true,
+      get(this: Holder) {
+        const { source, values } = this[hidden];
+        return (values[key] ??= compute[key](source));
+      },
+      set(this: Holder, value: Fields[typeof key]) {
+        this[hidden].values[key] = value;
+      },
+    };
+  }
+
+  return function define(target: object, source: Source): void {
+    Object.defineProperty(target, hidden, { value: { source, values: {} } });
+    Object.defineProperties(target, accessors);
+  };
+}

@@ -1,0 +1,122 @@
+/**
+ * What 50 strategies on 20 symbols cost the page: once while no strategy's moment has changed, as at
+ * most prices, and once with a new bar everywhere, so that each of the 1000 evaluations is due.
+ */
+import { performance } from 'node:perf_hooks';
+import { buildStrategyContext } from '../app/page/strategy-engine/context/build-context';
+import { createEvaluationEngine } from '../app/page/strategy-engine/evaluation/engine';
+import type { ClientStrategyDocument } from '../app/shared/client-strategies';
+import type { MarketBar } from '../app/shared/market-bars';
+import type { StrategyContext } from '../app/shared/strategy-context';
+
+const STRATEGIES = 50;
+const SYMBOLS = 20;
+const BARS = 600;
+const STEPS = 100;
+const MINUTE_MS = 60_000;
+
+/** Reads, loops, remembers and now and then signals, as an ordinary strategy does. */
+const code = `
+const settings = { fast: 9, slow: 21 };
+function averageBody(bars) {
+  let sum = 0;
+  for (const bar of bars) sum += Math.abs(bar.close - bar.open);
+  return sum / bars.length;
+}
+module.exports = {
+  metadata: { name: 'Cross above a rising average', requiredBarSizes: ['1 min', '5 mins'] },
+  evaluate(context, sdk) {
+    const bars = context.bars;
+    const fast = sdk.ta.ema(bars, settings.fast);
+    const slow = sdk.ta.ema(bars, settings.slow);
+    const trend = sdk.ta.sma(sdk.bars.forSize(context, '5 mins'), 20);
+    const seen = (sdk.state.get('seen') || 0) + 1;
+    sdk.state.set('seen', seen);
+    const before = sdk.state.get('fast');
+    sdk.state.set('fast', fast);
+    const debug = { fast, slow, trend, body: averageBody(bars.slice(-30)) };
+    if (sdk.price.crossedAbove(before, fast, slow) && context.price > trend) {
+      return { matched: true, title: 'Cross', summary: 'Crossed above.', signal: 'long', debug };
+    }
+    return { matched: false, title: 'Cross', summary: 'No cross.', debug };
+  },
+};`;
+
+const strategies = Array.from({ length: STRATEGIES }, (_, index): ClientStrategyDocument => ({
+  id: `strategy-${index}`,
+  name: `Strategy ${index}`,
+  status: 'active',
+  runScope: 'watchlist',
+  // Each a text of its own, as each is compiled for itself.
+  code: `// ${index}${code}`,
+}));
+const symbols = Array.from({ length: SYMBOLS }, (_, index) => `SYM${index}`);
+const start = Date.parse('2026-01-05T14:30:00Z');
+
+function makeBars(count: number, minutes: number): MarketBar[] {
+  return Array.from({ length: count }, (_, index) => {
+    const open = 100 + 5 * Math.sin(index / 40);
+    const close = open + Math.sin(index * 7) / 4;
+    return {
+      date: new Date(start + index * minutes * MINUTE_MS).toISOString(),
+      open,
+      high: Math.max(open, close) + 0.1,
+      low: Math.min(open, close) - 0.1,
+      close,
+      volume: 1000 + (index % 50),
+    };
+  });
+}
+
+/** The contexts of all symbols, after so many bars and prices. */
+function buildContexts(bar: number, price: number): StrategyContext[] {
+  return symbols.map((symbol) => {
+    const minuteBars = series.minutes.slice(bar, bar + BARS);
+    const lastPrice = 100 + price / 100;
+    const time = new Date(start + (bar + BARS) * MINUTE_MS + price * 250).toISOString();
+    return buildStrategyContext({
+      symbol,
+      now: time,
+      chartBarSize: '1 min',
+      signalBars: minuteBars,
+      barSeries: { '1 min': minuteBars, '5 mins': series.fives },
+      watchItem: { lastPrice, previousClose: 99, lastUpdate: time, status: 'streaming' },
+      lastRealtimeUpdate: time,
+    })!;
+  });
+}
+const series = { minutes: makeBars(BARS + STEPS, 1), fives: makeBars(200, 5) };
+
+function tell(title: string, durations: number[]): void {
+  const sorted = durations.toSorted((first, second) => first - second);
+  const at = (share: number) => sorted[Math.floor((sorted.length - 1) * share)]!.toFixed(1);
+  console.log(`${title}: ${at(0.5)} ms, 95 %: ${at(0.95)} ms, longest: ${at(1)} ms`);
+}
+
+const evaluate = createEvaluationEngine();
+const scope = { watchlistSymbols: symbols };
+const durations = { building: [], compiling: [], due: [], unchanged: [] } as Record<
+  string,
+  number[]
+>;
+
+function measure<Result>(name: string, run: () => Result): Result {
+  const startedAt = performance.now();
+  const result = run();
+  durations[name]!.push(performance.now() - startedAt);
+  return result;
+}
+
+measure('compiling', () => evaluate({ contexts: buildContexts(0, 0), strategies, scope }));
+for (let bar = 1; bar <= STEPS; bar += 1) {
+  const contexts = measure('building', () => buildContexts(bar, 0));
+  const evaluations = measure('due', () => evaluate({ contexts, strategies, scope }));
+  if (!evaluations.every(({ report }) => report?.ok)) throw new Error('A strategy failed.');
+  const next = measure('building', () => buildContexts(bar, 1));
+  measure('unchanged', () => evaluate({ contexts: next, strategies, scope }));
+}
+
+tell(`${SYMBOLS} contexts built`, durations['building']!);
+tell(`${STRATEGIES} strategies compiled and run for the first time`, durations['compiling']!);
+tell(`${STRATEGIES * SYMBOLS} evaluations, none due`, durations['unchanged']!);
+tell(`${STRATEGIES * SYMBOLS} evaluations, all due`, durations['due']!);
