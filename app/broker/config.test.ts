@@ -61,7 +61,7 @@ test.each<[NodeJS.ProcessEnv, object]>([
   ],
   [
     { SIM_BUYING_POWER_MULTIPLIER: 'two', SIM_RESET_ON_START: 'on', SIM_ACCOUNT_STARTING_CASH: '' },
-    { simulation: { buyingPowerMultiplier: 2, resetOnStart: true, startingCash: 0 } },
+    { simulation: { buyingPowerMultiplier: 2, resetOnStart: true, startingCash: 100_000 } },
   ],
 ])('%j reads as %j', (env, expected) => {
   expect(getBrokerConfig(env)).toMatchObject(expected);

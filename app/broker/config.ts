@@ -1,6 +1,6 @@
 /** The settings of the brokers, read at each call: they change while the app runs. */
 import type { BrokerId } from '../shared/broker-records';
-import { toFiniteNumberOrNull } from '../shared/value-readers';
+import { toAmountOrNull } from '../shared/value-readers';
 import type {
   AlpacaBrokerConfig,
   BrokerConfig,
@@ -25,10 +25,9 @@ function readWord(text: string | undefined): string {
   return (text ?? '').trim().toLowerCase();
 }
 
-/** An empty text is the number 0; only what isn't there or isn't a number takes the fallback. */
+/** A blank setting counts as none, as on the settings page: no account begins without money by it. */
 function readNumber(text: string | undefined, fallback: number, lowest: number): number {
-  const number = text === '' ? 0 : toFiniteNumberOrNull(text);
-  return Math.max(number ?? fallback, lowest);
+  return Math.max(toAmountOrNull(text) ?? fallback, lowest);
 }
 
 function namesOfMissing(env: Environment, names: string[]): string[] {
@@ -36,7 +35,7 @@ function namesOfMissing(env: Environment, names: string[]): string[] {
 }
 
 function readIbConfig(env: Environment): IbBrokerConfig {
-  const port = toFiniteNumberOrNull((env['IB_PORT'] ?? '').trim());
+  const port = toAmountOrNull(env['IB_PORT']);
   const mode = readWord(env['IB_TRADING_MODE']);
   const isNamed = mode === 'paper' || mode === 'live';
   // An unknown port may lead to real money.
@@ -85,10 +84,10 @@ export function getBrokerConfig(env: Environment = process.env): BrokerConfig {
 
 /** Read when the server starts: how long a tick of running strategies waits for each answer. */
 export function readStrategyRunnerLimits(env: Environment = process.env) {
-  const barsTimeoutMs = toFiniteNumberOrNull(env['PY_STRATEGY_BARS_TIMEOUT_MS']) ?? 12_000;
+  const barsTimeoutMs = toAmountOrNull(env['PY_STRATEGY_BARS_TIMEOUT_MS']) ?? 12_000;
   return {
     // The source of the bars keeps the limit itself, and says more when it passes.
     barsTimeoutMs: barsTimeoutMs + 1_000,
-    brokerTimeoutMs: toFiniteNumberOrNull(env['PY_STRATEGY_POSITION_TIMEOUT_MS']) ?? 3_000,
+    brokerTimeoutMs: toAmountOrNull(env['PY_STRATEGY_POSITION_TIMEOUT_MS']) ?? 3_000,
   };
 }

@@ -6,12 +6,7 @@ import type {
   OrderSide,
   OrderType,
 } from '../shared/manual-orders';
-import {
-  firstPresent,
-  readText,
-  toBooleanFlag,
-  toFiniteNumberOrNull,
-} from '../shared/value-readers';
+import { firstPresent, readText, toAmountOrNull, toBooleanFlag } from '../shared/value-readers';
 import { computeStopLoss, computeTakeProfit, roundToTick } from './order-prices';
 
 type Fields = Record<string, unknown>;
@@ -44,14 +39,9 @@ function readOwnText(value: unknown): string | null {
   return (typeof value === 'string' && value.trim()) || null;
 }
 
-/** Reads numbers and texts; a flag is no amount. */
-function toNumber(value: unknown): number | null {
-  return typeof value === 'boolean' ? null : toFiniteNumberOrNull(value);
-}
-
 /** The first field that is there decides, even when it holds no number. */
-function readNumber(body: Fields, ...names: string[]): number | null {
-  return toNumber(firstPresent(body, names));
+function readAmount(body: Fields, ...names: string[]): number | null {
+  return toAmountOrNull(firstPresent(body, names));
 }
 
 /** Answers the limit and the trigger, each null for an order that has none. */
@@ -63,14 +53,14 @@ function readPrices(
   if (orderType === 'market') return { limitPrice: null, stopPrice: null };
   if (orderType === 'limit') {
     const given = firstPresent(body, ['limitPrice', 'price', 'entryPrice']);
-    const limitPrice = roundToTick(toNumber(given ?? lockedPrice));
+    const limitPrice = roundToTick(toAmountOrNull(given ?? lockedPrice));
     refuseUnless(limitPrice !== null, 'Limit price is required for limit orders.');
     return { limitPrice, stopPrice: null };
   }
-  const trigger = readNumber(body, 'stopPrice', 'price', 'entryPrice');
+  const trigger = readAmount(body, 'stopPrice', 'price', 'entryPrice');
   refuseUnless(isPositive(trigger), 'Stop price is required for stop orders.');
   const given = firstPresent(body, ['limitPrice', 'stopLimitPrice']);
-  const limitPrice = roundToTick(toNumber(given ?? trigger));
+  const limitPrice = roundToTick(toAmountOrNull(given ?? trigger));
   refuseUnless(limitPrice !== null, 'Limit price is required for stop orders.');
   return { limitPrice, stopPrice: roundToTick(trigger) };
 }
@@ -81,7 +71,7 @@ function openExit(body: Fields, name: 'takeProfit' | 'stopLoss', switchName: str
   const own = typeof value === 'object' && value !== null ? (value as Fields) : {};
   return {
     read: (field: string, flatField: string) =>
-      toNumber(firstPresent(own, [field]) ?? firstPresent(body, [flatField])),
+      toAmountOrNull(firstPresent(own, [field]) ?? firstPresent(body, [flatField])),
     /** Without a word of the caller the exit is wanted when one of its prices is there. */
     isWanted: (...prices: (number | null)[]) =>
       [body[switchName], own['enabled']].find((flag) => typeof flag === 'boolean') ??
@@ -146,7 +136,7 @@ export function buildManualOrder(
   const requestedType = readWord(body['orderType'], 'limit').toLowerCase();
   refuseUnless(isOrderType(requestedType), 'Order type must be "market", "limit", or "stop".');
 
-  const capturedPrice = readNumber(body, 'capturedPrice');
+  const capturedPrice = readAmount(body, 'capturedPrice');
   const lockCapturedPrice = toBooleanFlag(body['lockCapturedPrice']);
   if (lockCapturedPrice) {
     refuseUnless(
@@ -160,7 +150,7 @@ export function buildManualOrder(
   }
   const orderType = lockCapturedPrice ? 'limit' : requestedType;
 
-  const wantedQuantity = readNumber(body, 'quantity');
+  const wantedQuantity = readAmount(body, 'quantity');
   refuseUnless(isPositive(wantedQuantity), 'Quantity must be a positive number.');
   const quantity = Math.floor(wantedQuantity);
   refuseUnless(quantity >= 1, 'Quantity must round to at least 1.');
@@ -169,7 +159,7 @@ export function buildManualOrder(
   const { limitPrice, stopPrice } = readPrices(body, orderType, lockedPrice);
   const quotes = ['referencePrice', 'displayPrice', 'lastPrice', 'marketPrice'];
   const referencePrice =
-    [...quotes.map((name) => readNumber(body, name)), limitPrice, stopPrice].find(isPositive) ??
+    [...quotes.map((name) => readAmount(body, name)), limitPrice, stopPrice].find(isPositive) ??
     null;
   const entryPrice = limitPrice ?? referencePrice;
   const takeProfit = readTakeProfit(body, side, entryPrice);

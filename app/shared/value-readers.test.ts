@@ -5,6 +5,7 @@ import {
   firstPresent,
   parseBooleanSetting,
   safeIsoDate,
+  toAmountOrNull,
   toBooleanFlag,
   toFiniteNumberOrNull,
 } from './value-readers';
@@ -25,6 +26,11 @@ test.each([
   [[5], null],
 ])('%j reads as the number %j', (value, expected) => {
   expect(toFiniteNumberOrNull(value)).toBe(expected);
+});
+
+test('flags and blanks are no amounts', () => {
+  const values = [true, ' ', '', null, ' 5 ', 0];
+  expect(values.map(toAmountOrNull)).toEqual([null, null, null, null, 5, 0]);
 });
 
 test('the first key that is there decides, even with a value that says nothing', () => {

@@ -23,6 +23,12 @@ export function toFiniteNumberOrNull(value: unknown): number | null {
   return Number.isFinite(number) ? number : null;
 }
 
+/** Money, prices, shares and settings: flags and blanks are none, though they read as numbers. */
+export function toAmountOrNull(value: unknown): number | null {
+  const isNone = typeof value === 'boolean' || (typeof value === 'string' && !value.trim());
+  return isNone ? null : toFiniteNumberOrNull(value);
+}
+
 /** Only the text "false" and empty values are false, so "0" and "no" are true. */
 export function toBooleanFlag(value: unknown): boolean {
   if (typeof value !== 'string') return Boolean(value);

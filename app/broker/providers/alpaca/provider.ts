@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/broker-records';
 import { AppError } from '../../../shared/errors';
 import type { ManualOrderPayload, OrderSide } from '../../../shared/manual-orders';
-import { toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { toAmountOrNull, toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { readBrokerMeta } from '../../broker-meta';
 import { followTrigger } from '../../order-prices';
 import { describeSubmission } from '../../submit-result';
@@ -178,8 +178,8 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     config: BrokerConfig,
   ): Promise<BrokerActionResult> {
     const path = pathOf(orderId);
-    const price = toFiniteNumberOrNull(change.price);
-    const quantity = Math.floor(toFiniteNumberOrNull(change.quantity) ?? 0);
+    const price = toAmountOrNull(change.price);
+    const quantity = Math.floor(toAmountOrNull(change.quantity) ?? 0);
     if (price === null && quantity < 1) {
       throw new AppError('Price or quantity is required for Alpaca order modification.');
     }

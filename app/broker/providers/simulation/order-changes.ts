@@ -1,5 +1,5 @@
 import { InvalidInputError, NotFoundError } from '../../../shared/errors';
-import { toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { toAmountOrNull } from '../../../shared/value-readers';
 import { followTrigger } from '../../order-prices';
 import type { OrderChange } from '../../types';
 import { assertBuyingPower } from './buying-power';
@@ -63,8 +63,8 @@ export function modifyOrder(
     const message = `Simulation order ${orderId} cannot be modified while ${order.status}.`;
     throw new InvalidInputError(message);
   }
-  const price = toFiniteNumberOrNull(change.price);
-  const wanted = toFiniteNumberOrNull(change.quantity);
+  const price = toAmountOrNull(change.price);
+  const wanted = toAmountOrNull(change.quantity);
   if (price === null && wanted === null) {
     throw new InvalidInputError('Price or quantity is required for simulation order modification.');
   }

@@ -1,7 +1,7 @@
 /** Reads the bodies that enter positions and money by hand. Fails with the first thing wrong. */
 import { InvalidInputError } from '../../../shared/errors';
 import { normalizeSymbol } from '../../../shared/symbols';
-import { firstPresent, readText, toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { firstPresent, readText, toAmountOrNull } from '../../../shared/value-readers';
 import { roundMoney, roundPrice, roundQuantity } from './figures';
 
 const MOST_ENTRIES = 250;
@@ -33,15 +33,8 @@ function readSource({ source }: Fields): string {
   return readText(source).trim().slice(0, LONGEST_SOURCE) || 'copilot';
 }
 
-/** Flags and blanks are no amounts: read as 0 they would empty the account. */
-function readAmount(value: unknown): number | null {
-  return readText(value).trim() === '' || typeof value === 'boolean'
-    ? null
-    : toFiniteNumberOrNull(value);
-}
-
 function readPrice(fields: Fields, ...names: string[]): number | null {
-  const price = roundPrice(readAmount(firstPresent(fields, names)) ?? 0);
+  const price = roundPrice(toAmountOrNull(firstPresent(fields, names)) ?? 0);
   return price > 0 ? price : null;
 }
 
@@ -76,7 +69,7 @@ function readPosition(entry: unknown, place: number): ImportedPosition {
     throw new InvalidInputError(`Imported position #${place} is missing a valid symbol.`);
   }
   const size = firstPresent(fields, ['quantity', 'position', 'shares']);
-  const quantity = roundQuantity(readAmount(size) ?? 0);
+  const quantity = roundQuantity(toAmountOrNull(size) ?? 0);
   if (quantity === 0) {
     throw new InvalidInputError(`Imported position ${symbol} must have a non-zero quantity.`);
   }
@@ -111,7 +104,7 @@ export function readPortfolioImport(body: unknown): PortfolioImport {
   };
   const positions = readEntries(fields['positions'], texts, readPosition);
   const cash = fields['cashBalance'] ?? '';
-  const cashBalance = readAmount(cash);
+  const cashBalance = toAmountOrNull(cash);
   if (cash !== '' && cashBalance === null) {
     throw new InvalidInputError('Simulation portfolio import cash balance must be a valid number.');
   }
@@ -139,7 +132,7 @@ export function readRemoval(body: unknown): { symbols: string[]; source: string 
 
 export function readCashUpdate(body: unknown): { cashBalance: number; source: string } {
   const fields = openBody(body);
-  const cashBalance = readAmount(fields['cashBalance']);
+  const cashBalance = toAmountOrNull(fields['cashBalance']);
   if (cashBalance === null) {
     throw new InvalidInputError('Simulation cash update requires a valid cash balance.');
   }
