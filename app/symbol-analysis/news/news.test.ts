@@ -1,0 +1,117 @@
+import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { dataRoot } from '../../../tests/helpers/own-data-root';
+import { startSymbolAnalysis, type SymbolAnalysis } from '../../../tests/helpers/symbol-analysis';
+import { isProcessAlive } from '../../platform/is-process-alive';
+import { readNewsRequest } from './request';
+import { researchNews } from './research-news';
+
+await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
+vi.setConfig({ testTimeout: 30_000 });
+
+/** Of the runs under way. */
+const runFolders = path.join(dataRoot, 'tmp_ai_outputs/ai_news_catalyst');
+
+let analysis: SymbolAnalysis;
+beforeEach(async () => {
+  analysis = await startSymbolAnalysis();
+});
+afterEach(async () => {
+  await analysis.stop();
+  expect(existsSync(runFolders) ? readdirSync(runFolders) : []).toEqual([]);
+});
+
+test('news are researched once, then kept for half a day', async () => {
+  const question = { symbol: 'brk.b', provider: 'Claude', companyName: 'Société', maxItems: 6 };
+  const ask = async (fields = {}) => {
+    const { status, body } = await analysis.post('news-catalyst', { ...question, ...fields });
+    return { status, body, runs: analysis.agents.readCalls().length };
+  };
+  const kept = path.join(dataRoot, 'research_cache/BRK.B/ai_news_claude_c90029a4edef07f8.json');
+  const cache = { fromCache: false, isStale: false, forceRefresh: false, ttlMs: 43_200_000 };
+
+  expect(await ask({ cacheOnly: true })).toMatchObject({
+    status: 404,
+    body: {
+      success: false,
+      symbol: 'BRK.B',
+      cache: { ...cache, cacheOnly: true, expiresAt: null },
+    },
+    runs: 0,
+  });
+  const found = await ask();
+  const bundle = { success: true, items: [], tool: 'Claude Code', model: 'claude-sonnet-4-6' };
+  expect(found).toMatchObject({ status: 200, body: { ...bundle, cache }, runs: 1 });
+  const keptBundle = JSON.parse(readFileSync(kept, 'utf8')) as object;
+  expect({ ...keptBundle, cache: found.body['cache'] }).toEqual(found.body);
+  expect(keptBundle).not.toHaveProperty('cache');
+  expect(await ask()).toMatchObject({ body: { ...bundle, cache: { fromCache: true } }, runs: 1 });
+
+  const longAgo = new Date(Date.now() - 13 * 3_600_000);
+  utimesSync(kept, longAgo, longAgo);
+  expect(await ask({ cacheOnly: true, forceRefresh: true })).toMatchObject({
+    body: { cache: { fromCache: true, isStale: true } },
+    runs: 1,
+  });
+  expect(await ask()).toMatchObject({ body: { cache }, runs: 2 });
+  expect(await ask({ forceRefresh: 'yes' })).toMatchObject({
+    body: { cache: { ...cache, forceRefresh: true } },
+    runs: 3,
+  });
+  writeFileSync(kept, '{"items": [');
+  expect(await ask()).toMatchObject({ status: 200, body: { cache }, runs: 4 });
+});
+
+test.each([
+  ['codex', 'rate-limit', /^Codex: [^]*usage limit/],
+  ['claude', 'rate-limit', /^Claude Code: You have hit your usage limit/],
+  ['codex', 'silent', /^Codex: /],
+  ['claude', 'refuse', /^Claude Code gave an answer that is no JSON: I can't help/],
+] as const)(
+  '%s fails (%s) in its own words, and is asked once',
+  async (provider, trait, reason) => {
+    analysis.agents.behave(provider, trait);
+    expect(await analysis.post('news-catalyst', { symbol: 'AAPL', provider })).toEqual({
+      status: 500,
+      body: {
+        success: false,
+        error: 'Failed to fetch AI news/catalyst bundle',
+        details: expect.stringMatching(reason) as string,
+      },
+    });
+    expect(analysis.agents.readCalls()).toHaveLength(1);
+    expect(existsSync(path.join(dataRoot, 'research_cache/AAPL'))).toBe(false);
+  },
+);
+
+test.each(['codex', 'claude'] as const)('research by %s ends with its time', async (provider) => {
+  const python = path.join(dataRoot, 'python');
+  writeFileSync(python, `#!/bin/sh\necho $$ > '${python}.pid'\nexec python3 "$@"`, { mode: 0o700 });
+  vi.stubEnv('QELT_PYTHON_RUNNER', python);
+  analysis.agents.behave(provider, 'hang', 'ignore-sigterm', 'leave-child');
+  const request = readNewsRequest({ symbol: 'AAPL', provider });
+  await expect(researchNews(request, { ...analysis, timeoutMs: 2500 })).rejects.toThrow(
+    'gave no answer within 2.5 s',
+  );
+  expect(isProcessAlive(Number(readFileSync(`${python}.pid`, 'utf8')))).toBe(false);
+  // The agent and its child are looked for after each test.
+  expect(analysis.agents.readCalls()).toMatchObject([{ childPid: expect.any(Number) as number }]);
+});
+
+test.each([
+  [{}, { provider: 'codex', maxItems: 5, forceRefresh: false }],
+  [
+    { maxItems: 7.9, forceRefresh: 'false' },
+    { maxItems: 7, forceRefresh: false },
+  ],
+  [{ maxItems: 0 }, { maxItems: 1 }],
+  [{ maxItems: '50' }, { maxItems: 10 }],
+  [
+    { maxItems: 'many', provider: 'gemini' },
+    { maxItems: 5, provider: 'codex' },
+  ],
+  [{ companyName: ` ${'x'.repeat(150)}` }, { companyName: 'x'.repeat(120) }],
+])('%j is read as %j', (fields, request) => {
+  expect(readNewsRequest({ symbol: 'AAPL', ...fields })).toMatchObject(request);
+});
