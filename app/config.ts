@@ -28,6 +28,7 @@ const localCloudSchema = z.object({
   firebaseOptions: z.object({ apiKey: text, authDomain: text, projectId: text, appId: text }),
   googleClientId: text,
   googleCredentialUrl: text,
+  firstWatchlist: z.array(text).optional(),
 }) satisfies z.ZodType<LocalCloud>;
 
 export interface ServerConfig {

@@ -22,6 +22,11 @@ const { values: options } = parseArgs({
   },
 });
 const folder = path.resolve(options.folder);
+/** Enough to see a market move, and two pairs that trade at any hour. */
+const firstWatchlist = [
+  ...['SPY', 'QQQ', 'AAPL', 'AMD', 'META', 'MSFT', 'NVDA', 'TSLA'],
+  ...['BTC-USD', 'ETH-USD'],
+];
 const [cloud, feed, gateway] = await Promise.all([
   startCloudStandIn({ folder: path.join(folder, 'cloud') }),
   startMarketFeedStandIn({ alwaysOpen: true }),
@@ -34,7 +39,7 @@ const agentTools = installAgentToolStandIns();
 process.exitCode = await runApp({
   env: {
     ...process.env,
-    ...pointAtCloud(cloud),
+    ...pointAtCloud(cloud, { firstWatchlist }),
     ...feed.environment,
     ...alpaca.environment,
     ...agentTools.env,

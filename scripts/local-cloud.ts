@@ -1,7 +1,11 @@
+import type { LocalCloud } from '../app/shared/local-cloud';
 import { demoAccount, type CloudStandIn } from '../stand-ins/cloud';
 
 /** Points the app at a cloud on this computer, where no Firebase project is configured. */
-export function pointAtCloud(cloud: CloudStandIn): NodeJS.ProcessEnv {
+export function pointAtCloud(
+  cloud: CloudStandIn,
+  { firstWatchlist }: Pick<LocalCloud, 'firstWatchlist'> = {},
+): NodeJS.ProcessEnv {
   // Nobody is asked to choose an account: there is one.
   const signIn = new URL(cloud.googleAuthorizationUrl);
   signIn.searchParams.set('choice', demoAccount.email);
@@ -12,6 +16,7 @@ export function pointAtCloud(cloud: CloudStandIn): NodeJS.ProcessEnv {
       ...cloud,
       serviceAccount: undefined,
       googleAuthorizationUrl: signIn.href,
+      firstWatchlist,
     }),
   };
 }

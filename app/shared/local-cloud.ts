@@ -10,6 +10,8 @@ export interface LocalCloud {
   googleClientId: string;
   /** A POST answers a Google credential, `{ idToken, accessToken }`, for a page in a browser. */
   googleCredentialUrl: string;
+  /** What a new user's watchlist begins with, where it shows more than the usual three. */
+  firstWatchlist?: string[] | undefined;
 }
 
 /** The id of the script element. It is missing wherever a Firebase project serves the page. */

@@ -1,5 +1,6 @@
 /** The watchlist as the browser keeps it between two visits. */
 import { normalizeSymbol } from '../../../shared/symbols';
+import { localCloud } from '../../foundation/firebase';
 import { createLogger } from '../../foundation/logger';
 import { queueWatchlistSummarySync } from '../../foundation/support';
 import type { ListState } from '../desk/states';
@@ -11,7 +12,7 @@ export const watchlistKey = 'trading_watchlist';
 const selectedKey = 'trading_watchlist_active_symbol';
 const railKey = 'trading_watchlist_right_rail_collapsed';
 
-const defaultSymbols = ['QQQ', 'SPY', 'NVDA'];
+const defaultSymbols = localCloud?.firstWatchlist ?? ['QQQ', 'SPY', 'NVDA'];
 const defaultSelection = 'SPY';
 
 const logger = createLogger('WatchList');
@@ -88,7 +89,14 @@ export function saveWatchlist({ items }: Pick<ListState, 'items'>): void {
 /** Other screens go on with it. */
 export const saveSelectedSymbol = (symbol: string): void => write(selectedKey, symbol);
 
-export const isRailStoredCollapsed = (): boolean => read(railKey) === '1';
+/** Pixels from which on the chart has room enough beside the open rail. */
+const ROOMY_WIDTH = 1280;
+
+/** As the user left it; before that, as the window has room. */
+export function isRailStoredCollapsed(): boolean {
+  const stored = read(railKey);
+  return stored === null ? window.innerWidth < ROOMY_WIDTH : stored === '1';
+}
 
 export const saveRailCollapsed = (isCollapsed: boolean): void =>
   write(railKey, isCollapsed ? '1' : '0');

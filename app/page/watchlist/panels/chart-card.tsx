@@ -53,10 +53,10 @@ function LiveChart() {
   );
 }
 
-/** The selected symbol's chart under its tools. */
+/** The selected symbol's chart under its tools, whole in sight also in a low window. */
 export function ChartCard() {
   return (
-    <section className="flex h-[600px] flex-col overflow-clip rounded-md border border-line bg-card shadow-card">
+    <section className="flex h-[min(600px,100cqh-4.5rem)] min-h-96 flex-col overflow-clip rounded-md border border-line bg-card shadow-card">
       <ChartToolbar />
       <div className="min-h-0 flex-1">
         <LiveChart />

@@ -1,12 +1,12 @@
 import { useI18n } from '../../foundation/i18n';
-import { Panel } from '../../foundation/ui';
 
 /** Holds the place of a panel that is still to come. */
 export function ComingPanel({ title }: { title: string }) {
   const { t } = useI18n();
   return (
-    <Panel title={title}>
-      <p className="lang-text text-sm text-muted">{t('watchlist.comingPanel')}</p>
-    </Panel>
+    <section className="flex h-9 items-center gap-3 rounded-md border border-dashed border-line px-4 text-sm text-muted">
+      <h2 className="lang-text font-medium text-soft">{title}</h2>
+      <p className="ml-auto lang-text truncate">{t('watchlist.comingPanel')}</p>
+    </section>
   );
 }

@@ -1,16 +1,42 @@
 import { useI18n } from '../../foundation/i18n';
+import { DailyTradesPanel } from '../../trading';
+import { BrokerBanner } from '../broker/broker-banner';
+import { loadDailyTrades } from '../broker/daily-trades';
+import { useDesk } from '../desk/desk';
+import { useStore } from '../desk/store';
+import { StrategyDesk } from '../strategies/strategy-desk';
 import { ChartCard } from './chart-card';
 import { ComingPanel } from './coming-panel';
 
+function DailyTrades() {
+  const desk = useDesk();
+  const trades = useStore(desk.broker, (state) => state.trades);
+  const isLoading = useStore(desk.broker, (state) => state.areTradesLoading);
+  const error = useStore(desk.broker, (state) => state.tradesError);
+  return (
+    <DailyTradesPanel
+      externalData={trades}
+      externalLoading={isLoading}
+      externalError={error}
+      onRefresh={() => void loadDailyTrades(desk, { forceRefresh: true })}
+    />
+  );
+}
+
 export function MainColumn() {
   const { t } = useI18n();
+  const { list } = useDesk();
+  const hasSelection = useStore(list, (state) => state.selectedSymbol !== null);
   return (
-    <div className="flex min-w-0 flex-1 flex-col gap-3 overflow-y-auto p-3">
+    <div className="@container-size flex min-w-0 flex-1 flex-col gap-3 overflow-y-auto p-3 *:shrink-0">
       <ComingPanel title={t('briefing.title')} />
+      <BrokerBanner />
+      <StrategyDesk />
       <ChartCard />
       <ComingPanel title={t('strategyMonitor.title')} />
       <ComingPanel title={t('realtimeNews.title')} />
-      <ComingPanel title={t('aiDirection.title')} />
+      {hasSelection && <ComingPanel title={t('aiDirection.title')} />}
+      <DailyTrades />
     </div>
   );
 }

@@ -1,13 +1,12 @@
 import { PanelRightClose, PanelRightOpen, Sparkles } from 'lucide-react';
-import { useEffect } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { IconButton, Tabs } from '../../foundation/ui';
 import { TradingOrdersPanel } from '../../trading';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import { useDesk } from '../desk/desk';
 import { useStore } from '../desk/store';
-import { saveRailCollapsed } from '../list/stored-watchlist';
 import { ComingPanel } from './coming-panel';
+import { foldRail } from './workspace-actions';
 
 function Ticket({ symbol }: { symbol: string }) {
   const desk = useDesk();
@@ -33,22 +32,24 @@ function Ticket({ symbol }: { symbol: string }) {
   );
 }
 
+const ComingTab = ({ title }: { title: string }) => (
+  <div className="p-3">
+    <ComingPanel title={title} />
+  </div>
+);
+
 /** What belongs to the selected symbol: the copilot, the snapshot, the order ticket. */
 export function Rail({ symbol }: { symbol: string }) {
   const { t } = useI18n();
-  const { panels } = useDesk();
+  const desk = useDesk();
+  const { panels } = desk;
   const tab = useStore(panels, (state) => state.railTab);
   const isCollapsed = useStore(panels, (state) => state.isRailCollapsed);
-
-  useEffect(() => saveRailCollapsed(isCollapsed), [isCollapsed]);
 
   if (isCollapsed) {
     return (
       <div className="flex w-12 shrink-0 flex-col items-center gap-3 border-s border-line bg-card py-1">
-        <IconButton
-          label={t('watchlist.rail.expand')}
-          onClick={() => panels.set({ isRailCollapsed: false })}
-        >
+        <IconButton label={t('watchlist.rail.expand')} onClick={() => foldRail(desk, false)}>
           <PanelRightOpen size={16} />
         </IconButton>
         <Sparkles size={16} aria-hidden className="text-violet" />
@@ -61,10 +62,7 @@ export function Rail({ symbol }: { symbol: string }) {
       selected={tab}
       onSelect={(railTab) => panels.set({ railTab })}
       actions={
-        <IconButton
-          label={t('watchlist.rail.collapse')}
-          onClick={() => panels.set({ isRailCollapsed: true })}
-        >
+        <IconButton label={t('watchlist.rail.collapse')} onClick={() => foldRail(desk, true)}>
           <PanelRightClose size={16} />
         </IconButton>
       }
@@ -72,13 +70,13 @@ export function Rail({ symbol }: { symbol: string }) {
         {
           id: 'copilot',
           label: t('watchlist.rail.copilot'),
-          content: <ComingPanel title={t('watchlist.rail.copilot')} />,
+          content: <ComingTab title={t('watchlist.rail.copilot')} />,
           keepMounted: true,
         },
         {
           id: 'snapshot',
           label: t('watchlist.rail.snapshot'),
-          content: <ComingPanel title={t('watchlistSnapshot.marketSnapshot')} />,
+          content: <ComingTab title={t('watchlistSnapshot.marketSnapshot')} />,
         },
         { id: 'orders', label: t('watchlist.rail.orders'), content: <Ticket symbol={symbol} /> },
       ]}

@@ -76,7 +76,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol }: { symbol: str
         aria-pressed={isSelected}
         onClick={() => selectSymbol(desk, symbol)}
         className={classNames(
-          'block w-full rounded-sm border px-3 py-2 text-left transition-colors focus-visible:-outline-offset-2',
+          'block w-full rounded-sm border px-3 py-1.5 text-left transition-colors focus-visible:-outline-offset-2',
           isSelected
             ? 'border-accent/40 bg-accent/8 shadow-[0_0_16px_rgb(0_217_113/0.08)]'
             : 'border-transparent hover:bg-white/4',
@@ -91,7 +91,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol }: { symbol: str
         </span>
         <span className="flex items-end justify-between gap-2" dir="ltr">
           <span className="flex flex-col">
-            <span className="figure text-lg font-medium">
+            <span className="figure text-lg leading-5 font-medium">
               {primaryPrice === null ? '—' : `$${formatFixed(primaryPrice)}`}
             </span>
             {primaryChange !== null && primaryChangePercent !== null && (

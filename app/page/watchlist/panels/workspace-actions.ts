@@ -3,10 +3,18 @@ import type { OrderEditRequest, OrderPrefill } from '../../trading';
 import type { Desk } from '../desk/desk';
 import type { PanelsState } from '../desk/states';
 import { selectSymbol } from '../list/select-symbol';
+import { saveRailCollapsed } from '../list/stored-watchlist';
+
+/** The rail comes up again as the user left it. */
+export function foldRail({ panels }: Desk, isRailCollapsed: boolean): void {
+  panels.set({ isRailCollapsed });
+  saveRailCollapsed(isRailCollapsed);
+}
 
 /** Brings a panel beside the chart into view. */
-export function openRail({ panels }: Desk, railTab: PanelsState['railTab']): void {
-  panels.set({ railTab, isRailCollapsed: false });
+export function openRail(desk: Desk, railTab: PanelsState['railTab']): void {
+  desk.panels.set({ railTab });
+  foldRail(desk, false);
 }
 
 /** Puts the words into the copilot's input. The user sends them. */
