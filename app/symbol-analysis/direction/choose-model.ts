@@ -3,7 +3,7 @@ import type { AiProviderSelection } from '../../shared/ai-providers';
 import type { DirectionProvider } from '../../shared/direction-predictions';
 import { readDirectionModels } from '../config';
 
-/** Bare names stand for models whose limits we don't know; a prediction takes the standard one. */
+/** A bare name may mean a variant with a longer context, which no prediction needs. */
 const claudeAliases = ['sonnet', 'opus', 'haiku'];
 
 /** The model of the settings, else the one that the user has chosen for the tool. */
