@@ -32,6 +32,13 @@ interface Standing {
   lastEvaluatedAt: string | null;
 }
 
+const nothingYet = (): Omit<Standing, 'strategyId' | 'evaluationKey'> => ({
+  state: {},
+  consoleEvents: [],
+  report: null,
+  lastEvaluatedAt: null,
+});
+
 interface PreparedStrategy {
   compiled: CompiledClientStrategy;
   evaluationBarSize: string;
@@ -95,9 +102,12 @@ export function createEvaluationEngine(now: () => number = Date.now) {
         .at(-1) ?? '';
     if (newest <= day) return;
     day = newest;
-    const kept = new Set(strategies.filter((one) => !isIntradayStrategy(one)).map(({ id }) => id));
-    for (const [stateKey, { strategyId }] of standings) {
-      if (!kept.has(strategyId)) standings.delete(stateKey);
+    const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
+    for (const [stateKey, standing] of standings) {
+      const strategy = listed.get(standing.strategyId);
+      if (!strategy) standings.delete(stateKey);
+      // The moment stays: what was judged yesterday evening isn't judged again after midnight.
+      else if (isIntradayStrategy(strategy)) Object.assign(standing, nothingYet());
     }
   }
 
@@ -109,14 +119,7 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     const { strategy, module, error = null } = compiled;
     let standing = standings.get(stateKey);
     if (!standing) {
-      standing = {
-        strategyId: strategy.id,
-        state: {},
-        consoleEvents: [],
-        report: null,
-        evaluationKey: null,
-        lastEvaluatedAt: null,
-      };
+      standing = { strategyId: strategy.id, evaluationKey: null, ...nothingYet() };
       standings.set(stateKey, standing);
     }
     const schedule = resolveStrategySchedule(module?.metadata?.schedule, context, standing.state);

@@ -19,8 +19,8 @@ function createListCopier(): (bars: MarketBar[]) => MarketBar[] {
   return (bars) => {
     let copy = copies.get(bars);
     if (!copy) {
-      // Either all bars of a list are frozen or none.
-      if (!Object.isFrozen(bars.at(-1))) bars.forEach(Object.freeze);
+      // The first tells of all. The last may have been frozen alone, as the latest bar.
+      if (!Object.isFrozen(bars[0])) bars.forEach(Object.freeze);
       copy = bars.slice();
       copies.set(bars, copy);
     }

@@ -1,0 +1,287 @@
+import { describe, expect, it } from 'vitest';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { StrategyContext } from '../../../shared/strategy-context';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import { makeContext } from '../fixtures/make-context';
+import { createEvaluationEngine } from './engine';
+
+const evaluates = (body: string) => `exports.evaluate = function (context, sdk) { ${body} };`;
+
+/** Remembers how often it ran, and says so. */
+const counts = evaluates(`
+  sdk.state.set('runs', (sdk.state.get('runs') || 0) + 1);
+  return { matched: true, summary: 'Run ' + sdk.state.get('runs') };`);
+
+function makeStrategy(changes: Partial<ClientStrategyDocument> = {}): ClientStrategyDocument {
+  return { id: 'one', name: 'One', status: 'active', symbols: ['AAPL'], code: counts, ...changes };
+}
+
+/** An engine for these strategies, which answers their evaluations in order. */
+function start(strategies: ClientStrategyDocument[], now?: () => number) {
+  const evaluate = createEvaluationEngine(now);
+  return (...contexts: StrategyContext[]) => evaluate({ contexts, strategies, scope: {} });
+}
+
+const summaryOf = ({ report }: ClientStrategyEvaluation) => report?.result.summary;
+
+describe('a strategy', () => {
+  it('runs once for each new bar, however often prices change', () => {
+    const evaluate = start([makeStrategy()]);
+    const [first] = evaluate(makeContext(50));
+    const quote = makeContext(50, { watchItem: { lastPrice: 123 } });
+    const [second] = evaluate(quote);
+    expect(second).toMatchObject({
+      report: first!.report,
+      lastEvaluatedAt: first!.lastEvaluatedAt,
+    });
+    expect(second!.context).toBe(quote);
+    expect(summaryOf(evaluate(makeContext(51))[0]!)).toBe('Run 2');
+  });
+
+  it('does not run again when its symbol comes back with the same bar', () => {
+    const evaluate = start([makeStrategy({ symbols: ['AAPL', 'MSFT'] })]);
+    evaluate(makeContext(50));
+    evaluate(makeContext(50, { symbol: 'MSFT' }));
+    expect(summaryOf(evaluate(makeContext(50))[0]!)).toBe('Run 1');
+  });
+
+  it('remembers for each symbol, and nothing of another version, code or parameter', () => {
+    const evaluate = createEvaluationEngine();
+    const run = (bars: number, changes: Partial<ClientStrategyDocument>, symbol = 'AAPL') =>
+      summaryOf(
+        evaluate({
+          contexts: [makeContext(bars, { symbol })],
+          strategies: [makeStrategy({ symbols: [symbol], ...changes })],
+          scope: {},
+        })[0]!,
+      );
+    expect(run(50, {})).toBe('Run 1');
+    expect(run(51, { name: 'Renamed' })).toBe('Run 2');
+    expect(run(52, {}, 'MSFT')).toBe('Run 1');
+    expect(run(52, { version: 2 })).toBe('Run 1');
+    expect(run(52, { code: `${counts} ` })).toBe('Run 1');
+    const definition = { parameters: [{ key: 'length', value: 9 }] };
+    expect(run(52, { definition })).toBe('Run 1');
+    expect(run(52, {})).toBe('Run 3');
+  });
+
+  it('finds its parameters in the context and where its own code lists them', () => {
+    const code = `
+      const metadata = { parameters: [{ key: 'length', value: 5 }] };
+      module.exports = {
+        metadata,
+        evaluate(context) {
+          return { summary: [context.params.length, metadata.parameters[0].value, this.metadata === metadata].join() };
+        },
+      };`;
+    const definition = { parameters: [{ key: 'length', value: 9 }] };
+    const run = (changes: object) =>
+      summaryOf(start([makeStrategy({ code, ...changes })])(makeContext())[0]!);
+    expect(run({ definition })).toBe('9,9,true');
+    expect(run({})).toBe('5,5,true');
+  });
+
+  it('runs on the symbols of its scope while it is active', () => {
+    const contexts = ['AAPL', 'MSFT'].map((symbol) => makeContext(50, { symbol }));
+    const strategies = [
+      makeStrategy({ id: 'own' }),
+      makeStrategy({ id: 'selected', symbols: [] }),
+      makeStrategy({ id: 'listed', runScope: 'watchlist' }),
+      makeStrategy({ id: 'paused', status: 'paused' }),
+    ];
+    const scope = { selectedSymbol: 'msft', watchlistSymbols: ['AAPL', 'MSFT'] };
+    const evaluations = createEvaluationEngine()({ contexts, strategies, scope });
+    expect(evaluations.map(({ strategy, context }) => `${strategy.id} ${context.symbol}`)).toEqual([
+      'own AAPL',
+      'listed AAPL',
+      'selected MSFT',
+      'listed MSFT',
+    ]);
+    expect(createEvaluationEngine()({ contexts: [], strategies, scope })).toEqual([]);
+  });
+
+  it('begins a new day with nothing, unless it holds for longer', () => {
+    const strategies = [makeStrategy(), makeStrategy({ id: 'swing', horizon: 'swing' })];
+    const evaluate = start(strategies);
+    evaluate(makeContext(50));
+    // After midnight in New York, on the last bar of the evening before.
+    const [night, swing] = evaluate(makeContext(50, { now: '2026-01-06T05:00:01Z' }));
+    expect(night).toMatchObject({ report: null, lastEvaluatedAt: null, consoleEvents: [] });
+    expect(summaryOf(swing!)).toBe('Run 1');
+    const morning = evaluate(makeContext(51, { now: '2026-01-06T09:00:00Z' }));
+    expect(morning.map(summaryOf)).toEqual(['Run 1', 'Run 2']);
+  });
+
+  it('runs once in the window of a trigger, and the match keeps its name afterwards', () => {
+    const code = `${counts} exports.metadata = { schedule: { triggers: [{ key: 'open', at: '9:30' }] } };`;
+    const evaluate = start([makeStrategy({ code })]);
+    const at = (now: string) => evaluate(makeContext(50, { now }))[0]!;
+    expect(at('2026-01-05T14:29:59Z').report).toBeNull();
+    const matched = at('2026-01-05T14:30:10Z');
+    expect(matched).toMatchObject({ evaluationKey: 'scheduled|2026-01-05|open' });
+    for (const time of ['2026-01-05T14:30:20Z', '2026-01-05T14:31:00Z']) {
+      expect(at(time)).toMatchObject({
+        report: matched.report,
+        evaluationKey: 'scheduled|2026-01-05|open',
+      });
+    }
+  });
+});
+
+describe('what goes wrong in one strategy', () => {
+  const healthy = makeStrategy({
+    id: 'healthy',
+    code: evaluates(`
+      const { bars, indicators, barSeries } = context;
+      return { summary: [bars.length, bars[0].close, bars.at(-1).date, barSeries['1 min'].length,
+        indicators.ema9, context.symbols.AAPL.bars.length, typeof sdk.ta.sma].join() };`),
+  });
+  const undisturbed = summaryOf(start([healthy])(makeContext())[0]!);
+
+  it.each([
+    ['throws', `throw new Error('Broken.')`, 'Broken.'],
+    ['throws nonsense', 'throw null', 'Unknown strategy engine error'],
+    [
+      'calls itself for ever',
+      '(function again() { again(); })()',
+      'Maximum call stack size exceeded',
+    ],
+    [
+      'loops for ever',
+      'while (true) {}',
+      'Strategy code ran for more than 250 ms and was stopped.',
+    ],
+    [
+      'loops for ever and catches what stops it',
+      'for (;;) try { for (;;); } catch {} finally { continue; }',
+      'Strategy code ran for more than 250 ms and was stopped.',
+    ],
+    [
+      'takes its time in callbacks and goes on as if nothing was',
+      'try { Array.from({ length: 1e9 }, () => 1); } catch {} return { matched: true }',
+      'Strategy code ran for more than 250 ms and was stopped.',
+    ],
+    ['writes on the bars', 'context.bars[0].close = 0', expect.stringContaining('read only')],
+    ['writes on the figures', 'context.indicators.ema9 = 0', expect.stringContaining('read only')],
+    ['changes the tools', 'sdk.ta.sma = () => 0', expect.stringContaining('read only')],
+  ])('stays there when it %s', (_, body, error) => {
+    const broken = makeStrategy({ id: 'broken', code: evaluates(body) });
+    const [failed, other] = start([broken, healthy])(makeContext());
+    expect(failed!.report).toMatchObject({
+      ok: false,
+      error,
+      nextState: {},
+      result: { matched: false, actions: [], summary: 'Strategy evaluation failed.' },
+    });
+    expect(summaryOf(other!)).toBe(undisturbed);
+  });
+
+  it.each([
+    [
+      'sorts and empties the bars',
+      'context.bars.reverse(); context.barSeries["1 min"].length = 0;',
+    ],
+    ['throws away the context', 'for (const key in context) delete context[key];'],
+  ])('is its own affair when it %s', (_, body) => {
+    const rude = makeStrategy({ id: 'rude', code: evaluates(body) });
+    const [, other] = start([rude, healthy])(makeContext());
+    expect(summaryOf(other!)).toBe(undisturbed);
+  });
+
+  it.each([
+    '5',
+    '"buy"',
+    '[1, 2]',
+    'Promise.reject(new Error("later"))',
+    '{ matched: 0, title: {}, summary: 7, signal: "up", actions: 5, stateUpdates: [], entry: "x" }',
+    '{ actions: [null, 3, "buy"], stop: NaN, target: {} }',
+  ])('makes no match of %s', (returned) => {
+    const [{ report }] = start([makeStrategy({ code: evaluates(`return ${returned};`) })])(
+      makeContext(),
+    ) as [ClientStrategyEvaluation];
+    expect(report).toMatchObject({
+      ok: true,
+      nextState: {},
+      result: {
+        matched: false,
+        title: 'Untitled Strategy',
+        summary: expect.any(String) as string,
+        signal: null,
+        actions: [],
+        stateUpdates: {},
+      },
+    });
+    const { entry = null, stop = null, target = null } = report!.result;
+    expect([entry, stop, target]).toEqual([null, null, null]);
+  });
+
+  it('leaves its state as it was, also in its depths', () => {
+    const code = evaluates(`
+      if (context.bars.length === 51) { sdk.state.list.push(2); throw new Error('Broken.'); }
+      const list = sdk.state.get('list') || [1];
+      sdk.state.set('list', list);
+      return { summary: JSON.stringify(list) };`);
+    const evaluate = start([makeStrategy({ code })]);
+    evaluate(makeContext(50));
+    expect(evaluate(makeContext(51))[0]!.report).toMatchObject({ ok: false });
+    expect(summaryOf(evaluate(makeContext(52))[0]!)).toBe('[1]');
+  });
+
+  it('costs the page its time twice, then it rests for half a minute', () => {
+    let now = 0;
+    const symbols = ['A', 'B', 'C', 'D'];
+    const code = evaluates('while (true) {}');
+    const evaluate = start([makeStrategy({ code, symbols })], () => now);
+    const step = (bars: number) =>
+      evaluate(...symbols.map((symbol) => makeContext(bars, { symbol }))).map(
+        ({ report }) => report!.durationMs >= 250,
+      );
+    expect(step(50)).toEqual([true, true, false, false]);
+    now = 29_999;
+    expect(step(51)).toEqual([false, false, false, false]);
+    now = 30_000;
+    expect(step(52)).toEqual([true, false, false, false]);
+  });
+
+  it('is told where it does not compile, and the others run', () => {
+    const broken = makeStrategy({ id: 'broken', code: 'const = 5' });
+    const [failed, other] = start([broken, healthy])(makeContext());
+    expect(failed).toMatchObject({
+      report: null,
+      lastEvaluatedAt: null,
+      compilationError: expect.stringContaining('Unexpected token') as string,
+      consoleEvents: [{ level: 'error', label: 'COMPILE' }],
+    });
+    expect(summaryOf(other!)).toBe(undisturbed);
+  });
+});
+
+describe('the console', () => {
+  it('tells a run from its beginning to its outcome', () => {
+    const code = evaluates(`
+      sdk.log('warn', 'Thin market.', { volume: 1 });
+      sdk.log('debug', 'Not shown.');
+      sdk.log('info', 5);
+      return { matched: true, summary: 'Bought.', signal: 'long', entry: 5, stateUpdates: { count: 2, same: 1 } };`);
+    const evaluate = start([makeStrategy({ code })]);
+    evaluate(makeContext(50));
+    const { consoleEvents } = evaluate(makeContext(51))[0]!;
+    expect(consoleEvents.map(({ label }) => label).join(' ')).toBe(
+      'EVAL LOG STATE MATCH EVAL LOG MATCH',
+    );
+    const time = makeContext(50).runtime.generatedAt;
+    expect(consoleEvents.slice(0, 4)).toMatchObject([
+      { id: `one:AAPL:${time}:1`, timestampEt: '10:04:00', message: 'Evaluating One on AAPL.' },
+      { level: 'warn', message: 'Thin market.', details: { volume: 1 } },
+      { details: { count: { from: null, to: 2 }, same: { from: null, to: 1 } } },
+      { message: 'Bought.', details: { signal: 'long', entry: 5, stop: null, debug: null } },
+    ]);
+  });
+
+  it('keeps the newest 400 events, also of a strategy that never stops logging', () => {
+    const code = evaluates('for (let i = 0; ; i += 1) sdk.log("info", String(i));');
+    const { consoleEvents, report } = start([makeStrategy({ code })])(makeContext())[0]!;
+    expect(consoleEvents).toHaveLength(400);
+    expect(report!.logs.length).toBeLessThan(500);
+  });
+});

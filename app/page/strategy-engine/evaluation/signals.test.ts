@@ -1,0 +1,50 @@
+import { describe, expect, it } from 'vitest';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { IrCondition } from '../../../shared/strategy-decisions';
+import { minuteBars } from '../fixtures/candles';
+import { makeContext } from '../fixtures/make-context';
+import signals from '../fixtures/signals.json';
+import { createEvaluationEngine } from './engine';
+
+type Rule = Pick<IrCondition, 'left' | 'operator' | 'right'> & { signals: number[] };
+
+/** Plays the bars one by one, and answers the number of each that brought a signal. */
+function playBars(strategy: Partial<ClientStrategyDocument>): number[] {
+  const evaluate = createEvaluationEngine();
+  const strategies: ClientStrategyDocument[] = [
+    { id: 'one', status: 'active', symbols: ['AAPL'], ...strategy },
+  ];
+  return minuteBars.flatMap((_, index) => {
+    const [evaluation] = evaluate({ contexts: [makeContext(index + 1)], strategies, scope: {} });
+    if (!evaluation?.report?.ok) throw new Error(evaluation?.report?.error ?? 'Not evaluated.');
+    return evaluation.report.result.signal === 'long' ? [index] : [];
+  });
+}
+
+const tell = ({ left, operator, right }: Rule) =>
+  [left, operator, right].map((part) => JSON.stringify(part)).join(' ');
+
+describe('a rule signals on the right bars', () => {
+  // They were found apart from this code, from the same candles.
+  it.each((signals as Rule[]).map((rule) => [tell(rule), rule] as const))('%s', (_, rule) => {
+    const irSpec = {
+      requiredBarSizes: ['1 min'],
+      conditions: [rule],
+      entry: { direction: 'long', mode: 'signal' } as const,
+    };
+    expect(playBars({ source: 'ir', irSpec })).toEqual(rule.signals);
+  });
+
+  it('also when it is written as code', () => {
+    const code = `
+      exports.evaluate = (context, { ta, state, price, actions }) => {
+        const [fast, slow] = [ta.ema(context.bars, 5), ta.sma(context.bars, 12)];
+        const before = state.get('difference');
+        state.set('difference', fast === null || slow === null ? null : fast - slow);
+        return price.crossedAbove(before, state.get('difference'), 0)
+          ? actions.signal('long', 'Crossed above.')
+          : null;
+      };`;
+    expect(playBars({ code })).toEqual((signals as Rule[])[0]!.signals);
+  });
+});
