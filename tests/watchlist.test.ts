@@ -1,0 +1,92 @@
+/** The home screen keeps its prices live through whatever happens to its sources. */
+import type { Browser, Locator, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { IdleControllerState } from '../app/shared/desktop-bridge';
+import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
+import { openBrowser } from './helpers/browser';
+import { findFreePort } from './helpers/free-port';
+import { startServer, type TestServer } from './helpers/server';
+
+let feedPort: number;
+let feed: MarketFeedStandIn;
+let server: TestServer;
+let browser: Browser;
+let page: Page;
+const logged: string[] = [];
+
+beforeAll(async () => {
+  feedPort = await findFreePort();
+  feed = await startMarketFeedStandIn({ port: feedPort });
+  server = await startServer({ env: feed.environment });
+  browser = await openBrowser();
+  page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
+  page.setDefaultTimeout(20_000);
+  page.on('console', (message) => logged.push(message.text()));
+  await page.addInitScript(`
+    // Pairs trade at any hour, so the tests don't depend on the day.
+    localStorage.trading_watchlist ??= '["BTC-USD","ETH-USD"]';
+    window.nimbrelIdle = {
+      getState: async () => ({}),
+      onStateChange: (callback) => ((window.tellIdleState = callback), () => {}),
+    };
+  `);
+  await page.goto(server.url);
+  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  // A bar under the pointer stands still.
+  await page.mouse.move(0, 0);
+  await page.evaluate('window.isFirstVisit = true');
+});
+afterAll(async () => {
+  await browser.close();
+  await server.stop();
+  await feed.stop();
+});
+
+const row = (symbol: string) => page.getByRole('button', { name: new RegExp(`^${symbol}`) });
+
+/** The last bar of the chart in figures. */
+const chart = () => page.getByText(/^C \$/);
+
+/** Waits until the place shows a price, and then another one. */
+async function expectLive(place: Locator): Promise<void> {
+  await expect.poll(() => place.innerText(), { timeout: 20_000 }).toMatch(/\$\d/);
+  const before = await place.innerText();
+  await expect.poll(() => place.innerText(), { timeout: 30_000 }).not.toBe(before);
+}
+
+const tellIdleState = (state: Partial<IdleControllerState>) =>
+  page.evaluate((told) => {
+    (globalThis as unknown as { tellIdleState: (state: object) => void }).tellIdleState(told);
+  }, state);
+
+afterEach(async () => expect(await page.evaluate('window.isFirstVisit')).toBe(true));
+
+test('prices stand still while nobody looks, and go on after the sleep', async () => {
+  await expectLive(row('BTC-USD'));
+  await expectLive(chart());
+  await tellIdleState({ isUiDataSaverActive: true, wakeGeneration: 0 });
+  await page.waitForTimeout(500);
+  const asleep = await row('BTC-USD').innerText();
+  await page.waitForTimeout(2_000);
+  expect(await row('BTC-USD').innerText()).toBe(asleep);
+
+  await tellIdleState({ isUiDataSaverActive: false, wakeGeneration: 1 });
+  for (const place of [row('BTC-USD'), row('ETH-USD'), chart()]) await expectLive(place);
+  expect(logged.filter((line) => line.includes('Restoring UI market data'))).toHaveLength(1);
+});
+
+test('a lost server comes back, with what the user has changed meanwhile', async () => {
+  await server.end('SIGKILL');
+  await expect.poll(() => logged.join('\n')).toContain('Socket disconnected');
+  await page.getByPlaceholder('Add symbol...').fill('sol-usd');
+  await page.keyboard.press('Enter');
+  await server.restart();
+  for (const place of [row('BTC-USD'), row('SOL-USD'), chart()]) await expectLive(place);
+});
+
+test('a lost provider comes back', async () => {
+  await feed.stop();
+  await page.waitForTimeout(3_000);
+  feed = await startMarketFeedStandIn({ port: feedPort });
+  for (const place of [row('BTC-USD'), row('SOL-USD'), chart()]) await expectLive(place);
+});
