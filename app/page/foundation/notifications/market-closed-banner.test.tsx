@@ -31,6 +31,7 @@ afterEach(() => {
   root?.unmount();
   document.body.replaceChildren();
   vi.unstubAllGlobals();
+  vi.useRealTimers();
   sessionStorage.clear();
 });
 
@@ -54,6 +55,15 @@ it.each([
 it('claims nothing without an answer', async () => {
   await load(weekend, 500);
   expect(shownText()).toBeNull();
+});
+
+it.each([
+  ['2026-06-13T15:00:00Z', ''],
+  ['2026-06-12T15:00:00Z', null],
+])('keeps its room free on %s until the server answers, if it will be needed', (now, text) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(now) });
+  void load(weekend);
+  expect(shownText()).toBe(text);
 });
 
 it('stays away for the day on which it was dismissed', async () => {

@@ -1,6 +1,8 @@
 import { TriangleAlert, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { MarketStatusReply } from '../../../shared/market-status';
+import { etDateOf } from '../../../shared/market-time';
+import { isTradingDay, marketEarlyClose } from '../../../shared/trading-calendar';
 import { apiHttp } from '../api';
 import { BidiText, useI18n } from '../i18n';
 import { IconButton } from '../ui';
@@ -24,51 +26,66 @@ function storeDismissedDate(date: string): void {
   }
 }
 
+/** What the calendar says before the server does, which also hears of unforeseen closings. */
+function expectsBanner(): boolean {
+  const today = etDateOf(new Date()) ?? '';
+  return (
+    today !== readDismissedDate() && (!isTradingDay(today) || marketEarlyClose(today) !== null)
+  );
+}
+
 /** Why quotes stand still or orders don't fill, on days without trading or with less of it. */
 export function MarketClosedBanner() {
   const { t } = useI18n();
   const [status, setStatus] = useState<MarketStatusReply | null>(null);
+  /** Keeps its room free until the answer is there, so that the screen below doesn't jump. */
+  const [expected, setExpected] = useState(expectsBanner);
 
   useEffect(() => {
     const unmounted = new AbortController();
-    apiHttp.get<MarketStatusReply>('/api/market-status', { signal: unmounted.signal }).then(
+    const { signal } = unmounted;
+    apiHttp.get<MarketStatusReply>('/api/market-status', { signal }).then(
       (reply) => {
         if (reply.date !== readDismissedDate()) setStatus(reply);
+        setExpected(false);
       },
       // Without an answer nothing is claimed.
-      () => undefined,
+      () => {
+        if (!signal.aborted) setExpected(false);
+      },
     );
     return () => unmounted.abort();
   }, []);
 
-  if (!status?.closed && !status?.earlyClose) return null;
-  const { date, earlyClose } = status;
-  const reason = status.reason ?? '';
-
-  function describe(): string {
-    if (earlyClose) return t('layout.marketClosed.earlyClose', { reason });
+  function describe(): string | null {
+    if (!status?.closed && !status?.earlyClose) return null;
+    const reason = status.reason ?? '';
+    if (status.earlyClose) return t('layout.marketClosed.earlyClose', { reason });
     return reason ? t('layout.marketClosed.reason', { reason }) : t('layout.marketClosed.title');
   }
+  function dismiss() {
+    if (status) storeDismissedDate(status.date);
+    setStatus(null);
+  }
 
+  const text = describe();
+  if (!text && !expected) return null;
   return (
     <div
       role="status"
-      className="flex h-8 shrink-0 items-center justify-center gap-2.5 overflow-clip border-b border-line bg-caution/8 px-2 transition-[height] duration-300 ease-settle starting:h-0"
+      className="flex h-8 shrink-0 items-center justify-center gap-2.5 border-b border-line bg-caution/8 px-2"
     >
-      <TriangleAlert size={14} aria-hidden className="shrink-0 text-caution" />
-      <BidiText as="span" className="truncate">
-        {describe()}
-      </BidiText>
-      <IconButton
-        size="small"
-        label={t('layout.marketClosed.dismiss')}
-        onClick={() => {
-          storeDismissedDate(date);
-          setStatus(null);
-        }}
-      >
-        <X size={14} />
-      </IconButton>
+      {text && (
+        <>
+          <TriangleAlert size={14} aria-hidden className="shrink-0 text-caution" />
+          <BidiText as="span" className="truncate">
+            {text}
+          </BidiText>
+          <IconButton size="small" label={t('layout.marketClosed.dismiss')} onClick={dismiss}>
+            <X size={14} />
+          </IconButton>
+        </>
+      )}
     </div>
   );
 }

@@ -68,9 +68,8 @@ export function summarizeAccountMode(
     return summary(t('layout.unknown'), `Route: ${report.activeBroker || 'unknown'}`, 'warning');
   }
   const name = brokerName(broker);
-  if (broker.tradingMode === 'simulation') {
-    return summary(t('layout.simulation'), name, 'online', name);
-  }
+  // Its name would only say the same again.
+  if (broker.tradingMode === 'simulation') return summary(t('layout.simulation'), name, 'online');
   return broker.paper || report.paper
     ? summary(t('layout.paper'), name, 'paper', name)
     : summary(t('layout.live'), name, 'live', name);

@@ -44,7 +44,7 @@ export function StatusReadout({ summary, compact = false }: StatusReadoutProps) 
         <span className="ms-1 flex">
           <StatusDot tone={tone} live={intent === 'online'} />
         </span>
-        <span className="lang-text truncate">{name}</span>
+        <span className={classNames('truncate', provider ? 'figure' : 'lang-text')}>{name}</span>
         {!isSame(status, name) && (
           <>
             <span className="-mx-1 text-dim">·</span>

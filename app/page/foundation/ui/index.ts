@@ -8,6 +8,7 @@ export { IconButton } from './icon-button';
 export { Menu, type MenuItem } from './menu';
 export { Money } from './money';
 export { Panel } from './panel';
+export { SkeletonBar } from './skeleton-bar';
 export { Spinner } from './spinner';
 export { StatusDot } from './status-dot';
 export { Switch } from './switch';
