@@ -3,7 +3,7 @@ import type { MarketChart } from './create-market-chart';
 import type { ChartSeries } from './series';
 
 export interface TimePlaces {
-  /** Null while the chart is empty. */
+  /** Null while the chart is empty, and to the left of the first bar. */
   toX: (time: number) => number | null;
   /** Null to the left of the first bar. */
   toTime: (x: number) => number | null;
@@ -20,6 +20,8 @@ export function createTimePlaces(
 ): TimePlaces {
   const timeScale = chart.timeScale();
   const barAt = (index: number) => series.dataByIndex(index, MismatchDirection.NearestLeft);
+  // Only for whole numbers.
+  const xOf = (index: number) => timeScale.logicalToCoordinate(index as Logical);
 
   return {
     toX(time) {
@@ -27,9 +29,12 @@ export function createTimePlaces(
       const index = timeScale.timeToIndex(time, true);
       const bar = index === null ? null : barAt(index);
       if (index === null || !bar) return null;
+      const distance = (time - bar.time) / barSeconds;
+      if (index === 0 && distance < 0) return null;
+      const [x, next] = [xOf(index), xOf(index + 1)];
+      if (x === null || next === null) return null;
       // Over a gap in the bars it lies at the bar before.
-      const distance = Math.max((time - bar.time) / barSeconds, -1);
-      return timeScale.logicalToCoordinate((index + distance) as Logical);
+      return x + Math.max(distance, -1) * (next - x);
     },
 
     toTime(x) {

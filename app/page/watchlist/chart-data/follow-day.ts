@@ -62,7 +62,7 @@ export function followDay(
   const takeTick = (event: LiveTickEvent) => {
     // A price may be that of the last trade, told again.
     if (!isMeant(event) || chart.get().isFrozen) return;
-    take(event, event.tick.date, (bars) => mergeLivePrice(bars, barSize, event.tick));
+    take(event, event.tick.date, (bars) => mergeLivePrice(bars, event));
   };
   const takeStatus = (event: LiveBarStatusEvent) => {
     if (!isMeant(event)) return;

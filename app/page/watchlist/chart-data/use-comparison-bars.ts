@@ -47,15 +47,14 @@ export function useComparisonBars(desk: Desk): void {
       event: LiveBarEvent | LiveTickEvent,
       merge: (bars: MarketBar[]) => MarketBar[],
     ) => {
-      const isMeant = event.symbol === symbol && event.barSize === barSize;
-      // A session that stands still takes no prices of the night.
-      if (!isMeant || isMarketAsleep(symbol)) return;
+      if (event.symbol !== symbol || event.barSize !== barSize) return;
       comparison.set(({ bars }) => ({ bars: merge(bars) }));
     };
     const takeBar = (event: LiveBarEvent) => change(event, (bars) => mergeLiveBar(bars, event));
     const takeTick = (event: LiveTickEvent) => {
-      // A tick that is part of a bar comes with the bar too.
-      if (!event.aggregateBar) change(event, (bars) => mergeLivePrice(bars, barSize, event.tick));
+      // A tick that is part of a bar comes with the bar too. At night any other is the last price.
+      if (event.aggregateBar || isMarketAsleep(symbol)) return;
+      change(event, (bars) => mergeLivePrice(bars, event));
     };
     const unfollow = subscriptions.follow([{ symbol, barSize }]);
     socket.on('live-bar', takeBar);

@@ -1,7 +1,5 @@
-import { etDateOf } from '../../../shared/market-time';
 import { isRecord } from '../../../shared/value-readers';
 import { readStored, writeStored } from '../../foundation/storage';
-import { currentTradingDate } from '../market-day';
 
 /** A place on a chart that holds in every bar size. */
 export interface ChartPoint {
@@ -25,15 +23,18 @@ function readAll(): StoredDrawings {
   return isRecord(stored) ? (stored as StoredDrawings) : {};
 }
 
-/** A level holds until it is cleared, everything else as long as its day is on the chart. */
-function isStillShown(drawing: ChartDrawing, symbol: string): boolean {
+/** A last session stays on the chart over a long weekend. */
+const LONGEST_SHOWN_MS = 5 * 86_400_000;
+
+/** A level holds until it is cleared, everything else as long as its time may be on the chart. */
+function isStillShown(drawing: ChartDrawing): boolean {
   if (drawing.kind === 'horizontal') return true;
   const { time } = drawing.kind === 'note' ? drawing.point : drawing.end;
-  return etDateOf(time * 1000)! >= currentTradingDate(symbol);
+  return time * 1000 > Date.now() - LONGEST_SHOWN_MS;
 }
 
 export function loadDrawings(symbol: string): ChartDrawing[] {
-  return (readAll()[symbol] ?? []).filter((drawing) => isStillShown(drawing, symbol));
+  return (readAll()[symbol] ?? []).filter(isStillShown);
 }
 
 export function saveDrawings(symbol: string, drawings: ChartDrawing[]): void {

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { Button, Dialog, TextField } from '../../foundation/ui';
 
@@ -12,6 +12,9 @@ export function NoteDialog({ onAdd, onClose }: NoteDialogProps) {
   const { t } = useI18n();
   const [text, setText] = useState('');
   const note = text.trim();
+  // The dialog itself would choose the button that closes it.
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.focus(), []);
 
   return (
     <Dialog
@@ -30,7 +33,7 @@ export function NoteDialog({ onAdd, onClose }: NoteDialogProps) {
         <TextField
           label={t('watchlist.chart.note')}
           labelHidden
-          autoFocus
+          ref={field}
           value={text}
           onChange={setText}
           className="flex-1"

@@ -10,6 +10,7 @@ import { showOrderLines } from './order-lines';
 import { paintDrawings, type Drawn } from './paint-drawings';
 import { createPriceLines } from './price-lines';
 import { openPriceView, type PriceView, type PriceViewOptions, type ViewRange } from './price-view';
+import { takePresses } from './take-presses';
 import { pickVisibleBars } from './visible-bars';
 
 export interface LiveChartListeners {
@@ -58,10 +59,12 @@ export function openLiveChart(
   }
 
   chart.subscribeCrosshairMove(({ time }) => onHover(time ?? null));
-  chart.subscribeClick(({ point }) => {
-    if (!point || !isDrawing()) return;
-    const [time, value] = [toTime(point.x), price.coordinateToPrice(point.y)];
-    if (time !== null && value !== null) onPress({ time, price: value });
+  const stopPresses = takePresses({
+    ...{ place, chart, isDrawing },
+    onPress({ x, y }) {
+      const [time, value] = [toTime(x), price.coordinateToPrice(y)];
+      if (time !== null && value !== null) onPress({ time, price: value });
+    },
   });
 
   let bars: readonly MarketBar[] = [];
@@ -84,6 +87,7 @@ export function openLiveChart(
     getRange: () => timeScale.getVisibleLogicalRange(),
     remove() {
       orderLines.remove();
+      stopPresses();
       chart.remove();
     },
   };

@@ -24,14 +24,21 @@ export interface ViewRange {
 export interface PriceViewOptions {
   type: PriceChartType;
   barSize: string;
-  /** What to look at when the first bars come; without it the newest, as far as they can be told apart. */
+  /** What to look at when the first bars come. */
   range: ViewRange | null;
 }
 
-/** Pixels from one bar to the next; narrower ones are no candles any more. */
-const LEAST_SPACING = 4;
-/** Bars of free room behind the newest one. */
-const RIGHT_OFFSET = 8;
+/** Pixels from one bar to the next: narrower ones are no candles any more, wider ones are blocks. */
+const SPACING = { least: 4, most: 24 };
+/** Room behind the newest bar, as a part of the whole. */
+const ROOM = 0.06;
+
+/** All bars, or the newest of them when they would be too narrow. */
+function firstView(count: number, width: number): ViewRange {
+  const wanted = Math.min(Math.max(count, width / SPACING.most), width / SPACING.least);
+  const to = count + ROOM * wanted;
+  return { from: to - (1 + ROOM) * wanted, to };
+}
 
 /** The chart with all that comes from a symbol's bars. */
 export interface PriceView {
@@ -47,7 +54,6 @@ export function openPriceView(
   const chart = createMarketChart(place, {
     timeScale: {
       secondsVisible: (barSizeToSeconds(barSize) ?? 60) < 60,
-      rightOffset: RIGHT_OFFSET,
     },
   });
   const volume = addVolumeSeries(chart);
@@ -65,9 +71,8 @@ export function openPriceView(
       volume.setData(toVolumes(bars));
       vwap.setData(vwapPoints(bars));
       if (!isNew || bars.length === 0) return;
-      const to = bars.length + RIGHT_OFFSET;
-      const from = Math.max(0, to - chart.timeScale().width() / LEAST_SPACING);
-      chart.timeScale().setVisibleLogicalRange(firstRange ?? { from, to });
+      const timeScale = chart.timeScale();
+      timeScale.setVisibleLogicalRange(firstRange ?? firstView(bars.length, timeScale.width()));
       firstRange = null;
     },
     drawFrom(bars, index) {
