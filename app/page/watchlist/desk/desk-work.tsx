@@ -1,10 +1,16 @@
 import { useBroker } from '../broker/use-broker';
 import { useLivePositionPrices } from '../broker/use-live-position-prices';
+import { useChartBars } from '../chart-data/use-chart-bars';
+import { useComparisonBars } from '../chart-data/use-comparison-bars';
 import { useLiveConnection } from '../connection/use-live-connection';
+import { usePredictionTracking } from '../direction/use-prediction-tracking';
 import { useStoredWatchlist } from '../list/use-stored-watchlist';
+import { useNewsFeed } from '../news/use-news-feed';
 import { useBackgroundSnapshots } from '../quotes/use-background-snapshots';
 import { useLiveQuotes } from '../quotes/use-live-quotes';
 import { useLiveStrategyBars } from '../strategies/use-live-strategy-bars';
+import { useStrategyBars } from '../strategies/use-strategy-bars';
+import { useStrategySources } from '../strategies/use-strategy-sources';
 import type { Desk } from './desk';
 
 /**
@@ -18,6 +24,12 @@ export function DeskWork({ desk }: { desk: Desk }) {
   useLivePositionPrices(desk);
   useLiveQuotes(desk);
   useBackgroundSnapshots(desk);
+  useStrategySources(desk);
+  useStrategyBars(desk);
   useLiveStrategyBars(desk);
+  useChartBars(desk);
+  useComparisonBars(desk);
+  usePredictionTracking(desk);
+  useNewsFeed(desk);
   return null;
 }

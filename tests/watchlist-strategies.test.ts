@@ -1,0 +1,110 @@
+/** The home screen runs strategies and alerts on live prices, and makes orders of what they find. */
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
+import type { ClientStrategyDocument } from '../app/shared/client-strategies';
+import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
+import { openBrowser } from './helpers/browser';
+import { startServer, type TestServer } from './helpers/server';
+
+let feed: MarketFeedStandIn;
+let server: TestServer;
+let browser: Browser;
+
+beforeAll(async () => {
+  feed = await startMarketFeedStandIn({ seed: 1 });
+  server = await startServer({ env: feed.environment });
+  browser = await openBrowser();
+});
+afterAll(async () => {
+  await browser.close();
+  await server.stop();
+  await feed.stop();
+});
+
+/** Trades at any hour, so the test doesn't depend on the day. */
+const symbol = 'BTC-USD';
+
+/** Matches at every price for as long as it has no position. */
+const code = `module.exports = {
+  metadata: { name: 'Always', evaluationCadence: 'tick' },
+  evaluate: (context) => ({
+    matched: context.bars.length > 5 && !context.position,
+    summary: 'Above nothing at ' + context.price,
+    signal: 'long',
+  }),
+};`;
+
+const strategy: ClientStrategyDocument = {
+  id: 'always',
+  name: 'Always in',
+  status: 'active',
+  symbols: [symbol],
+  code,
+  definition: {
+    executionMode: 'manual',
+    entry: { enabled: true, side: 'buy', orderType: 'market', quantity: 1 },
+  },
+};
+
+const now = new Date().toISOString();
+const alert = {
+  id: 'a1',
+  symbol,
+  title: 'Any price',
+  triggerSummary: 'There is a price.',
+  timeframe: '1 min',
+  requiredConditions: [],
+  idealConditions: [],
+  warnings: [],
+  code,
+  status: 'active',
+  createdAt: now,
+  updatedAt: now,
+  expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+};
+
+const read = async <Reply>(address: string) => (await server.call(address)).body as Reply;
+
+async function openDesk(): Promise<Page> {
+  const page = await browser.newPage();
+  await page.addInitScript(
+    `window.shown = [];
+    window.nimbrelNotifications = { show: async (notice) => (window.shown.push(notice), { ok: true }) };
+    localStorage.setItem('trading_watchlist', ${JSON.stringify(JSON.stringify([symbol]))});
+    localStorage.watchlist_copilot_alerts_v1 ??= ${JSON.stringify(JSON.stringify([alert]))};`,
+  );
+  await page.goto(server.url);
+  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  return page;
+}
+
+test('an approved match becomes one order, and an alert tells once', async () => {
+  await server.call(`/api/client-strategies/${strategy.id}`, { method: 'PUT', body: strategy });
+  const page = await openDesk();
+  const waiting = page.getByRole('region', { name: 'Waiting for your approval' });
+  const card = waiting.getByRole('article', { name: `BUY 1 ${symbol}` });
+  await card.waitFor();
+  expect((await read<DailyTradesSnapshot>('/api/orders/daily-trades')).executions).toEqual([]);
+
+  // It goes on matching all the time.
+  await page.waitForTimeout(1_500);
+  expect(await waiting.getByRole('article').count()).toBe(1);
+  await card.getByRole('button', { name: 'Approve' }).dblclick();
+  await waiting.waitFor({ state: 'detached' });
+  await expect
+    .poll(async () => (await read<AccountSnapshot>('/api/positions')).positions)
+    .toMatchObject([{ symbol, position: 1 }]);
+  await page.waitForTimeout(1_500);
+  expect((await read<DailyTradesSnapshot>('/api/orders/daily-trades')).executions).toHaveLength(1);
+
+  const notices = await page.evaluate<object[]>('window.shown');
+  expect(notices).toMatchObject([
+    { title: `${symbol} · Copilot alert fired`, tag: 'copilot-alert-fired-a1' },
+  ]);
+  await page.reload();
+  await page.getByText(symbol).first().waitFor();
+  await page.waitForTimeout(3_000);
+  expect(await page.evaluate('window.shown')).toEqual([]);
+  expect(await waiting.count()).toBe(0);
+});
