@@ -1,9 +1,11 @@
 import { useCallback } from 'react';
 import { AccountOverviewPanel, MemoPositionsPanel } from '../../trading';
+import { markOrderCancelled } from '../broker/daily-trades';
 import { useDesk } from '../desk/desk';
 import { useStore } from '../desk/store';
 import { selectSymbol } from '../list/select-symbol';
 import { fetchRegularCloseSummary } from '../quotes/regular-close';
+import { editOrder } from './workspace-actions';
 
 /** The account with its positions and orders. */
 export function PortfolioTab() {
@@ -27,7 +29,8 @@ export function PortfolioTab() {
         marketPricesBySymbol={broker.marketPrices}
         previousClosesBySymbol={broker.previousCloses}
         fetchPreviousClose={fetchRegularCloseSummary}
-        onOrderCancelled={() => undefined}
+        onEditOrder={(order) => editOrder(desk, order)}
+        onOrderCancelled={(orderId) => markOrderCancelled(desk, orderId)}
       />
     </div>
   );
