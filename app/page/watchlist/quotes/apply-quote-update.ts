@@ -62,6 +62,9 @@ export function applyQuoteUpdate(
       ifPositive(afterHoursChange === null ? null : price - afterHoursChange))
     : null;
 
+  /** What was told before holds in the same session only: the premarket begins anew. */
+  const ofSession = isExtended && quote.marketHours === item.marketHours ? item : null;
+
   const impliedClose = ifPositive(quote.quoteChange === null ? null : price - quote.quoteChange);
   const toldClose = ifPositive(update.candidatePrevClose) ?? impliedClose;
   const previousClose = toldClose ?? item.previousClose;
@@ -83,12 +86,12 @@ export function applyQuoteUpdate(
       percentOf(quote.quoteChange, impliedClose) ??
       percentOf(change, previousClose) ??
       item.changePercent,
-    afterHoursChange: isExtended ? (afterHoursChange ?? item.afterHoursChange) : null,
-    afterHoursChangePercent: isExtended
-      ? (quote.afterHoursChangePercent ??
-        percentOf(afterHoursChange, regularPrice) ??
-        item.afterHoursChangePercent)
-      : null,
+    afterHoursChange: afterHoursChange ?? ofSession?.afterHoursChange ?? null,
+    afterHoursChangePercent:
+      (isExtended ? quote.afterHoursChangePercent : null) ??
+      percentOf(afterHoursChange, regularPrice) ??
+      ofSession?.afterHoursChangePercent ??
+      null,
     marketHours: quote.marketHours ?? (isRegularSession(now) ? 'regular' : item.marketHours),
     volume: update.volume ?? item.volume,
     lastUpdate: isoDate,

@@ -1,0 +1,202 @@
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
+import { createDesk, type PriceSample } from '../desk/desk';
+import { createWatchlistItem } from '../list/items';
+import type { QuoteUpdate, WatchlistItem } from '../types';
+import { applyQuoteUpdate } from './apply-quote-update';
+import { readLiveBar, readLiveTick } from './live-updates';
+import { createQuoteQueue } from './quote-queue';
+import { recordPrice } from './recent-prices';
+
+/** Monday; New York is five hours behind UTC. */
+const morning = Date.parse('2026-01-05T15:00:00Z');
+const evening = Date.parse('2026-01-05T22:00:00Z');
+
+function makeUpdate({
+  marketData,
+  ...update
+}: Partial<Omit<QuoteUpdate, 'marketData'>> & {
+  marketData?: Partial<QuoteUpdate['marketData']>;
+} = {}): QuoteUpdate {
+  return {
+    symbol: 'SPY',
+    price: 101,
+    isoDate: '2026-01-05T15:00:00.000Z',
+    volume: null,
+    candidatePrevClose: null,
+    realtimeSource: 'tick',
+    ...update,
+    marketData: {
+      provider: 'yf',
+      dataMode: 'realtime',
+      dataDelay: 0,
+      quoteChange: null,
+      quoteChangePercent: null,
+      afterHoursChange: null,
+      afterHoursChangePercent: null,
+      regularMarketPrice: null,
+      marketHours: null,
+      ...marketData,
+    },
+  };
+}
+
+const apply = (update: QuoteUpdate, known: Partial<WatchlistItem> = {}, now = morning) =>
+  applyQuoteUpdate(new Map(), createWatchlistItem('SPY', known), update, now);
+
+const lastSession = {
+  regularSessionPrice: 100,
+  regularSessionPreviousClose: 98,
+  regularSessionChange: 2,
+  regularSessionChangePercent: (2 / 98) * 100,
+};
+
+describe('a price in its row', () => {
+  test.each<[string, Parameters<typeof makeUpdate>[0], Partial<WatchlistItem>, object]>([
+    [
+      'counts the day from the close that comes with it',
+      { price: 99, candidatePrevClose: 100 },
+      { previousClose: 50 },
+      { previousClose: 100, previousCloseDate: '2026-01-05', change: -1, changePercent: -1 },
+    ],
+    [
+      'tells the close by its change',
+      { price: 101.5, marketData: { quoteChange: 1.5 } },
+      {},
+      { previousClose: 100, previousCloseDate: '2026-01-05', change: 1.5, changePercent: 1.5 },
+    ],
+    [
+      'counts from what the row knows, when nothing else is told',
+      { price: 99 },
+      { previousClose: 100, previousCloseDate: '2026-01-02' },
+      { previousClose: 100, previousCloseDate: '2026-01-02', change: -1, changePercent: -1 },
+    ],
+    ['has no change without a close', {}, {}, { change: null, changePercent: null }],
+    [
+      'leaves the volume alone when it is a tick',
+      {},
+      { volume: 700 },
+      { volume: 700, marketHours: 'regular', status: 'streaming', marketDataProvider: 'yf' },
+    ],
+  ])('%s', (_case, update, known, expected) => {
+    expect(apply(makeUpdate(update), known)).toMatchObject(expected);
+  });
+
+  it('of the extended hours sums up the session before it', () => {
+    const quote = { marketHours: 'post', regularMarketPrice: 100, afterHoursChange: 1 };
+    const update = makeUpdate({ candidatePrevClose: 98, marketData: quote });
+    expect(apply(update, {}, evening)).toMatchObject({
+      ...lastSession,
+      regularSessionDate: '2026-01-05',
+      lastPrice: 101,
+      change: 2,
+      changePercent: (2 / 98) * 100,
+      afterHoursChange: 1,
+      afterHoursChangePercent: 1,
+    });
+  });
+
+  it('of the regular hours keeps only the summary of the last session', () => {
+    const known = { ...lastSession, afterHoursChange: 1, afterHoursChangePercent: 1 };
+    const update = makeUpdate({ marketData: { marketHours: 'regular' } });
+    const ofFriday = { ...known, regularSessionDate: '2026-01-02' };
+    expect(apply(update, ofFriday)).toMatchObject({ ...lastSession, afterHoursChange: null });
+    const ofThursday = { ...known, regularSessionDate: '2026-01-01' };
+    expect(apply(update, ofThursday)).toMatchObject({
+      regularSessionPrice: null,
+      regularSessionChange: null,
+      regularSessionDate: null,
+    });
+  });
+
+  it('before the open forgets how far the evening had moved', () => {
+    const known = { marketHours: 'post', afterHoursChange: 1, afterHoursChangePercent: 1 };
+    const update = makeUpdate({ marketData: { marketHours: 'pre' } });
+    expect(apply(update, known)).toMatchObject({
+      afterHoursChange: null,
+      afterHoursChangePercent: null,
+    });
+    const later = makeUpdate({ marketData: { marketHours: 'post' } });
+    expect(apply(later, known, evening)).toMatchObject({ afterHoursChange: 1 });
+  });
+
+  it('changes nothing when it is none, or was fetched and overtaken', () => {
+    const recentPrices = new Map<string, PriceSample[]>();
+    const item = createWatchlistItem('SPY', { lastUpdate: '2026-01-05T15:00:01.000Z' });
+    const snapshot = makeUpdate({ realtimeSource: 'snapshot' });
+    expect(applyQuoteUpdate(recentPrices, item, snapshot)).toBe(item);
+    expect(applyQuoteUpdate(recentPrices, item, makeUpdate({ price: NaN }))).toBe(item);
+    expect(recentPrices.size).toBe(0);
+  });
+});
+
+it('measures a move against a price that is two seconds older', () => {
+  const recentPrices = new Map<string, PriceSample[]>();
+  const record = (seconds: number, price: number) =>
+    recordPrice(recentPrices, 'SPY', { timestamp: morning + seconds * 1000, price });
+  expect([record(0, 10), record(1, 11), record(1.5, 12)]).toEqual([null, null, null]);
+  expect(record(2.5, 14)).toBe(4);
+  expect(record(3.2, 15)).toBe(4);
+  // Older than six minutes.
+  expect(record(400, 20)).toBeNull();
+  expect(recordPrice(recentPrices, 'SPY', { timestamp: NaN, price: 1 })).toBeNull();
+  expect(recentPrices.get('SPY')).toHaveLength(1);
+});
+
+describe('a live event', () => {
+  const source = { provider: 'yf', providerLabel: 'YF', dataMode: 'realtime', dataDelay: 0 };
+  const prices = { open: 1, high: 3, low: 1, close: 2, volume: 5 };
+  const bar = { date: '2026-01-05T15:00:00.000Z', ...prices };
+  const event = { symbol: 'SPY', barSize: '1 min', ...source, bar } as LiveBarEvent;
+
+  test.each([
+    ['is as new as its last price', 30, '2026-01-05T15:00:30.000Z'],
+    ['that is over ended with its minute', 75, '2026-01-05T15:00:59.999Z'],
+    ['of a clock that is ahead began just now', -5, '2026-01-05T15:00:00.000Z'],
+  ])('a bar %s', (_case, seconds, isoDate) => {
+    const update = readLiveBar(event, morning + seconds * 1000);
+    expect(update).toMatchObject({ isoDate, price: 2, volume: 5, realtimeSource: 'bar' });
+  });
+
+  it('without a price is none', () => {
+    expect(readLiveBar({ ...event, bar: { ...bar, close: NaN } })).toBeNull();
+    const tick = { date: bar.date, close: null } as unknown as LiveTickEvent['tick'];
+    expect(readLiveTick({ ...event, aggregateBar: true, tick })).toBeNull();
+  });
+});
+
+describe('the way of prices into the rows', () => {
+  beforeEach(() => {
+    vi.useFakeTimers({ now: morning });
+    vi.stubGlobal('window', { innerWidth: 1440 });
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  });
+
+  it('takes the newest price of each symbol eight times a second, and leaves other rows alone', () => {
+    const desk = createDesk();
+    const queue = createQuoteQueue(desk);
+    const changes: (number | null | undefined)[] = [];
+    desk.list.subscribe(() => changes.push(desk.list.get().items.get('SPY')?.lastPrice));
+    const other = desk.list.get().items.get('QQQ');
+
+    queue.add(makeUpdate({ price: 1 }));
+    vi.advanceTimersByTime(0);
+    for (let price = 2; price <= 10; price += 1) {
+      queue.add(makeUpdate({ price }));
+      vi.advanceTimersByTime(10);
+    }
+    queue.add(makeUpdate({ symbol: 'UNWATCHED' }));
+    expect(changes).toEqual([1]);
+    vi.advanceTimersByTime(35);
+    expect(changes).toEqual([1, 10]);
+    expect(desk.list.get().items.get('QQQ')).toBe(other);
+
+    queue.add(makeUpdate({ price: 11 }));
+    queue.stop();
+    vi.advanceTimersByTime(1000);
+    expect(changes).toEqual([1, 10]);
+  });
+});

@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { tradingApi } from '../../foundation/api';
+import { fetchTradingDay } from '../bars/fetch-trading-day';
+import { createWatchlistItem } from '../list/items';
+import { fetchRegularCloseSummary, needsRegularCloseRefresh } from './regular-close';
+
+const ask = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
+
+/** The server's answers by day: the closes of its bars. */
+function answer(days: Record<string, number[]>): void {
+  ask.mockReset();
+  ask.mockImplementation(async (_symbol, date) => {
+    const data = (days[date] ?? []).map((close, minute) => ({
+      date: new Date(Date.parse(`${date}T15:00:00Z`) + minute * 60_000).toISOString(),
+      ...{ open: close, high: close, low: close, close, volume: 1 },
+    }));
+    return { success: true, data } as never;
+  });
+}
+
+const askedDays = () => ask.mock.calls.map(([, date]) => date);
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+describe('the last regular close', () => {
+  test.each([
+    ['Monday 15:59', '2026-01-05T20:59:00Z', '2026-01-02', '2026-01-01'],
+    ['Monday 16:00', '2026-01-05T21:00:00Z', '2026-01-05', '2026-01-02'],
+  ])('on %s', async (_time, now, date, priorDate) => {
+    vi.setSystemTime(now);
+    answer({ [date]: [100, 102], [priorDate]: [100] });
+    expect(await fetchRegularCloseSummary('spy')).toEqual({
+      ...{ close: 102, date, priorClose: 100, change: 2, changePercent: 2 },
+    });
+    expect(askedDays()).toEqual([date, priorDate]);
+  });
+
+  it('is asked for once a minute, and never for pairs', async () => {
+    vi.setSystemTime('2026-01-06T15:00:00Z');
+    answer({ '2026-01-05': [10] });
+    await Promise.all([fetchRegularCloseSummary('AMD'), fetchRegularCloseSummary(' amd ')]);
+    expect(await fetchRegularCloseSummary('AMD')).toMatchObject({ close: 10, change: null });
+    expect(ask).toHaveBeenCalledTimes(2);
+    vi.advanceTimersByTime(61_000);
+    await fetchRegularCloseSummary('AMD');
+    expect(ask).toHaveBeenCalledTimes(4);
+    expect(await fetchRegularCloseSummary('BTC-USD')).toBeNull();
+    expect(ask).toHaveBeenCalledTimes(4);
+  });
+
+  it('that nobody can tell is missing, and reported', async () => {
+    const error = vi.spyOn(console, 'error').mockReturnValue();
+    ask.mockReset();
+    ask.mockRejectedValue(new Error('No provider'));
+    expect(await fetchRegularCloseSummary('IBM')).toBeNull();
+    expect(error).toHaveBeenCalledOnce();
+    error.mockRestore();
+  });
+});
+
+const summary = {
+  regularSessionPrice: 101,
+  regularSessionPreviousClose: 100,
+  regularSessionChange: 1,
+  regularSessionChangePercent: 1,
+  regularSessionDate: '2026-01-02',
+};
+
+test.each([
+  ['whole', 'SPY', {}, false],
+  ['rounded', 'SPY', { regularSessionChange: 1.004 }, false],
+  ['of an older session', 'SPY', { regularSessionDate: '2026-01-01' }, true],
+  ['incomplete', 'SPY', { regularSessionChange: null }, true],
+  ['without a close to count from', 'SPY', { regularSessionPreviousClose: 0 }, true],
+  ['wrong by a cent', 'SPY', { regularSessionChange: 1.006 }, true],
+  ['wrong in percent', 'SPY', { regularSessionChangePercent: 1.02 }, true],
+  ['of a pair', 'BTC-USD', { regularSessionDate: null }, false],
+])('a summary that is %s', (_case, symbol, fields, isDue) => {
+  vi.setSystemTime('2026-01-05T15:00:00Z');
+  const item = createWatchlistItem(symbol, { ...summary, ...fields });
+  expect(needsRegularCloseRefresh(item)).toBe(isDue);
+});
+
+test.each([
+  ['today', '2026-01-05T15:00:00Z', ['2026-01-05'], []],
+  ['the last session at a weekend', '2026-01-10T15:00:00Z', ['2026-01-09'], [2]],
+  [
+    'the day before a holiday and its weekend',
+    '2026-01-03T15:00:00Z',
+    ['2026-01-02', '2026-01-01'],
+    [1],
+  ],
+])('a chart shows %s', async (_case, now, days, closes) => {
+  vi.setSystemTime(now);
+  answer({ '2026-01-01': [1], '2026-01-09': [2] });
+  const { bars } = await fetchTradingDay('SPY', {});
+  expect(bars.map(({ close }) => close)).toEqual(closes);
+  expect(askedDays()).toEqual(days);
+});
