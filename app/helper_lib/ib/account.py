@@ -37,7 +37,7 @@ class AccountView:
         if name == "accountValue":
             key, currency = record["key"], record["currency"]
             # Some figures come once per currency, and once for all in the base currency.
-            if self._values.get(key, ("", ""))[1] != "BASE":
+            if currency == "BASE" or self._values.get(key, ("", ""))[1] != "BASE":
                 self._values[key] = (record["value"], currency)
         elif name == "portfolioValue":
             before = self._positions.get(record["conId"])
