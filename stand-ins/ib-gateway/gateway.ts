@@ -38,7 +38,7 @@ export class Gateway {
   readonly account: Account;
   readonly book: OrderBook;
   readonly answerHistory: ReturnType<typeof createHistory>;
-  /** Refuses the next released orders, first in, first out. */
+  /** Refuses the next released or changed orders, first in, first out. */
   readonly refusals: Refusal[] = [];
   /** Refuses to tell of orders, as when the API is set to be read only. */
   readOnly = false;

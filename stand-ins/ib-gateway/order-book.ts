@@ -12,7 +12,7 @@ export interface OrderBookEvents {
   changed(order: Order): void;
   executed(execution: Execution): void;
   refused(clientId: number, orderId: number, refusal: Refusal): void;
-  /** What the broker's risk check says to a released order; null lets it pass. */
+  /** What the broker's risk check says to a released or changed order; null lets it pass. */
   review(order: Order): Refusal | null;
 }
 
@@ -118,8 +118,15 @@ export class OrderBook {
     if (terms.totalQuantity <= order.filled) {
       return refuse(201, 'Order rejected - reason:the new quantity is already filled');
     }
+    const before = { ...order };
     Object.assign(order, terms);
     this.events.changed(order);
+    const refusal = this.events.review(order);
+    if (refusal) {
+      Object.assign(order, before);
+      this.events.changed(order);
+      return refuse(refusal.code, refusal.text);
+    }
     this.tryFill(order);
   }
 

@@ -5,7 +5,7 @@ from __future__ import annotations
 import asyncio
 from contextlib import contextmanager
 from dataclasses import dataclass, field
-from typing import Any, Callable, Dict, Iterator, List, Mapping, Optional, Sequence
+from typing import Any, Callable, Dict, Iterable, Iterator, List, Mapping, Optional, Sequence
 
 from .client import IbClient
 from .errors import IbError, IbNotConnected, is_notice
@@ -44,7 +44,7 @@ class OrderState:
 
     @property
     def accepted(self) -> bool:
-        return self.status in _WORKING or self.status == "Filled"
+        return self.status in _WORKING or self.status == "Filled" or self.filled > 0
 
     @property
     def refused(self) -> bool:
@@ -92,6 +92,11 @@ class _OrderWatch:
             state.status = record["status"]
             state.filled = record["filled"] or 0
             state.average_price = record["avgFillPrice"] or None
+        elif name == "execution":
+            # An order that fills at once often gets no other word.
+            state.filled, state.average_price = record["cumQty"], record["avgPrice"]
+            if state.terms and state.filled >= state.terms["totalQuantity"]:
+                state.status = "Filled"
         elif name == "openOrder":
             state.terms = record
         elif name == "error":
@@ -121,19 +126,20 @@ async def submit_group(
 ) -> Dict[int, OrderState]:
     """What became of each order of the group, by order id. The group stands or falls as a whole:
     when one order is refused the others are taken back, unless the entry has already traded."""
+    # All are written before the first one goes: a text that the API doesn't take stops them all.
+    *held, last = [encode("placeOrder", order.values) for order in group]
     with _OrderWatch(client, [order.values["orderId"] for order in group]) as watch:
         states = list(watch.states.values())
         entry = states[0]
-        if len(group) > 1:
-            await client.send(*(encode("placeOrder", order.values) for order in group[:-1]))
-            # The Gateway answers in turn, so its refusals are here before this answer.
-            await client.check_alive()
+        if held:
+            await client.send(*held)
+            await _hear_refusals(watch, client, seconds / 2)
         if not any(one.refused for one in states):
-            await client.send(encode("placeOrder", group[-1].values))
+            await client.send(last)
         with _uncertain_when_lost(UNCERTAIN):
             await watch.wait(
                 lambda: all(one.accepted for one in states) or any(one.refused for one in states),
-                seconds,
+                seconds / 2 if held else seconds,
             )
             # A first "accepted" may be taken back, a first complaint may be a mere warning, and
             # the reason may follow the refusal.
@@ -155,18 +161,34 @@ async def submit_group(
         return watch.states
 
 
+async def _hear_refusals(watch: _OrderWatch, client: IbClient, seconds: float) -> None:
+    """The Gateway answers in turn, so what it has against the orders is here before the time."""
+    try:
+        await asyncio.wait_for(client.check_alive(), seconds)
+    except (asyncio.TimeoutError, IbError):
+        # Without the last order none can trade. Once it wakes up, it must not keep them either.
+        await _send_cancels(client, watch.states)
+        raise IbError("IB Gateway does not answer. The order was not placed.") from None
+
+
 async def _take_back(watch: _OrderWatch, client: IbClient) -> None:
-    """The entry first: should it trade in this moment, the exits that IB took must stay."""
+    """The entry first, and the exits only when it is gone: should it trade after all, those that
+    IB took must stay."""
     ids = list(watch.states)
+    entry = watch.states[ids[0]]
     for some in (ids[:1], ids[1:]):
         left = [order_id for order_id in some if watch.states[order_id].status not in _DEAD]
         if left:
             for order_id in left:
                 watch.states[order_id].problem = None
-            await client.send(*(encode("cancelOrder", {"orderId": one}) for one in left))
+            await _send_cancels(client, left)
             await watch.wait(lambda: all(watch.states[one].gone for one in left), UNDO_SECONDS)
-        if watch.states[ids[0]].filled:
+        if entry.filled or not entry.gone:
             return
+
+
+async def _send_cancels(client: IbClient, order_ids: Iterable[int]) -> None:
+    await client.send(*(encode("cancelOrder", {"orderId": one}) for one in order_ids))
 
 
 async def change_order(client: IbClient, values: Mapping[str, Any], seconds: float) -> Record:
@@ -187,6 +209,8 @@ async def change_order(client: IbClient, values: Mapping[str, Any], seconds: flo
                 lambda: confirmed() or state.problem is not None or state.status == "Filled",
                 seconds,
             )
+            # IB's refusal may follow the Gateway's own word.
+            await watch.wait(lambda: state.problem is not None, SETTLING_SECONDS)
         if state.problem:
             raise state.problem
         if not confirmed() and state.status == "Filled":
@@ -200,7 +224,7 @@ async def cancel_order(client: IbClient, order_id: int, seconds: float) -> str:
     """The status that the order has then: a cancel may wait for the exchange."""
     with _OrderWatch(client, [order_id]) as watch:
         state = watch.states[order_id]
-        await client.send(encode("cancelOrder", {"orderId": order_id}))
+        await _send_cancels(client, [order_id])
         with _uncertain_when_lost(f" The cancel may have reached the broker.{CHECK}"):
             await watch.wait(
                 lambda: state.status in _DEAD
@@ -210,8 +234,10 @@ async def cancel_order(client: IbClient, order_id: int, seconds: float) -> str:
             )
         if state.problem and state.problem.code != _CANCELLED:
             raise state.problem
+        if state.problem or state.status in _DEAD:
+            return "Cancelled"
         if state.status == "Filled":
             raise IbError("The order was filled before the cancel reached it.")
-        if not state.status and not state.problem:
+        if state.status != "PendingCancel":
             raise IbError("IB Gateway has not confirmed the cancel." + CHECK)
-        return state.status or "Cancelled"
+        return state.status

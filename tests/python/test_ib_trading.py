@@ -1,0 +1,132 @@
+import asyncio
+import sys
+import unittest
+from pathlib import Path
+
+sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
+
+from helper_lib.ib import IbError  # noqa: E402
+from helper_lib.ib.orders import order_group  # noqa: E402
+from helper_lib.ib.trading import cancel_order, change_order, submit_group  # noqa: E402
+from helper_lib.ib.wire import split_fields  # noqa: E402
+
+KINDS = {"3": "place", "4": "cancel"}
+ENTRY, STOP = 1, 2
+
+
+def status(order_id, word, filled=0):
+    told = {"orderId": order_id, "status": word, "filled": filled, "avgFillPrice": None}
+    return "orderStatus", told
+
+
+def refusal(order_id, code, message):
+    return "error", {"reqId": order_id, "code": code, "message": message}
+
+
+def terms(order_id, limit=None, quantity=100):
+    told = {"lmtPrice": limit, "auxPrice": None, "totalQuantity": quantity, "permId": 9}
+    return "openOrder", {"orderId": order_id, **told}
+
+
+def execution(order_id, filled):
+    return "execution", {"orderId": order_id, "cumQty": filled, "avgPrice": 10.5}
+
+
+class Gateway:
+    """Answers each message as the script says: {("place", 1): [what it tells then]}."""
+
+    client_id = 1
+    ended = None
+
+    def __init__(self, script, is_awake=True):
+        self.script = script
+        self.is_awake = is_awake
+        self.listeners = set()
+        self.received = []
+
+    async def send(self, *messages):
+        for message in messages:
+            kind, *fields = split_fields(message[4:])
+            command = (KINDS[kind], int(fields[0 if kind == "3" else 1]))
+            self.received.append(command)
+            for name, record in self.script.get(command, []):
+                asyncio.get_running_loop().call_soon(self.tell, name, record)
+
+    def tell(self, name, record):
+        for listener in list(self.listeners):
+            listener(name, record)
+
+    async def check_alive(self):
+        await asyncio.sleep(0 if self.is_awake else 60)
+
+
+class Trading(unittest.TestCase):
+    def check(self, question, expected):
+        """The answer, or a part of the text with which it fails."""
+        if isinstance(expected, IbError):
+            with self.assertRaisesRegex(IbError, str(expected)):
+                asyncio.run(question)
+        else:
+            self.assertEqual(asyncio.run(question), expected)
+
+    def test_an_order_counts_as_cancelled_only_when_it_is(self):
+        cases = [
+            ([status(1, "Cancelled")], "Cancelled"),
+            ([status(1, "PendingCancel"), refusal(1, 202, "Order Canceled")], "Cancelled"),
+            ([status(1, "PendingCancel")], "PendingCancel"),
+            ([status(1, "Submitted", 40)], IbError("has not confirmed the cancel")),
+            ([status(1, "Filled", 100)], IbError("was filled before")),
+            ([refusal(1, 10148, "can not be cancelled")], IbError("can not be cancelled")),
+        ]
+        for told, expected in cases:
+            with self.subTest(told):
+                self.check(cancel_order(Gateway({("cancel", 1): told}), 1, 0.05), expected)
+
+    def test_a_change_that_ib_refuses_after_the_gateways_word_is_refused(self):
+        values = {"orderId": 1, "lmtPrice": 9, "auxPrice": None, "totalQuantity": 100}
+        changed = terms(1, 9)
+        cases = [
+            ([terms(1, 8), changed], changed[1]),
+            ([changed, refusal(1, 201, "Order rejected")], IbError("Order rejected")),
+            ([terms(1, 8)], IbError("has not confirmed the change")),
+        ]
+        for told, expected in cases:
+            with self.subTest(told):
+                self.check(change_order(Gateway({("place", 1): told}), values, 0.05), expected)
+
+
+class Submissions(unittest.TestCase):
+    def submit(self, gateway, **more):
+        payload = {"symbol": "AAPL", "side": "buy", "orderType": "market", "quantity": 100}
+        prices = {"limitPrice": None, "stopPrice": None}
+        group = order_group({**payload, **prices, **more}, ENTRY, "DU1")
+        return asyncio.run(submit_group(gateway, group, 0.2))
+
+    def test_a_fill_is_known_without_a_status(self):
+        entry = self.submit(Gateway({("place", 1): [terms(1), execution(1, 100)]}))[ENTRY]
+        self.assertEqual((entry.status, entry.filled, entry.average_price), ("Filled", 100, 10.5))
+
+    def test_exits_stay_until_the_entry_is_gone(self):
+        refused = [status(STOP, "Inactive"), refusal(STOP, 201, "No stop today")]
+        gateway = Gateway({("place", STOP): [terms(ENTRY), execution(ENTRY, 100), *refused]})
+        states = self.submit(gateway, stopLossTriggerPrice=9)
+        self.assertEqual(states[ENTRY].status, "Filled")
+        self.assertEqual(str(states[STOP].problem), "No stop today")
+        self.assertEqual(gateway.received, [("place", ENTRY), ("place", STOP)])
+
+        target = [status(2, "PreSubmitted")]
+        refused = [status(3, "Inactive"), refusal(3, 201, "No stop today")]
+        gateway = Gateway({("place", 3): [status(ENTRY, "Submitted"), *target, *refused]})
+        with self.assertRaisesRegex(IbError, "No stop today.*may still have reached"):
+            self.submit(gateway, stopLossTriggerPrice=9, takeProfitPrice=12)
+        self.assertEqual(gateway.received[3:], [("cancel", ENTRY)])
+
+    def test_nothing_is_released_while_the_gateway_sleeps(self):
+        gateway = Gateway({}, is_awake=False)
+        with self.assertRaisesRegex(IbError, "was not placed"):
+            self.submit(gateway, stopLossTriggerPrice=9)
+        self.assertEqual(gateway.received, [("place", ENTRY), ("cancel", ENTRY), ("cancel", STOP)])
+
+
+if __name__ == "__main__":
+    unittest.main()
