@@ -3,6 +3,9 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { startHelper, type HelperProcess, type Line } from './helper-process';
 import { startIbGatewayStandIn, type IbGatewayStandIn } from './index';
 
+// Starting processes takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 });
+
 const placingClient = 1233;
 const ticket = {
   symbol: 'AAPL',
@@ -24,10 +27,10 @@ const exits = { takeProfitPrice: 110, stopLossTriggerPrice: 95, stopLossLimitPri
 let gateway: IbGatewayStandIn;
 let service: HelperProcess;
 
-const startService = (port: number) =>
+const startService = (port: number, listeningClient = 101) =>
   startHelper('ib_persistent_service.py', [
     ...['--host', '127.0.0.1', '--port', port, '--client-id', 910],
-    ...['--submit-client-id', placingClient, '--cancel-client-id', 101],
+    ...['--submit-client-id', placingClient, '--cancel-client-id', listeningClient],
   ]);
 
 /** Orders and changes that reached the Gateway, in order. */
@@ -137,6 +140,15 @@ describe('a refused order', () => {
   });
 });
 
+test('a change that IB refuses is told, and the order stays as it was', async () => {
+  await submit({ ...ticket, limitPrice: 90 });
+  gateway.refuseNext({ code: 201, text: 'Order rejected - reason:too far from the market' });
+  expect(await service.ask('modify_order', { orderId: 1, price: 91 })).toMatchObject({
+    ...{ success: false, error: expect.stringContaining('too far from the market') as string },
+  });
+  expect(await openOrders()).toMatchObject([{ orderId: 1, lmtPrice: 90 }]);
+});
+
 describe('when the Gateway goes away', () => {
   test('an order without an answer is told as uncertain and never sent again', async () => {
     await service.ask('ping');
@@ -236,20 +248,34 @@ describe('two orders with one number', () => {
     });
   });
 
-  test('include those of the workstation, which have no number of their own', async () => {
-    for (const lmtPrice of [10, 11]) {
+  test.each([
+    ['borrowed for it', 101],
+    ['of the service', 0],
+  ])('include those of the workstation, with its client id %s', async (_, listeningClient) => {
+    await service.stop();
+    service = startService(gateway.port, listeningClient);
+    for (const lmtPrice of [210, 211, 212]) {
       gateway.placeManually({
         ...{ symbol: 'AAPL', action: 'SELL', totalQuantity: 1, orderType: 'LMT' },
-        ...{ lmtPrice: 200 + lmtPrice, auxPrice: null, tif: 'GTC', ocaGroup: '', account: '' },
+        ...{ lmtPrice, auxPrice: null, tif: 'GTC', ocaGroup: '', account: '' },
         ...{ orderRef: '', parentId: 0, outsideRth: false, goodAfterTime: '', goodTillDate: '' },
       });
     }
-    const manual = (await openOrders()).find((one) => one.lmtPrice === 211)!;
-    expect(await service.ask('cancel_order', { orderId: manual.orderId })).toMatchObject({
-      success: true,
-    });
-    expect(gateway.orders.filter(({ status }) => status === 'Cancelled')).toMatchObject([
-      { lmtPrice: 211 },
+    const [changed, ...cancelled] = await Promise.all(
+      [211, 210, 212].map(async (price) => {
+        return (await openOrders()).find((one) => one.lmtPrice === price)!.orderId;
+      }),
+    );
+    const answers = await Promise.all([
+      service.ask('modify_order', { orderId: changed, price: 221 }),
+      ...cancelled.map((orderId) => service.ask('cancel_order', { orderId })),
+    ]);
+    expect(answers).toMatchObject(Array(3).fill({ success: true }));
+    const typed = gateway.orders.filter(({ clientId }) => clientId === 0);
+    expect(typed.map(({ lmtPrice, status }) => [lmtPrice, status])).toEqual([
+      [210, 'Cancelled'],
+      [221, 'Submitted'],
+      [212, 'Cancelled'],
     ]);
   });
 });

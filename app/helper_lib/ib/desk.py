@@ -4,7 +4,7 @@ from __future__ import annotations
 
 import asyncio
 from contextlib import asynccontextmanager
-from typing import Any, AsyncIterator, Callable, Dict, Mapping, Optional, Tuple
+from typing import Any, AsyncIterator, Callable, Dict, List, Mapping, Optional, Tuple
 
 from .account import AccountView
 from .client import IbClient
@@ -15,11 +15,14 @@ from .orders import changed_order, order_group
 from .session import IbSession
 from .trading import OrderState, cancel_order, change_order, submit_group
 
-# The server waits 5 seconds longer than the time that it gives an order.
+# The server waits 5 seconds longer than the time that it gives an order, and never below 20.
 CONNECT_SECONDS = 4.0
+SHORTEST_WAIT_SECONDS = 2.0
 CONFIRM_SECONDS = 6.0
 FIRST_FIGURES_SECONDS = 1.0
 COMMISSIONS_SECONDS = 0.5
+# The Gateway keeps a client id for a moment after its connection has ended.
+BORROWING_PAUSES_SECONDS = (0, 0.3, 0.7)
 
 OnChanged = Callable[[str], None]
 
@@ -45,6 +48,7 @@ class TradingDesk:
         self._on_trouble = on_trouble
         self._ledger = OrderLedger(self._placing, lambda: on_changed("orders"))
         self._account: Optional[AccountView] = None
+        self._borrowing = asyncio.Lock()
         self._sessions: Dict[int, IbSession] = {
             client_id: IbSession(host, port, client_id, self._prepare, on_trouble)
             for client_id in client_ids
@@ -62,7 +66,7 @@ class TradingDesk:
 
     async def daily_trades(self) -> Record:
         client = await self._client(self._reading)
-        open_orders = {order["permId"]: order for order in await client.open_orders()}
+        open_orders = {self._ledger.public_id(one): one for one in await client.open_orders()}
         await self._read_fills(client)
         completed = [self._ledger.completed_order(one) for one in await client.completed_orders()]
         return {
@@ -84,7 +88,8 @@ class TradingDesk:
         first_id = client.next_id()
         client.next_id(), client.next_id()  # for the two exits
         group = order_group(payload, first_id, client.accounts[0])
-        states = await submit_group(client, group, seconds - CONNECT_SECONDS)
+        left = max(seconds - CONNECT_SECONDS, SHORTEST_WAIT_SECONDS)
+        states = await submit_group(client, group, left)
         entry, stop = group[0].values, group[-1].values
         has_stop = group[-1].role == "stop-loss"
         return {
@@ -184,31 +189,47 @@ class TradingDesk:
         """The order, and a connection under the client id that placed it: IB takes changes and
         cancels from no other."""
         reader = await self._client(self._reading)
-        orders = await reader.open_orders()
-        order = next((one for one in orders if self._ledger.public_id(one) == order_id), None)
-        if not order:
-            raise IbError(f"Order {order_id} is not open any more.")
-        owner_id = int(order["clientId"] or 0)
-        if owner_id in self._sessions:
-            yield await self._client(owner_id), order
-            return
-        owner = IbClient(*self._address, owner_id)
-        try:
-            await owner.open(CONNECT_SECONDS)
-        except IbError as problem:
-            if problem.code != CLIENT_ID_IN_USE:
-                raise
-            raise IbError(
-                f"Order {order_id} was placed by another program (API client {owner_id}), which is"
-                " connected now. Only there can it be changed or cancelled."
-            ) from None
-        try:
-            # For the workstation's own orders this is what gives them an order id.
-            owned = await owner.own_open_orders()
-            order = next((one for one in owned if one["permId"] == order["permId"]), order)
+        order = self._find(await reader.open_orders(), order_id)
+        async with self._connection_of(order_id, order["clientId"] or 0) as owner:
+            if owner.client_id == 0:
+                # Its orders were typed into the workstation. Asked for them it gives them numbers;
+                # without one a change would be a new order.
+                order = self._find(await owner.own_open_orders(), order_id)
             yield owner, order
-        finally:
-            await owner.close()
+
+    def _find(self, open_orders: List[Record], order_id: int) -> Record:
+        for order in open_orders:
+            if self._ledger.public_id(order) == order_id:
+                return order
+        raise IbError(f"Order {order_id} is not open any more.")
+
+    @asynccontextmanager
+    async def _connection_of(self, order_id: int, client_id: int) -> AsyncIterator[IbClient]:
+        if client_id in self._sessions:
+            yield await self._client(client_id)
+            return
+        # One at a time, so that several orders of another client don't take its id from each other.
+        async with self._borrowing:
+            owner = await self._borrow(order_id, client_id)
+            try:
+                yield owner
+            finally:
+                await owner.close()
+
+    async def _borrow(self, order_id: int, client_id: int) -> IbClient:
+        for pause in BORROWING_PAUSES_SECONDS:
+            await asyncio.sleep(pause)
+            owner = IbClient(*self._address, client_id)
+            try:
+                await owner.open(CONNECT_SECONDS)
+                return owner
+            except IbError as problem:
+                if problem.code != CLIENT_ID_IN_USE:
+                    raise
+        raise IbError(
+            f"Order {order_id} was placed by another program (API client {client_id}), which is"
+            " connected now. Only there can it be changed or cancelled."
+        )
 
 
 def _submitted(role: str, order: Mapping[str, Any], state: OrderState) -> Record:

@@ -136,6 +136,8 @@ class OrderLedger:
         }
 
     def _note_id(self, record: Record) -> None:
+        if not record["permId"]:
+            return  # on its way to IB still
         public = self.public_id(record)
         self._ids[record["permId"]] = public
         self._ids[(record["clientId"], record["orderId"])] = public

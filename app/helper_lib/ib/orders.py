@@ -94,8 +94,9 @@ _KEPT = (
 # Orders with one of these can't be sent again from what the Gateway tells of them.
 _NOT_CHANGEABLE = (
     "conditions algoStrategy comboLegs hasDeltaNeutralContract hedgeType scalePriceIncrement"
-    " cashQty"
+    " cashQty faGroup adjustedOrderType"
 ).split()
+_ABSENT = (None, 0, "", "None", [])
 
 
 def changed_order(order: Record, price: float, quantity: Optional[int]) -> Dict[str, Any]:
@@ -106,7 +107,8 @@ def changed_order(order: Record, price: float, quantity: Optional[int]) -> Dict[
     kind = order["orderType"]
     if kind == "MKT":
         raise IbError("A market order has no price to change.")
-    if any(order.get(name) for name in _NOT_CHANGEABLE) or kind not in ("LMT", "STP", "STP LMT"):
+    is_plain = all(order.get(name) in _ABSENT for name in _NOT_CHANGEABLE)
+    if not is_plain or kind not in ("LMT", "STP", "STP LMT"):
         raise IbError(f"This {kind} order can only be changed where it was placed.")
     values = {name: order[name] for name in _KEPT}
     if order["ocaGroup"] and not order["parentId"]:
