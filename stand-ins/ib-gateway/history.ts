@@ -47,9 +47,19 @@ function startOfDays(end: number, days: number): number {
   }
 }
 
-/** Counts the requests of a Gateway: 60 in 10 minutes, none identical within 15 seconds. */
+/** Of bars below a minute a Gateway takes 60 requests in 10 minutes, none identical within 15 s. */
 export function createHistory(market: Market, now: () => number) {
   let sent: { at: number; key: string }[] = [];
+
+  function isInTime(request: HistoryRequest, at: number): boolean {
+    const key = JSON.stringify(request);
+    sent = sent.filter((one) => at - one.at < 600 * secondMs);
+    if (sent.length >= 60 || sent.some((one) => one.key === key && at - one.at < 15 * secondMs)) {
+      return false;
+    }
+    sent.push({ at, key });
+    return true;
+  }
 
   return function answer(request: HistoryRequest): Buffer {
     const { reqId, symbol, endTime, barSize, duration, useRth, dateFormat } = request;
@@ -59,20 +69,16 @@ export function createHistory(market: Market, now: () => number) {
         code: 162,
         message: `Historical Market Data Service error message:${text}`,
       });
-    const key = JSON.stringify({ ...request, reqId: '' });
     const at = now();
-    sent = sent.filter((one) => at - one.at < 600 * secondMs);
-    if (sent.length >= 60 || sent.some((one) => one.key === key && at - one.at < 15 * secondMs)) {
-      return refuse('Historical data request pacing violation');
-    }
-    sent.push({ at, key });
-
     const [, count = '1', unit = ''] =
       /^(\d+) (sec|min|hour|day|week|month)s?$/.exec(barSize) ?? [];
     const [, length = '1', span = ''] = /^(\d+) ([SDWMY])$/.exec(duration) ?? [];
     const barMs = Number(count) * (unitsMs[unit] ?? 0);
     if (!barMs || !span) {
       return message('error', { reqId, code: 321, message: 'Error validating request' });
+    }
+    if (barMs < unitsMs['min']! && !isInTime({ ...request, reqId: '' }, at)) {
+      return refuse('Historical data request pacing violation');
     }
     if (!market.quote(symbol, at)) {
       const text = 'No security definition has been found for the request';

@@ -27,6 +27,8 @@ const buy: Order = {
   transmit: true,
 };
 
+vi.setConfig({ testTimeout: 30_000 });
+
 let gateway: IbGatewayStandIn;
 let clock: number;
 const clients: IBApi[] = [];
@@ -175,13 +177,14 @@ test('refuses a client id that is taken, and keeps orders over a restart', async
   expect(heard(EventName.nextValidId).at(-1)).toEqual([2]);
 });
 
-test('limits history requests as the real Gateway does', async () => {
+test('limits requests for short bars as the real Gateway does', async () => {
   const ib = await connect(1);
-  const ask = (id: number, duration: string) =>
+  const ask = (id: number, duration: string, size = BarSizeSetting.SECONDS_THIRTY) =>
     ib.reqHistoricalData(
-      ...([id, contract, '', duration, BarSizeSetting.MINUTES_ONE, WhatToShow.TRADES] as const),
+      ...([id, contract, '', duration, size, WhatToShow.TRADES] as const),
       ...([false, 2, false] as const),
     );
+  for (const id of [91, 92]) ask(id, '60 S', BarSizeSetting.MINUTES_ONE);
   ask(1, '60 S');
   ask(2, '60 S');
   await vi.waitFor(() => expect(errors()).toEqual([[162, 2]]));

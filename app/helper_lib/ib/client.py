@@ -64,11 +64,12 @@ class IbClient(IbConnection):
             "dateFormat": 2,
             "keepUpToDate": False,
         }
-        pacer = HistoryPacer(shared_ledger())
-        try:
-            await pacer.take(repr(sorted(values.items())))
-        finally:
-            pacer.close()
+        if bar_size.endswith("secs"):
+            pacer = HistoryPacer(shared_ledger())
+            try:
+                await pacer.take(repr(sorted(values.items())))
+            finally:
+                pacer.close()
         try:
             (answer,) = await self.ask(
                 "historicalBars", values, "historicalBars", "historicalBars", timeout

@@ -18,6 +18,7 @@ from .errors import IbError
 MESSAGES_AT_ONCE = 8
 BUNCH_SECONDS = 0.25
 
+# For bars below a minute and live 5-second bars. Longer ones are only answered slower by and by.
 HISTORY_REQUESTS = 60
 HISTORY_WINDOW_SECONDS = 600
 IDENTICAL_REQUEST_SECONDS = 15
@@ -68,8 +69,8 @@ class HistoryPacer:
                 return
             if wait > HISTORY_PATIENCE_SECONDS:
                 raise IbError(
-                    f"IB takes {HISTORY_REQUESTS} history requests in 10 minutes; the next may go"
-                    f" in {math.ceil(wait)} seconds."
+                    f"IB takes {HISTORY_REQUESTS} requests for short bars in 10 minutes; the next"
+                    f" may go in {math.ceil(wait)} seconds."
                 )
             await asyncio.sleep(wait)
 
