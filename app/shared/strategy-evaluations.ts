@@ -75,6 +75,7 @@ export interface ClientStrategyEvaluation {
   report: StrategyEvaluationReport | null;
   compilationError: string | null;
   lastEvaluatedAt: string | null;
+  /** Names the moment of the last run, so it tells one match from the next. */
   evaluationKey: string;
   stateKey: string;
   consoleEvents: StrategyConsoleEvent[];

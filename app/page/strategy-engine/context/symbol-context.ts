@@ -2,12 +2,13 @@ import type { MarketBar } from '../../../shared/market-bars';
 import { formatEtTimestamp } from '../../../shared/market-time';
 import type { StrategyBarSeries, StrategySymbolContext } from '../../../shared/strategy-context';
 import { normalizeSymbol } from '../../../shared/symbols';
+import { readText } from '../../../shared/value-readers';
 import type { SymbolInput } from './context-input';
 import { dailyIndicatorSummary } from './daily-summary';
 
 /** `5  Mins` is kept as `5 mins`. */
 export function normalizeBarSeriesKey(barSize: string): string {
-  return barSize.trim().replace(/\s+/g, ' ').toLowerCase();
+  return readText(barSize).trim().replace(/\s+/g, ' ').toLowerCase();
 }
 
 /**

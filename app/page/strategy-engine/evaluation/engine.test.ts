@@ -161,18 +161,18 @@ describe('what goes wrong in one strategy', () => {
       'try { Array.from({ length: 1e9 }, () => 1); } catch {} return { matched: true }',
       'Strategy code ran for more than 250 ms and was stopped.',
     ],
-    ['writes on the bars', 'context.bars[0].close = 0', expect.stringContaining('read only')],
-    ['writes on the figures', 'context.indicators.ema9 = 0', expect.stringContaining('read only')],
-    ['changes the tools', 'sdk.ta.sma = () => 0', expect.stringContaining('read only')],
+    ['writes on the bars', 'context.bars[0].close = 0', /read only/],
+    ['writes on the figures', 'context.indicators.ema9 = 0', /read only/],
+    ['changes the tools', 'sdk.ta.sma = () => 0', /read only/],
   ])('stays there when it %s', (_, body, error) => {
     const broken = makeStrategy({ id: 'broken', code: evaluates(body) });
     const [failed, other] = start([broken, healthy])(makeContext());
     expect(failed!.report).toMatchObject({
       ok: false,
-      error,
       nextState: {},
       result: { matched: false, actions: [], summary: 'Strategy evaluation failed.' },
     });
+    expect(failed!.report!.error).toMatch(error);
     expect(summaryOf(other!)).toBe(undisturbed);
   });
 

@@ -1,0 +1,129 @@
+import { describe, expect, it } from 'vitest';
+import { makeContext } from '../fixtures/make-context';
+import { runStrategyEvaluation } from '../evaluation/run-evaluation';
+import { compileClientStrategyCode } from './compile-code';
+
+const exportsNothing = 'Client strategy module must export an evaluate(context, sdk) function.';
+
+/** What a strategy with this code answers. */
+function run(code: string): unknown {
+  const report = runStrategyEvaluation(compileClientStrategyCode(code), makeContext());
+  return report.error ?? report.result.summary;
+}
+
+describe('strategy code', () => {
+  it.each([
+    ['import x from "y"', 'ES module imports are'],
+    ['import\n{ x } from "y"', 'ES module imports are'],
+    ['import("y")', 'ES module imports are'],
+    ['require ("fs")', 'require() is'],
+    ['fetch("/api")', 'Network access is'],
+    ['new XMLHttpRequest()', 'XHR is'],
+    ['new websocket("ws:")', 'WebSocket access is'],
+    ['localStorage.x', 'Direct localStorage access is'],
+    ['sessionStorage.x', 'Direct sessionStorage access is'],
+    ['document.title', 'DOM access is'],
+    ['$window.x', 'window access is'],
+    ['eval("1")', 'eval() is'],
+    ['new Function("1")', 'Dynamic Function() creation is'],
+    ['"\\"" + window.x', 'window access is'],
+    ['`price ${`of ${fetch("/api")}`}`', 'Network access is'],
+    ['`${{ a: { b: 1 } }.a.b} text` + window.x', 'window access is'],
+    // The first in the order of the rules, not of the text.
+    ['window.fetch("/api")', 'Network access is'],
+  ])('may not say %s', (code, what) => {
+    const message = `${what} not allowed inside client strategy code.`;
+    expect(() => compileClientStrategyCode(code)).toThrow(message);
+  });
+
+  it.each([
+    '// fetch(window)',
+    '/* import x\n document */',
+    `'it\\'s the window'; "document"`,
+    '`the window of ${1 + 1} documents ${"window"} and document`',
+    'const windowSize = 1, my_document = 2; function myFunction() {} myFunction();',
+    'const important = 1;',
+  ])('may say %s', (code) => {
+    expect(run(`${code}\nexports.evaluate = () => ({ summary: 'ran' });`)).toBe('ran');
+  });
+
+  it.each([
+    ['', 'Strategy code is empty.'],
+    [' \n', 'Strategy code is empty.'],
+    ['exports.evaluate = 5', exportsNothing],
+    ['module.exports = null', exportsNothing],
+    ['const price = ;', 'Unexpected token'],
+    ['}); (function () {', 'Unexpected token'],
+    ['undeclared = 5', 'undeclared is not defined'],
+    ['throw new Error("No luck.")', 'No luck.'],
+    ['while (true) {}', 'Strategy code ran for more than 250 ms and was stopped.'],
+  ])('that reads "%s" does not compile', (code, message) => {
+    expect(() => compileClientStrategyCode(code)).toThrow(message);
+  });
+
+  it('does not hold up the page a second time with an endless beginning', () => {
+    const seen = { times: 0 };
+    Object.assign(Math, { seen });
+    const code = 'Math.seen.times += 1; for (;;);';
+    for (let time = 0; time < 2; time += 1) {
+      expect(() => compileClientStrategyCode(code)).toThrow('250 ms');
+    }
+    expect(seen.times).toBe(1);
+  });
+
+  it('begins anew at each compilation, and sees none of the page', () => {
+    const code = `let runs = 0;
+      module.exports = { evaluate: () => ({ summary: ++runs + typeof globalThis + typeof Math }) };`;
+    expect([run(code), run(code)]).toEqual(['1undefinedobject', '1undefinedobject']);
+  });
+
+  it('may describe itself in nonsense without harm to those who read it', () => {
+    const code = (metadata: string) =>
+      `exports.evaluate = () => null; exports.metadata = ${metadata};`;
+    const read = (metadata: string) => compileClientStrategyCode(code(metadata)).metadata;
+    expect(read('5')).toBeUndefined();
+    expect(read('{ name: {}, requiredBarSizes: "1 min", schedule: 7 }')).toMatchObject({
+      name: '',
+      requiredBarSizes: undefined,
+      schedule: undefined,
+    });
+    expect(read('{ requiredBarSizes: ["5 mins", null] }')?.requiredBarSizes).toEqual([
+      '5 mins',
+      '',
+    ]);
+  });
+});
+
+describe('time checks', () => {
+  it.each([
+    'let n = 0; for (const x of [1, 2]) for (const y in { a: 1, b: 2 }) if (x && y) n += x; return n;',
+    'let n = 0; while (n < 6) n++; return n;',
+    'let n = 0; do n += 2; while (n < 6) return n;',
+    'let n = 0; outer: for (;;) { for (;;) { if (++n > 5) break outer; continue outer; } }\n return n',
+    'return [1, 2, 3].map((x) => (y) => x + y).reduce((sum, add) => add(sum), 0);',
+    'return ((a) => ({ value: a })) (6).value;',
+    'const f = a => a * 2 // double\n return f(3)',
+    'class Sum { total = 6; get value() { return this.total; } } class Own extends Sum { constructor() { super(); } }\n return new Own().value;',
+    'function* count() { for (let i = 1; ; i++) yield i; } for (const i of count()) if (i === 6) return i;',
+    'const { a = () => 6 } = {}; return a();',
+    'const checkTime = 6; return checkTime;',
+    'return `${[6].map((x) => `${x}`)}`;',
+  ])('change nothing about %s', (body) => {
+    expect(run(`exports.evaluate = () => ({ summary: String((() => { ${body} })()) });`)).toBe('6');
+  });
+
+  it('stop what an async function goes on doing after its run', async () => {
+    const progress = { steps: 0 };
+    const code = `exports.evaluate = async (context) => {
+      for (;;) { context.params.progress.steps += 1; await null; }
+    };`;
+    const context = makeContext(50, { params: { progress } });
+    const report = runStrategyEvaluation(compileClientStrategyCode(code), context);
+    expect(report.result).toMatchObject({
+      matched: false,
+      summary: 'Strategy returned a promise. Its result must be there at once.',
+    });
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    expect(progress.steps).toBe(1);
+  });
+});
