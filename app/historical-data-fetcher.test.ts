@@ -5,6 +5,8 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from
 import { startIbGatewayStandIn } from '../stand-ins/ib-gateway';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
 import { runToCompletion } from './platform/run-to-completion';
+import { barSizeToSeconds } from './shared/bar-sizes';
+import { findBarStart } from './shared/bar-starts';
 import { addDays } from './shared/calendar-dates';
 import type { ProviderBarsPayload } from './shared/historical-bars';
 import { etDateOf, etTimeOf } from './shared/market-time';
@@ -74,6 +76,9 @@ describe('fetching bars', { timeout: 60_000 }, () => {
       );
       expect(alpaca.data.length, size).toBeGreaterThan(0);
       expect(alpaca.data, size).toEqual(yahoo.data);
+      const stamps = alpaca.data.map(({ date }) => Date.parse(date));
+      const liveStamps = stamps.map((at) => findBarStart(at, barSizeToSeconds(size)!, 'AAPL'));
+      expect(liveStamps, `live bars of ${size} go on with them`).toEqual(stamps);
     }
   });
 

@@ -8,7 +8,7 @@ function bar(time: string, close: number, more: Partial<MarketBar> = {}): Market
 }
 
 test('short bars become one bar, which is final once a later one begins', () => {
-  const aggregator = new RealtimeBarAggregator('1 min');
+  const aggregator = new RealtimeBarAggregator('AAPL', '1 min');
   const first = { ...bar('14:30:00', 20), bid: 10 };
   expect(aggregator.process(bar('14:30:07', 20, { bid: 10 }))).toEqual([
     { bar: first, isFinal: false },
@@ -30,17 +30,24 @@ test('short bars become one bar, which is final once a later one begins', () => 
 });
 
 test.each([
-  // 18:59 and 19:01 in New York: the day begins at midnight UTC.
-  ['1 day', '2024-01-02T23:59:00.000Z', '2024-01-03T00:01:00.000Z'],
-  ['4 hours', '2024-01-02T15:59:55.000Z', '2024-01-02T16:00:00.000Z'],
+  ['1 day', '2024-01-02T20:59:55.000Z', '2024-01-03T14:30:00.000Z'],
+  ['1 hour', '2024-01-02T15:29:55.000Z', '2024-01-02T15:30:00.000Z'],
   ['5 secs', '2024-01-02T15:00:00.000Z', '2024-01-02T15:00:05.000Z'],
 ])('a bar of %s ends between %s and %s', (barSize, before, after) => {
-  const aggregator = new RealtimeBarAggregator(barSize);
+  const aggregator = new RealtimeBarAggregator('AAPL', barSize);
   aggregator.process(bar('00:00:00', 1, { date: before }));
   const finals = aggregator.process(bar('00:00:00', 2, { date: after })).map((e) => e.isFinal);
   expect(finals).toEqual([true, false]);
 });
 
+test('what was traded after the close belongs to no day', () => {
+  const aggregator = new RealtimeBarAggregator('AAPL', '1 day');
+  expect(aggregator.process(bar('20:59:55', 20))).toHaveLength(1);
+  expect(aggregator.process(bar('21:00:00', 30))).toEqual([]);
+});
+
 test('a bar size that is none is refused', () => {
-  expect(() => new RealtimeBarAggregator('1 month')).toThrow('Unsupported bar size: 1 month');
+  expect(() => new RealtimeBarAggregator('AAPL', '1 month')).toThrow(
+    'Unsupported bar size: 1 month',
+  );
 });

@@ -1,29 +1,34 @@
 import { barSizeToSeconds } from '../shared/bar-sizes';
+import { findBarStart } from '../shared/bar-starts';
 import type { BarAggregatorEvent, MarketBar } from '../shared/market-bars';
 
 /**
- * Builds the bars of one symbol in one bar size out of shorter ones. Intervals begin at whole
- * multiples of their length since 1970 in UTC, so a day begins in the evening in New York. There
- * is no timer: an interval is over when the first input of a later one arrives.
+ * Builds the bars of one symbol in one bar size out of shorter ones. There is no timer: an interval
+ * is over when the first input of a later one arrives.
  */
 export class RealtimeBarAggregator {
-  private readonly lengthMs: number;
+  private readonly seconds: number;
   /** The interval under construction. Replaced, never changed: its readers keep what they got. */
   private current: MarketBar | null = null;
   private startMs = -Infinity;
 
-  constructor(readonly barSize: string) {
+  constructor(
+    private readonly symbol: string,
+    barSize: string,
+  ) {
     const seconds = barSizeToSeconds(barSize);
     if (seconds === null) throw new Error(`Unsupported bar size: ${barSize}`);
-    this.lengthMs = seconds * 1000;
+    this.seconds = seconds;
   }
 
   /**
    * Answers the finished bar first, when this input begins a new one, and then the bar under
-   * construction. A late input counts for the current interval. Volumes are added up.
+   * construction. A late input counts for the current interval, one that no bar covers for none.
+   * Volumes are added up.
    */
   process(bar: MarketBar): BarAggregatorEvent[] {
-    const startMs = Math.floor(Date.parse(bar.date) / this.lengthMs) * this.lengthMs;
+    const startMs = findBarStart(Date.parse(bar.date), this.seconds, this.symbol);
+    if (startMs === null) return [];
     const previous = this.current;
     if (previous && startMs <= this.startMs) {
       this.current = {

@@ -35,11 +35,12 @@ export class BarFeed {
   private isSourceNew = false;
 
   constructor(
+    symbol: string,
     readonly barSize: string,
     private readonly options: BarFeedOptions,
   ) {
     const { tickMs, partialBarMs } = options.intervals;
-    this.aggregator = new RealtimeBarAggregator(barSize);
+    this.aggregator = new RealtimeBarAggregator(symbol, barSize);
     this.ticks = new Throttle(tickMs, (event) => this.send('live-tick', event));
     this.partialBars = new Throttle(partialBarMs, (event) => this.send('live-bar', event));
   }

@@ -30,7 +30,7 @@ export class SymbolFeed {
   ) {}
 
   barsOf(barSize: string): BarFeed {
-    const bars = this.bars.get(barSize) ?? new BarFeed(barSize, this.options);
+    const bars = this.bars.get(barSize) ?? new BarFeed(this.symbol, barSize, this.options);
     this.bars.set(barSize, bars);
     return bars;
   }

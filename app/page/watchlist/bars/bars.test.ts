@@ -116,6 +116,9 @@ describe('a live bar', () => {
 
 describe('a live price', () => {
   const minutes = [flat('15:04:00', 10), bar('15:05:00', [10, 12, 9, 11])];
+  const live = (barSize: string, time: string, close: number) => {
+    return { symbol: 'AAPL', barSize, tick: { date: at(time), close } };
+  };
 
   test.each([
     ['moves its bar', '15:05:59', 13, ['15:05:00', 10, 13, 9, 13]],
@@ -123,19 +126,19 @@ describe('a live price', () => {
     ['begins the next where the last has closed', '15:06:10', 12, ['15:06:00', 11, 12, 11, 12]],
     ['of a clock that is behind moves the newest bar', '15:01:30', 13, ['15:05:00', 10, 13, 9, 13]],
   ])('%s', (_case, time, close, [start, open, high, low, last]) => {
-    const bars = mergeLivePrice(minutes, '1 min', { date: at(time), close });
+    const bars = mergeLivePrice(minutes, live('1 min', time, close));
     expect(bars.at(-1)).toMatchObject({ date: at(start as string), open, high, low, close: last });
     expect(bars.at(-1)!.volume).toBe(start === '15:06:00' ? 0 : 100);
   });
 
   it('that is much too late begins no bar', () => {
-    expect(mergeLivePrice(minutes, '1 min', { date: at('14:59:00'), close: 9 })).toBe(minutes);
+    expect(mergeLivePrice(minutes, live('1 min', '14:59:00', 9))).toBe(minutes);
   });
 
   it('begins an empty list, in bars of any length', () => {
-    const [first] = mergeLivePrice([], '5 secs', { date: at('15:00:07'), close: 9 });
+    const [first] = mergeLivePrice([], live('5 secs', '15:00:07', 9));
     expect(first).toEqual({ ...flat('15:00:05', 9), volume: 0 });
-    expect(mergeLivePrice([], 'soon', { date: at('15:00:07'), close: 9 })).toEqual([]);
+    expect(mergeLivePrice([], live('soon', '15:00:07', 9))).toEqual([]);
   });
 });
 

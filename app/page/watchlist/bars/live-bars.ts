@@ -1,5 +1,6 @@
 /** Puts live prices into lists of bars, which are in the order of time and never changed in place. */
 import { barSizeToSeconds } from '../../../shared/bar-sizes';
+import { findBarStart } from '../../../shared/bar-starts';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
@@ -65,21 +66,26 @@ export function mergeLiveBar(
   });
 }
 
+interface LivePrice extends Pick<LiveTickEvent, 'symbol' | 'barSize'> {
+  tick: Pick<LiveTickEvent['tick'], 'date' | 'close'>;
+}
+
 /** Moves the bar of the price's time, or begins it where the last one has closed. */
 export function mergeLivePrice(
   bars: MarketBar[],
-  barSize: string,
-  { date, close }: Pick<LiveTickEvent['tick'], 'date' | 'close'>,
+  { symbol, barSize, tick }: LivePrice,
 ): MarketBar[] {
-  const lengthMs = (barSizeToSeconds(barSize) ?? NaN) * 1000;
-  const price = toFiniteNumberOrNull(close);
-  const start = Math.floor((toMilliseconds(date) ?? NaN) / lengthMs) * lengthMs;
-  if (price === null || Number.isNaN(start)) return bars;
+  const seconds = barSizeToSeconds(barSize);
+  const price = toFiniteNumberOrNull(tick.close);
+  const time = toMilliseconds(tick.date);
+  if (price === null || seconds === null || time === null) return bars;
+  const start = findBarStart(time, seconds, symbol);
+  if (start === null) return bars;
 
   // A provider's clock may be behind the bars.
   const newest = Date.parse(bars.at(-1)?.date ?? '');
   const isLate =
-    start < newest && newest - start <= Math.max(LATE_PRICE_SECONDS * 1000, 2 * lengthMs);
+    start < newest && newest - start <= Math.max(LATE_PRICE_SECONDS, 2 * seconds) * 1000;
   const place = findPlace(bars, isLate ? newest : start);
   // A provider's first price may be of another day.
   if (start < newest && !place.known) return bars;

@@ -46,7 +46,7 @@ export function takeLivePrice(
 ): Partial<StrategiesState> {
   const isMeant = () => true;
   const change: Change = (bars, barSize) =>
-    mergeLivePrice(bars, barSize, tick).slice(-liveBarLimit(barSize));
+    mergeLivePrice(bars, { symbol, barSize, tick }).slice(-liveBarLimit(barSize));
   return {
     strategyBars: changeKept(strategyBars, symbol, isMeant, change),
     alertBars: changeKept(alertBars, symbol, isMeant, change),

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { findBarStart } from './bar-starts';
+import { barSizeToSeconds } from './bar-sizes';
+import { etToInstant, formatEtTimestamp } from './market-time';
+
+/** 2024-07-03 is a Wednesday that ends at 13:00, before a holiday. */
+test.each([
+  ['AAPL', '1 min', '2024-07-02 10:44:59', '2024-07-02 10:44:00'],
+  ['AAPL', '20 mins', '2024-07-02 09:49:59', '2024-07-02 09:30:00'],
+  ['AAPL', '1 hour', '2024-07-02 09:29:59', '2024-07-02 09:00:00'],
+  ['AAPL', '1 hour', '2024-07-02 10:29:59', '2024-07-02 09:30:00'],
+  ['AAPL', '4 hours', '2024-07-02 15:59:59', '2024-07-02 13:30:00'],
+  ['AAPL', '4 hours', '2024-07-02 16:00:00', '2024-07-02 16:00:00'],
+  ['AAPL', '4 hours', '2024-07-03 13:00:00', '2024-07-03 13:00:00'],
+  ['AAPL', '1 day', '2024-07-02 15:59:59', '2024-07-02 09:30:00'],
+  ['AAPL', '1 day', '2024-07-02 09:29:59', null],
+  ['AAPL', '1 day', '2024-07-03 13:00:00', null],
+  ['AAPL', '1 day', '2024-07-04 12:00:00', null],
+  // The Monday before was a holiday.
+  ['AAPL', '1 week', '2024-09-05 12:00:00', '2024-09-03 09:30:00'],
+  ['BTC-USD', '4 hours', '2024-07-06 09:30:00', '2024-07-06 08:00:00'],
+  ['BTC-USD', '1 day', '2024-07-06 19:59:59', '2024-07-06 00:00:00'],
+  ['BTC-USD', '1 day', '2024-07-06 20:00:00', null],
+  ['BTC-USD', '1 week', '2024-07-07 12:00:00', '2024-07-01 00:00:00'],
+])("%s's bar of %s at %s begins at %s", (symbol, barSize, time, start) => {
+  const instant = etToInstant(time.slice(0, 10), time.slice(11))!;
+  const found = findBarStart(instant, barSizeToSeconds(barSize)!, symbol);
+  expect(found && formatEtTimestamp(found)).toBe(start && `${start} ET`);
+});

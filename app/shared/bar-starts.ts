@@ -1,0 +1,45 @@
+/** Where live bars begin: where those of the past do, so that one series goes on with the other. */
+import { addDays, toCalendarDate } from './calendar-dates';
+import { etDateOf, etToInstant } from './market-time';
+import { isCryptoPair } from './symbols';
+import { isTradingDay, marketEarlyClose } from './trading-calendar';
+
+const HALF_HOUR_MS = 30 * 60_000;
+const DAY_MS = 86_400_000;
+/** Days between January 1 of the year 1, a Monday, and 1970. */
+const DAYS_BEFORE_1970 = 719_162;
+
+/**
+ * The start of the bar that an instant belongs to, both in milliseconds since 1970. Null when no bar
+ * of that length covers it: those of whole days hold the regular session alone.
+ */
+export function findBarStart(instant: number, barSeconds: number, symbol: string): number | null {
+  const lengthMs = barSeconds * 1000;
+  // All that bars are counted from lies at full and half hours.
+  if (HALF_HOUR_MS % lengthMs === 0) return instant - (instant % lengthMs);
+  if (lengthMs >= DAY_MS) return findDayBarStart(instant, Math.floor(lengthMs / DAY_MS), symbol);
+
+  const date = etDateOf(instant)!;
+  // Each part of the trading day is counted anew, so that no bar mixes two of them.
+  const parts = isCryptoPair(symbol) ? ['00:00'] : ['00:00', '04:00', '09:30', closeOf(date)];
+  const from = parts.map((time) => etToInstant(date, time)!).findLast((start) => start <= instant)!;
+  return instant - ((instant - from) % lengthMs);
+}
+
+function closeOf(date: string): string {
+  return marketEarlyClose(date) ? '13:00' : '16:00';
+}
+
+function findDayBarStart(instant: number, days: number, symbol: string): number | null {
+  const isCrypto = isCryptoPair(symbol);
+  const startOf = (date: string) => etToInstant(date, isCrypto ? '00:00' : '09:30')!;
+  // Days of crypto pairs are those of UTC. Their first hours come before the time that they bear.
+  const today = isCrypto ? toCalendarDate(instant) : etDateOf(instant)!;
+  if (instant < startOf(today)) return null;
+  if (!isCrypto && (!isTradingDay(today) || instant >= etToInstant(today, closeOf(today))!)) {
+    return null;
+  }
+  let first = addDays(today, -((Date.parse(today) / DAY_MS + DAYS_BEFORE_1970) % days));
+  while (!isCrypto && !isTradingDay(first)) first = addDays(first, 1);
+  return startOf(first);
+}
