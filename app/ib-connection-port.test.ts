@@ -52,6 +52,8 @@ test.each<[string, string, typeof listening, number | null]>([
   ['7496', 'Paper', { 4001: 'live' }, null],
   ['7496', 'paper', { 7496: 'live', 7497: 'paper' }, 7496],
   ['7496', '', { 4001: 'live' }, 4001],
+  ['7496', '', { 7497: 'paper', 4002: 'paper' }, null],
+  ['', 'live', { 7497: 'paper', 4001: 'live' }, 4001],
   ['5000', '', { 7496: 'live' }, 7496],
   ['', '', { 7496: 'live' }, 7496],
 ])('from port "%s" in mode "%s" with %j it comes to %s', async (port, mode, found, expected) => {
@@ -62,11 +64,14 @@ test.each<[string, string, typeof listening, number | null]>([
   expect(saved).toEqual(expected === null || expected === Number(port) ? [] : [expected]);
 });
 
-test("play money on a port of its own isn't left for real money either", async () => {
+test.each([
+  ['paper', { 7496: 'live' }],
+  ['live', { 7497: 'paper' }],
+] as const)('a %s account on a port of its own is kept too', async (mode, others) => {
   vi.stubEnv('IB_PORT', '5000');
-  listening = { 5000: 'paper' };
+  listening = { 5000: mode };
   expect(await finder.find()).toBe(5000);
-  listening = { 7496: 'live' };
+  listening = others;
   expect(await finder.find()).toBe(null);
   expect(process.env['IB_PORT']).toBe('5000');
 });

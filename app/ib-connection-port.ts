@@ -2,7 +2,7 @@
  * Finds where Interactive Brokers' API answers, when that isn't where the settings say: the
  * workstation and IB Gateway each have ports of their own.
  */
-import { getBrokerConfig } from './broker';
+import { ibPorts, readIbTradingMode } from './broker';
 import { describeIbConnection } from './config';
 import { isIbPortSet, readIbAddress, readIbClientIds } from './ib-connection-config';
 import { detectIbPort, type IbDiscovery } from './onboarding-probes';
@@ -14,8 +14,8 @@ const logger = createLogger('IB Service');
 /** A search costs a start of Python for each port, and nothing is there for hours at night. */
 const PAUSE_AFTER_FAILURE_MS = 30_000;
 
-/** Real money is behind them, as they are installed. */
-const livePorts = [7496, 4001];
+type TradingMode = keyof typeof ibPorts;
+const tradingModes: TradingMode[] = ['paper', 'live'];
 
 export interface IbPortFinderOptions {
   /** Makes a found port the one of the settings. */
@@ -33,24 +33,29 @@ export interface IbPortFinder {
 export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions): IbPortFinder {
   let search: Promise<number | null> | null = null;
   let failedAt: number | null = null;
-  let lastFound: { port: number; isPaper: boolean } | null = null;
+  let lastFound: { port: number; mode: TradingMode } | null = null;
 
   /**
-   * A search never leads from play money to real money: standard ports for real money aren't asked,
-   * and a live account behind any other port but the configured one is passed over.
+   * A search never leads from play money to real money or back: orders would go to another account
+   * than the user means, and exits would leave their positions behind. What the settings say and the
+   * account that was there last must both allow another port.
    */
   async function detect(host: string, configuredPort: number): Promise<IbDiscovery> {
-    const usesPlayMoney =
-      getBrokerConfig().ib.paper || (lastFound?.port === configuredPort && lastFound.isPaper);
-    const excludedPorts = usesPlayMoney ? livePorts.filter((port) => port !== configuredPort) : [];
+    const chosenPort = isIbPortSet() ? configuredPort : null;
+    const known = [readIbTradingMode(), lastFound?.port === configuredPort ? lastFound.mode : null];
+    const isAllowed = (mode: TradingMode) => known.every((one) => one === null || one === mode);
+    const excludedPorts = tradingModes
+      .filter((mode) => !isAllowed(mode))
+      .flatMap((mode) => ibPorts[mode])
+      .filter((port) => port !== chosenPort);
     const question = { host, preferredPort: configuredPort, clientId: readIbClientIds().probing };
     for (;;) {
       const found = await detectIbPort({ ...question, excludedPorts });
       if (!found.success) return found;
-      const { port } = found;
-      const isPaper = found.sample === 'paper account';
-      if (isPaper || !usesPlayMoney || port === configuredPort) {
-        lastFound = { port, isPaper };
+      const { port, sample } = found;
+      const mode = sample === 'paper account' ? 'paper' : 'live';
+      if (port === chosenPort || isAllowed(mode)) {
+        lastFound = { port, mode };
         return found;
       }
       excludedPorts.push(port);

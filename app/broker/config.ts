@@ -19,7 +19,7 @@ const alpacaAddresses = {
 };
 
 /** Of the trader workstation and of IB Gateway, as they are installed. */
-const ibPaperPorts = [7497, 4002];
+export const ibPorts = { paper: [7497, 4002], live: [7496, 4001] };
 
 function readWord(text: string | undefined): string {
   return (text ?? '').trim().toLowerCase();
@@ -34,16 +34,22 @@ function namesOfMissing(env: Environment, names: string[]): string[] {
   return names.filter((name) => !env[name]?.trim());
 }
 
-function readIbConfig(env: Environment): IbBrokerConfig {
-  const port = toAmountOrNull(env['IB_PORT']);
+/** Play money or real money, as set, else as the port is installed; null where neither tells. */
+export function readIbTradingMode(env: Environment = process.env): 'paper' | 'live' | null {
   const mode = readWord(env['IB_TRADING_MODE']);
-  const isNamed = mode === 'paper' || mode === 'live';
+  if (mode === 'paper' || mode === 'live') return mode;
+  const port = toAmountOrNull(env['IB_PORT']) ?? 0;
+  if (ibPorts.paper.includes(port)) return 'paper';
+  return ibPorts.live.includes(port) ? 'live' : null;
+}
+
+function readIbConfig(env: Environment): IbBrokerConfig {
   // An unknown port may lead to real money.
-  const paper = isNamed ? mode === 'paper' : port !== null && ibPaperPorts.includes(port);
+  const tradingMode = readIbTradingMode(env) ?? 'live';
   return {
-    port,
-    tradingMode: paper ? 'paper' : 'live',
-    paper,
+    port: toAmountOrNull(env['IB_PORT']),
+    tradingMode,
+    paper: tradingMode === 'paper',
     missingCredentials: namesOfMissing(env, ['IB_PORT']),
   };
 }

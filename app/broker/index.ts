@@ -1,6 +1,6 @@
 export type * from './types';
 export { readBrokerMeta } from './broker-meta';
-export { getBrokerConfig } from './config';
+export { getBrokerConfig, ibPorts, readIbTradingMode } from './config';
 export { AlpacaBrokerProvider } from './providers/alpaca/provider';
 export type { SendIbServiceCommand } from './providers/ib/commands';
 export { IbBrokerProvider } from './providers/ib/provider';
