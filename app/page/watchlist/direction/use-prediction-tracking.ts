@@ -5,7 +5,7 @@ import { resolvePredictions } from './resolve-predictions';
 
 const LOOK_EVERY_MS = 1_000;
 
-/** Finds out whether predictions come true, and clears an error that no longer belongs to what is chosen. */
+/** Finds out whether predictions come true, and clears the error of another question. */
 export function usePredictionTracking(desk: Desk): void {
   const { direction, list } = desk;
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);

@@ -6,7 +6,7 @@ import type {
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
 import { formatInteger } from '../../foundation/format';
-import { BidiText, useI18n } from '../../foundation/i18n';
+import { useI18n } from '../../foundation/i18n';
 import { Badge, Button } from '../../foundation/ui';
 import { formatOrderPrice } from '../../trading';
 
@@ -58,14 +58,15 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
         </p>
         <div className="mt-0.5 flex gap-2 text-sm text-muted">
           <span className="figure">{etTimeOf(createdAt)?.slice(0, 5)} ET</span>
-          <BidiText as="span" className="min-w-0 truncate" title={summary}>
-            {`${strategyName}${summary && ` · ${summary}`}`}
-          </BidiText>
+          <span dir="auto" className="min-w-0 truncate" title={summary}>
+            {strategyName}
+            {summary && ` · ${summary}`}
+          </span>
         </div>
         {hasFailed && (
-          <BidiText as="p" role="alert" className="mt-1 text-sm break-words text-loss">
+          <p dir="auto" role="alert" className="mt-1 text-sm break-words text-loss">
             {error}
-          </BidiText>
+          </p>
         )}
       </div>
       {hasFailed ? (
