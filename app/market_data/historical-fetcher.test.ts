@@ -63,7 +63,8 @@ describe('running the fetcher', () => {
       /--port 7497 --provider-id ib --extended-hours --force-refresh --allow-bar-size-fallback --start-time 09:30 --parquet-root \/bars --client-id 12$/,
     );
     const ids: string[] = [];
-    for (let run = 2; run <= 9; run++) ids.push((await ask({ clientId: 0 })).slice(-4));
+    for (const clientId of [0, 2.5, -3, 0, 0, 0, 0, 0])
+      ids.push((await ask({ clientId })).slice(-4));
     expect(ids).toEqual(['7402', '7403', '7404', '7405', '7406', '7407', '7408', '7401']);
   });
 

@@ -83,7 +83,7 @@ export function createHistoricalFetcher({
 }
 
 function positive(value: number | undefined): number | null {
-  return value !== undefined && value > 0 ? value : null;
+  return value !== undefined && Number.isInteger(value) && value > 0 ? value : null;
 }
 
 function buildArguments(

@@ -1,4 +1,5 @@
 import type { Request } from 'express';
+import { NEWEST } from '../local_trade_store_service';
 import { parseCalendarDate, weekdayOf } from '../shared/calendar-dates';
 import { ALL_DATES, normalizeDateInput } from '../shared/date-inputs';
 import { AppError, errorMessage, InvalidInputError, toApiErrorReply } from '../shared/errors';
@@ -13,6 +14,7 @@ import type { RouteAnswer, RouteContext } from './route-context';
 import { sendBars } from './send-bars';
 
 const logger = createLogger('MarketData');
+const debugLogger = createLogger('OHLC DEBUG');
 
 /** Unlike elsewhere, only the word itself switches something on. */
 function isTrue(value: unknown): boolean {
@@ -22,9 +24,8 @@ function isTrue(value: unknown): boolean {
 async function findDateOfLastTrade({
   getTradingPerformanceContext,
 }: RouteContext): Promise<string | undefined> {
-  const history = await getTradingPerformanceContext().loadTrades?.();
-  const dates = history?.trades.map(({ tradeDate }) => tradeDate).sort();
-  return dates?.at(-1);
+  const history = await getTradingPerformanceContext().loadTrades?.({ date: NEWEST });
+  return history?.days[0];
 }
 
 function checkDate(date: string, today: string): void {
@@ -58,7 +59,10 @@ function describe(error: unknown): string {
   return typeof details === 'string' && details ? details : errorMessage(error, 'Unknown error');
 }
 
-function explainMissingBars(date: string, warnings: string[]): string[] {
+function explain({ success, data, warnings }: HistoricalBarsPayload, date: string): string[] {
+  // A day whose session is still to come needs no explanation.
+  if (!success) return [];
+  if (data.length > 0) return warnings;
   const explained = [...warnings];
   const weekendDay = { 0: 'Sunday', 6: 'Saturday' }[weekdayOf(date)];
   if (weekendDay) explained.push(`${date} is a ${weekendDay} - no trading data available`);
@@ -73,8 +77,7 @@ function toOhlcData(
   asked: Pick<OhlcData, 'symbol' | 'barSize' | 'duration' | 'timestamp'> & { date: string },
 ): OhlcData {
   const { data, request, provider, providerLabel, dataMode, dataDelay, fallbackChain } = payload;
-  const warnings =
-    data.length > 0 ? payload.warnings : explainMissingBars(asked.date, payload.warnings);
+  const warnings = explain(payload, asked.date);
   return {
     success: true,
     ...asked,
@@ -127,10 +130,11 @@ export const answerOhlcData: RouteAnswer = async (context, request, reply, signa
     const day = readRequest(query, asked.symbol, asked.barSize, date);
     payload = await context.router.getHistoricalBars(day, signal);
     if (!payload.success) {
-      const reason = payload.error || 'Failed to fetch OHLC data';
+      const reason = payload.error || payload.warnings[0] || 'Failed to fetch OHLC data';
       if (!isWithoutBarsYet({ ...day, date }, context.now())) throw new Error(reason);
       logger.info(`No bars of ${asked.symbol} for ${date} yet: ${reason}`);
     }
+    if (query['debug']) debugLogger.info('Historical payload cache:', payload.cache);
     await sendBars(reply, toOhlcData(payload, query, { ...asked, date }));
   } catch (error) {
     signal.throwIfAborted();

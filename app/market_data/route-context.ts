@@ -5,7 +5,8 @@ export interface RouteContext {
   router: HistoricalBarsSource;
   /** The user's trades at the active broker; without `loadTrades` where none are kept. */
   getTradingPerformanceContext: () => {
-    loadTrades?: () => Promise<{ trades: { tradeDate: string }[] }>;
+    /** `days` are all that have trades, the newest first. */
+    loadTrades?: (period: { date: string }) => Promise<{ days: string[] }>;
   };
   now: () => number;
 }

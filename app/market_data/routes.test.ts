@@ -57,7 +57,7 @@ beforeAll(async () => {
       return {
         async loadTrades() {
           if (dates instanceof Error) throw dates;
-          return { trades: dates.map((tradeDate) => ({ tradeDate })) };
+          return { days: dates };
         },
       };
     },
@@ -185,7 +185,7 @@ test('a day of bars names who served it', async () => {
 
 test.each([
   ['the day asked for', 'date=2024/03/01', ['2024-02-01'], '2024-03-01'],
-  ['else that of the last trade', '', ['2024-02-01', '2024-02-28', '2024-02-02'], '2024-02-28'],
+  ['else that of the last trade', '', ['2024-02-28', '2024-02-02'], '2024-02-28'],
   ['else today, when there were no trades', 'date=soon', [], '2024-03-05'],
   ['else today, when no trades are kept', '', null, '2024-03-05'],
 ])('the bars are those of %s', async (_case, query, dates, date) => {
@@ -224,18 +224,17 @@ test('a day without bars says why, and a failure stays one while there should be
 
   answer = failed;
   now = '2024-03-05 08:00';
-  expect((await get(`${ohlc}/AAPL?date=2024-03-05`)).body).toMatchObject({
-    success: true,
-    data: [],
-    count: 0,
-    warnings: ['YF: down', 'No data available for 2024-03-05'],
-  });
+  const early = (await get(`${ohlc}/AAPL?date=2024-03-05`)).body;
+  expect(early).toMatchObject({ success: true, data: [], count: 0 });
+  expect(early).not.toHaveProperty('warnings');
   now = '2024-03-05 10:00';
   const failure = { success: false, error: 'Failed to fetch OHLC data', data: [], count: 0 };
   expect(await get(`${ohlc}/AAPL?date=2024-03-05`)).toMatchObject({
     status: 200,
     body: { ...failure, details: 'nobody answers', date: '2024-03-05' },
   });
+  answer = { ...failed, error: '' };
+  expect((await get(`${ohlc}/AAPL?date=2024-03-05`)).body['details']).toBe('YF: down');
   tradeDates = new Error('trade store is damaged');
   expect((await get(`${ohlc}/AAPL`)).body).toMatchObject({
     ...failure,
