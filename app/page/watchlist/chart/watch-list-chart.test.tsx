@@ -1,0 +1,269 @@
+import '../../styles.css';
+import { useState } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, describe, expect, it, vi, type MockInstance } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { BrokerOrder } from '../../../shared/broker-records';
+import type { MarketBar } from '../../../shared/market-bars';
+import { I18nProvider } from '../../foundation/i18n';
+import { newComparison } from '../desk/states';
+import type { AiChartAnnotation } from '../types';
+import { WatchListChart } from './watch-list-chart';
+
+/** Minutes of a morning around 100 dollars. */
+const minutes = (count: number): MarketBar[] =>
+  Array.from({ length: count }, (_, index) => {
+    const date = new Date(Date.now() - (count - index) * 60_000).toISOString();
+    const close = 100 + Math.sin(index / 9);
+    return { date, open: close - 0.05, high: close + 0.1, low: close - 0.1, close, volume: 100 };
+  });
+
+const order = (orderId: string, fields: Partial<BrokerOrder>): BrokerOrder =>
+  ({
+    ...{ orderId, symbol: 'SPY', action: 'SELL', orderType: 'LMT', totalQuantity: 10 },
+    ...{ lmtPrice: null, auxPrice: null, status: 'Submitted', remaining: 10, filled: 0 },
+    ...fields,
+  }) as BrokerOrder;
+const limit = order('take', { lmtPrice: 101 });
+const stop = order('stop', { orderType: 'STP LMT', auxPrice: 99, lmtPrice: 98.5 });
+
+type Props = Partial<Parameters<typeof WatchListChart>[0]>;
+
+const onOrderEdit = vi.fn();
+const onHoverDataChange = vi.fn();
+const onVisibleBarsChange = vi.fn();
+let write: MockInstance<CanvasRenderingContext2D['fillText']>;
+let root: Root;
+let change: (props: Props) => Promise<void>;
+
+function Host(first: Props) {
+  const [props, setProps] = useState(first);
+  change = (changed) => {
+    flushSync(() => setProps((before) => ({ ...before, ...changed })));
+    return drawn();
+  };
+  return (
+    <WatchListChart
+      key={props.symbol}
+      symbol="SPY"
+      data={[]}
+      loading={false}
+      barSize="1 min"
+      chartType="candle"
+      previousClose={99}
+      comparison={newComparison}
+      activeOrders={noOrders}
+      position={undefined}
+      externalAnnotations={noAnnotations}
+      onClearExternalAnnotations={() => {}}
+      {...{ onOrderEdit, onHoverDataChange, onVisibleBarsChange }}
+      {...props}
+    />
+  );
+}
+const noOrders: BrokerOrder[] = [];
+const noAnnotations: AiChartAnnotation[] = [];
+
+/** Until the chart has taken its size and is drawn. */
+const drawn = () =>
+  new Promise<void>((resolve) =>
+    requestAnimationFrame(() => requestAnimationFrame(() => resolve())),
+  );
+
+async function open(props: Props): Promise<void> {
+  const place = document.body.appendChild(document.createElement('div'));
+  Object.assign(place.style, { position: 'fixed', inset: '0 auto auto 0' });
+  Object.assign(place.style, { width: '800px', height: '500px' });
+  root = createRoot(place);
+  flushSync(() =>
+    root.render(
+      <I18nProvider>
+        <Host {...props} />
+      </I18nProvider>,
+    ),
+  );
+  await drawn();
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.clearAllMocks();
+  write = vi.spyOn(CanvasRenderingContext2D.prototype, 'fillText');
+});
+afterEach(() => {
+  root.unmount();
+  document.body.replaceChildren();
+});
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const press = (x: number, y: number) => userEvent.click(chart(), { position: { x, y } });
+const chart = () => document.querySelector<HTMLElement>('.tv-lightweight-charts')!.parentElement!;
+/** What was written onto canvases since the last reading. */
+async function read() {
+  await drawn();
+  return write.mock.calls.splice(0).map(([text, x, y]) => ({ text, x, y }));
+}
+
+describe('an order on the chart', () => {
+  /** The height of the line that a press at `from` or below would take. */
+  function findLine(from: number): number {
+    const isTaken = (clientY: number) => {
+      const move = new MouseEvent('mousemove', { bubbles: true, clientX: 300, clientY });
+      chart().querySelector('canvas')!.dispatchEvent(move);
+      return chart().style.cursor === 'ns-resize';
+    };
+    let top = from;
+    while (!isTaken(top)) top += 1;
+    let bottom = top;
+    while (isTaken(bottom + 1)) bottom += 1;
+    return (top + bottom) / 2;
+  }
+
+  const drag = (from: number, to: number) =>
+    userEvent.dragAndDrop(chart(), chart(), {
+      sourcePosition: { x: 300, y: from },
+      targetPosition: { x: 320, y: to },
+    });
+
+  it('asks once for its new price when it is dragged: a stop for its trigger', async () => {
+    await open({ data: minutes(200), activeOrders: [limit, stop] });
+    const limitY = findLine(0);
+    const stopY = findLine(limitY + 15);
+    const priceAt = (y: number) => 101 - ((y - limitY) / (stopY - limitY)) * 2;
+
+    await drag(stopY, stopY - 60);
+    expect(onOrderEdit).toHaveBeenCalledOnce();
+    const [request] = onOrderEdit.mock.calls[0]!;
+    expect(request).toMatchObject({ orderId: 'stop', quantity: 10, originalPrice: 99 });
+    expect(request.newPrice).toBeCloseTo(priceAt(stopY - 60), 1);
+    expect(request.newPrice).toBe(Math.round(request.newPrice * 100) / 100);
+    // Back until the broker has the new price.
+    expect(findLine(limitY + 15)).toBe(stopY);
+  });
+
+  it('asks for nothing after a mere press, or when it was filled meanwhile', async () => {
+    await open({ data: minutes(200), activeOrders: [limit, stop] });
+    const y = findLine(0);
+    await drag(y, y);
+    const mouse = (type: string, clientY: number) =>
+      chart()
+        .querySelector('canvas')!
+        .dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: 300, clientY }));
+    mouse('mousedown', y);
+    mouse('mousemove', y + 40);
+    await change({ activeOrders: [stop] });
+    mouse('mouseup', y + 40);
+    expect(onOrderEdit).not.toHaveBeenCalled();
+  });
+});
+
+describe('drawings', () => {
+  const stored = () => JSON.parse(localStorage.getItem('chart_drawings_v1')!) as object;
+
+  async function draw() {
+    await button('Trendline').click();
+    await press(200, 300);
+    await press(740, 200);
+    await button('Note').click();
+    await press(400, 250);
+    await userEvent.fill(page.getByRole('textbox'), '  Bought the dip at the lower band again ');
+    await userEvent.keyboard('{Enter}');
+  }
+  const findNote = async () =>
+    (await read()).findLast(({ text }) => text === 'Bought the dip at the lower ban...');
+
+  it('take two quick presses, room behind the newest bar, and a text', async () => {
+    const data = minutes(200);
+    await open({ data });
+    await draw();
+    expect(await findNote()).toBeDefined();
+    const { SPY: drawings } = stored() as { SPY: { end: { time: number } }[] };
+    expect(drawings).toMatchObject([{ kind: 'trendline' }, { kind: 'note' }]);
+    expect(drawings[0]!.end.time * 1000).toBeGreaterThan(Date.parse(data.at(-1)!.date));
+
+    await press(500, 250);
+    await button('Close without a note').click();
+    expect((stored() as { SPY: [] }).SPY).toHaveLength(2);
+  });
+
+  it('stay with their symbol, at their time in every bar size', async () => {
+    const data = minutes(200);
+    await open({ data });
+    await draw();
+    const before = await findNote();
+    await change({ symbol: 'QQQ' });
+    expect(await findNote()).toBeUndefined();
+    await expect.element(button('Clear drawings')).toBeDisabled();
+
+    const everyFifth = data.filter((_, index) => index % 5 === 4);
+    await change({ symbol: 'SPY', barSize: '5 mins', data: everyFifth });
+    const after = await findNote();
+    expect(after).toBeDefined();
+    expect(after!.x).not.toBeCloseTo(before!.x, 0);
+    await button('Clear drawings').click();
+    expect(stored()).toEqual({});
+  });
+
+  it('leave no label on another', async () => {
+    const level = (price: number) =>
+      ({ kind: 'horizontal', id: `${price}`, color: '#123456', label: 'Support', price }) as const;
+    const zone = { kind: 'zone', id: 'zone', color: 'var(--color-gain)', label: 'Demand' } as const;
+    await open({
+      data: minutes(200),
+      externalAnnotations: [
+        ...[100, 100.02, 100.04, 100.06].map(level),
+        { ...zone, priceLow: 99.9, priceHigh: 100.05 },
+      ],
+    });
+    const labels = (await read()).filter(({ text }) => text.startsWith('AI · '));
+    const heights = new Map(labels.map(({ text, y }) => [text, y]));
+    expect([...heights.keys()]).toContain('AI · Demand 99.90 – 100.05');
+    const sorted = [...heights.values()].sort((a, b) => a - b);
+    expect(sorted).toHaveLength(5);
+    for (const [index, y] of sorted.entries()) {
+      if (index > 0) expect(y - sorted[index - 1]!).toBeGreaterThanOrEqual(13);
+    }
+  });
+});
+
+describe('live bars', () => {
+  it.each(['candle', 'line'] as const)('leave the view of a %s chart alone', async (chartType) => {
+    const data = minutes(300);
+    const [before, last] = data.slice(-2);
+    await open({ data, chartType });
+    await userEvent.dragAndDrop(chart(), chart(), {
+      sourcePosition: { x: 200, y: 300 },
+      targetPosition: { x: 500, y: 300 },
+      steps: 5,
+    });
+    await drawn();
+    const visible = onVisibleBarsChange.mock.lastCall![0] as MarketBar[];
+    expect(visible.length).toBeGreaterThan(50);
+    expect(visible).not.toContainEqual(last);
+
+    const next = { ...last!, date: new Date().toISOString(), close: 105 };
+    await change({ data: [...data.slice(0, -1), { ...last!, close: 102 }, next] });
+    // A volume of before is corrected.
+    const corrected = data.with(-2, { ...before!, volume: 900 });
+    await change({ data: [...corrected, next] });
+    expect(onVisibleBarsChange).toHaveBeenLastCalledWith(visible);
+  });
+
+  it('are in figures: the newest, or the one under the pointer', async () => {
+    const comparison = { ...newComparison, symbol: 'QQQ', bars: minutes(200) };
+    const data = minutes(200).with(-1, { ...minutes(200).at(-1)!, close: 99.99, volume: 12_345 });
+    await open({ data, comparison });
+    const readout = () => document.querySelector('p.figure')!.textContent;
+    await userEvent.hover(document.body, { position: { x: 900, y: 700 } });
+    expect(readout()).toMatch(/^\+1\.00%O \$.+C \$99\.99V 12,345QQQ \$/);
+    await userEvent.hover(chart(), { position: { x: 300, y: 200 } });
+    await vi.waitFor(() => expect(readout()).toContain('V 100'));
+    expect(onHoverDataChange).toHaveBeenLastCalledWith(
+      expect.objectContaining({ volume: 100, comparisonPrice: expect.any(Number) as number }),
+    );
+    await userEvent.unhover(chart());
+    await vi.waitFor(() => expect(readout()).toContain('V 12,345'));
+    expect(onHoverDataChange).toHaveBeenLastCalledWith(null);
+  });
+});
