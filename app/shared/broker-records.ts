@@ -194,6 +194,11 @@ export interface BrokerSubmitResult extends BrokerMeta {
   stopLossQuantity: number | null;
   tif: string;
   outsideRth: boolean;
+  /**
+   * Interactive Brokers only: what the user must know of an order that was taken, above all that an
+   * exit was refused when the entry had traded already.
+   */
+  warnings?: string[];
   /** Alpaca's own answer. */
   rawOrder?: unknown;
   /** Simulation only. */

@@ -5,7 +5,7 @@ import { createHistory } from './history';
 import type { Market } from './market';
 import { executionMessages, listingOf, orderMessages } from './order-messages';
 import { OrderBook } from './order-book';
-import type { OrderTerms, Refusal } from './orders';
+import type { Order, OrderTerms, Refusal } from './orders';
 import { Session } from './session';
 
 /** How often followed quotes and orders look at the market. */
@@ -38,8 +38,8 @@ export class Gateway {
   readonly account: Account;
   readonly book: OrderBook;
   readonly answerHistory: ReturnType<typeof createHistory>;
-  /** Refuses the next released or changed orders, first in, first out. */
-  readonly refusals: Refusal[] = [];
+  /** For the next released or changed orders, each for any or for the one with a reference. */
+  readonly refusals: (Refusal & { orderRef?: string })[] = [];
   /** Refuses to tell of orders, as when the API is set to be read only. */
   readOnly = false;
   /** Takes orders in but says nothing about them. */
@@ -73,7 +73,7 @@ export class Gateway {
             session.send('error', { reqId: orderId, code, message: text });
           }
         },
-        review: (order) => this.refusals.shift() ?? this.account.review(order),
+        review: (order) => this.takeRefusal(order) ?? this.account.review(order),
       },
       this.now,
     );
@@ -176,6 +176,13 @@ export class Gateway {
       const figures = { dailyPnL: daily, unrealizedPnL: unrealized, realizedPnL: realized };
       session.send('dailyPnL', { reqId, ...figures });
     }
+  }
+
+  private takeRefusal({ orderRef }: Order): Refusal | null {
+    const isMeant = (one: (typeof this.refusals)[number]) =>
+      (one.orderRef ?? orderRef) === orderRef;
+    const place = this.refusals.findIndex(isMeant);
+    return place < 0 ? null : this.refusals.splice(place, 1)[0]!;
   }
 
   private tellOrderClients(clientId: number, data: Buffer): void {

@@ -140,6 +140,17 @@ describe('a refused order', () => {
   });
 });
 
+test('an exit that IB refuses while the entry trades is told, and the other one stays', async () => {
+  gateway.refuseNext({ code: 201, text: 'No stop today.', orderRef: 'MANUAL-1-SL' });
+  const market = { ...ticket, ...exits, orderType: 'market', limitPrice: null };
+  expect(await submit(market)).toMatchObject({
+    success: true,
+    orders: [{ status: 'Filled' }, { role: 'take-profit' }, { status: 'Inactive' }],
+    warnings: ['The stop-loss order was refused: No stop today.'],
+  });
+  expect(await openOrders()).toMatchObject([{ role: 'take-profit', lmtPrice: 110 }]);
+});
+
 test('a change that IB refuses is told, and the order stays as it was', async () => {
   await submit({ ...ticket, limitPrice: 90 });
   gateway.refuseNext({ code: 201, text: 'Order rejected - reason:too far from the market' });

@@ -57,8 +57,8 @@ export async function startIbGatewayStandIn({
     },
     /** How many shares one look at the market fills; each price and each tick is one. */
     setLiquidity: (shares: number) => void (gateway.book.liquidity = shares),
-    /** The risk check refuses the next released or changed order. */
-    refuseNext: (refusal: Refusal) => void gateway.refusals.push(refusal),
+    /** The risk check refuses the next released or changed order, or the next with this reference. */
+    refuseNext: (refusal: Refusal & { orderRef?: string }) => void gateway.refusals.push(refusal),
     /** Orders are taken in, but nothing is said about them any more. */
     fallSilent: (silent = true) => void (gateway.silent = silent),
     refuseOrderReads: () => void (gateway.readOnly = true),

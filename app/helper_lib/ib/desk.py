@@ -110,7 +110,11 @@ class TradingDesk:
             "stopLossQuantity": stop["totalQuantity"] if has_stop else None,
             "tif": entry["tif"],
             "outsideRth": bool(payload.get("outsideRth")),
-            "warnings": [text for state in states.values() for text in _warnings(state)],
+            "warnings": [
+                text
+                for order in group
+                for text in _warnings(order.role, states[order.values["orderId"]])
+            ],
         }
 
     async def cancel(self, order_id: int) -> Record:
@@ -248,5 +252,8 @@ def _submitted(role: str, order: Mapping[str, Any], state: OrderState) -> Record
     }
 
 
-def _warnings(state: OrderState) -> Tuple[str, ...]:
-    return (*state.notices, *([str(state.problem)] if state.problem else []))
+def _warnings(role: str, state: OrderState) -> List[str]:
+    if not state.problem:
+        return state.notices
+    told = f"The {role} order was refused: {state.problem}" if state.refused else str(state.problem)
+    return [*state.notices, told]
