@@ -16,7 +16,7 @@ import queue
 import sys
 import threading
 import time
-from typing import Any, Callable, Dict, List, Optional, Set
+from typing import Any, Callable, Dict, List, Optional, Set, Tuple
 
 from helper_lib.websocket_client import ReconnectingWebSocket, trusted_tls_context
 from helper_lib.yahoo_quotes import read_quote, yahoo_id
@@ -45,7 +45,7 @@ class QuoteStream:
         self._greeted = 0
         self._renew_at = 0.0
         self._outage_told = False
-        self._last_time: Dict[str, int] = {}
+        self._last_trade: Dict[str, Tuple[int, float, Optional[int]]] = {}
         self._day_volume: Dict[str, int] = {}
 
     @property
@@ -72,7 +72,7 @@ class QuoteStream:
             self._socket.send(json.dumps({"unsubscribe": [name]}))
         self._new.discard(name)
         self._unconfirmed.discard(name)
-        self._last_time.pop(name, None)
+        self._last_trade.pop(name, None)
         self._day_volume.pop(name, None)
         self._write([{"type": "unsubscribed", "symbol": symbol}])
 
@@ -124,10 +124,10 @@ class QuoteStream:
             return None
         name = quote.get("id", "")
         symbol, price, at = self._symbols.get(name), quote.get("price", 0), quote.get("time_ms", 0)
-        if not symbol or not price > 0 or at < self._last_time.get(name, 1):
+        trade, before = (at, price, quote.get("day_volume")), self._last_trade.get(name)
+        if not symbol or not price > 0 or at < (before[0] if before else 1):
             return None  # Not asked for any more, not a price, or overtaken by a later quote.
-        is_first = name not in self._last_time
-        self._last_time[name] = at
+        self._last_trade[name] = trade
         return {
             "type": "tick",
             "symbol": symbol,
@@ -136,8 +136,9 @@ class QuoteStream:
             # The price itself: the day's range would widen the bar that this tick is added to.
             **dict.fromkeys(("open", "high", "low", "close"), price),
             "volume": self._volume_since_last(name, quote.get("day_volume")),
-            # The first quote tells of the last trade, maybe days ago: no bar of today.
-            "aggregateBar": not is_first,
+            # The first quote tells of the last trade, maybe days ago, and a renewed subscription may
+            # tell of it again: no bar of now.
+            "aggregateBar": before is not None and trade != before,
             **reference_prices(quote),
         }
 

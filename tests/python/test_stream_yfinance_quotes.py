@@ -97,8 +97,7 @@ class QuoteStreamTest(unittest.TestCase):
     def test_words_each_session_as_its_readers_expect(self):
         self.subscribe("AAPL")
         self.stream.pass_on()
-        # The last trade before somebody subscribed makes no bar.
-        self.assertFalse(self.ticks(message())[0]["aggregateBar"])
+        self.ticks(message(at=1))
         cases = {
             "regular": (
                 dict(hours=1, f12=2.1, f8=0.92, f16=228, f23=230.09, f25=230.11),
@@ -117,16 +116,30 @@ class QuoteStreamTest(unittest.TestCase):
                      afterHoursChangePercent=-0.17, regularMarketPrice=230.5),
             ),
         }
-        for name, (fields, figures) in cases.items():
+        for at, (name, (fields, figures)) in enumerate(cases.items(), 2):
             with self.subTest(name):
                 price = dict.fromkeys(("last_price", "open", "high", "low", "close"), 230.1)
                 # The day's range and opening must not reach the bar.
-                quote = message(f10=240, f11=210, f15=215, **fields)
+                quote = message(at=at, f10=240, f11=210, f15=215, **fields)
                 self.assertEqual(
                     self.ticks(quote),
-                    [dict(type="tick", symbol="AAPL", time=1_700_000_000_000, volume=0,
+                    [dict(type="tick", symbol="AAPL", time=at, volume=0,
                           aggregateBar=True, **price, **figures)],
                 )
+
+    def test_makes_bars_of_new_trades_only(self):
+        self.subscribe("AAPL")
+        self.stream.pass_on()
+        quotes = {
+            "the last trade before somebody subscribed": (dict(volume=100), False),
+            "the same, told again": (dict(volume=100, f23=230.0), False),
+            "another price": (dict(volume=100, price=231), True),
+            "more volume": (dict(volume=150, price=231), True),
+            "a later time": (dict(volume=150, price=231, at=1_700_000_000_001), True),
+        }
+        for name, (fields, makes_bar) in quotes.items():
+            with self.subTest(name):
+                self.assertEqual(self.ticks(message(**fields))[0]["aggregateBar"], makes_bar)
 
     def test_counts_the_volume_since_the_line_before(self):
         self.subscribe("AAPL", "BRK.B")
