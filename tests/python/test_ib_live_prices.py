@@ -57,6 +57,20 @@ class LivePrices(unittest.TestCase):
         self.tell(volume=300)
         self.assertEqual(self.prices.tick()["volume"], 0, "the next day counts from 0")
 
+    def test_trades_go_by_the_clock_of_ib(self):
+        self.tell(last=100, traded_at="1772203500")
+        dates = []
+        # This computer's is three minutes ahead. The time comes once a second, if at all.
+        for second, figures in (
+            ("03:00", {"traded_at": "1772463600", "last": 101}),
+            ("03:00", {"last": 102}),
+            ("03:07", {"last": 103}),
+        ):
+            self.at(f"2026-03-02T10:{second}")
+            self.tell(**figures)
+            dates.append(self.prices.tick()["date"][11:19])
+        self.assertEqual(dates, ["15:00:00", "15:00:00", "15:00:07"])
+
     def test_bars_take_over_from_ticks(self):
         self.tell(last=100, volume=10)
         bar = {"time": 1772463600, "open": 1, "high": 3, "low": 1, "close": 2, "volume": 50}

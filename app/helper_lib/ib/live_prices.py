@@ -28,12 +28,18 @@ class SymbolPrices:
         self._figures: Dict[str, float] = {}
         self._told_volume: Optional[float] = None
         self._traded_at: Optional[float] = None
+        self._told_at: Optional[float] = None
+        # How far this computer's clock is ahead of IB's.
+        self._ahead = 0.0
         self._is_new_trade = False
         self._has_bars = False
 
     def hear_quote(self, name: str, record: Record) -> None:
         if name == "tickText" and record["tickType"] == _LAST_TRADE_TIME:
-            self._traded_at = float(record["value"])
+            told_at = float(record["value"])
+            if self._told_at is not None and told_at > self._told_at:  # the first may be days old
+                self._ahead = self._now() - told_at
+            self._told_at = self._traded_at = told_at
         figure = _FIGURES.get(record.get("tickType"))  # type: ignore[arg-type]
         value = record.get("price" if name == "tickPrice" else "size")
         if not figure or value is None or value <= 0 or value == self._figures.get(figure):
@@ -48,7 +54,7 @@ class SymbolPrices:
         price, volume = self._figures.get("last"), self._figures.get("volume")
         is_new_trade, self._is_new_trade = self._is_new_trade, False
         if is_new_trade:
-            self._traded_at = self._now()
+            self._traded_at = self._now() - self._ahead
         if price is None or self._traded_at is None:
             return None
         # The volume of the day falls when the next one begins.
