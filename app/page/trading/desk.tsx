@@ -1,6 +1,6 @@
 /**
- * The trading panels around a host of few lines, against a real server. Built by the tests and
- * served in development; the app has a workspace in its place.
+ * The trading panels around a host of few lines, for the end-to-end tests: `servePanelPage` builds
+ * it and signs its calls. In the app the workspace has its place.
  */
 import '../styles.css';
 import { StrictMode, useEffect, useMemo, useState } from 'react';

@@ -90,16 +90,17 @@ afterEach(() => {
 });
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-const settled = () => new Promise((resolve) => setTimeout(resolve, 700));
 
 it('sends one order for a double click, however fast the answer, and another one when asked', async () => {
   await userEvent.dblClick(button('Route Buy Order'), { delay: 100 });
   await expect
     .element(page.getByRole('status'))
     .toHaveTextContent('Order Submitted (R1) · Buy 100 AAPL @ $100.00');
-  await button('Route Buy Order').click();
+  // Nobody reads that fast.
+  button('Route Buy Order')
+    .element()
+    .dispatchEvent(new MouseEvent('click', { bubbles: true }));
   expect(sent).toHaveLength(1);
-  await settled();
   await button('Route Buy Order').click();
   await expect.poll(() => sent.length).toBe(2);
 });
@@ -116,7 +117,6 @@ it('puts a signal in the place of an order that is being edited, and its referen
   });
   expect(dropped.edit).toHaveBeenCalledOnce();
   expect(dropped.prefill).toHaveBeenCalledOnce();
-  await settled();
   await button('Route Buy Order').click();
   await expect.poll(() => sent).toHaveLength(2);
   expect(sent[1]?.body).not.toHaveProperty('orderRef');
@@ -139,7 +139,6 @@ it('changes the price and quantity of a working order, and keeps it while the br
   expect(dropped.edit).not.toHaveBeenCalled();
 
   answer = accepted;
-  await settled();
   await button('Modify Order a/7').click();
   await expect.element(page.getByRole('status')).toHaveTextContent('modified successfully');
   expect(dropped.edit).toHaveBeenCalledOnce();

@@ -132,7 +132,6 @@ export function TicketSummary({
         {...press}
         tone={side === 'buy' ? 'primary' : 'danger'}
         size="large"
-        busy={isSending}
         disabled={!figures.isComplete}
         className="w-full min-w-0 [&>span]:truncate"
       >

@@ -71,141 +71,144 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
         orderToEdit ? 'border-warn/60' : 'border-transparent',
       )}
     >
-      {orderToEdit && <EditBanner edit={orderToEdit} onCancel={cancelEditing} />}
-      <header className="flex items-baseline justify-between gap-3">
-        <h2 className="figure text-xl font-semibold">{symbol}</h2>
-        <span className="truncate text-sm text-muted">{account.label}</span>
-      </header>
-      <TicketReadouts market={props} figures={figures} side={side} outsideRth={outsideRth} />
+      {/* Fields that get the focus are scrolled clear of the summary. */}
+      <div className="flex flex-col gap-3 [&_:is(input,button)]:scroll-mb-64">
+        {orderToEdit && <EditBanner edit={orderToEdit} onCancel={cancelEditing} />}
+        <header className="flex items-baseline justify-between gap-3">
+          <h2 className="figure text-xl font-semibold">{symbol}</h2>
+          <span className="truncate text-sm text-muted">{account.label}</span>
+        </header>
+        <TicketReadouts market={props} figures={figures} side={side} outsideRth={outsideRth} />
 
-      <div className="grid grid-cols-[2fr_3fr] gap-3">
-        <ChoiceButtons
-          label={t('tradingOrders.side')}
-          chosen={side}
-          onChoose={(chosen) => change({ side: chosen })}
-          disabled={isEditing}
-          choices={[
-            {
-              value: 'buy',
-              label: t('tradingOrders.side.buy'),
-              className: 'bg-gain text-on-accent',
-            },
-            {
-              value: 'sell',
-              label: t('tradingOrders.side.sell'),
-              className: 'bg-loss text-on-loss',
-            },
-          ]}
-        />
-        <ChoiceButtons
-          label={t('tradingOrders.orderType')}
-          chosen={orderType}
-          onChoose={(chosen) => change({ orderType: chosen })}
-          disabled={isEditing}
-          choices={[
-            { value: 'market', label: t('tradingOrders.type.market'), className: chosenType },
-            { value: 'limit', label: t('tradingOrders.type.limit'), className: chosenType },
-            { value: 'stop', label: t('tradingOrders.type.stop'), className: chosenType },
-          ]}
-        />
-      </div>
-
-      <div className="grid grid-cols-2 gap-3">
-        <div className="min-w-0">
-          <NumberField
-            label={t('tradingOrders.quantity')}
-            min={1}
-            value={ticket.quantity}
-            onChange={(quantity) => change({ quantity, followsPosition: false })}
-            onBlur={() => change({ quantity: String(readQuantity(ticket.quantity) || '') })}
+        <div className="grid grid-cols-[2fr_3fr] gap-3">
+          <ChoiceButtons
+            label={t('tradingOrders.side')}
+            chosen={side}
+            onChoose={(chosen) => change({ side: chosen })}
+            disabled={isEditing}
+            choices={[
+              {
+                value: 'buy',
+                label: t('tradingOrders.side.buy'),
+                className: 'bg-gain text-on-accent',
+              },
+              {
+                value: 'sell',
+                label: t('tradingOrders.side.sell'),
+                className: 'bg-loss text-on-loss',
+              },
+            ]}
           />
-          <div className="mt-1.5 flex gap-1">
-            {quantityPresets.map((preset) => (
-              <Button
-                key={preset}
-                size="small"
-                className="figure flex-1 px-0!"
-                onClick={() => change({ quantity: String(preset), followsPosition: false })}
-              >
-                {preset}
-              </Button>
-            ))}
-          </div>
+          <ChoiceButtons
+            label={t('tradingOrders.orderType')}
+            chosen={orderType}
+            onChoose={(chosen) => change({ orderType: chosen })}
+            disabled={isEditing}
+            choices={[
+              { value: 'market', label: t('tradingOrders.type.market'), className: chosenType },
+              { value: 'limit', label: t('tradingOrders.type.limit'), className: chosenType },
+              { value: 'stop', label: t('tradingOrders.type.stop'), className: chosenType },
+            ]}
+          />
         </div>
-        {orderType === 'market' ? (
-          <NumberField
-            label={t('tradingOrders.price')}
-            disabled
-            placeholder="MKT"
-            value=""
-            onChange={() => {}}
-          />
-        ) : (
-          <NumberField
-            label={t(
-              orderType === 'stop' ? 'tradingOrders.stopTrigger' : 'tradingOrders.limitPrice',
-            )}
-            placeholder={t(
-              orderType === 'stop'
-                ? 'tradingOrders.stopTriggerPlaceholder'
-                : 'tradingOrders.limitPricePlaceholder',
-            )}
-            error={figures.isPriceWrong && t('tradingOrders.pricePositive')}
-            min={0}
-            step={0.01}
-            value={prices[orderType]}
-            onChange={(price) => change({ prices: { ...prices, [orderType]: price } })}
-            onFocus={() => change({ isPriceFocused: true })}
-            onBlur={() => change({ isPriceFocused: false })}
-          />
+
+        <div className="grid grid-cols-2 gap-3">
+          <div className="min-w-0">
+            <NumberField
+              label={t('tradingOrders.quantity')}
+              min={1}
+              value={ticket.quantity}
+              onChange={(quantity) => change({ quantity, followsPosition: false })}
+              onBlur={() => change({ quantity: String(readQuantity(ticket.quantity) || '') })}
+            />
+            <div className="mt-1.5 flex gap-1">
+              {quantityPresets.map((preset) => (
+                <Button
+                  key={preset}
+                  size="small"
+                  className="figure flex-1 px-0!"
+                  onClick={() => change({ quantity: String(preset), followsPosition: false })}
+                >
+                  {preset}
+                </Button>
+              ))}
+            </div>
+          </div>
+          {orderType === 'market' ? (
+            <NumberField
+              label={t('tradingOrders.price')}
+              disabled
+              placeholder="MKT"
+              value=""
+              onChange={() => {}}
+            />
+          ) : (
+            <NumberField
+              label={t(
+                orderType === 'stop' ? 'tradingOrders.stopTrigger' : 'tradingOrders.limitPrice',
+              )}
+              placeholder={t(
+                orderType === 'stop'
+                  ? 'tradingOrders.stopTriggerPlaceholder'
+                  : 'tradingOrders.limitPricePlaceholder',
+              )}
+              error={figures.isPriceWrong && t('tradingOrders.pricePositive')}
+              min={0}
+              step={(figures.price ?? 1) < 1 ? 0.0001 : 0.01}
+              value={prices[orderType]}
+              onChange={(price) => change({ prices: { ...prices, [orderType]: price } })}
+              onFocus={() => change({ isPriceFocused: true })}
+              onBlur={() => change({ isPriceFocused: false })}
+            />
+          )}
+        </div>
+
+        {orderType === 'market' && !isEditing && (
+          <>
+            <div className="flex h-9 items-center gap-1 rounded-sm border border-line bg-raised ps-2.5 pe-2">
+              <Switch
+                checked={ticket.locksPrice}
+                onChange={(locksPrice) => change({ locksPrice })}
+                label={t('tradingOrders.lockPrice')}
+              />
+              {lockExplainer.button}
+              <Badge className="ms-auto" tone={ticket.locksPrice ? 'info' : 'warn'}>
+                {ticket.locksPrice ? 'LMT' : 'MKT'}
+              </Badge>
+            </div>
+            {lockExplainer.words}
+          </>
+        )}
+
+        {!isEditing && (
+          <>
+            <div className="grid grid-cols-2 gap-3">
+              <ExitEntryFields
+                title={t('tradingOrders.stopLossPercent')}
+                switchLabel={t('tradingOrders.enableSl')}
+                switchName={t('tradingOrders.stopLossToggleLabel')}
+                priceLabel={t('tradingOrders.limit')}
+                explainerButton={stopLossExplainer.button}
+                entry={ticket.stopLoss}
+                figures={figures.stopLoss}
+                onChange={(stopLoss) => change({ stopLoss })}
+              />
+              <ExitEntryFields
+                title={t('tradingOrders.takeProfitPercent')}
+                switchLabel={t('tradingOrders.enableTp')}
+                switchName={t('tradingOrders.takeProfitToggleLabel')}
+                priceLabel={t('tradingOrders.target')}
+                explainerButton={takeProfitExplainer.button}
+                entry={ticket.takeProfit}
+                figures={figures.takeProfit}
+                onChange={(takeProfit) => change({ takeProfit })}
+              />
+            </div>
+            {stopLossExplainer.words}
+            {takeProfitExplainer.words}
+          </>
         )}
       </div>
-
-      {orderType === 'market' && !isEditing && (
-        <>
-          <div className="flex h-9 items-center gap-1 rounded-sm border border-line bg-raised ps-2.5 pe-2">
-            <Switch
-              checked={ticket.locksPrice}
-              onChange={(locksPrice) => change({ locksPrice })}
-              label={t('tradingOrders.lockPrice')}
-            />
-            {lockExplainer.button}
-            <Badge className="ms-auto" tone={ticket.locksPrice ? 'info' : 'warn'}>
-              {ticket.locksPrice ? 'LMT' : 'MKT'}
-            </Badge>
-          </div>
-          {lockExplainer.words}
-        </>
-      )}
-
-      {!isEditing && (
-        <>
-          <div className="grid grid-cols-2 gap-3">
-            <ExitEntryFields
-              title={t('tradingOrders.stopLossPercent')}
-              switchLabel={t('tradingOrders.enableSl')}
-              switchName={t('tradingOrders.stopLossToggleLabel')}
-              priceLabel={t('tradingOrders.limit')}
-              explainerButton={stopLossExplainer.button}
-              entry={ticket.stopLoss}
-              figures={figures.stopLoss}
-              onChange={(stopLoss) => change({ stopLoss })}
-            />
-            <ExitEntryFields
-              title={t('tradingOrders.takeProfitPercent')}
-              switchLabel={t('tradingOrders.enableTp')}
-              switchName={t('tradingOrders.takeProfitToggleLabel')}
-              priceLabel={t('tradingOrders.target')}
-              explainerButton={takeProfitExplainer.button}
-              entry={ticket.takeProfit}
-              figures={figures.takeProfit}
-              onChange={(takeProfit) => change({ takeProfit })}
-            />
-          </div>
-          {stopLossExplainer.words}
-          {takeProfitExplainer.words}
-        </>
-      )}
 
       {/* Stays in sight while the fields scroll: nobody sends what they can't read. */}
       <div className="sticky bottom-0 -mx-3 -mb-3 flex flex-col gap-2.5 border-t border-line bg-card p-3">

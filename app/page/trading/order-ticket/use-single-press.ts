@@ -1,24 +1,27 @@
-import { useRef, type KeyboardEvent, type MouseEvent } from 'react';
+import { useState, type KeyboardEvent, type MouseEvent } from 'react';
 
-/** A press so soon after the answer was meant for the button as it stood before. */
+/** Until then nobody has read the answer, so a press is meant for the button as it stood before. */
 const afterAnswerMs = 600;
 
 /**
  * For a button that must act once for each wish of the user. The second half of a double click, the
- * repeats of a held or bouncing key, and impatient presses until the answer is read count for
- * nothing, however fast the answer came.
+ * repeats of a held key, and impatient presses count for nothing, however fast the answer comes.
  */
 export function useSinglePress(act: () => Promise<void>) {
-  const quietUntil = useRef(0);
-  async function press({ detail, timeStamp }: MouseEvent): Promise<void> {
-    if (detail > 1 || timeStamp < quietUntil.current) return;
-    quietUntil.current = Infinity;
+  const [busy, setBusy] = useState(false);
+
+  async function press(): Promise<void> {
+    setBusy(true);
     await act().finally(() => {
-      quietUntil.current = performance.now() + afterAnswerMs;
+      setTimeout(() => setBusy(false), afterAnswerMs);
     });
   }
+
   return {
-    onClick: (event: MouseEvent) => void press(event),
+    busy,
+    onClick({ detail }: MouseEvent) {
+      if (detail <= 1) void press();
+    },
     onKeyDown(event: KeyboardEvent) {
       if (event.repeat && event.key === 'Enter') event.preventDefault();
     },

@@ -1,9 +1,17 @@
 import type { ReactNode } from 'react';
+import { classNames } from '../../foundation/ui';
+
+interface CardFigureProps {
+  title: string;
+  /** Across both columns of the card. */
+  wide?: boolean;
+  children: ReactNode;
+}
 
 /** A titled figure of a card. Spans only, since a card may be a button. */
-export function CardFigure({ title, children }: { title: string; children: ReactNode }) {
+export function CardFigure({ title, wide = false, children }: CardFigureProps) {
   return (
-    <span className="min-w-0">
+    <span className={classNames('min-w-0', wide && 'col-span-2')}>
       <span className="block truncate text-xs text-muted">
         <span className="lang-text">{title}</span>
       </span>

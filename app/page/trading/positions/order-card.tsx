@@ -104,14 +104,14 @@ export function OpenOrderCard({
         {lmtPrice ? (
           <CardFigure title={t('portfolio.limitPrice')}>{formatOrderPrice(lmtPrice)}</CardFigure>
         ) : null}
+        {orderedAt !== null && (
+          <CardFigure title={t('portfolio.orderTime')}>{formatMoment(orderedAt)}</CardFigure>
+        )}
         {filled > 0 && (
-          <CardFigure title={t('portfolio.filled')}>
+          <CardFigure wide title={t('portfolio.filled')}>
             {filled.toLocaleString('en-US')} / {totalQuantity.toLocaleString('en-US')}
             {avgFillPrice ? ` @ ${formatOrderPrice(avgFillPrice)}` : null}
           </CardFigure>
-        )}
-        {orderedAt !== null && (
-          <CardFigure title={t('portfolio.orderTime')}>{formatMoment(orderedAt)}</CardFigure>
         )}
       </div>
       <div className="flex gap-2 px-3 pt-2 pb-2.5">
