@@ -7,8 +7,9 @@ from contextlib import asynccontextmanager
 from typing import Any, AsyncIterator, Callable, Dict, List, Mapping, Optional, Tuple
 
 from .account import AccountView
+from .borrowed_clients import BorrowedClients
 from .client import IbClient
-from .errors import CLIENT_ID_IN_USE, IbError, IbNotConnected
+from .errors import IbError, IbNotConnected
 from .ledger import OrderLedger
 from .messages import Record
 from .orders import changed_order, order_group
@@ -21,8 +22,6 @@ SHORTEST_WAIT_SECONDS = 2.0
 CONFIRM_SECONDS = 6.0
 FIRST_FIGURES_SECONDS = 1.0
 COMMISSIONS_SECONDS = 0.5
-# The Gateway keeps a client id for a moment after its connection has ended.
-BORROWING_PAUSES_SECONDS = (0, 0.3, 0.7)
 
 OnChanged = Callable[[str], None]
 
@@ -48,7 +47,7 @@ class TradingDesk:
         self._on_trouble = on_trouble
         self._ledger = OrderLedger(self._placing, lambda: on_changed("orders"))
         self._account: Optional[AccountView] = None
-        self._borrowing = asyncio.Lock()
+        self._borrowed_clients = BorrowedClients(host, port)
         self._sessions: Dict[int, IbSession] = {
             client_id: IbSession(host, port, client_id, self._prepare, on_trouble)
             for client_id in client_ids
@@ -194,7 +193,7 @@ class TradingDesk:
         cancels from no other."""
         reader = await self._client(self._reading)
         order = self._find(await reader.open_orders(), order_id)
-        async with self._connection_of(order_id, order["clientId"] or 0) as owner:
+        async with self._connection_of(order["clientId"] or 0) as owner:
             if owner.client_id == 0:
                 # Its orders were typed into the workstation. Asked for them it gives them numbers;
                 # without one a change would be a new order.
@@ -208,32 +207,12 @@ class TradingDesk:
         raise IbError(f"Order {order_id} is not open any more.")
 
     @asynccontextmanager
-    async def _connection_of(self, order_id: int, client_id: int) -> AsyncIterator[IbClient]:
+    async def _connection_of(self, client_id: int) -> AsyncIterator[IbClient]:
         if client_id in self._sessions:
             yield await self._client(client_id)
-            return
-        # One at a time, so that several orders of another client don't take its id from each other.
-        async with self._borrowing:
-            owner = await self._borrow(order_id, client_id)
-            try:
-                yield owner
-            finally:
-                await owner.close()
-
-    async def _borrow(self, order_id: int, client_id: int) -> IbClient:
-        for pause in BORROWING_PAUSES_SECONDS:
-            await asyncio.sleep(pause)
-            owner = IbClient(*self._address, client_id)
-            try:
-                await owner.open(CONNECT_SECONDS)
-                return owner
-            except IbError as problem:
-                if problem.code != CLIENT_ID_IN_USE:
-                    raise
-        raise IbError(
-            f"Order {order_id} was placed by another program (API client {client_id}), which is"
-            " connected now. Only there can it be changed or cancelled."
-        )
+        else:
+            async with self._borrowed_clients.borrow(client_id) as client:
+                yield client
 
 
 def _submitted(role: str, order: Mapping[str, Any], state: OrderState) -> Record:

@@ -1,0 +1,45 @@
+"""Connections under the client ids of others: only there does IB change or cancel their orders."""
+
+from __future__ import annotations
+
+import asyncio
+from contextlib import asynccontextmanager
+from typing import AsyncIterator
+
+from .client import IbClient
+from .errors import CLIENT_ID_IN_USE, IbError
+
+CONNECT_SECONDS = 4.0
+# The Gateway keeps a client id for a moment after its connection has ended.
+PAUSES_SECONDS = (0, 0.3, 0.7)
+
+
+class BorrowedClients:
+    def __init__(self, host: str, port: int) -> None:
+        self._address = (host, port)
+        # One at a time, so that several orders of one client don't take its id from each other.
+        self._turn = asyncio.Lock()
+
+    @asynccontextmanager
+    async def borrow(self, client_id: int) -> AsyncIterator[IbClient]:
+        async with self._turn:
+            client = await self._connect(client_id)
+            try:
+                yield client
+            finally:
+                await client.close()
+
+    async def _connect(self, client_id: int) -> IbClient:
+        for pause in PAUSES_SECONDS:
+            await asyncio.sleep(pause)
+            client = IbClient(*self._address, client_id)
+            try:
+                await client.open(CONNECT_SECONDS)
+                return client
+            except IbError as problem:
+                if problem.code != CLIENT_ID_IN_USE:
+                    raise
+        raise IbError(
+            f"The order was placed by another program (API client {client_id}), which is connected"
+            " now. Only there can it be changed or cancelled."
+        )
