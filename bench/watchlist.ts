@@ -1,0 +1,95 @@
+/**
+ * The home screen with 100 live symbols while the chart is dragged to and fro, in a real browser:
+ * how many frames it draws, and how many rows a price changes.
+ */
+import { startMarketFeedStandIn } from '../stand-ins/market-feed';
+import { buildWhenStale } from '../scripts/build-when-stale';
+import { openBrowser } from '../tests/helpers/browser';
+import { startServer } from '../tests/helpers/server';
+
+const SECONDS = 10;
+const RUNS = 3;
+
+interface Counts {
+  /** Milliseconds between two frames. */
+  frames: number[];
+  /** How many rows each change of the list has touched. */
+  rows: number[];
+}
+
+/** Runs in the page. */
+const count = `new Promise((resolve) => {
+  const [frames, rows] = [[], []];
+  const observer = new MutationObserver((records) => {
+    rows.push(new Set(records.map(({ target }) => target.parentElement.closest('li'))).size);
+  });
+  const list = document.querySelector('main ul');
+  observer.observe(list, { subtree: true, childList: true, characterData: true });
+  const start = performance.now();
+  let last = start;
+  requestAnimationFrame(function frame(time) {
+    frames.push(time - last);
+    last = time;
+    if (time - start < ${SECONDS * 1000}) return requestAnimationFrame(frame);
+    observer.disconnect();
+    resolve({ frames: frames.slice(1), rows });
+  });
+})`;
+
+/** The first is on the chart: a pair has bars of the whole day at any time of it. */
+const symbols = `
+BTC-USD AAPL ABBV ADBE AMD AMZN AVGO BA BAC BRK-B COIN COST CRM CVX DIS F GE GME GOOG
+GOOGL HD IBM INTC JNJ JPM KO LLY MA MCD META MRK MSFT MU NFLX NKE NVDA ORCL PEP PFE PG
+PLTR PYPL QCOM SHOP SOFI T TSLA TSM UBER UNH V WMT XOM WILD ARKK DIA GLD IWM QQQ SOXL
+SOXS SPY SQQQ TLT TQQQ UVXY XLE XLF ETH-USD SOL-USD XRP-USD DOGE-USD ABNB ADI AMAT AMGN
+AXP BKNG BLK BX C CAT CMCSA COP CSCO CVS DE DHR DUK EA EBAY FDX GILD GM GS HON INTU ISRG
+LIN LMT`
+  .trim()
+  .split(/\s+/);
+
+await buildWhenStale();
+const feed = await startMarketFeedStandIn({ alwaysOpen: true });
+const server = await startServer({ env: feed.environment });
+const browser = await openBrowser();
+try {
+  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
+  await page.addInitScript(`
+    localStorage.trading_watchlist = '${JSON.stringify(symbols)}';
+    localStorage.trading_watchlist_active_symbol = '${symbols[0]}';
+  `);
+  await page.goto(server.url);
+  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  await page.getByText(/^C \$/).waitFor();
+  // Until every row has its price.
+  await page.waitForTimeout(10_000);
+
+  const chart = (await page.locator('main canvas').first().boundingBox())!;
+  const middle = chart.y + chart.height / 2;
+  for (let run = 1; run <= RUNS; run += 1) {
+    const counting = page.evaluate<Counts>(count);
+    await page.mouse.move(chart.x + chart.width / 2, middle);
+    await page.mouse.down();
+    let isOver = false;
+    void counting.finally(() => (isOver = true));
+    for (let step = 0; !isOver; step += 1) {
+      await page.mouse.move(chart.x + chart.width * (0.5 + 0.45 * Math.sin(step / 20)), middle);
+    }
+    await page.mouse.up();
+    const { frames, rows } = await counting;
+    const inOrder = frames.toSorted((first, second) => first - second);
+    const at = (part: number) =>
+      `${inOrder[Math.floor((inOrder.length - 1) * part)]!.toFixed(1)} ms`;
+    const sum = rows.reduce((total, changed) => total + changed, 0);
+    console.log(
+      `${(frames.length / SECONDS).toFixed(1)} frames a second; between two frames: middle ${at(0.5)}, ` +
+        `99th percentile ${at(0.99)}, longest ${at(1)}`,
+    );
+    console.log(
+      `${Math.round(sum / SECONDS)} rows changed a second, of ${symbols.length} at most ${Math.max(...rows)} at once`,
+    );
+  }
+} finally {
+  await browser.close();
+  await server.stop();
+  await feed.stop();
+}
