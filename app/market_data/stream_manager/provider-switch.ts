@@ -36,8 +36,10 @@ export class ProviderSwitch {
 
   constructor(private readonly options: ProviderSwitchOptions) {}
 
-  select(symbol: string, excludeProviders: MarketDataProviderId[] = []): Selection {
-    return this.options.router.selectRealtimeProvider({ symbol, excludeProviders });
+  /** Who refused the symbol a moment ago is chosen only when nobody else can serve it. */
+  select(symbol: string, refusedBy: MarketDataProviderId[] = []): Selection {
+    const selection = this.selectWithout(refusedBy, symbol);
+    return selection.provider ? selection : this.selectWithout([], symbol);
   }
 
   /** The running stream of a provider. Throws, with nothing changed, when it can't be started. */
@@ -76,7 +78,7 @@ export class ProviderSwitch {
     this.stopAll();
     const lost = [];
     for (const feed of feeds) {
-      feed.failedProviders.clear();
+      feed.forgetFailures();
       const { provider, chain, errors } = this.select(feed.symbol);
       if (!provider) {
         lost.push({ feed, error: describeRefusal(errors) });
@@ -90,6 +92,10 @@ export class ProviderSwitch {
     // One that can't be started gives its symbols to another.
     for (const stream of [...this.streams.values()]) stream.resume();
     return lost;
+  }
+
+  private selectWithout(excludeProviders: MarketDataProviderId[], symbol: string): Selection {
+    return this.options.router.selectRealtimeProvider({ symbol, excludeProviders });
   }
 
   private streamOf(provider: MarketDataProvider): ProviderStream {
@@ -133,7 +139,8 @@ export class ProviderSwitch {
     const message = errorMessage(error, 'Market data stream error.');
     const about = symbol && ` for ${symbol}`;
     logger.warn(`Provider '${provider.id}' stream error${about}: ${message}`);
-    if (!symbol) this.options.onConnectionError(provider, message);
+    if (symbol) for (const feed of feeds) feed.noteRefusal(provider.id);
+    else this.options.onConnectionError(provider, message);
     for (const feed of this.moveAway(feeds, message)) feed.sendStatus('error', { error: message });
   }
 
@@ -162,7 +169,7 @@ export class ProviderSwitch {
     failedProviders.add(from);
     for (;;) {
       const excluded = [...failedProviders, ...broken];
-      const { provider, chain } = this.select(symbol, excluded);
+      const { provider, chain } = this.selectWithout(excluded, symbol);
       const details = `(reason: ${reason}); excluded=${excluded.join(',')}`;
       if (!provider) {
         fallbackLogger.warn(`${symbol}: no alternative provider after '${from}' failed ${details}`);

@@ -233,6 +233,20 @@ test('an error about one symbol moves that symbol alone', () => {
   expect(told).toHaveLength(3);
 });
 
+test('who has just refused a symbol is asked again only when nobody else serves it', () => {
+  manager.subscribeSocketToLiveBars(page, bar);
+  say('ib', { type: 'error', symbol: 'AAPL', message: 'Not subscribed to its prices' });
+  told = [];
+  const other = { ...bar, barSize: '5 mins' };
+  expect(manager.subscribeSocketToLiveBars(page, other).provider).toBe('yf');
+  expect(told).toEqual([]);
+  vi.advanceTimersByTime(5 * 60_000);
+  expect(manager.subscribeSocketToLiveBars(page, other).provider).toBe('ib');
+  down.add('yf');
+  say('ib', { type: 'error', symbol: 'AAPL', message: 'Not subscribed to its prices' });
+  expect(manager.subscribeSocketToLiveBars(page, other).provider).toBe('ib');
+});
+
 test('without another provider a process is started again, with all its symbols', () => {
   down.add('yf');
   manager.subscribeSocketToLiveBars(page, bar);

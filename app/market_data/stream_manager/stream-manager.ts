@@ -129,7 +129,8 @@ export class MarketDataStreamManager {
     if (barSizeToSeconds(barSize) === null) {
       throw new InvalidInputError(`Unsupported bar size: ${barSize}`);
     }
-    const { provider, chain, errors } = this.providers.select(symbol);
+    let feed = this.feeds.get(symbol);
+    const { provider, chain, errors } = this.providers.select(symbol, feed?.refusedBy);
     if (!provider) throw new AppError(describeRefusal(errors), { httpStatus: 503 });
     const [first] = chain;
     if (first && first !== provider.id) {
@@ -141,7 +142,6 @@ export class MarketDataStreamManager {
     }
 
     const stream = this.providers.open(provider);
-    let feed = this.feeds.get(symbol);
     if (feed) {
       this.providers.move(feed, stream, chain);
     } else {

@@ -14,12 +14,16 @@ export interface SymbolFeedOptions extends BarFeedOptions {
   onMarketPrice: (event: MarketPriceEvent) => void;
 }
 
+/** How long a provider isn't asked again for a symbol that it has refused. */
+const REFUSED_MS = 5 * 60_000;
+
 /** Everything live about one symbol: who delivers it, and all who follow it. */
 export class SymbolFeed {
   /** By bar size, exactly as subscribed. */
   readonly bars = new Map<string, BarFeed>();
   /** Those that failed since somebody last subscribed. */
   readonly failedProviders = new Set<MarketDataProviderId>();
+  private readonly refusals = new Map<MarketDataProviderId, number>();
   private previousClose: number | null = null;
 
   constructor(
@@ -45,6 +49,22 @@ export class SymbolFeed {
       const { barSize } = bars;
       bars.send('live-bar-status', { symbol, barSize, status, ...source, ...details });
     }
+  }
+
+  /** The provider works, but doesn't serve this symbol. */
+  noteRefusal(provider: MarketDataProviderId): void {
+    this.refusals.set(provider, performance.now());
+  }
+
+  get refusedBy(): MarketDataProviderId[] {
+    const since = performance.now() - REFUSED_MS;
+    return [...this.refusals].filter(([, at]) => at > since).map(([provider]) => provider);
+  }
+
+  /** All providers begin anew. */
+  forgetFailures(): void {
+    this.failedProviders.clear();
+    this.refusals.clear();
   }
 
   /** What comes next is from another process, and maybe from another provider. */
