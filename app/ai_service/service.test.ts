@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
@@ -215,6 +223,17 @@ test('a tool that cannot be started is named, with what the system says', async 
     details: `spawn ${command} EACCES. Tried command: ${command}`,
     httpStatus: 500,
   });
+});
+
+test('a run log that has grown long is put away once, however many runs end then', async () => {
+  await ask('codex');
+  truncateSync(runLogFile, 10_000_000);
+  const runs = await Promise.all([ask('codex'), ask('claude'), ask('gemini')]);
+  await ask('codex');
+  const kept = [`${runLogFile}.old`, runLogFile].map((file) => readFileSync(file, 'utf8'));
+  expect(kept[0]!.length).toBeGreaterThan(10_000_000);
+  for (const { run } of runs) expect(kept.join('').split(run.id)).toHaveLength(2);
+  expect(kept[1]!.length).toBeLessThan(10_000);
 });
 
 test.each([

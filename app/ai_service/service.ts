@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { renameSync, statSync } from 'node:fs';
 import { appendFile, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { createLogger } from '../platform/logger';
@@ -14,12 +15,14 @@ import type { AiPromptRequest, AiPromptResult, AiRunError, AiRunRecord } from '.
 
 const KEPT_RUNS = 100;
 const LISTED_RUNS = 25;
+/** In bytes: some ten thousand runs. */
+const LONGEST_RUN_LOG = 10_000_000;
 
 const logger = createLogger('AIService');
 const tools = { codex: runCodex, claude: runClaude, gemini: runGemini };
 
 export interface AiIntegrationServiceOptions {
-  /** Gets a line of JSON for each run that has ended. */
+  /** Gets a line of JSON for each run that has ended. A long one becomes `….old`, and a new one begins. */
   runLogFile: string;
   now?: () => number;
 }
@@ -108,6 +111,9 @@ export class AiIntegrationService {
     try {
       await mkdir(path.dirname(this.#runLogFile), { recursive: true });
       await appendFile(this.#runLogFile, `${JSON.stringify(run)}\n`);
+      // At once after the look: of runs that end together only one may put the file away.
+      const { size = 0 } = statSync(this.#runLogFile, { throwIfNoEntry: false }) ?? {};
+      if (size > LONGEST_RUN_LOG) renameSync(this.#runLogFile, `${this.#runLogFile}.old`);
     } catch (error) {
       logger.warn('Failed to write AI run audit log:', errorMessage(error, this.#runLogFile));
     }
