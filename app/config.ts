@@ -49,15 +49,6 @@ export function readServerConfig(): ServerConfig {
   };
 }
 
-/** All that decides how Interactive Brokers is reached, as one text to compare. */
-export function describeIbConnection(): string {
-  const { env } = process;
-  const broker = env['BROKER_PROFILE']?.trim().toLowerCase() || 'ib';
-  const host = env['IB_HOST']?.trim() || '127.0.0.1';
-  const port = Number(env['IB_PORT'] || env['IB_PORT_DEFAULT']) || 7497;
-  return `${broker} at ${host}:${port}`;
-}
-
 /** Read at each use. The key isn't one of the settings that the app shows. */
 export function readMarketStatusSettings(): { finnhubApiKey: string; timeoutMs: number } {
   const { FINNHUB_API_KEY: finnhubApiKey = '', MARKET_STATUS_TIMEOUT_MS: timeoutMs } = process.env;

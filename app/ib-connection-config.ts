@@ -15,12 +15,24 @@ export function isIbPortSet(): boolean {
   return Boolean(process.env['IB_PORT']);
 }
 
-/** Without a set port it is that of the workstation's play-money account. */
+const readHost = () => process.env['IB_HOST']?.trim() || '127.0.0.1';
+/** Of the workstation's play-money account. */
+const usualPort = 7497;
+
+/** Fails when the port can't be one. */
 export function readIbAddress(): { host: string; port: number } {
   return {
-    host: process.env['IB_HOST']?.trim() || '127.0.0.1',
-    port: readPort('IB_PORT') ?? readPort('IB_PORT_DEFAULT') ?? 7497,
+    host: readHost(),
+    port: readPort('IB_PORT') ?? readPort('IB_PORT_DEFAULT') ?? usualPort,
   };
+}
+
+/** All that decides how Interactive Brokers is reached, as one text to compare. Never fails. */
+export function describeIbConnection(): string {
+  const { env } = process;
+  const broker = env['BROKER_PROFILE']?.trim().toLowerCase() || 'ib';
+  const port = Number(env['IB_PORT'] || env['IB_PORT_DEFAULT']) || usualPort;
+  return `${broker} at ${readHost()}:${port}`;
 }
 
 /** Each connection to the API needs a number of its own, and only the one that placed an order may change it. */

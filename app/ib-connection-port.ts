@@ -3,8 +3,12 @@
  * workstation and IB Gateway each have ports of their own.
  */
 import { ibPorts, readIbTradingMode } from './broker';
-import { describeIbConnection } from './config';
-import { isIbPortSet, readIbAddress, readIbClientIds } from './ib-connection-config';
+import {
+  describeIbConnection,
+  isIbPortSet,
+  readIbAddress,
+  readIbClientIds,
+} from './ib-connection-config';
 import { detectIbPort, type IbDiscovery } from './onboarding-probes';
 import { createLogger } from './platform/logger';
 import { errorMessage } from './shared/errors';

@@ -1,7 +1,7 @@
 import type { Express } from 'express';
 import { z } from 'zod';
 import type { AppSettings } from '../app-settings-store';
-import { describeIbConnection } from '../config';
+import { describeIbConnection } from '../ib-connection-config';
 import { InvalidInputError, toApiErrorReply } from '../shared/errors';
 import type { SettingsSaveReply } from '../shared/settings';
 

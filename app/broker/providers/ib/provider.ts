@@ -1,5 +1,4 @@
-import { describeIbConnection } from '../../../config';
-import { readIbOrderTimeoutSeconds } from '../../../ib-connection-config';
+import { describeIbConnection, readIbOrderTimeoutSeconds } from '../../../ib-connection-config';
 import type { IbConnectionState } from '../../../ib-connection-state';
 import type {
   AccountReply,
