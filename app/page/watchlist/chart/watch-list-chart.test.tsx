@@ -1,5 +1,4 @@
 import '../../styles.css';
-import { useState } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, it, vi, type MockInstance } from 'vitest';
@@ -8,7 +7,6 @@ import type { BrokerOrder } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
 import { I18nProvider } from '../../foundation/i18n';
 import { newComparison } from '../desk/states';
-import type { AiChartAnnotation } from '../types';
 import { WatchListChart } from './watch-list-chart';
 
 /** Minutes of a morning around 100 dollars. */
@@ -28,42 +26,29 @@ const order = (orderId: string, fields: Partial<BrokerOrder>): BrokerOrder =>
 const limit = order('take', { lmtPrice: 101 });
 const stop = order('stop', { orderType: 'STP LMT', auxPrice: 99, lmtPrice: 98.5 });
 
-type Props = Partial<Parameters<typeof WatchListChart>[0]>;
+type Props = Parameters<typeof WatchListChart>[0];
 
-const onOrderEdit = vi.fn();
-const onHoverDataChange = vi.fn();
-const onVisibleBarsChange = vi.fn();
-let write: MockInstance<CanvasRenderingContext2D['fillText']>;
+const onOrderEdit = vi.fn<Props['onOrderEdit']>();
+const onHoverDataChange = vi.fn<Props['onHoverDataChange']>();
+const onVisibleBarsChange = vi.fn<Props['onVisibleBarsChange']>();
+
+const empty: Props = {
+  symbol: 'SPY',
+  data: [],
+  loading: false,
+  barSize: '1 min',
+  chartType: 'candle',
+  previousClose: 99,
+  comparison: newComparison,
+  activeOrders: [],
+  position: undefined,
+  externalAnnotations: [],
+  onClearExternalAnnotations: () => {},
+  ...{ onOrderEdit, onHoverDataChange, onVisibleBarsChange },
+};
+let shown: Props;
 let root: Root;
-let change: (props: Props) => Promise<void>;
-
-function Host(first: Props) {
-  const [props, setProps] = useState(first);
-  change = (changed) => {
-    flushSync(() => setProps((before) => ({ ...before, ...changed })));
-    return drawn();
-  };
-  return (
-    <WatchListChart
-      key={props.symbol}
-      symbol="SPY"
-      data={[]}
-      loading={false}
-      barSize="1 min"
-      chartType="candle"
-      previousClose={99}
-      comparison={newComparison}
-      activeOrders={noOrders}
-      position={undefined}
-      externalAnnotations={noAnnotations}
-      onClearExternalAnnotations={() => {}}
-      {...{ onOrderEdit, onHoverDataChange, onVisibleBarsChange }}
-      {...props}
-    />
-  );
-}
-const noOrders: BrokerOrder[] = [];
-const noAnnotations: AiChartAnnotation[] = [];
+let write: MockInstance<CanvasRenderingContext2D['fillText']>;
 
 /** Until the chart has taken its size and is drawn. */
 const drawn = () =>
@@ -71,19 +56,25 @@ const drawn = () =>
     requestAnimationFrame(() => requestAnimationFrame(() => resolve())),
   );
 
-async function open(props: Props): Promise<void> {
+function change(props: Partial<Props>): Promise<void> {
+  shown = { ...shown, ...props };
+  flushSync(() =>
+    root.render(
+      <I18nProvider>
+        <WatchListChart key={shown.symbol} {...shown} />
+      </I18nProvider>,
+    ),
+  );
+  return drawn();
+}
+
+function open(props: Partial<Props>): Promise<void> {
   const place = document.body.appendChild(document.createElement('div'));
   Object.assign(place.style, { position: 'fixed', inset: '0 auto auto 0' });
   Object.assign(place.style, { width: '800px', height: '500px' });
   root = createRoot(place);
-  flushSync(() =>
-    root.render(
-      <I18nProvider>
-        <Host {...props} />
-      </I18nProvider>,
-    ),
-  );
-  await drawn();
+  shown = empty;
+  return change(props);
 }
 
 beforeEach(() => {
@@ -238,7 +229,7 @@ describe('live bars', () => {
       steps: 5,
     });
     await drawn();
-    const visible = onVisibleBarsChange.mock.lastCall![0] as MarketBar[];
+    const visible = onVisibleBarsChange.mock.lastCall![0];
     expect(visible.length).toBeGreaterThan(50);
     expect(visible).not.toContainEqual(last);
 

@@ -1,0 +1,176 @@
+import { beforeEach, describe, expect, it, test, vi } from 'vitest';
+import type { BrokerOrder, DailyTradesSnapshot } from '../../../shared/broker-records';
+import {
+  apiHttp,
+  normalizeDailyTradesResponse,
+  normalizePositionsResponse,
+} from '../../foundation/api';
+import { createTranslate } from '../../foundation/i18n/translate';
+import { createDesk, type Desk } from '../desk/desk';
+import { newBroker } from '../desk/states';
+import { applyAccount, loadAccount } from './account';
+import { applyDailyTrades, loadDailyTrades, markOrderCancelled } from './daily-trades';
+import { canRestartIbGateway, restartIbGateway } from './ib-gateway';
+
+const readAccount = (...symbols: string[]) =>
+  normalizePositionsResponse({
+    success: true,
+    positions: symbols.map((symbol) => ({ symbol, position: 1 })),
+  } as never);
+
+const order = (fields: Partial<BrokerOrder>) =>
+  ({ orderId: 1, status: 'Submitted', remaining: 10, ...fields }) as BrokerOrder;
+const readTrades = (openOrders: BrokerOrder[], completedOrders: BrokerOrder[] = []) =>
+  normalizeDailyTradesResponse({
+    success: true,
+    openOrders,
+    completedOrders,
+  } as DailyTradesSnapshot);
+
+let desk: Desk;
+const get = vi.spyOn(apiHttp, 'get');
+const state = () => desk.broker.get();
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1 });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(console, 'info').mockReturnValue();
+  get.mockReset();
+  desk = createDesk();
+  return () => vi.useRealTimers();
+});
+
+describe('the account', () => {
+  const load = async (atMs: number) => {
+    vi.setSystemTime(1 + atMs);
+    await loadAccount(desk, { silent: true, forceRefresh: true });
+  };
+
+  it('stays as it was while the broker is away for two minutes, then tells why', async () => {
+    applyAccount(desk, readAccount('SPY'));
+    get.mockRejectedValue(new Error('Gateway is closed'));
+    await load(0);
+    await load(119_999);
+    expect(state()).toMatchObject({ accountError: null, connectionError: null });
+    await load(120_000);
+    expect(state().connectionError).toBe('Gateway is closed');
+    expect(state().account!.positions).toHaveLength(1);
+
+    get.mockResolvedValue({ success: true, positions: [] });
+    await load(130_000);
+    expect(state()).toMatchObject({ accountError: null, connectionError: null });
+    get.mockRejectedValue(new Error('Gateway is closed'));
+    await load(140_000);
+    await load(200_000);
+    expect(state().connectionError).toBeNull();
+  });
+
+  it('is waited for until its failure is told', async () => {
+    get.mockResolvedValue({ success: false, error: 'Not logged in' });
+    await loadAccount(desk, { forceRefresh: true });
+    expect(state()).toMatchObject({ isAccountLoading: true, accountError: null });
+    await load(150_000);
+    expect(state()).toMatchObject({ isAccountLoading: false, accountError: 'Not logged in' });
+  });
+
+  it('is not overwritten by an answer from before it was pushed', async () => {
+    let answer: (reply: object) => void = () => {};
+    get.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+    const loading = loadAccount(desk, { forceRefresh: true });
+    applyAccount(desk, readAccount('SPY', 'QQQ'));
+    answer({ success: true, positions: [] });
+    await loading;
+    expect(state().account!.positions).toHaveLength(2);
+  });
+
+  it('takes the prices of a sold position with it, and no others', () => {
+    applyAccount(desk, readAccount('SPY', 'QQQ'));
+    desk.broker.set({ marketPrices: { SPY: 1, QQQ: 2 }, previousCloses: { QQQ: 3 } });
+    const { previousCloses } = state();
+    applyAccount(desk, readAccount('QQQ'));
+    expect(state().marketPrices).toEqual({ QQQ: 2 });
+    expect(state().previousCloses).toBe(previousCloses);
+  });
+});
+
+describe('an order', () => {
+  test.each([
+    [true, { status: 'PreSubmitted' }],
+    [true, { status: 'PartiallyFilled', remaining: 4 }],
+    [false, { remaining: 0 }],
+    [false, { status: ' Filled ' }],
+    [false, { status: 'ApiCancelled' }],
+    [false, { status: 'Inactive' }],
+    [false, { orderId: 2 }],
+  ])('is active (%s) with %j', (isActive, fields) => {
+    applyDailyTrades(desk, readTrades([order(fields)], [order({ orderId: 2 })]));
+    expect(state().activeOrders).toHaveLength(isActive ? 1 : 0);
+  });
+
+  it('is hidden when it is cancelled, and back when the broker still has it after 15 s', async () => {
+    const trades = readTrades([order({ orderId: 1 }), order({ orderId: 2 })]);
+    applyDailyTrades(desk, trades);
+    markOrderCancelled(desk, 1);
+    expect(state().activeOrders).toMatchObject([{ orderId: 2 }]);
+    applyDailyTrades(desk, trades);
+    expect(state().activeOrders).toHaveLength(1);
+    get.mockResolvedValue(trades);
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(get).toHaveBeenCalledWith('/api/orders/daily-trades');
+    expect(state().activeOrders).toHaveLength(2);
+  });
+
+  it('that can’t be read is told at once, until anything can be read again', async () => {
+    get.mockRejectedValue(new Error('No answer'));
+    await loadDailyTrades(desk, { forceRefresh: true });
+    expect(state()).toMatchObject({ tradesError: 'No answer', connectionError: 'No answer' });
+    applyAccount(desk, readAccount());
+    expect(state()).toMatchObject({ tradesError: 'No answer', connectionError: null });
+  });
+});
+
+describe('IB Gateway', () => {
+  const restart = vi.fn();
+  beforeEach(() => {
+    vi.stubGlobal('nimbrelIBGateway', { restart });
+    return () => vi.unstubAllGlobals();
+  });
+
+  test.each([
+    [true, 'ib', 'Anything'],
+    [false, 'alpaca', 'The socket is closed'],
+    [true, null, 'connect call failed: connection refused'],
+    [false, null, 'Incompatible reply'],
+  ])('can be restarted (%s) for %s with %j', (isOffered, broker, connectionError) => {
+    const account = broker ? { ...readAccount(), broker } : null;
+    const failing = { ...newBroker, account, connectionError } as typeof newBroker;
+    expect(canRestartIbGateway(failing)).toBe(isOffered);
+    expect(canRestartIbGateway({ ...failing, connectionError: null })).toBe(false);
+    vi.unstubAllGlobals();
+    expect(canRestartIbGateway(failing)).toBe(false);
+  });
+
+  it('is restarted with its connection and the live data, whatever the server says', async () => {
+    const socket = { disconnect: vi.fn(() => socket), connect: vi.fn() };
+    desk.connection.set({ socket: socket as never, isConnected: true });
+    const post = vi.spyOn(apiHttp, 'post').mockRejectedValue(new Error('Busy'));
+    get.mockRejectedValue(new Error('Not yet'));
+    restart.mockRejectedValueOnce(new Error('IB Gateway isn’t installed'));
+    const t = createTranslate('en');
+    await restartIbGateway(desk, t);
+    expect(state().gatewayRestart).toMatchObject({ error: 'IB Gateway isn’t installed' });
+    expect(post).not.toHaveBeenCalled();
+
+    restart.mockResolvedValue({});
+    const restarting = restartIbGateway(desk, t);
+    expect(state().gatewayRestart).toEqual({ isRunning: true, message: null, error: null });
+    await restarting;
+    expect(post).toHaveBeenCalledWith('/api/ib-connection/reconnect', {});
+    expect(socket.connect).toHaveBeenCalledOnce();
+    expect(state().gatewayRestart.message).toContain('restart requested');
+    const asked = get.mock.calls.length;
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(get.mock.calls.length).toBeGreaterThan(asked);
+  });
+});
