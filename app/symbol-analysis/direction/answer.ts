@@ -37,9 +37,13 @@ type Probabilities = Prediction['probabilities'];
 const refuse = (message: string, details: string) =>
   new AppError(message, { details, httpStatus: 502 });
 
-/** The object in an answer, also in a code fence or between sentences. */
+/** The object in a text, also in a code fence or between sentences. Null when there is none. */
+export function findObject(text: string): Record<string, unknown> | null {
+  return parseJsonRecord(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
+}
+
 export function parseAnswer(text: string): Record<string, unknown> {
-  const answer = parseJsonRecord(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
+  const answer = findObject(text);
   if (answer) return answer;
   throw refuse('Provider returned malformed JSON', text.slice(0, 800));
 }

@@ -1,8 +1,7 @@
 /** Claude Code hands over its answer in an envelope, and tells there too why it has none. */
-import { parseJsonRecord } from '../../ai_service';
 import { AppError } from '../../shared/errors';
 import { isRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
-import { parseAnswer } from './answer';
+import { findObject, parseAnswer } from './answer';
 
 function readStatus(envelope: Record<string, unknown>): number {
   const status = toFiniteNumberOrNull(envelope['api_error_status']) ?? 0;
@@ -25,7 +24,7 @@ export function openClaudeEnvelope(text: string): Record<string, unknown> {
 
 /** For a run that has failed: what its output says of the reason. */
 export function explainClaudeFailure(output: string, fallbackDetails: string) {
-  const envelope = parseJsonRecord(output);
+  const envelope = findObject(output);
   const result = envelope?.['result'];
   const details = typeof result === 'string' && result.trim() ? result.trim() : output;
   return {
