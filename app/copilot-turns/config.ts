@@ -1,8 +1,7 @@
+import { LONGEST_TIMER_MS } from '../platform/longest-timer';
 import { toFiniteNumberOrNull } from '../shared/value-readers';
 
 const DEFAULT_TIMEOUT_MS = 600_000;
-/** A longer timer would fire at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 /** How the agents work for the copilot. Read at each turn. */
 export function readCopilotSettings(env: NodeJS.ProcessEnv = process.env) {
