@@ -61,12 +61,14 @@ def _rows(lines: Iterable[str]) -> Iterator[Row]:
 
 
 def _base_currencies(rows: List[Row]) -> Collection[str]:
-    """Whose amounts stay as they are: the currency at par, or the only one of a report that tells
-    no rates."""
+    """Whose amounts stay as they are: the currency always at par, or the only one of a report that
+    tells no rates."""
     rates = {(row.get("currencyprimary", ""), row.get("fxratetobase", "")) for row in rows if row}
-    if len(rates) > 1 or any(rate for _, rate in rates):
-        rates = {(currency, rate) for currency, rate in rates if re.fullmatch(r"1(\.0*)?", rate)}
-    return [currency for currency, _ in rates]
+    if len(rates) == 1 and not any(rate for _, rate in rates):
+        return [currency for currency, _ in rates]
+    at_par = {one for one in rates if re.fullmatch(r"1(\.0*)?", one[1])}
+    foreign = {currency for currency, rate in rates - at_par if rate}
+    return {currency for currency, _ in at_par} - foreign
 
 
 def _read_trade(row: Row, base: Collection[str]) -> Fill:

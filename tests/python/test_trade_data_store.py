@@ -208,6 +208,11 @@ class ActivityReportTest(unittest.TestCase):
                 fill = fills[1]
                 self.assertEqual((fill.price, fill.commission, fill.realized), expected, terms)
 
+    def test_a_currency_that_was_at_par_for_a_day_is_foreign_all_the_same(self):
+        lines = [line(), line("EUR", "1", exec_id="b.01"), line("EUR", "1.5", exec_id="c.01")]
+        fills, _ = read_report([HEADER, *lines])
+        self.assertEqual([fill.price for fill in fills], [20.5, 20.5, 30.75])
+
     def test_a_report_with_one_currency_needs_no_rates(self):
         for lines, accepted in (([line(rate="")], 1), ([line(rate=""), line("EUR", "")], 0)):
             self.assertEqual(len(read_report([HEADER, *lines])[0]), accepted)
