@@ -121,6 +121,12 @@ class Submissions(unittest.TestCase):
             self.submit(gateway, stopLossTriggerPrice=9, takeProfitPrice=12)
         self.assertEqual(gateway.received[3:], [("cancel", ENTRY)])
 
+    def test_a_symbol_in_other_letters_is_refused_before_anything_is_sent(self):
+        gateway = Gateway({})
+        with self.assertRaisesRegex(IbError, "printable ASCII only, not 'שךק'"):
+            self.submit(gateway, symbol="שךק", stopLossTriggerPrice=9)
+        self.assertEqual(gateway.received, [])
+
     def test_nothing_is_released_while_the_gateway_sleeps(self):
         gateway = Gateway({}, is_awake=False)
         with self.assertRaisesRegex(IbError, "was not placed"):

@@ -126,8 +126,11 @@ async def submit_group(
 ) -> Dict[int, OrderState]:
     """What became of each order of the group, by order id. The group stands or falls as a whole:
     when one order is refused the others are taken back, unless the entry has already traded."""
-    # All are written before the first one goes: a text that the API doesn't take stops them all.
-    *held, last = [encode("placeOrder", order.values) for order in group]
+    try:
+        # All before the first one goes, so that a text which the API doesn't take stops them all.
+        *held, last = [encode("placeOrder", order.values) for order in group]
+    except ValueError as problem:
+        raise IbError(str(problem)) from None
     with _OrderWatch(client, [order.values["orderId"] for order in group]) as watch:
         states = list(watch.states.values())
         entry = states[0]
