@@ -16,7 +16,7 @@ import tempfile
 import time
 from typing import Any, Dict
 
-from helper_lib.agent_tools import AgentError, Question, ask_claude, ask_codex
+from helper_lib.agent_tools import Question, ask_claude, ask_codex
 from helper_lib.eastern_time import eastern_clock, iso_time
 from helper_lib.news_catalysts import SCHEMA, read_bundle
 
@@ -66,8 +66,9 @@ def main() -> None:
     options = dict(zip(sys.argv[1::2], sys.argv[2::2]))
     try:
         print(json.dumps({"success": True, **research(options)}))
-    except (AgentError, OSError) as problem:
-        print(json.dumps({"success": False, "error": str(problem)}))
+    # Whatever it is: without an answer the research would be done again by the next interpreter.
+    except Exception as problem:
+        print(json.dumps({"success": False, "error": str(problem) or repr(problem)}))
 
 
 if __name__ == "__main__":

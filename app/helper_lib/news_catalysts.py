@@ -61,31 +61,33 @@ def _read_item(found: Dict[str, Any], now: float) -> Dict[str, Any]:
     if not texts["url"].lower().startswith(("https://", "http://")):
         texts["url"] = ""
     score, bias = found.get("relevanceScore"), found.get("directionalBias")
+    # A model may leave half a letter, which has no bytes.
+    identity = f"{texts['url']} {texts['title']}".encode("utf-8", "replace")
     return {
-        "id": hashlib.sha1(f"{texts['url']} {texts['title']}".encode()).hexdigest()[:12],
+        "id": hashlib.sha1(identity).hexdigest()[:12],
         **texts,
         **_tell_time(texts["publishedAt"], now),
-        "relevanceScore": min(max(score, 0), 100) if isinstance(score, (int, float)) else 0,
+        "relevanceScore": max(0, min(score, 100)) if isinstance(score, (int, float)) else 0,
         "directionalBias": bias if bias in BIASES else "unclear",
     }
 
 
 def _tell_time(text: str, now: float) -> Dict[str, Any]:
     """A time without a zone is UTC. A date alone, or anything else, stays as it was written."""
-    moment = None
-    if "T" in text:
-        try:
-            moment = datetime.fromisoformat(text.replace("Z", "+00:00"))
-        except ValueError:
-            pass
-    if moment is None:
-        return {"publishedAt": text, "publishedAtEt": text, "minutesAgo": None}
-    instant = (moment if moment.tzinfo else moment.replace(tzinfo=timezone.utc)).timestamp()
-    return {
-        "publishedAt": iso_time(instant),
-        "publishedAtEt": f"{eastern_clock(instant):%Y-%m-%d %H:%M} ET",
-        "minutesAgo": max(0, int((now - instant) // 60)),
-    }
+    as_written = {"publishedAt": text, "publishedAtEt": text, "minutesAgo": None}
+    if "T" not in text:
+        return as_written
+    try:
+        moment = datetime.fromisoformat(text.replace("Z", "+00:00"))
+        instant = (moment if moment.tzinfo else moment.replace(tzinfo=timezone.utc)).timestamp()
+        return {
+            "publishedAt": iso_time(instant),
+            "publishedAtEt": f"{eastern_clock(instant):%Y-%m-%d %H:%M} ET",
+            "minutesAgo": max(0, int((now - instant) // 60)),
+        }
+    # The second comes for the year 1, with which some say that they don't know.
+    except (ValueError, OverflowError):
+        return as_written
 
 
 def _text(value: Any) -> str:

@@ -39,6 +39,7 @@ class NewsCatalysts(unittest.TestCase):
             ("2026-05-12T15:00:00Z", "2026-05-12T15:00:00.000Z", "2026-05-12 11:00 ET", 0),
             ("2026-05-12", "2026-05-12", "2026-05-12", None),
             ("Tuesday", "Tuesday", "Tuesday", None),
+            *((text, text, text, None) for text in ("0001-01-01T00:00:00Z", "2026-02-30T09:00Z")),
         ):
             with self.subTest(written):
                 (found,) = read(item(publishedAt=written))["items"]
@@ -67,6 +68,8 @@ class NewsCatalysts(unittest.TestCase):
         self.assertEqual(bundle["riskFlags"], ["results tonight"])
 
     def test_reads_whatever_a_model_may_answer(self):
+        (odd,) = read(item(title="Up \ud83d", relevanceScore=float("nan")))["items"]
+        self.assertEqual((odd["title"], odd["relevanceScore"]), ("Up \ud83d", 0))
         nothing = {"items": [], "primaryCatalystSummary": "", "riskFlags": []}
         self.assertEqual(read_bundle({"items": None, "riskFlags": "none"}, 5, NOW), nothing)
 
