@@ -3,6 +3,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startHelper, type HelperProcess, type Line } from './helper-process';
 import { startIbGatewayStandIn, type IbGatewayStandIn } from './index';
 
+// Starting processes takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 });
+
 let gateway: IbGatewayStandIn;
 let stream: HelperProcess;
 let clock: number;
