@@ -17,15 +17,3 @@ export function getMarketDataConfig(env: Environment = process.env): MarketDataC
     },
   };
 }
-
-/** Where the API of Interactive Brokers answers. Ask at each connection: the port may be found late. */
-export function getIbAddress(env: Environment = process.env): { host: string; port: number } {
-  return {
-    host: env['IB_HOST'] || '127.0.0.1',
-    port: Number(env['IB_PORT'] || env['IB_PORT_DEFAULT']) || 7497,
-  };
-}
-
-export function getMostSimulatedBars(env: Environment = process.env): number {
-  return Number(env['SIMULATION_MAX_HISTORICAL_BARS']) || 5000;
-}

@@ -4,10 +4,10 @@ import type {
   MarketDataCapability,
   MarketDataProviderSelfReport,
 } from '../../shared/market-data-providers';
-import { createAlpacaCredentials, type AlpacaCredentials } from '../alpaca-credentials';
-import type { HistoricalFetcher } from '../historical-fetcher';
 import type { MarketDataProvider } from '../types';
+import { createAlpacaCredentials, type AlpacaCredentials } from './alpaca-credentials';
 import { readAlpacaDataConfig } from './config';
+import type { HistoricalFetcher } from './historical-fetcher';
 
 export interface AlpacaProviderOptions {
   fetchBars: HistoricalFetcher;

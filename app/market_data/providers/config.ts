@@ -12,6 +12,14 @@ function readCount(text: string | undefined, fallback: number): number {
   return Number.isInteger(count) && count > 0 ? count : fallback;
 }
 
+/** Where the API of Interactive Brokers answers. Ask at each connection: the port may be found late. */
+export function getIbAddress(env: Environment = process.env): { host: string; port: number } {
+  return {
+    host: env['IB_HOST'] || '127.0.0.1',
+    port: Number(env['IB_PORT'] || env['IB_PORT_DEFAULT']) || 7497,
+  };
+}
+
 /** Read when the server starts. */
 export function readHistoricalFetchConfig(env: Environment = process.env) {
   return {
@@ -96,4 +104,8 @@ export function readYahooStreamConfig(env: Environment = process.env) {
     address: env['YAHOO_FINANCE_WS_URL'],
     isDebugging: env['YAHOO_FINANCE_STREAM_DEBUG']?.toLowerCase() === 'true',
   };
+}
+
+export function getMostSimulatedBars(env: Environment = process.env): number {
+  return Number(env['SIMULATION_MAX_HISTORICAL_BARS']) || 5000;
 }

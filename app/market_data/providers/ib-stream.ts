@@ -1,8 +1,7 @@
 import { createLogger } from '../../platform/logger';
 import { getPythonCandidates } from '../../python-runtime';
-import { getIbAddress } from '../config';
 import type { RealtimeStream, RealtimeStreamHandlers } from '../types';
-import { readIbStreamConfig } from './config';
+import { getIbAddress, readIbStreamConfig } from './config';
 import { IB_STREAM_SCRIPT } from './ib';
 import { createScriptStream } from './script-stream';
 

@@ -6,9 +6,9 @@ import type {
   MarketDataCapability,
   MarketDataProviderSelfReport,
 } from '../../shared/market-data-providers';
-import { HISTORICAL_DATA_FETCHER_SCRIPT, type HistoricalFetcher } from '../historical-fetcher';
 import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from '../types';
 import { readHistoricalFetchConfig } from './config';
+import { HISTORICAL_DATA_FETCHER_SCRIPT, type HistoricalFetcher } from './historical-fetcher';
 import { createRequestQueue } from './request-queue';
 
 export const IB_STREAM_SCRIPT = path.join(APP_FILES_ROOT, 'stream_realtime_bars_multi.py');

@@ -1,6 +1,6 @@
-import { createHistoricalFetcher } from '../historical-fetcher';
 import type { MarketDataProvider } from '../types';
 import { AlpacaHistoricalDataProvider } from './alpaca';
+import { createHistoricalFetcher } from './historical-fetcher';
 import { IbMarketDataProvider } from './ib';
 import { createIbRealtimeStream } from './ib-stream';
 import { YahooMarketDataProvider } from './yahoo';

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { HistoricalFetcher } from '../historical-fetcher';
 import { AlpacaHistoricalDataProvider } from './alpaca';
+import type { HistoricalFetcher } from './historical-fetcher';
 import { IbMarketDataProvider } from './ib';
 import { YahooMarketDataProvider } from './yahoo';
 

@@ -6,8 +6,8 @@ import type {
   MarketDataProviderSelfReport,
 } from '../../shared/market-data-providers';
 import { normalizeSymbol } from '../../shared/symbols';
-import { getMostSimulatedBars } from '../config';
 import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from '../types';
+import { getMostSimulatedBars } from './config';
 import { createSimulatedBars } from './simulated-bars';
 
 /** Made-up market data for any symbol, the same each time. No request reaches it by itself. */

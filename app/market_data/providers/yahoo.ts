@@ -7,9 +7,9 @@ import type {
   MarketDataMode,
   MarketDataProviderSelfReport,
 } from '../../shared/market-data-providers';
-import { HISTORICAL_DATA_FETCHER_SCRIPT, type HistoricalFetcher } from '../historical-fetcher';
 import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from '../types';
 import { readYahooConfig } from './config';
+import { HISTORICAL_DATA_FETCHER_SCRIPT, type HistoricalFetcher } from './historical-fetcher';
 import { fetchYahooBars } from './yahoo-bars';
 
 export const YAHOO_STREAM_SCRIPT = path.join(APP_FILES_ROOT, 'stream_yfinance_quotes.py');

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { startCloudStandIn } from '../../stand-ins/cloud';
+import { startCloudStandIn } from '../../../stand-ins/cloud';
 import { createAlpacaCredentials, readCredentials } from './alpaca-credentials';
 import { readAlpacaDocument } from './alpaca-credentials-document';
 

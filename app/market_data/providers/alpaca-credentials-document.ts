@@ -1,10 +1,10 @@
 /** Reads the one document that the server needs of the cloud's document service. */
 import path from 'node:path';
 import { z } from 'zod';
-import { readFirebaseConfig } from '../auth';
-import { readTextFile } from '../platform/files';
-import { APP_FILES_ROOT } from '../python-runtime';
-import type { AlpacaDataConfig } from './providers/config';
+import { readFirebaseConfig } from '../../auth';
+import { readTextFile } from '../../platform/files';
+import { APP_FILES_ROOT } from '../../python-runtime';
+import type { AlpacaDataConfig } from './config';
 
 const SERVICE = 'https://firestore.googleapis.com';
 const TIMEOUT_MS = 15_000;

@@ -2,10 +2,10 @@
  * The app's own keys for Alpaca's market data: from the environment, else from a document that is
  * kept outside the program. They stay in memory and reach only the helper that needs them.
  */
-import { createLogger } from '../platform/logger';
-import { errorMessage } from '../shared/errors';
+import { createLogger } from '../../platform/logger';
+import { errorMessage } from '../../shared/errors';
 import { readAlpacaDocument, type PlainDocument } from './alpaca-credentials-document';
-import { readAlpacaDataConfig, type AlpacaDataConfig } from './providers/config';
+import { readAlpacaDataConfig, type AlpacaDataConfig } from './config';
 
 const logger = createLogger('MarketData');
 

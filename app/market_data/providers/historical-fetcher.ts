@@ -1,18 +1,17 @@
 /** Runs the helper script that fetches price bars and keeps them. */
 import path from 'node:path';
-import { runToCompletion, type RunResult } from '../platform/run-to-completion';
+import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
 import {
   APP_FILES_ROOT,
   buildPythonEnv,
   getPythonCandidates,
   resolveRuntimeDataPath,
-} from '../python-runtime';
-import { errorMessage } from '../shared/errors';
-import type { HistoricalBarsRequest, ProviderBarsPayload } from '../shared/historical-bars';
-import type { MarketDataProviderId } from '../shared/market-data-providers';
-import { normalizeSymbol } from '../shared/symbols';
-import { getIbAddress } from './config';
-import { readHistoricalFetchConfig } from './providers/config';
+} from '../../python-runtime';
+import { errorMessage } from '../../shared/errors';
+import type { HistoricalBarsRequest, ProviderBarsPayload } from '../../shared/historical-bars';
+import type { MarketDataProviderId } from '../../shared/market-data-providers';
+import { normalizeSymbol } from '../../shared/symbols';
+import { getIbAddress, readHistoricalFetchConfig } from './config';
 
 export const HISTORICAL_DATA_FETCHER_SCRIPT = path.join(
   APP_FILES_ROOT,
