@@ -2,6 +2,12 @@ import type { PromptRunner } from '../ai_service';
 import type { AiProviderId } from '../shared/ai-providers';
 import { readOverviewSettings } from './config';
 
+/**
+ * It reads what strangers have written on the web, and nobody is asked before it acts: so it may
+ * look things up, and touch nothing.
+ */
+const CLAUDE_TOOLS = 'WebSearch,WebFetch';
+
 export interface OverviewRequest {
   provider: AiProviderId;
   prompt: string;
@@ -37,6 +43,7 @@ export async function writeOverview(
     reasoningEffort:
       provider === 'codex' && reasoningEffort ? reasoningEffort : settings.reasoningEffort,
     timeoutMs: timeoutMs > 0 && Number.isFinite(timeoutMs) ? timeoutMs : settings.timeoutMs,
+    ...(provider === 'claude' && { tools: CLAUDE_TOOLS }),
   });
   return { text, model: settings.model, stderrTail };
 }

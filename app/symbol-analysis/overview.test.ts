@@ -1,0 +1,40 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { PromptRunner } from '../ai_service';
+import { writeOverview } from './overview';
+
+afterEach(() => vi.unstubAllEnvs());
+
+test.each([
+  ['codex', {}, { model: 'gpt-5.5', reasoningEffort: 'high', timeoutMs: 90_000 }],
+  [
+    'codex',
+    { reasoningEffort: 'low', timeoutMs: 5 },
+    { model: 'gpt-5.5', reasoningEffort: 'low', timeoutMs: 5 },
+  ],
+  [
+    'gemini',
+    { reasoningEffort: 'low', timeoutMs: NaN },
+    { model: 'gemini-3.1-pro', reasoningEffort: '', timeoutMs: 90_000 },
+  ],
+  [
+    'claude',
+    { reasoningEffort: 'low' },
+    {
+      model: 'claude-sonnet-4-6',
+      reasoningEffort: '',
+      timeoutMs: 240_000,
+      // No shell and no files: it reads web pages, and works without asking.
+      tools: 'WebSearch,WebFetch',
+    },
+  ],
+] as const)('%s writes with %j as with %j', async (provider, wishes, expected) => {
+  for (const name of ['AI_OVERVIEW_CODEX_MODEL', 'AI_OVERVIEW_TIMEOUT_MS']) vi.stubEnv(name, '');
+  const runPrompt = vi.fn().mockResolvedValue({ text: 'Up', stderrTail: null });
+  const about = { provider, prompt: 'Why?', capability: 'research.briefing' };
+  const runner = { runPrompt } satisfies PromptRunner;
+  expect(await writeOverview(runner, { ...about, ...wishes })).toMatchObject({
+    text: 'Up',
+    model: expected.model,
+  });
+  expect(runPrompt.mock.calls).toEqual([[{ ...about, ...expected }]]);
+});
