@@ -100,6 +100,8 @@ describe('the environment of a child', () => {
     ALPACA_API_SECRET_KEY: 'a',
     ALPACA_MARKET_DATA_API_SECRET_KEY: 'b',
     ALPACA_DATA_API_SECRET_KEY: 'c',
+    GOOGLE_OAUTH_CLIENT_SECRET: 'd',
+    FINNHUB_API_KEY: 'e',
   };
 
   it('holds a secret only when the caller names it', () => {

@@ -83,6 +83,9 @@ const withheldVariables = [
   ...SECRET_SETTING_KEYS,
   'ALPACA_MARKET_DATA_API_SECRET_KEY',
   'ALPACA_DATA_API_SECRET_KEY',
+  'NIMBREL_GOOGLE_OAUTH_CLIENT_SECRET',
+  'GOOGLE_OAUTH_CLIENT_SECRET',
+  'FINNHUB_API_KEY',
 ];
 
 /** Lays variables over an environment. Windows holds `Path` and `PATH` for one and the same. */
