@@ -28,8 +28,6 @@ export interface HistoricalBarsRequest {
   /** `delayed`, `live`, `auto` or the name of a provider. */
   dataMode?: string;
   profile?: string;
-  providerId?: string;
-  cacheProviderId?: string;
   clientId?: number;
   historicalTimeoutMs?: number;
   timeoutMs?: number;
