@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import type { MarketBar } from '../../../shared/market-bars';
 import { createLogger } from '../../foundation/logger';
 import { fetchTradingDay } from '../bars/fetch-trading-day';
 import { liveBarLimit } from '../bars/live-bars';
@@ -14,6 +15,7 @@ import { joinHistory, keepSeries } from './strategy-series';
 const CHECK_MS = 60_000;
 
 const logger = createLogger('WatchList');
+const noBars: MarketBar[] = [];
 
 /** The selected symbol's one-minute bars: the chart's own, and others while it has none. */
 function useSignalBars({ strategies, chart, list, connection }: Desk): void {
@@ -24,15 +26,16 @@ function useSignalBars({ strategies, chart, list, connection }: Desk): void {
     chart,
     ({ shown, barSize }) => (shown?.barSize ?? barSize) === '1 min',
   );
-  const chartBars = useStore(chart, ({ shown, bars }) =>
-    shown?.symbol === symbol && shown?.barSize === '1 min' ? bars : null,
+  // None while they load: those of before a lost connection would pass for news.
+  const chartBars = useStore(chart, ({ shown, bars, isLoading }) =>
+    shown?.symbol === symbol && !isLoading ? bars : noBars,
   );
   const isFromChart = isChartLive && hasChartMinutes;
 
-  useEffect(() => strategies.set({ signalBars: [] }), [strategies, symbol, isConnected]);
+  useEffect(() => strategies.set({ signalBars: noBars }), [strategies, symbol, isConnected]);
 
   useEffect(() => {
-    if (!isConnected || !isFromChart || !chartBars?.length) return;
+    if (!isConnected || !isFromChart) return;
     strategies.set({ signalBars: chartBars.slice(-liveBarLimit('1 min')) });
   }, [strategies, isConnected, isFromChart, chartBars]);
 

@@ -1,0 +1,133 @@
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { MarketBar } from '../../../shared/market-bars';
+import type { OhlcDataReply } from '../../../shared/ohlc-data';
+import { apiHttp, tradingApi } from '../../foundation/api';
+import { createDesk, type Desk } from '../desk/desk';
+import { addSymbol } from '../list/list-changes';
+import { selectSymbol } from '../list/select-symbol';
+import { useStrategyBars } from './use-strategy-bars';
+import { useStrategySources } from './use-strategy-sources';
+
+const bar = (time: string, close: number): MarketBar => ({
+  date: `2026-01-05T${time}:00.000Z`,
+  ...{ open: close, high: close, low: close, close, volume: 1 },
+});
+const history = [bar('15:28', 1), bar('15:29', 2)];
+
+const strategy: ClientStrategyDocument = {
+  id: 'one',
+  status: 'active',
+  runScope: 'watchlist',
+  definition: { trigger: { evaluationTime: '5 mins' } },
+  code: 'module.exports = { evaluate: () => null };',
+};
+const storageKey = 'client_strategy_documents_v1';
+
+let desk: Desk;
+let root: Root;
+const ask = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
+
+function Work() {
+  useStrategySources(desk);
+  useStrategyBars(desk);
+  return null;
+}
+
+const settle = () => act(() => vi.advanceTimersByTimeAsync(0));
+const set = async (change: () => void) => {
+  act(change);
+  await settle();
+};
+const state = () => desk.strategies.get();
+const asked = () =>
+  ask.mock.calls.splice(0).map(([symbol, , request]) => `${symbol} ${request?.barSize}`);
+const closes = (bars: MarketBar[] | undefined) => bars?.map(({ close }) => close);
+
+beforeEach(async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  vi.useFakeTimers({ now: Date.parse('2026-01-05T15:30:10Z') });
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(apiHttp, 'get').mockResolvedValue({ success: true, strategies: [] });
+  ask.mockReset();
+  ask.mockImplementation(async (_symbol, _date, request) => {
+    return { success: true, barSize: request?.barSize, data: history } as OhlcDataReply;
+  });
+  localStorage.clear();
+  localStorage.setItem('trading_watchlist', '["SPY","QQQ"]');
+  localStorage.setItem(storageKey, JSON.stringify([strategy]));
+  desk = createDesk();
+  desk.connection.set({ isConnected: true });
+  root = createRoot(document.createElement('div'));
+  act(() => root.render(<Work />));
+  await settle();
+});
+afterEach(() => {
+  act(() => root.unmount());
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+it('gives each pair its history once, and the selected symbol its own minutes', async () => {
+  expect(asked().sort()).toEqual(['QQQ 1 min', 'QQQ 5 mins', 'SPY 5 mins']);
+  expect(Object.keys(state().strategyBars['SPY']!)).toEqual(['5 mins']);
+  await set(() => selectSymbol(desk, 'QQQ'));
+  expect(asked()).toEqual(['SPY 1 min']);
+  expect(state().strategyBars).toMatchObject({ SPY: { '1 min': history } });
+
+  await set(() => desk.connection.set({ isConnected: false }));
+  expect(state()).toMatchObject({ strategyBars: {}, alertBars: {}, signalBars: [] });
+});
+
+it('takes the selected symbol’s minutes from the chart, and loads them while it has none', async () => {
+  const chartBars = [...history, bar('15:30', 3)];
+  const shown = { symbol: 'SPY', barSize: '1 min', mode: 'live' };
+  asked();
+  await set(() => desk.chart.set({ bars: chartBars, shown }));
+  expect(closes(state().signalBars)).toEqual([1, 2, 3]);
+  expect(asked()).toEqual([]);
+  await set(() => desk.chart.set({ isLoading: true }));
+  expect(state().signalBars).toEqual([]);
+  await set(() => desk.chart.set({ isLoading: false }));
+
+  await set(() => desk.chart.set({ barSize: '5 mins', shown: null, bars: [] }));
+  expect(asked()).toEqual(['SPY 1 min']);
+  // What came live since stays behind what is loaded.
+  expect(closes(state().signalBars)).toEqual([1, 2, 3]);
+
+  await set(() => desk.chart.set({ barSize: '1 min', shown, bars: chartBars }));
+  await set(() => desk.connection.set({ isSavingData: true, feed: 'paused' }));
+  expect(asked()).toEqual(['SPY 1 min']);
+});
+
+it('asks again for a history that failed, and puts live bars behind it', async () => {
+  ask.mockRejectedValue(new Error('No provider'));
+  asked();
+  await set(() => addSymbol(desk.list, 'AMD'));
+  expect(asked()).toEqual(['AMD 1 min', 'AMD 5 mins']);
+  const live = { '1 min': [bar('15:29', 9), bar('15:30', 3)], '5 mins': [] };
+  await set(() =>
+    desk.strategies.set(({ strategyBars }) => ({ strategyBars: { ...strategyBars, AMD: live } })),
+  );
+
+  ask.mockResolvedValue({ success: true, data: history } as OhlcDataReply);
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(closes(state().strategyBars['AMD']!['1 min'])).toEqual([1, 2, 3]);
+});
+
+it('follows what is stored, and loads nothing anew for a change of words', async () => {
+  const store = (documents: ClientStrategyDocument[], key: string | null = storageKey) => {
+    localStorage.setItem(storageKey, JSON.stringify(documents));
+    return set(() => window.dispatchEvent(new StorageEvent('storage', { key })));
+  };
+  const { strategyPairs } = state();
+  await store([{ ...strategy, name: 'Renamed' }]);
+  expect(state().documents).toMatchObject([{ name: 'Renamed' }]);
+  expect(state().strategyPairs).toBe(strategyPairs);
+  await store([], 'another');
+  expect(state().documents).toHaveLength(1);
+  await store([{ ...strategy, status: 'paused' }], null);
+  expect(state()).toMatchObject({ strategyPairs: [], strategyBars: {} });
+});
