@@ -87,10 +87,11 @@ function buildContexts(bar: number, price: number): StrategyContext[] {
 }
 const series = { minutes: makeBars(BARS + STEPS, 1), fives: makeBars(200, 5) };
 
+/** The fastest is what the work itself takes; a busy machine shows in the others. */
 function tell(title: string, durations: number[]): void {
   const sorted = durations.toSorted((first, second) => first - second);
-  const at = (share: number) => sorted[Math.floor((sorted.length - 1) * share)]!.toFixed(1);
-  console.log(`${title}: ${at(0.5)} ms, 95 %: ${at(0.95)} ms, longest: ${at(1)} ms`);
+  const at = (share: number) => `${sorted[Math.floor((sorted.length - 1) * share)]!.toFixed(1)} ms`;
+  console.log(`${title}: median ${at(0.5)}, fastest ${at(0)}, 95 % within ${at(0.95)}`);
 }
 
 const evaluate = createEvaluationEngine();

@@ -9,8 +9,10 @@ export function isPlainRecord(value: unknown): value is Record<string, unknown> 
  * Copies lists and plain records all the way down; anything else stays what it is. What stands in
  * several places is copied once, so that it stays one thing, also when it contains itself.
  */
-export function copyPlainData<Value>(value: Value, copies = new Map<unknown, unknown>()): Value {
+export function copyPlainData<Value>(value: Value, copies?: Map<unknown, unknown>): Value {
   if (typeof value !== 'object' || value === null) return value;
+  // Made here, because most values are no records and need none.
+  copies ??= new Map();
   const known = copies.get(value);
   if (known) return known as Value;
   if (Array.isArray(value)) {
@@ -27,13 +29,13 @@ export function copyPlainData<Value>(value: Value, copies = new Map<unknown, unk
 }
 
 /** Whether it can be kept as JSON. Nothing in it may stand in two places. */
-export function isJsonSafe(value: unknown, seen = new Set<unknown>()): boolean {
+export function isJsonSafe(value: unknown, seen?: Set<unknown>): boolean {
   if (value === null || typeof value === 'string' || typeof value === 'boolean') return true;
   if (typeof value === 'number') return Number.isFinite(value);
-  if (typeof value !== 'object' || seen.has(value)) return false;
-  seen.add(value);
-  if (Array.isArray(value)) return value.every((item) => isJsonSafe(item, seen));
-  return isPlainRecord(value) && Object.values(value).every((item) => isJsonSafe(item, seen));
+  if (typeof value !== 'object' || seen?.has(value)) return false;
+  const all = (seen ?? new Set()).add(value);
+  if (Array.isArray(value)) return value.every((item) => isJsonSafe(item, all));
+  return isPlainRecord(value) && Object.values(value).every((item) => isJsonSafe(item, all));
 }
 
 /** Makes a value read-only all the way down. */

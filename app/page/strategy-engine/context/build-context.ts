@@ -2,6 +2,8 @@ import type { MarketBar } from '../../../shared/market-bars';
 import {
   etDateOf,
   etMinutesOfDay,
+  etSecondsOfDay,
+  etTimeOf,
   formatEtTimestamp,
   MARKET_TIME_ZONE,
 } from '../../../shared/market-time';
@@ -160,13 +162,13 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
     },
     params,
     parameters: params,
-    // Until a strategy's own schedule takes its place.
+    // A strategy with triggers sees its own in this place.
     schedule: {
       mode: 'continuous',
       timezone: MARKET_TIME_ZONE,
       dateEt: nowEt.slice(0, 10),
-      currentTimeEt: nowEt,
-      currentSecondsEt: null,
+      currentTimeEt: etTimeOf(generatedAt) ?? '',
+      currentSecondsEt: etSecondsOfDay(generatedAt),
       currentTrigger: null,
       currentTriggerKey: null,
       isTriggerWindow: false,

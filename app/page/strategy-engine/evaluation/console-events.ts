@@ -31,7 +31,8 @@ export function appendEvents(
     symbol,
     ...event,
   }));
-  return [...events, ...complete].slice(-MOST_EVENTS);
+  const all = [...events, ...complete];
+  return all.length > MOST_EVENTS ? all.slice(-MOST_EVENTS) : all;
 }
 
 export function compileFailureEvent({ version }: ClientStrategyDocument, error: string): NewEvent {

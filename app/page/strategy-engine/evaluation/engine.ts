@@ -122,7 +122,11 @@ export function createEvaluationEngine(now: () => number = Date.now) {
       standing = { strategyId: strategy.id, evaluationKey: null, ...nothingYet() };
       standings.set(stateKey, standing);
     }
-    const schedule = resolveStrategySchedule(module?.metadata?.schedule, context, standing.state);
+    const schedule = resolveStrategySchedule(
+      module?.metadata?.schedule,
+      context.schedule,
+      standing.state,
+    );
     const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
     if (!module) {
       const event = compileFailureEvent(strategy, error ?? '');

@@ -27,7 +27,7 @@ const fired = { '__scheduleOnce:2026-01-05:first': true };
 /** The schedule at a time of day in New York in winter. */
 function at(time: string, state = {}, schedule = spec) {
   const context = makeContext(50, { now: `2026-01-05T${time}-05:00` });
-  return resolveStrategySchedule(schedule, context, state);
+  return resolveStrategySchedule(schedule, context.schedule, state);
 }
 
 describe('a schedule', () => {
@@ -77,7 +77,7 @@ describe('the moment of an evaluation', () => {
   const context = makeContext(50, { watchItem: quote });
   const { date, close } = context.latestBar!;
   const build = (metadata: StrategyModuleMetadata, state = {}, on = context) => {
-    const schedule = resolveStrategySchedule(metadata.schedule, on, state);
+    const schedule = resolveStrategySchedule(metadata.schedule, on.schedule, state);
     return buildEvaluationKey(on, schedule, '1 min', { evaluate: () => null, metadata });
   };
 

@@ -1,15 +1,5 @@
-import {
-  etDateOf,
-  etSecondsOfDay,
-  etTimeOf,
-  MARKET_TIME_ZONE,
-  parseClock,
-} from '../../../shared/market-time';
-import type {
-  StrategyContext,
-  StrategySchedule,
-  StrategyTriggerMoment,
-} from '../../../shared/strategy-context';
+import { MARKET_TIME_ZONE, parseClock } from '../../../shared/market-time';
+import type { StrategySchedule, StrategyTriggerMoment } from '../../../shared/strategy-context';
 import { triggerFlag } from '../sdk/schedule-helpers';
 import type { StrategyScheduleSpec, StrategyTrigger } from '../types';
 
@@ -21,36 +11,27 @@ function readSeconds(value: unknown, fallback: number): number {
   return typeof value === 'number' && Number.isFinite(value) ? Math.max(0, value) : fallback;
 }
 
-/** Whether a strategy is to run at the moment of its context. */
+/** Whether a strategy is to run now. Without triggers it always does. */
 export function resolveStrategySchedule(
   spec: StrategyScheduleSpec | undefined,
-  context: StrategyContext,
+  now: StrategySchedule,
   state: Record<string, unknown>,
 ): StrategySchedule {
-  const { generatedAt } = context.runtime;
-  const dateEt = etDateOf(generatedAt) ?? context.schedule.dateEt;
-  const currentSecondsEt = etSecondsOfDay(generatedAt);
-  const schedule: StrategySchedule = {
-    ...context.schedule,
-    dateEt,
-    currentTimeEt: etTimeOf(generatedAt) ?? context.schedule.currentTimeEt,
-    currentSecondsEt,
-  };
   const triggers = listOrNone(spec?.triggers);
-  if (!spec || triggers.length === 0) return schedule;
+  if (!spec || triggers.length === 0) return now;
 
   const defaultWindow = readSeconds(spec.defaultWindowSeconds, 30);
   const currentTrigger =
     triggers
       .filter(isTrigger)
-      .map((trigger) => placeTrigger(trigger, currentSecondsEt, defaultWindow))
+      .map((trigger) => placeTrigger(trigger, now.currentSecondsEt, defaultWindow))
       .find(
         ({ key, secondsSince, windowSeconds }) =>
           key && secondsSince >= 0 && secondsSince <= windowSeconds && !hasFired(key),
       ) ?? null;
 
   function hasFired(key: string): boolean {
-    return state[triggerFlag(dateEt, key)] === true;
+    return state[triggerFlag(now.dateEt, key)] === true;
   }
 
   const activePhaseKey = spec.phaseStateKey || 'phase';
@@ -63,7 +44,7 @@ export function resolveStrategySchedule(
   else if (isPhaseActive) reason = `active-phase:${activePhase}`;
 
   return {
-    ...schedule,
+    ...now,
     mode: 'scheduled',
     timezone: spec.timezone || MARKET_TIME_ZONE,
     currentTrigger,

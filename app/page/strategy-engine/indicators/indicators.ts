@@ -46,9 +46,14 @@ export function sma(bars: Bars, period: number): number | null {
   return closes.length < count ? null : roundHalfAway(mean(closes));
 }
 
+/** The one that strategies use most has a loop of its own: shared with the others it is slower. */
 export function ema(bars: Bars, period: number): number | null {
   const count = readPeriod(period);
-  return count === null ? null : roundHalfAway(runOver(bars, new RunningEma(count)), 4);
+  if (count === null) return null;
+  const average = new RunningEma(count);
+  let figure = NaN;
+  for (const bar of barsOrNone(bars)) figure = average.add(bar);
+  return roundHalfAway(figure);
 }
 
 export function rsi(bars: Bars, period = 14): number | null {
