@@ -16,7 +16,7 @@ import tempfile
 import time
 from typing import Any, Dict
 
-from helper_lib.agent_tools import Question, ask_claude, ask_codex
+from helper_lib.agent_tools import AgentError, Question, ask_claude, ask_codex
 from helper_lib.eastern_time import eastern_clock, iso_time
 from helper_lib.news_catalysts import SCHEMA, read_bundle
 
@@ -59,9 +59,13 @@ def research(options: Dict[str, str]) -> Dict[str, Any]:
     }
 
 
+def stop(*_: Any) -> None:
+    raise AgentError("The research was stopped.")
+
+
 def main() -> None:
-    # So that the folder of the run is removed also when its time is up.
-    signal.signal(signal.SIGTERM, lambda *_: sys.exit(1))
+    # So that the folder of the run is removed also when its time is up or the app ends.
+    signal.signal(signal.SIGTERM, stop)
     # In pairs, since a company's name may begin with a hyphen.
     options = dict(zip(sys.argv[1::2], sys.argv[2::2]))
     try:

@@ -57,8 +57,11 @@ test('only a script that gave no answer is run again, by the next interpreter', 
   ]);
   await expect(answered.answer).rejects.toThrow('Full.');
   expect(readFileSync(runs, 'utf8')).toBe('1');
+  const stopped = run(`${count}import os; os.kill(os.getpid(), 15)`, ['python3', 'python3']);
+  await expect(stopped.answer).rejects.toThrow('was ended by SIGTERM');
+  expect(readFileSync(runs, 'utf8')).toBe('11');
   await expect(run(`${count}print('{')`, ['python3', 'python3']).answer).rejects.toThrow('JSON');
-  expect(readFileSync(runs, 'utf8')).toBe('111');
+  expect(readFileSync(runs, 'utf8')).toBe('1111');
 });
 
 test('a script that is missing is named before anything is tried', async () => {

@@ -71,7 +71,9 @@ export async function runPythonScript(
       // What the script says counts more than that another interpreter is missing.
       if (result || !hasRun) failure = error;
       hasRun ||= result !== null;
-      if (result?.timedOut || error instanceof ReportedFailure) break;
+      // Whoever ends a script, as the app does when it stops, wants no other run of it.
+      const isStopped = result?.timedOut || result?.endedBySignal === 'SIGTERM';
+      if (isStopped || error instanceof ReportedFailure) break;
     }
   }
   throw failure;

@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { isProcessAlive } from '../app/platform/is-process-alive';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startServer } from './helpers/server';
 import market from './recorded/edge-signals.json';
@@ -42,6 +45,33 @@ test('agents answer questions about a symbol: predictions and news only to the s
         ),
       },
     });
+  } finally {
+    await server.stop();
+    agents.stop();
+  }
+});
+
+test('a research ends with the server, and is not begun anew', async () => {
+  const agents = installAgentToolStandIns();
+  agents.behave('codex', 'hang', 'leave-child');
+  const server = await startServer({ env: agents.env });
+  try {
+    const answer = server.call('/api/ai/news-catalyst', {
+      method: 'POST',
+      body: { symbol: 'AAPL' },
+    });
+    await vi.waitFor(() => expect(agents.readCalls()[0]?.childPid).toBeDefined(), 10_000);
+    const ended = server.end();
+    expect(await answer).toMatchObject({
+      status: 500,
+      body: { details: 'The research was stopped.' },
+    });
+    expect(await ended).toBe(0);
+    const runs = agents.readCalls();
+    expect(runs).toHaveLength(1);
+    expect([runs[0]!.pid, runs[0]!.childPid!].filter(isProcessAlive)).toEqual([]);
+    const folder = path.join(server.folder, 'tmp_ai_outputs/ai_news_catalyst');
+    expect(readdirSync(folder)).toEqual([]);
   } finally {
     await server.stop();
     agents.stop();
