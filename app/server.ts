@@ -19,6 +19,8 @@ import {
 } from './broker';
 import { applyProjectVariables, readServerConfig } from './config';
 import { admitOrigins, answerApiErrors, createOriginCheck, guardApi, openPageBuild } from './http';
+// An older way to bars of the past, which still belongs to the server.
+import './ib-api-service';
 import { createIbConnection } from './ib-connection';
 import { registerIbConnectionRoutes } from './ib-connection-routes';
 import { followMarketData } from './ib-connection-state';
