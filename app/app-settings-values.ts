@@ -3,17 +3,16 @@ import { SETTINGS_DEFINITIONS } from './app-settings-schema';
 import { formatEnvValue } from './env-file';
 import { InvalidInputError } from './shared/errors';
 import type { SettingDefinition } from './shared/settings';
+import { isPort } from './shared/value-readers';
 
 export type SettingValues = Readonly<Record<string, string>>;
-
-const MAX_PORT = 65_535;
 
 function checkNumber({ key, label }: SettingDefinition, text: string): string {
   const number = Number(text);
   if (!Number.isFinite(number)) throw new InvalidInputError(`${label} must be a valid number.`);
   // The server refuses to start with any other port.
-  if (key === 'IB_PORT' && !(Number.isInteger(number) && number >= 1 && number <= MAX_PORT)) {
-    throw new InvalidInputError(`IB_PORT must be an integer port between 1 and ${MAX_PORT}.`);
+  if (key === 'IB_PORT' && !isPort(number)) {
+    throw new InvalidInputError('IB_PORT must be an integer port between 1 and 65535.');
   }
   return text;
 }

@@ -5,6 +5,7 @@ import { isPackagedRun } from './auth';
 import { fillUnsetVariables, readEnvFile } from './env-file';
 import { APP_ROOT } from './python-runtime';
 import type { LocalCloud } from './shared/local-cloud';
+import { isPort } from './shared/value-readers';
 
 /** Gives what neither the environment nor the user's settings hold. Packages have no such file. */
 export function applyProjectVariables(): void {
@@ -16,7 +17,7 @@ export function readPort(name: string): number | null {
   const text = process.env[name];
   if (!text) return null;
   const port = Number(text);
-  if (Number.isInteger(port) && port >= 1 && port <= 65_535) return port;
+  if (isPort(port)) return port;
   throw new Error(`${name} must be an integer port between 1 and 65535.`);
 }
 

@@ -37,6 +37,7 @@ import { registerMarketStatusRoute } from './market_status_service';
 import { endAllProcesses } from './platform/child-process';
 import { createEventChannel } from './platform/event-channel';
 import { createHttpApplication, parseJsonBodies } from './platform/http-application';
+import { listenOnLoopback } from './platform/listening';
 import { createLogger } from './platform/logger';
 import { APP_FILES_ROOT, APP_ROOT, resolveRuntimeDataPath } from './python-runtime';
 import {
@@ -150,9 +151,8 @@ registerMarketDataRoutes(application, { router: marketData, getTradingPerformanc
 application.use('/api', answerApiErrors(telemetry.reportRouteError));
 page.serveAddresses(application);
 
-httpServer.listen(port, '127.0.0.1', () => {
-  createLogger('Server').info(`Server running on port ${port}`);
-  void prepareYahooRealtimeStreams();
-  if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
-});
 stopAtEnd(httpServer, [() => liveStreams.shutdown(), ib.stop, endAllProcesses]);
+await listenOnLoopback(httpServer, port);
+createLogger('Server').info(`Server running on port ${port}`);
+void prepareYahooRealtimeStreams();
+if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();

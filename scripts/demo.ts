@@ -1,10 +1,12 @@
 /**
  * `npm run demo`: the whole app on this computer alone, with play money. It keeps to a port,
  * settings, credentials and folders of its own, so that it never meets a running Nimbrel. Another
- * one beside it: `npm run demo -- --port N --folder PATH`.
+ * one beside it: `npm run demo -- --port N`, with `--folder PATH` to choose where its data lies.
  */
 import path from 'node:path';
 import { parseArgs } from 'node:util';
+import { isPortFree } from '../app/platform/listening';
+import { isPort } from '../app/shared/value-readers';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
 import { startCloudStandIn } from '../stand-ins/cloud';
@@ -15,13 +17,28 @@ import { findElectron } from './electron-runtime';
 import { pointAtCloud } from './local-cloud';
 import { runApp } from './run-app';
 
+const USUAL_PORT = 5030;
+
 const { values: options } = parseArgs({
-  options: {
-    port: { type: 'string', default: '5030' },
-    folder: { type: 'string', default: path.resolve(import.meta.dirname, '../app/run/demo') },
-  },
+  options: { port: { type: 'string' }, folder: { type: 'string' } },
 });
-const folder = path.resolve(options.folder);
+const port = Number(options.port ?? USUAL_PORT);
+if (!isPort(port)) {
+  console.error('--port takes a number from 1 to 65535.');
+  process.exit(1);
+}
+if (!(await isPortFree(port))) {
+  console.error(
+    `Port ${port} is in use, perhaps by another demo: http://127.0.0.1:${port}` +
+      `\nTo start one beside it: npm run demo -- --port ${port + 1}`,
+  );
+  process.exit(1);
+}
+// Two demos on the same data would overwrite each other's.
+const ownFolder = port === USUAL_PORT ? 'demo' : `demo-${port}`;
+const folder = path.resolve(
+  options.folder ?? path.join(import.meta.dirname, '../app/run', ownFolder),
+);
 /** Enough to see a market move, and two pairs that trade at any hour. */
 const firstWatchlist = [
   ...['SPY', 'QQQ', 'AAPL', 'AMD', 'META', 'MSFT', 'NVDA', 'TSLA'],
@@ -52,7 +69,7 @@ process.exitCode = await runApp({
     IB_HOST: '127.0.0.1',
     IB_PORT: String(gateway.port),
   },
-  port: Number(options.port),
+  port,
   getElectron: async () => findElectron(),
 });
 agentTools.stop();

@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { RELAUNCH_EXIT_CODE } from '../app/desktop/hosts/relaunch';
 import { endProcess, startProcess, whenEnded } from '../app/platform/child-process';
 import { findBrowser } from '../app/platform/find-browser';
+import { isPortFree } from '../app/platform/listening';
 
 const root = path.resolve(import.meta.dirname, '..');
 const serverAlone = 'app/dist/server.js';
@@ -32,6 +33,15 @@ setInterval(() => {
  */
 export async function runApp({ env, port, getElectron }: AppRun): Promise<number> {
   const [command, ...args] = await chooseShell(env, getElectron);
+  const isWithoutWindow = args.includes(serverAlone);
+  // A window could show the Nimbrel that runs there already.
+  if (isWithoutWindow && !(await isPortFree(port))) {
+    console.error(
+      `Port ${port} is in use, perhaps by a running Nimbrel: http://127.0.0.1:${port}` +
+        '\nTo start one beside it, name another port in the variable PORT.',
+    );
+    return 1;
+  }
   let exitCode: number | null;
   do {
     if (end.signal.aborted) return 0;
@@ -45,7 +55,7 @@ export async function runApp({ env, port, getElectron }: AppRun): Promise<number
       setTimeout(() => endProcess(app), LONGEST_GOODBYE_MS).unref();
     };
     const ended = new AbortController();
-    if (args.includes(serverAlone)) void announceAddress(port, ended.signal);
+    if (isWithoutWindow) void announceAddress(port, ended.signal);
     await whenEnded(app);
     ended.abort();
     exitCode = app.exitCode;

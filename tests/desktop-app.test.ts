@@ -1,9 +1,11 @@
 /** The built desktop process as it is started, with its server and a real window. */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { closeNow, listenOnLoopback } from '../app/platform/listening';
 import { startDesktopApp } from './helpers/desktop-app';
 import { startDisplay } from './helpers/display';
 
@@ -18,6 +20,13 @@ const isServed = (origin: string) =>
     ({ ok }) => ok,
     () => false,
   );
+
+/** A program that isn't ours, and answers as such. */
+async function takePort(): Promise<string> {
+  const other = createServer((_request, reply) => reply.writeHead(404).end());
+  onTestFinished(() => closeNow(other));
+  return String(await listenOnLoopback(other, 0));
+}
 
 test('a second copy joins the server of the first, which outlives it', async () => {
   const first = await startDesktopApp({ env: display.env });
@@ -46,19 +55,22 @@ test('a second copy joins the server of the first, which outlives it', async () 
   }
 });
 
-test.runIf(process.platform === 'linux')('a start that fails says why in a box', async () => {
+test.runIf(process.platform === 'linux').each([
+  ['can be none', async () => '70000', 'PORT must be an integer port between 1 and 65535.'],
+  ['is taken', takePort, 'is in use by another program.'],
+])('a start on a port that %s fails and says why in a box', async (_case, choosePort, reason) => {
   const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-box-'));
   const shown = path.join(folder, 'shown');
   // In place of the system's command for boxes: nobody is here to close one.
   const script = `#!/bin/sh\nprintf '%s\\n' "$@" > '${shown}'\n`;
   writeFileSync(path.join(folder, 'zenity'), script, { mode: 0o700 });
   const PATH = `${folder}:${process.env['PATH']}`;
-  const app = await startDesktopApp({ env: { ...display.env, PATH, PORT: '70000' } });
+  const app = await startDesktopApp({ env: { ...display.env, PATH, PORT: await choosePort() } });
   try {
-    await app.ended;
+    expect(await app.ended).toBe(1);
     const text = readFileSync(shown, 'utf8');
     expect(text).toContain('--error\n--title=Nimbrel could not start\n');
-    expect(text).toContain('PORT must be an integer port between 1 and 65535.');
+    expect(text).toContain(reason);
   } finally {
     await app.stop();
     await rm(folder, { recursive: true });

@@ -147,11 +147,19 @@ test('notices, power signals and openings pass through', async () => {
 });
 
 test.each([
-  { isPackaged: true, ends: ['relaunch', 'quit'] },
-  { isPackaged: false, ends: [RELAUNCH_EXIT_CODE, 'quit'] },
-])('starts anew by itself only when packaged: $isPackaged', ({ isPackaged, ends }) => {
-  const { module, app } = createElectronStandIn({ isPackaged });
-  createElectronHost(module, { userDataFolder: '/user', preloadFile: 'preload' }).relaunch();
-  expect(app.ends).toEqual(ends);
-  expect(app.folders.get('userData')).toBe('/user');
+  { isPackaged: true, relaunch: ['relaunch', 'quit'], failure: ['quit'] },
+  { isPackaged: false, relaunch: [RELAUNCH_EXIT_CODE, 'quit'], failure: [1, 'quit'] },
+])('a terminal learns how the app ends (packaged: $isPackaged)', (ends) => {
+  const open = () => {
+    const { module, app } = createElectronStandIn(ends);
+    const options = { userDataFolder: '/user', preloadFile: 'preload' };
+    return { app, host: createElectronHost(module, options) };
+  };
+  const relaunched = open();
+  relaunched.host.relaunch();
+  expect(relaunched.app.ends).toEqual(ends.relaunch);
+  expect(relaunched.app.folders.get('userData')).toBe('/user');
+  const failed = open();
+  failed.host.quit(1);
+  expect(failed.app.ends).toEqual(ends.failure);
 });

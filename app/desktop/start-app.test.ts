@@ -153,7 +153,7 @@ test('a failure on the way is shown with its place, then the app quits', async (
   expect(journal.at(-2)).toMatch(
     /^error box Nimbrel could not start: Error: No such service\n {4}at .*start-app\.test/,
   );
-  expect(journal.at(-1)).toBe('quit');
+  expect(journal.at(-1)).toBe('quit with 1');
 });
 
 test('a server that never answers is given up after a while', async () => {

@@ -87,7 +87,7 @@ export async function startApp(
     report('startup_failed', error, 'fatal');
     const text = error instanceof Error ? error.stack || error.message : String(error);
     await host.showErrorBox('Nimbrel could not start', text);
-    host.quit();
+    host.quit(1);
   }
 }
 

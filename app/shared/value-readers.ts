@@ -23,6 +23,11 @@ export function toFiniteNumberOrNull(value: unknown): number | null {
   return Number.isFinite(number) ? number : null;
 }
 
+/** A port that a server can be reached on. */
+export function isPort(number: number): boolean {
+  return Number.isInteger(number) && number >= 1 && number <= 65_535;
+}
+
 /** Money, prices, shares and settings: flags and blanks are none, though they read as numbers. */
 export function toAmountOrNull(value: unknown): number | null {
   const isNone = typeof value === 'boolean' || (typeof value === 'string' && !value.trim());

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import express from 'express';
+import { closeNow, listenOnLoopback } from '../../app/platform/listening';
 import { createFaults, createMarket, type Market, type MarketOptions } from '../market-feed';
 import { createAccount } from './account';
 import { createPortfolio } from './portfolio';
@@ -37,15 +37,11 @@ export async function startAlpacaStandIn(options: AlpacaOptions = {}) {
   app.use(faults.handler);
   app.use(tradingRoutes(desk, account, keys));
   const server = createServer(app);
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(port, '127.0.0.1', resolve);
-  });
+  const url = `http://127.0.0.1:${await listenOnLoopback(server, port)}`;
   const timer = setInterval(() => {
     account.noteDay();
     desk.look();
   }, lookEveryMs);
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
   return {
     url,
@@ -59,10 +55,7 @@ export async function startAlpacaStandIn(options: AlpacaOptions = {}) {
 
     async stop(): Promise<void> {
       clearInterval(timer);
-      await new Promise((resolve) => {
-        server.close(resolve);
-        server.closeAllConnections();
-      });
+      await closeNow(server);
     },
   };
 }

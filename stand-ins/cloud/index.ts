@@ -1,5 +1,5 @@
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { closeNow, listenOnLoopback } from '../../app/platform/listening';
 import { demoAccount, type GoogleAccount } from './accounts';
 import { createCloudApp } from './app';
 import type { CloudContext, ServiceAccountKey } from './context';
@@ -71,11 +71,7 @@ export async function startCloudStandIn(options: CloudOptions = {}) {
   const documents = createDocumentStore(state, now);
 
   const server = createServer(createCloudApp(cloud, documents));
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(port, '127.0.0.1', resolve);
-  });
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const url = `http://127.0.0.1:${await listenOnLoopback(server, port)}`;
 
   const addresses: CloudAddresses = {
     url,
@@ -115,12 +111,7 @@ export async function startCloudStandIn(options: CloudOptions = {}) {
       documents.commit([{ update, updateTransforms: [] }], (name) => name);
     },
 
-    stop: async (): Promise<void> => {
-      await new Promise((resolve) => {
-        server.close(resolve);
-        server.closeAllConnections();
-      });
-    },
+    stop: (): Promise<void> => closeNow(server),
   };
 }
 

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import express from 'express';
+import { closeNow, listenOnLoopback } from '../../app/platform/listening';
 import { alpacaBarsRoutes } from './alpaca-bars';
 import { createFaults } from './faults';
 import { createMarket, type MarketOptions } from './market';
@@ -35,11 +35,7 @@ export async function startMarketFeedStandIn(options: MarketFeedOptions = {}) {
 
   const server = createServer(app);
   const stream = serveYahooStream(server, market, { updatesPerSecond, now });
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(port, '127.0.0.1', resolve);
-  });
-  const address = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const address = `127.0.0.1:${await listenOnLoopback(server, port)}`;
   const url = `http://${address}`;
 
   return {
@@ -57,10 +53,7 @@ export async function startMarketFeedStandIn(options: MarketFeedOptions = {}) {
 
     async stop(): Promise<void> {
       stream.stop();
-      await new Promise((resolve) => {
-        server.close(resolve);
-        server.closeAllConnections();
-      });
+      await closeNow(server);
     },
   };
 }

@@ -40,7 +40,7 @@ export async function startDesktopApp(options: DesktopAppOptions = {}) {
   for (const stream of [app.stdout, app.stderr]) {
     stream!.setEncoding('utf8').on('data', (text: string) => (output += text));
   }
-  const ended = whenEnded(app);
+  const ended = whenEnded(app).then(() => app.exitCode);
   const origin = `http://127.0.0.1:${env['PORT']}`;
   return {
     port: Number(env['PORT']),
@@ -55,8 +55,7 @@ export async function startDesktopApp(options: DesktopAppOptions = {}) {
     /** Closes the window as the user does, and waits for the end of the app. */
     async closeWindow(): Promise<number | null> {
       await (await openDevTools(debuggingPort)).closeWindow();
-      await ended;
-      return app.exitCode;
+      return ended;
     },
 
     async stop(): Promise<void> {

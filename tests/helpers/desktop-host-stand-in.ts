@@ -73,8 +73,8 @@ export function createHostStandIn(options: HostStandInOptions = {}) {
     onActivate: (listener) => void events.on('activate', listener),
     onLastWindowClosed: (listener) => void events.on('last window closed', listener),
     onQuit: (listener) => void events.on('quit', listener),
-    quit() {
-      journal.push('quit');
+    quit(exitCode = 0) {
+      journal.push(exitCode === 0 ? 'quit' : `quit with ${exitCode}`);
       events.emit('quit');
     },
     relaunch: () => void journal.push('relaunch'),

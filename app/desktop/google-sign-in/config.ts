@@ -10,8 +10,8 @@ export interface GoogleSignInSettings {
   authorizationUrl: string;
   tokenUrl: string;
   clientSecret: string;
-  /** NaN when the configured one can't be a port; 0 takes any that is free. */
-  callbackPort: number;
+  /** As configured, which may be no port at all; null for any that is free. */
+  callbackPort: number | null;
   timeoutMs: number;
   /** Gets the address of each sign-in, for tests and for a look at it. */
   addressFile: string | null;
@@ -38,16 +38,11 @@ export function readGoogleSignInSettings(): GoogleSignInSettings {
       cloud?.googleAuthorizationUrl ?? 'https://accounts.google.com/o/oauth2/v2/auth',
     tokenUrl: cloud?.googleTokenUrl ?? 'https://oauth2.googleapis.com/token',
     clientSecret: cloud?.googleClientSecret ?? readClientSecret(),
-    callbackPort: port ? readPort(port) : cloud ? 0 : DEFAULT_CALLBACK_PORT,
+    callbackPort: port ? Number(port) : cloud ? null : DEFAULT_CALLBACK_PORT,
     timeoutMs: readLimitMs('NIMBREL_AUTH_TIMEOUT_MS', 300_000),
     addressFile: addressFile ? path.resolve(addressFile) : null,
     isLocal: cloud !== null,
   };
-}
-
-function readPort(text: string): number {
-  const port = Number(text);
-  return Number.isInteger(port) && port >= 1 && port <= 65_535 ? port : NaN;
 }
 
 function readClientSecret(): string {

@@ -188,7 +188,6 @@ test('what stands in the way is named, and the next try starts anew', async () =
   await expect(signIn('')).rejects.toThrow('Google OAuth client ID is missing.');
   await expect(signIn('id@example')).rejects.toThrow('client ID does not look valid.');
   await expect(createSignIn(browse, { clientSecret: '' })()).rejects.toThrow('secret is missing.');
-  await expect(createSignIn(browse, { callbackPort: NaN })()).rejects.toThrow('port is invalid.');
 });
 
 test('the cloud on this computer signs in by itself, but never for a package', async () => {
@@ -214,7 +213,11 @@ test('the cloud on this computer signs in by itself, but never for a package', a
   });
 });
 
-test.each(['0', '65536', '80.5', 'http'])('"%s" is no port', (port) => {
+test.each(['0', '65536', '80.5', 'http'])('"%s" is no port', async (port) => {
   vi.stubEnv('NIMBREL_GOOGLE_OAUTH_CALLBACK_PORT', port);
-  expect(readGoogleSignInSettings().callbackPort).toBeNaN();
+  const { callbackPort: configured } = readGoogleSignInSettings();
+  const signIn = createSignIn(vi.fn<Browser>(), { callbackPort: configured });
+  const refusal = 'Google OAuth callback port is invalid.';
+  await expect(signIn()).rejects.toThrow(refusal);
+  await expect(signIn()).rejects.toThrow(refusal);
 });

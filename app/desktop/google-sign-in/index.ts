@@ -3,11 +3,11 @@
  * loopback address. The app never sees a password, and keeps no token here.
  */
 import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { replaceFileSync } from '../../platform/files';
+import { closeNow, listenOnLoopback, PortTakenError } from '../../platform/listening';
 import { createLogger } from '../../platform/logger';
 import type { GoogleSignInCredential } from '../../shared/desktop-bridge';
-import { isRecord } from '../../shared/value-readers';
+import { isPort, isRecord } from '../../shared/value-readers';
 import type { GoogleSignInSettings } from './config';
 import { CALLBACK_PATH, createSignInAttempt } from './sign-in-attempt';
 
@@ -49,7 +49,9 @@ export function createGoogleSignIn({ settings, openExternal }: SignInOptions) {
     }
     if (!clientSecret) throw new Error('Google OAuth client secret is missing.');
     if (isUnderWay) throw new Error('A Google sign-in is already in progress.');
-    if (Number.isNaN(callbackPort)) throw new Error('Google OAuth callback port is invalid.');
+    if (callbackPort !== null && !isPort(callbackPort)) {
+      throw new Error('Google OAuth callback port is invalid.');
+    }
 
     isUnderWay = true;
     logger.info('Starting external Google sign-in.');
@@ -57,7 +59,7 @@ export function createGoogleSignIn({ settings, openExternal }: SignInOptions) {
     const end = new AbortController();
     let limit: NodeJS.Timeout | undefined;
     try {
-      const redirectUri = await listen(server, callbackPort);
+      const redirectUri = await listen(server, callbackPort ?? 0);
       const attempt = createSignInAttempt({ settings, clientId, redirectUri, signal: end.signal });
       return await new Promise((resolve, reject) => {
         limit = setTimeout(() => reject(new Error('Google sign-in timed out.')), timeoutMs);
@@ -73,7 +75,7 @@ export function createGoogleSignIn({ settings, openExternal }: SignInOptions) {
     } finally {
       clearTimeout(limit);
       end.abort();
-      await close(server);
+      await closeNow(server);
       isUnderWay = false;
     }
   };
@@ -81,22 +83,12 @@ export function createGoogleSignIn({ settings, openExternal }: SignInOptions) {
 
 /** Answers the address at which the browser comes back. */
 async function listen(server: Server, port: number): Promise<string> {
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', (error: NodeJS.ErrnoException) => {
-      const isTaken = error.code === 'EADDRINUSE';
-      reject(isTaken ? new Error(`Google OAuth callback port ${port} is already in use.`) : error);
-    });
-    server.listen(port, '127.0.0.1', resolve);
-  });
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}${CALLBACK_PATH}`;
-}
-
-/** Frees the port at once: browsers keep connections open for a while. */
-async function close(server: Server): Promise<void> {
-  await new Promise((resolve) => {
-    server.close(resolve);
-    server.closeAllConnections();
-  });
+  try {
+    return `http://127.0.0.1:${await listenOnLoopback(server, port)}${CALLBACK_PATH}`;
+  } catch (error) {
+    if (!(error instanceof PortTakenError)) throw error;
+    throw new Error(`Google OAuth callback port ${port} is already in use.`, { cause: error });
+  }
 }
 
 /** The cloud on this computer asks nobody: its redirect leads straight back here. */

@@ -64,7 +64,7 @@ export function createChromiumHost(options: ChromiumHostOptions): DesktopHost {
     onActivate: () => {},
     onLastWindowClosed: (listener) => void lastWindowListeners.add(listener),
     onQuit: (listener) => void quitListeners.add(listener),
-    quit: () => void quit(0),
+    quit: (exitCode = 0) => void quit(exitCode),
     relaunch: () => void quit(RELAUNCH_EXIT_CODE),
 
     handle: bridge.handle,

@@ -44,6 +44,12 @@ export function createElectronHost(
 
   app.setPath('userData', userDataFolder);
   if (process.platform === 'win32') app.setAppUserModelId(APP_USER_MODEL_ID);
+  function quit(exitCode: number): void {
+    // A waiting update is installed only after a good end, and may be what mends a bad one.
+    if (exitCode !== 0 && !app.isPackaged) app.once('will-quit', () => app.exit(exitCode));
+    app.quit();
+  }
+
   // Without any listener Electron would quit by itself.
   app.on('window-all-closed', () => {});
 
@@ -74,11 +80,10 @@ export function createElectronHost(
     onActivate: (listener) => void app.on('activate', listener),
     onLastWindowClosed: (listener) => void app.on('window-all-closed', listener),
     onQuit: (listener) => void app.on('before-quit', listener),
-    quit: () => app.quit(),
+    quit: (exitCode = 0) => quit(exitCode),
     relaunch() {
       if (app.isPackaged) app.relaunch();
-      else app.once('will-quit', () => app.exit(RELAUNCH_EXIT_CODE));
-      app.quit();
+      quit(RELAUNCH_EXIT_CODE);
     },
 
     handle: bridge.handle,

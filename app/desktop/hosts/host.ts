@@ -19,7 +19,8 @@ export interface DesktopHost {
   onLastWindowClosed(listener: () => void): void;
   /** The app begins to quit; its windows may still be open. */
   onQuit(listener: () => void): void;
-  quit(): void;
+  /** A code other than 0 tells the terminal of an unpackaged app that it has failed. */
+  quit(exitCode?: number): void;
   /** Quits and starts the app anew. */
   relaunch(): void;
 

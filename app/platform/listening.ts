@@ -1,0 +1,46 @@
+import { createServer, type Server as HttpServer } from 'node:http';
+import type { AddressInfo, Server } from 'node:net';
+import { AppError } from '../shared/errors';
+
+/** Another program listens there already. */
+export class PortTakenError extends AppError {
+  override name = 'PortTakenError';
+}
+
+/** Lets a server listen, for this computer alone. Answers the port: a free one for 0. */
+export async function listenOnLoopback(server: Server, port: number): Promise<number> {
+  await new Promise<void>((resolve, reject) => {
+    const onError = (error: NodeJS.ErrnoException): void => {
+      const isTaken = error.code === 'EADDRINUSE';
+      reject(isTaken ? new PortTakenError(`Port ${port} is in use by another program.`) : error);
+    };
+    server.once('error', onError);
+    server.listen(port, '127.0.0.1', () => {
+      server.off('error', onError);
+      resolve();
+    });
+  });
+  return (server.address() as AddressInfo).port;
+}
+
+/** Frees the port at once: browsers keep connections open for a while. */
+export async function closeNow(server: HttpServer): Promise<void> {
+  await new Promise((resolve) => {
+    server.close(resolve);
+    server.closeAllConnections();
+  });
+}
+
+/** Whether nothing listens there now. Fails for what can't be a port. */
+export async function isPortFree(port: number): Promise<boolean> {
+  const server = createServer();
+  try {
+    await listenOnLoopback(server, port);
+    return true;
+  } catch (error) {
+    if (error instanceof PortTakenError) return false;
+    throw error;
+  } finally {
+    await closeNow(server);
+  }
+}
