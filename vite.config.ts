@@ -2,10 +2,10 @@ import path from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
-import { version } from './package.json';
+import manifest from './package.json' with { type: 'json' };
 
 // Told with usage, errors and support tickets.
-process.env['VITE_APP_VERSION'] ??= version;
+process.env['VITE_APP_VERSION'] ??= manifest.version;
 
 const pageRoot = path.join(import.meta.dirname, 'app/page');
 
