@@ -1,20 +1,26 @@
+import { useEffect, useEffectEvent, useMemo } from 'react';
+import type { MarketBar } from '../../../shared/market-bars';
 import { absentFigure, formatInteger, formatSignedPercent } from '../../foundation/format';
 import { classNames } from '../../foundation/ui';
 import { formatOrderPrice } from '../../trading';
+import type { ComparisonState } from '../desk/states';
+import { useStore, type Store } from '../desk/store';
 import type { ChartHoverData } from '../types';
+import { describeHover } from './describe-hover';
+
+const secondsOf = ({ date }: MarketBar) => Math.floor(Date.parse(date) / 1000);
 
 function changeColor(percent: number | null): string {
   if (percent === null) return 'text-muted';
   return percent >= 0 ? 'text-gain' : 'text-loss';
 }
 
-interface HoverReadoutProps {
+interface BarFiguresProps {
   bar: ChartHoverData;
-  comparison: { symbol: string | null; color: string };
+  comparison: Pick<ComparisonState, 'symbol' | 'color'>;
 }
 
-/** A bar in figures. */
-export function HoverReadout({ bar, comparison }: HoverReadoutProps) {
+function BarFigures({ bar, comparison }: BarFiguresProps) {
   const { open, high, low, close, volume, changePercent } = bar;
   const { comparisonPrice, comparisonValuePct } = bar;
   const prices = [
@@ -25,7 +31,7 @@ export function HoverReadout({ bar, comparison }: HoverReadoutProps) {
   ] as const;
 
   return (
-    <p className="figure pointer-events-none! flex flex-wrap gap-x-2.5 text-xs text-muted">
+    <p className="figure pointer-events-none! flex flex-wrap gap-x-2.5 rounded-xs bg-card/85 px-1 text-xs text-muted">
       <span className={changeColor(changePercent)}>
         {changePercent === null ? absentFigure : formatSignedPercent(changePercent)}
       </span>
@@ -48,4 +54,36 @@ export function HoverReadout({ bar, comparison }: HoverReadoutProps) {
       )}
     </p>
   );
+}
+
+interface HoverReadoutProps {
+  /** A store of its own: the pointer moves faster than the rest of the chart's frame can be drawn. */
+  pointer: Store<{ time: number | null }>;
+  data: readonly MarketBar[];
+  previousClose: number | null;
+  comparison: ComparisonState;
+  onHoverDataChange: (bar: ChartHoverData | null) => void;
+}
+
+/** The bar under the pointer in figures, else the newest. */
+export function HoverReadout({
+  pointer,
+  data: bars,
+  previousClose,
+  comparison,
+  onHoverDataChange,
+}: HoverReadoutProps) {
+  const time = useStore(pointer, (state) => state.time);
+  const { bars: comparisonBars } = comparison;
+  const sources = useMemo(
+    () => ({ bars, previousClose, comparisonBars }),
+    [bars, previousClose, comparisonBars],
+  );
+  const hovered = useMemo(() => describeHover(time, sources), [time, sources]);
+  const report = useEffectEvent(onHoverDataChange);
+  useEffect(() => report(hovered), [hovered]);
+
+  const latest = bars.at(-1);
+  const bar = hovered ?? (latest ? describeHover(secondsOf(latest), sources) : null);
+  return bar && <BarFigures bar={bar} comparison={comparison} />;
 }

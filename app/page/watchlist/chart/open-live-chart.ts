@@ -84,7 +84,8 @@ export function openLiveChart(
       drawLevels();
       redraw();
     },
-    getRange: () => timeScale.getVisibleLogicalRange(),
+    // Without bars of its own it shows at most those of the comparison.
+    getRange: () => (bars.length > 0 ? timeScale.getVisibleLogicalRange() : null),
     remove() {
       orderLines.remove();
       stopPresses();

@@ -246,7 +246,8 @@ export interface PanelsState {
 
 export const newPanels: PanelsState = {
   leftTab: 'watchlist',
-  railTab: 'copilot',
+  // The copilot comes first as soon as it is there.
+  railTab: 'orders',
   isRailCollapsed: false,
   copilotPrompt: null,
   strategyIntroKey: 0,

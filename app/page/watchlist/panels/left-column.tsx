@@ -4,16 +4,19 @@ import { useDesk } from '../desk/desk';
 import { useStore } from '../desk/store';
 import { PortfolioTab } from './portfolio-tab';
 import { WatchList } from './watch-list';
+import { openPortfolio } from './workspace-actions';
 
 export function LeftColumn() {
   const { t } = useI18n();
-  const { panels } = useDesk();
-  const leftTab = useStore(panels, (state) => state.leftTab);
+  const desk = useDesk();
+  const leftTab = useStore(desk.panels, (state) => state.leftTab);
   return (
     <Tabs
       label={t('watchlist.tabs.watchList')}
       selected={leftTab}
-      onSelect={(tab) => panels.set({ leftTab: tab })}
+      onSelect={(tab) =>
+        tab === 'portfolio' ? openPortfolio(desk) : desk.panels.set({ leftTab: tab })
+      }
       tabs={[
         { id: 'watchlist', label: t('watchlist.tabs.watchList'), content: <WatchList /> },
         { id: 'portfolio', label: t('watchlist.tabs.portfolio'), content: <PortfolioTab /> },

@@ -1,18 +1,31 @@
-import { useCallback } from 'react';
-import { AccountOverviewPanel, MemoPositionsPanel } from '../../trading';
+import { Download } from 'lucide-react';
+import { useMemo } from 'react';
+import type { OrderId } from '../../../shared/broker-records';
+import { useI18n } from '../../foundation/i18n';
+import { Button } from '../../foundation/ui';
+import { AccountOverviewPanel, MemoPositionsPanel, type OrderEditRequest } from '../../trading';
 import { markOrderCancelled } from '../broker/daily-trades';
 import { useDesk } from '../desk/desk';
 import { useStore } from '../desk/store';
 import { selectSymbol } from '../list/select-symbol';
 import { fetchRegularCloseSummary } from '../quotes/regular-close';
-import { editOrder } from './workspace-actions';
+import { editOrder, importPortfolio } from './workspace-actions';
 
 /** The account with its positions and orders. */
 export function PortfolioTab() {
+  const { t } = useI18n();
   const desk = useDesk();
   const broker = useStore(desk.broker, (state) => state);
   const selectedSymbol = useStore(desk.list, (state) => state.selectedSymbol);
-  const select = useCallback((symbol: string) => selectSymbol(desk, symbol), [desk]);
+  /** The same ones always, so that the positions are drawn anew for what is new in them. */
+  const actions = useMemo(
+    () => ({
+      onSelectSymbol: (symbol: string) => selectSymbol(desk, symbol),
+      onEditOrder: (order: OrderEditRequest) => editOrder(desk, order),
+      onOrderCancelled: (orderId: OrderId) => markOrderCancelled(desk, orderId),
+    }),
+    [desk],
+  );
   const account = {
     externalSnapshot: broker.account,
     externalSnapshotLoading: broker.isAccountLoading,
@@ -20,17 +33,20 @@ export function PortfolioTab() {
   };
   return (
     <div className="flex flex-col gap-3 p-3">
+      {broker.account?.tradingMode === 'simulation' && (
+        <Button icon={<Download size={14} />} onClick={() => importPortfolio(desk)}>
+          {t('watchlist.portfolio.importPortfolio')}
+        </Button>
+      )}
       <AccountOverviewPanel {...account} />
       <MemoPositionsPanel
         {...account}
-        onSelectSymbol={select}
+        {...actions}
         selectedSymbol={selectedSymbol}
         externalOrders={broker.activeOrders}
         marketPricesBySymbol={broker.marketPrices}
         previousClosesBySymbol={broker.previousCloses}
         fetchPreviousClose={fetchRegularCloseSummary}
-        onEditOrder={(order) => editOrder(desk, order)}
-        onOrderCancelled={(orderId) => markOrderCancelled(desk, orderId)}
       />
     </div>
   );

@@ -1,5 +1,7 @@
 /** What panels of the home screen do to one another. */
 import type { OrderEditRequest, OrderPrefill } from '../../trading';
+import { loadAccount } from '../broker/account';
+import { loadDailyTrades } from '../broker/daily-trades';
 import type { Desk } from '../desk/desk';
 import type { PanelsState } from '../desk/states';
 import { selectSymbol } from '../list/select-symbol';
@@ -29,6 +31,19 @@ export function askCopilot(desk: Desk, text: string): void {
 export function startStrategyIntro(desk: Desk): void {
   desk.panels.set(({ strategyIntroKey }) => ({ strategyIntroKey: strategyIntroKey + 1 }));
   openRail(desk, 'copilot');
+}
+
+/** Lets the copilot take over a portfolio into the demo account. */
+export function importPortfolio(desk: Desk): void {
+  desk.panels.set(({ portfolioImportKey }) => ({ portfolioImportKey: portfolioImportKey + 1 }));
+  openRail(desk, 'copilot');
+}
+
+/** Shows the account as it is now. */
+export function openPortfolio(desk: Desk): void {
+  desk.panels.set({ leftTab: 'portfolio' });
+  void loadAccount(desk, { forceRefresh: true });
+  void loadDailyTrades(desk, { forceRefresh: true });
 }
 
 /** Hands a working order to the ticket, to be changed there. */
