@@ -284,7 +284,7 @@ export const SETTING_KEYS: ReadonlySet<string> = new Set(
   SETTINGS_DEFINITIONS.map(({ key }) => key),
 );
 
-/** The settings that the system's credential store holds, never the file. */
+/** The settings that the system's keychain holds, never the file. */
 export const SECRET_SETTING_KEYS: readonly string[] = SETTINGS_DEFINITIONS.filter(
   ({ type }) => type === 'password',
 ).map(({ key }) => key);

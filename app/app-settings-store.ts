@@ -1,4 +1,4 @@
-/** The user's settings: a text file, with secrets in the system's credential store instead. */
+/** The user's settings: a text file, with secrets in the system's keychain instead. */
 import { SECRET_SETTING_KEYS, SETTING_KEYS, SETTINGS_DEFINITIONS } from './app-settings-schema';
 import {
   formatSettings,
@@ -35,11 +35,16 @@ export function createAppSettings({
   secretStore,
   env = process.env,
 }: AppSettingsOptions) {
+  /** What was last told of the keychain: it is asked again and again. */
+  let complaint = '';
+
   function readHeldSecret(key: string): string {
     try {
       return secretStore.get(key) ?? '';
     } catch (error) {
-      logger.warn(errorMessage(error, `Could not read the held ${key}.`));
+      const reason = errorMessage(error, `Could not read the held ${key}.`);
+      if (reason !== complaint) logger.warn('The app goes on without saved secrets.', reason);
+      complaint = reason;
       return '';
     }
   }
@@ -73,7 +78,7 @@ export function createAppSettings({
   /**
    * Replaces all saved settings, except secrets that aren't given, and answers what is saved now.
    * Fails before anything has changed when a value is invalid, and with the file untouched when the
-   * credential store refuses.
+   * keychain refuses.
    */
   function writeSavedSettings(values: Readonly<Record<string, unknown>>): Record<string, string> {
     const saved: Record<string, string> = { ...normalizeSettings(values) };

@@ -158,10 +158,10 @@ describe('saving', () => {
     expect(secretStore.get(SECRET)).toBe('clear');
   });
 
-  it('needs the credential store only for a secret, and then keeps the file when it refuses', () => {
-    vi.spyOn(console, 'warn').mockReturnValue();
+  it('needs the keychain only for a secret, and then keeps the file when it refuses', () => {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
     const refuse = () => {
-      throw new Error('The credential store is locked.');
+      throw new Error('The keychain is locked.');
     };
     const secretStore: SecretStore = { get: refuse, set: refuse, delete: refuse };
     const settings = open({ secretStore });
@@ -172,6 +172,9 @@ describe('saving', () => {
     writeByHand(`${SECRET}=clear\n`);
     expect(() => settings.writeSavedSettings({ IB_PORT: '4001' })).toThrow('is locked');
     expect(settings.readSavedSettings()).toEqual({ [SECRET]: 'clear' });
+    // However often it was asked.
+    expect(warn).toHaveBeenCalledOnce();
+    expect(warn.mock.lastCall).toContain('The keychain is locked.');
   });
 
   it('never replaces a file that it could not read', () => {

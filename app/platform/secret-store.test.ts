@@ -67,9 +67,9 @@ test.skipIf(!hasKeyring)('the keychain keeps secrets, and a refusal is an error'
     }`;
   const locked = 'gnome-keyring-daemon --start --components=secrets';
   expect((await runInSession(locked, tryEach)).trim().split('\n')).toEqual([
-    expect.stringMatching(/^SECRET_STORE_UNAVAILABLE .* could not read OTHER: /),
-    expect.stringMatching(/^SECRET_STORE_UNAVAILABLE .* could not keep OTHER: /),
-    expect.stringMatching(/^SECRET_STORE_UNAVAILABLE .* could not remove OTHER: /),
+    expect.stringMatching(/^SECRET_STORE_UNAVAILABLE .* could not read OTHER\. /),
+    expect.stringMatching(/^SECRET_STORE_UNAVAILABLE .* could not keep OTHER\. /),
+    expect.stringMatching(/^SECRET_STORE_UNAVAILABLE .* could not remove OTHER\. /),
   ]);
   expect(await runInSession(unlocked, `console.log(store.get('OTHER'));`)).toBe('other\n');
 });

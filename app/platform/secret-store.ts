@@ -10,6 +10,9 @@ export interface SecretStore {
   delete(name: string): void;
 }
 
+/** Its own errors speak of buses and sockets. */
+const linuxAdvice = ' On Linux it needs a secret service, such as GNOME Keyring or KWallet.';
+
 /** The system's keychain: Keychain, Credential Manager or, on Linux, the secret service. */
 export function createKeychainSecretStore(service: string): SecretStore {
   function access<Result>(
@@ -25,11 +28,12 @@ export function createKeychainSecretStore(service: string): SecretStore {
       // On Linux the kernel's key ring would forget the secret with the session.
       return use(new Entry(service, name, { linux: { store: 'secret-service' } }));
     } catch (error) {
+      const advice = process.platform === 'linux' ? linuxAdvice : '';
       const reason = errorMessage(error, 'unknown error');
-      throw new AppError(`The system's credential store could not ${action} ${name}: ${reason}`, {
-        code: 'SECRET_STORE_UNAVAILABLE',
-        cause: error,
-      });
+      throw new AppError(
+        `The system's keychain could not ${action} ${name}.${advice} (${reason})`,
+        { code: 'SECRET_STORE_UNAVAILABLE', cause: error },
+      );
     }
   }
 
