@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { PriceChartType } from '../../foundation/charts';
@@ -7,15 +7,13 @@ import { useI18n } from '../../foundation/i18n';
 import { Button, classNames } from '../../foundation/ui';
 import { DrawingToolbar, type OrderEditRequest } from '../../trading';
 import type { ComparisonState } from '../desk/states';
+import { createStore } from '../desk/store';
 import type { AiChartAnnotation, ChartHoverData, VisibleChartBar } from '../types';
 import { ChartCanvas } from './chart-canvas';
 import { ChartWaiting, ComparisonStatus } from './chart-notices';
-import { describeHover } from './describe-hover';
 import { HoverReadout } from './hover-readout';
 import { NoteDialog } from './note-dialog';
 import { useDrawings } from './use-drawings';
-
-const secondsOf = ({ date }: MarketBar) => Math.floor(Date.parse(date) / 1000);
 
 interface WatchListChartProps {
   /** Of one chart always the same; empty while nothing is selected. */
@@ -62,19 +60,7 @@ export function WatchListChart({
     [drawings, trendlineStart, annotations],
   );
 
-  const [hoveredTime, setHoveredTime] = useState<number | null>(null);
-  const comparisonBars = comparison.bars;
-  const sources = useMemo(
-    () => ({ bars: data, previousClose, comparisonBars }),
-    [data, previousClose, comparisonBars],
-  );
-  const hovered = useMemo(() => describeHover(hoveredTime, sources), [hoveredTime, sources]);
-  const latest = data.at(-1);
-  const readout = hovered ?? (latest ? describeHover(secondsOf(latest), sources) : null);
-
-  const reportHover = useEffectEvent(onHoverDataChange);
-  useEffect(() => reportHover(hovered), [hovered]);
-
+  const [pointer] = useState(() => createStore({ time: null as number | null }));
   const hasData = data.length > 0;
   return (
     <div className={classNames('relative h-full', tool && 'cursor-crosshair')}>
@@ -90,7 +76,7 @@ export function WatchListChart({
         onPress={drawing.press}
         onOrderEdit={onOrderEdit}
         getDragText={() => t('watchlist.chart.dragOrder')}
-        onHover={setHoveredTime}
+        onHover={(time) => pointer.set({ time })}
         onVisibleBars={onVisibleBarsChange}
       />
       {/* Over the room that the prices leave at the top. */}
@@ -114,7 +100,7 @@ export function WatchListChart({
             {t('watchlist.chart.aiLevels')}
           </Button>
         )}
-        {readout && <HoverReadout bar={readout} comparison={comparison} />}
+        <HoverReadout {...{ pointer, data, previousClose, comparison, onHoverDataChange }} />
         {hasData && <ComparisonStatus comparison={comparison} />}
       </div>
       {!hasData && <ChartWaiting symbol={symbol} loading={loading} />}
