@@ -63,9 +63,14 @@ export function readBetaSettings() {
   };
 }
 
-/** Whether calls pass without a token, as a developer may wish. Fails in a packaged app. */
+/** Whether calls pass without a token, as a developer may wish. No packaged app may run so. */
+export function isTokenCheckSwitchedOff(): boolean {
+  return isSwitchedOn(process.env['FIREBASE_AUTH_BYPASS']);
+}
+
+/** The same, but fails in a packaged app. */
 export function isTokenCheckBypassed(): boolean {
-  const isBypassed = isSwitchedOn(process.env['FIREBASE_AUTH_BYPASS']);
+  const isBypassed = isTokenCheckSwitchedOff();
   if (isBypassed && isPackagedRun()) {
     throw new Error(
       'FIREBASE_AUTH_BYPASS is not allowed in packaged builds. Remove the environment variable and restart.',

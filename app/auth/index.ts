@@ -1,5 +1,5 @@
 export { createBetaAllowlist } from './beta-allowlist';
-export { isPackagedRun, readAuthConfig } from './config';
+export { isPackagedRun, isTokenCheckSwitchedOff, readAuthConfig } from './config';
 export { readFirebaseConfig, type FirebaseConfig } from './firebase-config';
 export { createFirebaseAuthMiddleware } from './firebase-auth-middleware';
 export type { AuthIdentity, BetaAllowlist, BetaAllowlistStatus } from './types';

@@ -1,4 +1,5 @@
 import { applySavedSettingsToEnv } from '../app-settings';
+import { isTokenCheckSwitchedOff } from '../auth';
 import { extendSearchPath } from '../search-path';
 import { answerPage } from './answer-page';
 import type { DesktopHost } from './hosts/host';
@@ -89,8 +90,4 @@ export async function startApp(
     await host.showErrorBox('Nimbrel could not start', text);
     host.quit(1);
   }
-}
-
-function isTokenCheckSwitchedOff(): boolean {
-  return /^(1|true|yes)$/i.test(process.env['FIREBASE_AUTH_BYPASS']?.trim() ?? '');
 }

@@ -170,9 +170,12 @@ test('the page is served once it is built: its files, and its document for its a
     '/assets',
   ]) {
     const { status, text, headers } = await send(address);
-    expect({ status, type: headers['content-type'] }, address).toEqual({
+    expect({ status, headers }, address).toMatchObject({
       status: 200,
-      type: 'text/html; charset=utf-8',
+      headers: {
+        'content-type': 'text/html; charset=utf-8',
+        'content-security-policy': "frame-ancestors 'none'",
+      },
     });
     expect(text, address).toMatch(/^<head><title>N<\/title><script .*<\/script><\/head><body>$/);
     const element = `<script type="application/json" id="${LOCAL_CLOUD_ELEMENT_ID}">`;

@@ -26,7 +26,8 @@ export function openPageBuild(folder: string, localCloud: LocalCloud | null): Pa
     if (text === null) return next();
     reply
       .type('html')
-      .set('Cache-Control', 'no-cache')
+      // In a frame, a web site could lay its own buttons over those that trade.
+      .set({ 'Cache-Control': 'no-cache', 'Content-Security-Policy': "frame-ancestors 'none'" })
       .send(localCloud ? addLocalCloud(text, localCloud) : text);
   };
 

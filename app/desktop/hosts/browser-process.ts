@@ -2,6 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { closeSync, existsSync, openSync, readlinkSync } from 'node:fs';
 import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { buildChildProcessEnv } from '../../python-runtime';
 import { DevToolsPipe } from './devtools-pipe';
 import type { WindowOptions } from './host';
 
@@ -54,6 +55,7 @@ export function startBrowser(
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ],
     {
+      env: buildChildProcessEnv(),
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Ctrl+C in a terminal reaches only this process, which then ends the browser in order.
       detached: process.platform !== 'win32',

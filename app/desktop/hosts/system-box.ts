@@ -1,4 +1,5 @@
 import { runToCompletion } from '../../platform/run-to-completion';
+import { buildChildProcessEnv } from '../../python-runtime';
 
 export interface SystemBox {
   kind: 'error' | 'warning';
@@ -12,7 +13,7 @@ export async function showSystemBox(box: SystemBox): Promise<void> {
   const [command, ...args] = buildCommand(box);
   const { exitCode, stderr } = await runToCompletion(command, args, {
     timeoutMs: Infinity,
-    env: { ...process.env, NIMBREL_BOX_TITLE: box.title, NIMBREL_BOX_TEXT: box.text },
+    env: buildChildProcessEnv({ NIMBREL_BOX_TITLE: box.title, NIMBREL_BOX_TEXT: box.text }),
   });
   // Zenity answers 1 for a box that was closed by its corner, and also without a display.
   const isClosed = command === 'zenity' && exitCode === 1 && !stderr.includes('open display');

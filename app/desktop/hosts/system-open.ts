@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { startProcess } from '../../platform/child-process';
+import { buildChildProcessEnv } from '../../python-runtime';
 
 /** A browser that opens in the foreground doesn't end; by then it has taken the address. */
 const REFUSAL_LIMIT_MS = 2_000;
@@ -21,7 +22,7 @@ export async function openWithSystem(target: string): Promise<void> {
   const child = startProcess(command, process.platform === 'win32' ? args : [...args, target], {
     independent: true,
     stdio: 'ignore',
-    env: { ...process.env, NIMBREL_OPEN: target },
+    env: buildChildProcessEnv({ NIMBREL_OPEN: target }),
   });
   const limit = AbortSignal.timeout(REFUSAL_LIMIT_MS);
   const [exitCode] = await once(child, 'exit', { signal: limit }).catch((error: unknown) => {

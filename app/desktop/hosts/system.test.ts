@@ -21,8 +21,9 @@ function play(program: string, script: string): void {
 }
 
 describe.runIf(process.platform === 'linux')('on Linux', () => {
-  test('an address is opened, or the refusal is told', async () => {
-    play('xdg-open', `[ "$1" = 'https://site.example/?a=1&b=$HOME' ]`);
+  test('an address is opened without our secrets, or the refusal is told', async () => {
+    vi.stubEnv('ALPACA_API_SECRET_KEY', 'hunter2');
+    play('xdg-open', `[ "$1$ALPACA_API_SECRET_KEY" = 'https://site.example/?a=1&b=$HOME' ]`);
     await openWithSystem('https://site.example/?a=1&b=$HOME');
     await expect(openWithSystem('https://other.example/')).rejects.toThrow('could not open');
   });

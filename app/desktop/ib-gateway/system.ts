@@ -2,6 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { setTimeout as wait } from 'node:timers/promises';
 import { runToCompletion } from '../../platform/run-to-completion';
+import { buildChildProcessEnv } from '../../python-runtime';
 import type { DesktopHost } from '../hosts/host';
 
 /** What finding and starting IB Gateway needs of the computer. Tests give another one. */
@@ -39,7 +40,10 @@ export function getGatewaySystem({ openPath }: Pick<DesktopHost, 'openPath'>): G
       ),
 
     async run(command, args, timeoutMs) {
-      const result = await runToCompletion(command, args, { timeoutMs });
+      const result = await runToCompletion(command, args, {
+        timeoutMs,
+        env: buildChildProcessEnv(),
+      });
       if (result.timedOut) throw new Error(`${command} took longer than ${timeoutMs} ms.`);
       if (result.exitCode !== 0) {
         const reason = result.stderr.trim() || result.stdout.trim();
