@@ -23,7 +23,7 @@ function Offer({ onOpen, onDismiss }: { onOpen: () => void; onDismiss: () => voi
       >
         <span className="relative block aspect-video">
           <img
-            src="/get-started-video.webp"
+            src="/nimbrel-youtube-thumbnail.png"
             alt=""
             draggable={false}
             className="size-full object-cover"

@@ -1,0 +1,98 @@
+import { flushSync } from 'react-dom';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ApiSocket } from '../../foundation/api';
+import { IdleDataSaverContext, type IdleState } from '../../foundation/idle';
+import { createDesk, type Desk } from '../desk/desk';
+import { removeSymbol } from '../list/list-changes';
+import { useLiveConnection } from './use-live-connection';
+
+/** A connection that comes and goes as the test says, and counts how often it was begun anew. */
+const socket = vi.hoisted(() => {
+  const listeners = new Map<string, ((reason?: unknown) => void)[]>();
+  return {
+    restarts: 0,
+    on: (event: string, listener: () => void) =>
+      listeners.set(event, [...(listeners.get(event) ?? []), listener]),
+    off: (event?: string) => (event ? undefined : listeners.clear()),
+    emit: () => undefined,
+    disconnect() {
+      socket.tell('disconnect');
+      return this as unknown as ApiSocket;
+    },
+    connect: () => void (socket.restarts += 1),
+    tell: (event: string) => listeners.get(event)?.forEach((listener) => listener(event)),
+  };
+});
+vi.mock(import('../../foundation/api'), async (load) => ({
+  ...(await load()),
+  createApiSocket: () => socket as unknown as ApiSocket,
+}));
+
+let desk: Desk;
+let root: Root;
+
+function Connection() {
+  useLiveConnection(desk);
+  return null;
+}
+
+function setIdle(state: Partial<IdleState>) {
+  const idle = { isUiDataSaverActive: false, wakeGeneration: 0, ...state } as IdleState;
+  flushSync(() =>
+    root.render(
+      <IdleDataSaverContext value={idle}>
+        <Connection />
+      </IdleDataSaverContext>,
+    ),
+  );
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.spyOn(console, 'info').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+  socket.restarts = 0;
+  desk = createDesk();
+  root = createRoot(document.createElement('div'));
+  setIdle({ wakeGeneration: 3 });
+});
+afterEach(() => {
+  root.unmount();
+  vi.restoreAllMocks();
+});
+
+const readFeed = () => desk.connection.get().feed;
+
+it('follows the connection', () => {
+  expect(socket.restarts).toBe(0);
+  const feeds = ['connect', 'disconnect', 'connect_error', 'connect'].map((event) => {
+    socket.tell(event);
+    return readFeed();
+  });
+  expect(feeds).toEqual(['active', 'restoring', 'error', 'active']);
+});
+
+it('pauses while nobody looks, and begins anew once when that ends with a sleep', () => {
+  socket.tell('connect');
+  setIdle({ wakeGeneration: 3, isUiDataSaverActive: true });
+  expect(readFeed()).toBe('paused');
+  socket.tell('disconnect');
+  socket.tell('connect');
+  expect(readFeed()).toBe('paused');
+
+  setIdle({ wakeGeneration: 4 });
+  expect([socket.restarts, readFeed()]).toEqual([1, 'restoring']);
+  socket.tell('connect');
+  expect(readFeed()).toBe('active');
+  setIdle({ wakeGeneration: 5 });
+  expect(socket.restarts).toBe(2);
+});
+
+it('has nothing to restore for an empty list, and is ready for its first symbol', () => {
+  socket.tell('connect');
+  for (const symbol of desk.list.get().symbols) removeSymbol(desk.list, symbol);
+  setIdle({ wakeGeneration: 3, isUiDataSaverActive: true });
+  setIdle({ wakeGeneration: 3 });
+  expect([socket.restarts, readFeed()]).toEqual([0, 'active']);
+});
