@@ -1,4 +1,5 @@
 import { useState, type ReactNode } from 'react';
+import { etDateOf } from '../../../shared/market-time';
 import { useAuth } from '../auth';
 import { acknowledgeCopilotAlert, useCopilotAlerts } from '../copilot';
 import {
@@ -56,7 +57,8 @@ export function AppLayout({ children }: { children: ReactNode }) {
       <div className="flex min-h-0 flex-1">
         <NavigationRail />
         <div className="flex min-w-0 flex-1 flex-col">
-          <MarketClosedBanner />
+          {/* Asks anew on each day in New York: the app may stay open over a weekend. */}
+          <MarketClosedBanner key={etDateOf(now)} />
           <main className="min-h-0 flex-1 overflow-y-auto">{children}</main>
         </div>
       </div>

@@ -159,6 +159,20 @@ it('shows fired alerts until they are acknowledged, one by one or all at once', 
   await expect.element(panel().getByRole('button')).not.toBeInTheDocument();
 });
 
+it('asks each day in New York anew whether the market is closed', async () => {
+  vi.useFakeTimers({
+    toFake: ['Date', 'setTimeout', 'clearTimeout'],
+    now: new Date('2026-06-15T03:59:00Z'),
+  });
+  replies['/api/market-status'] = { date: '2026-06-14', closed: true, reason: 'Weekend' };
+  open();
+  const shows = (text: string) => document.body.textContent.includes(text);
+  await vi.waitFor(() => expect(shows('closed today — Weekend')).toBe(true));
+  replies['/api/market-status'] = { date: '2026-06-15', closed: false };
+  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.waitFor(() => expect(shows('closed today')).toBe(false));
+});
+
 it.each([
   [undefined, 0, 0],
   [{ customTitleBar: false, platform: 'darwin' }, 0, 0],
