@@ -59,7 +59,8 @@ export function MarketClosedBanner() {
 
   function describe(): string | null {
     if (!status?.closed && !status?.earlyClose) return null;
-    const reason = status.reason ?? '';
+    const reason =
+      status.reason === 'Weekend' ? t('layout.marketClosed.weekend') : (status.reason ?? '');
     if (status.earlyClose) return t('layout.marketClosed.earlyClose', { reason });
     return reason ? t('layout.marketClosed.reason', { reason }) : t('layout.marketClosed.title');
   }

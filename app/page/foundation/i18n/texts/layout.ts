@@ -90,6 +90,7 @@ export const layoutTexts = defineTexts({
     en: 'US market: early close today — {{reason}}',
     he: 'השוק בארה״ב נסגר היום מוקדם — {{reason}}',
   },
+  'layout.marketClosed.weekend': { en: 'Weekend', he: 'סוף שבוע' },
   'layout.marketClosed.dismiss': { en: 'Dismiss', he: 'סגירה' },
 
   'nav.aiResearch': { en: 'AI Research', he: 'מחקר AI' },

@@ -50,7 +50,7 @@ export const onboardingTexts = defineTexts({
   'onboarding.progress.mission': { en: 'Goal', he: 'מטרה' },
   'onboarding.progress.missionLong': { en: 'Choose your goal', he: 'בחירת מטרה' },
   'onboarding.progress.ai': 'AI Agent',
-  'onboarding.progress.aiLong': { en: 'Choose your AI agent', he: 'בחירת AI Agent' },
+  'onboarding.progress.aiLong': { en: 'Choose your AI agent', he: 'בחירת סוכן AI' },
   'onboarding.progress.trading': { en: 'Trading', he: 'מסחר' },
   'onboarding.progress.tradingLong': { en: 'Choose your trading mode', he: 'בחירת מצב מסחר' },
   'onboarding.progress.connect': { en: 'Connect', he: 'חיבור' },
