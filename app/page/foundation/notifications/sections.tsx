@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { Link } from 'react-router';
 import { etTimeOf } from '../../../shared/market-time';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
-import type { CopilotAlert } from '../copilot';
+import { detectTextDirection, type CopilotAlert } from '../copilot';
 import { absentFigure, formatFixed, isFigure } from '../format';
 import { useI18n } from '../i18n';
 import { intentTones, type StatusSummary } from '../readouts';
@@ -23,6 +23,11 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
       <ul className="space-y-1">{children}</ul>
     </section>
   );
+}
+
+/** What a user or an agent wrote, which reads in its own direction whatever the screen's language. */
+function WrittenText({ children }: { children: string }) {
+  return <span dir={detectTextDirection(children)}>{children}</span>;
 }
 
 const entryClasses = 'block rounded-sm px-2 py-1.5';
@@ -100,7 +105,12 @@ function SignalEntry({ signal }: { signal: StrategySignal }) {
         </span>
       </span>
       <span className="block truncate text-sm text-soft">
-        {strategyName && `${strategyName} · `}
+        {strategyName && (
+          <>
+            <WrittenText>{strategyName}</WrittenText>
+            {' · '}
+          </>
+        )}
         <span className="figure">
           {quantity ?? absentFigure} @ {isFigure(price) ? formatFixed(price) : absentFigure}
         </span>
@@ -137,6 +147,31 @@ export function SignalSection({
   );
 }
 
+interface AlertEntryProps {
+  alert: CopilotAlert;
+  /** What can be done, or how it stands. */
+  aside: ReactNode;
+  /** When it fired. */
+  children?: ReactNode;
+}
+
+function AlertEntry({ alert, aside, children }: AlertEntryProps) {
+  return (
+    <li className={entryClasses}>
+      <div className="flex items-center gap-3">
+        <p className="min-w-0 flex-1 truncate font-medium">
+          <WrittenText>{alert.title}</WrittenText>
+        </p>
+        {aside}
+      </div>
+      {children}
+      <p className="line-clamp-2 text-sm text-soft">
+        <WrittenText>{alert.firedSummary || alert.triggerSummary}</WrittenText>
+      </p>
+    </li>
+  );
+}
+
 interface AlertSectionProps {
   fired: CopilotAlert[];
   watching: CopilotAlert[];
@@ -148,29 +183,22 @@ export function AlertSection({ fired, watching, onAcknowledge }: AlertSectionPro
   return (
     <Section title="AI Copilot Alerts">
       {fired.slice(0, mostFiredAlerts).map((alert) => (
-        <li key={alert.id} className={entryClasses}>
-          <div className="flex items-center gap-3">
-            <p className="min-w-0 flex-1 truncate font-medium">{alert.title}</p>
+        <AlertEntry
+          key={alert.id}
+          alert={alert}
+          aside={
             <Button size="small" onClick={() => onAcknowledge(alert.id)}>
               Ack
             </Button>
-          </div>
+          }
+        >
           <p className="figure text-sm text-caution">
             {alert.symbol} fired {etTimeOf(alert.firedAt)?.slice(0, 5) ?? 'now'} ET
           </p>
-          <p className="line-clamp-2 text-sm text-soft">
-            {alert.firedSummary || alert.triggerSummary}
-          </p>
-        </li>
+        </AlertEntry>
       ))}
       {watching.slice(0, mostWatchingAlerts).map((alert) => (
-        <li key={alert.id} className={entryClasses}>
-          <div className="flex items-center gap-3">
-            <p className="min-w-0 flex-1 truncate font-medium">{alert.title}</p>
-            <Badge>Watching</Badge>
-          </div>
-          <p className="line-clamp-2 text-sm text-soft">{alert.triggerSummary}</p>
-        </li>
+        <AlertEntry key={alert.id} alert={alert} aside={<Badge>Watching</Badge>} />
       ))}
     </Section>
   );
