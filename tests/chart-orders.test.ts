@@ -1,0 +1,85 @@
+/** An order is moved on the live chart, and the broker has it where it was dropped. */
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { DailyTradesSnapshot } from '../app/shared/broker-records';
+import { etDateOf } from '../app/shared/market-time';
+import type { OhlcData } from '../app/shared/ohlc-data';
+import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
+import { openBrowser } from './helpers/browser';
+import { startServer, type TestServer } from './helpers/server';
+
+let feed: MarketFeedStandIn;
+let server: TestServer;
+let browser: Browser;
+
+beforeAll(async () => {
+  feed = await startMarketFeedStandIn();
+  server = await startServer({ env: feed.environment });
+  browser = await openBrowser();
+});
+afterAll(async () => {
+  await browser.close();
+  await server.stop();
+  await feed.stop();
+});
+
+/** Pairs trade at any hour, so the test doesn't depend on the day. */
+const symbol = 'SOL-USD';
+
+/** A stop at the far end of what the chart will show, so that the market doesn't reach it. */
+async function placeStop(): Promise<void> {
+  const date = etDateOf(Date.now());
+  const path = `/api/trading-monitor/ohlc-data/${symbol}?date=${date}&barSize=1%20min`;
+  const { data } = (await server.call(path)).body as OhlcData;
+  const bars = data.slice(-100);
+  const [low, high] = [
+    Math.min(...bars.map((bar) => bar.low)),
+    Math.max(...bars.map((bar) => bar.high)),
+  ];
+  const isNearHigh = bars.at(-1)!.close > (low + high) / 2;
+  const order = isNearHigh ? { side: 'sell', stopPrice: low } : { side: 'buy', stopPrice: high };
+  const body = { ...order, symbol, orderType: 'stop', quantity: 1 };
+  expect(await server.call('/api/manual-orders', { method: 'POST', body })).toMatchObject({
+    status: 200,
+    body: { success: true },
+  });
+}
+
+const readOrders = async () =>
+  ((await server.call('/api/orders/daily-trades')).body as DailyTradesSnapshot).openOrders;
+
+/** The height at which the chart offers to move an order. */
+async function findOrder(page: Page, { x, y, height }: { x: number; y: number; height: number }) {
+  const cursor = '[...document.querySelectorAll("[style*=ns-resize]")].length';
+  for (let at = y + 10; at < y + height; at += 5) {
+    await page.mouse.move(x, at);
+    if (Number(await page.evaluate(cursor)) > 0) return at;
+  }
+  throw new Error('There is no order on the chart.');
+}
+
+test('a dragged stop is changed once, at its trigger', async () => {
+  await placeStop();
+  const [placed] = await readOrders();
+  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
+  page.setDefaultTimeout(20_000);
+  await page.addInitScript(`localStorage.trading_watchlist ??= '["${symbol}"]'`);
+  await page.goto(server.url);
+  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  await page.getByText(/^C \$/).waitFor();
+
+  const chart = (await page.locator('.tv-lightweight-charts').boundingBox())!;
+  const x = chart.x + 200;
+  const y = await findOrder(page, { ...chart, x });
+  await page.mouse.down();
+  await page.mouse.move(x, y + 12, { steps: 4 });
+  await page.mouse.up();
+  const trigger = page.getByLabel('Stop Trigger');
+  await trigger.waitFor();
+  const wanted = Number(await trigger.inputValue());
+  expect(wanted).toBeLessThan(placed!.auxPrice!);
+  expect(await readOrders()).toMatchObject([{ auxPrice: placed!.auxPrice }]);
+
+  await page.getByRole('button', { name: /^Modify Order/ }).click();
+  await expect.poll(readOrders).toMatchObject([{ auxPrice: wanted, totalQuantity: 1 }]);
+});
