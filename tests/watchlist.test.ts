@@ -59,11 +59,17 @@ const tellIdleState = (state: Partial<IdleControllerState>) =>
     (globalThis as unknown as { tellIdleState: (state: object) => void }).tellIdleState(told);
   }, state);
 
+/** The compared symbol's price beside those of the chart. */
+const comparison = () => page.getByText(/^ETH-USD \$/);
+
 afterEach(async () => expect(await page.evaluate('window.isFirstVisit')).toBe(true));
 
 test('prices stand still while nobody looks, and go on after the sleep', async () => {
   await expectLive(row('BTC-USD'));
   await expectLive(chart());
+  await page.getByPlaceholder('Compare').fill('eth-usd');
+  await page.keyboard.press('Enter');
+  await expectLive(comparison());
   await tellIdleState({ isUiDataSaverActive: true, wakeGeneration: 0 });
   await page.waitForTimeout(500);
   const asleep = await row('BTC-USD').innerText();
@@ -71,7 +77,9 @@ test('prices stand still while nobody looks, and go on after the sleep', async (
   expect(await row('BTC-USD').innerText()).toBe(asleep);
 
   await tellIdleState({ isUiDataSaverActive: false, wakeGeneration: 1 });
-  for (const place of [row('BTC-USD'), row('ETH-USD'), chart()]) await expectLive(place);
+  for (const place of [row('BTC-USD'), row('ETH-USD'), chart(), comparison()]) {
+    await expectLive(place);
+  }
   expect(logged.filter((line) => line.includes('Restoring UI market data'))).toHaveLength(1);
 });
 

@@ -1,0 +1,68 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { ApiRequestError, tradingApi } from '../../foundation/api';
+import { createDesk, type Desk } from '../desk/desk';
+import { changeNewsPublisher, connectNewsXLogin, fetchRealtimeNewsFeed } from './news-feed';
+
+const read = vi.spyOn(tradingApi, 'getRealtimeNewsFeed');
+const refresh = vi.spyOn(tradingApi, 'refreshRealtimeNewsFeed');
+const signIn = vi.spyOn(tradingApi, 'openXLoginForNewsCatalyst');
+
+const item = (sourceId: string, sourceName = '') => ({ sourceId, sourceName, sourceHandle: '' });
+const reply = (items: object[], updatedAt = '2026-01-05T15:00:00Z') =>
+  ({ success: true, items, brief: null, updatedAt, setup: { state: 'connected' } }) as never;
+const refusal = (body: object) => new ApiRequestError('Refused', 409, body);
+
+let desk: Desk;
+beforeEach(() => {
+  vi.stubGlobal('window', { innerWidth: 1440 });
+  vi.spyOn(console, 'error').mockReturnValue();
+  for (const call of [read, refresh, signIn]) call.mockReset();
+  desk = createDesk();
+});
+
+it('keeps all publishers that it has seen, by name', async () => {
+  read.mockResolvedValueOnce(reply([item('z', 'Zeta'), item('a', 'Alpha'), item(' ')]));
+  await fetchRealtimeNewsFeed(desk);
+  read.mockResolvedValueOnce(reply([item('a', 'Alpha News')]));
+  await fetchRealtimeNewsFeed(desk);
+  expect(desk.news.get()).toMatchObject({
+    items: [{ sourceId: 'a' }],
+    publishers: [
+      { id: 'a', label: 'Alpha News' },
+      { id: 'z', label: 'Zeta' },
+    ],
+    isLoading: false,
+    isRefreshing: false,
+  });
+});
+
+it('reads once more for all who ask meanwhile, and drops news of another publisher', async () => {
+  let answer: (reply: never) => void = () => undefined;
+  refresh.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  read.mockResolvedValue(reply([item('b')]));
+  const reading = fetchRealtimeNewsFeed(desk, { runFetcher: true });
+  changeNewsPublisher(desk, 'b');
+  await Promise.all([fetchRealtimeNewsFeed(desk), fetchRealtimeNewsFeed(desk)]);
+  answer(reply([item('a')]));
+  await reading;
+  expect(read.mock.calls).toEqual([[{ limit: 36, sourceId: 'b' }]]);
+  expect(desk.news.get().publishers).toEqual([{ id: 'b', label: 'b' }]);
+});
+
+it('keeps its news through a failure, and takes over what the reply says of X', async () => {
+  read.mockResolvedValueOnce(reply([item('a')]));
+  await fetchRealtimeNewsFeed(desk);
+  const setup = { state: 'needs_login' };
+  read.mockRejectedValueOnce(refusal({ error: 'Sign in', code: 'x_login_required', setup }));
+  await fetchRealtimeNewsFeed(desk);
+  const failed = { error: 'Sign in', errorCode: 'x_login_required', setup };
+  expect(desk.news.get()).toMatchObject({ items: [{ sourceId: 'a' }], ...failed });
+
+  signIn.mockRejectedValueOnce(refusal({ error: 'Window closed' }));
+  await connectNewsXLogin(desk, ['@a']);
+  expect(desk.news.get()).toMatchObject({ error: 'Window closed', isSetupBusy: false, setup });
+  signIn.mockResolvedValueOnce({ setup: { state: 'connected' } } as never);
+  read.mockResolvedValueOnce(reply([]));
+  await connectNewsXLogin(desk, ['@a']);
+  expect(desk.news.get()).toMatchObject({ error: null, errorCode: null, items: [] });
+});
