@@ -156,3 +156,5 @@ await listenOnLoopback(httpServer, port);
 createLogger('Server').info(`Server running on port ${port}`);
 void prepareYahooRealtimeStreams();
 if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
+// Starts up to six programs, twice a day: after the window has been drawn.
+setTimeout(() => void aiProviders.warm(), 30_000).unref();
