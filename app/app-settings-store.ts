@@ -15,9 +15,12 @@ import { SECRET_VALUE_MASK, type SettingField, type SettingsPayload } from './sh
 
 const logger = createLogger('Settings');
 
+/** Names the settings that the user's own environment holds. */
+const GIVEN_SETTINGS = 'NIMBREL_GIVEN_SETTINGS';
+
 export interface AppSettingsOptions {
   settingsFile: string;
-  /** The `.env` of a checkout, which gives what neither the environment nor the settings hold. */
+  /** Gives what neither the environment nor the settings hold. */
   projectEnvFile: string;
   secretStore: SecretStore;
   env?: NodeJS.ProcessEnv;
@@ -96,13 +99,29 @@ export function createAppSettings({
   }
 
   /**
+   * A restarted app inherits the environment of the one before it, with all that its settings had
+   * given it. Without this a removed secret would stay in use.
+   */
+  function forgetInheritedSettings(): void {
+    const given = env[GIVEN_SETTINGS]?.split(',') ?? [...SETTING_KEYS].filter((key) => env[key]);
+    for (const key of SETTING_KEYS) {
+      if (!given.includes(key)) delete env[key];
+    }
+    env[GIVEN_SETTINGS] = given.join(',');
+  }
+
+  /**
    * Gives the environment the saved settings, then the project's. At the start, variables that are
    * set win; after a save the settings do (`override`). A removed setting stays until a restart.
    */
   function applySavedSettingsToEnv({ override = false } = {}): Record<string, string> {
     const saved = readSavedSettings();
-    if (override) Object.assign(env, saved);
-    else fillUnsetVariables(env, saved);
+    if (override) {
+      Object.assign(env, saved);
+    } else {
+      forgetInheritedSettings();
+      fillUnsetVariables(env, saved);
+    }
     fillUnsetVariables(env, readProjectEnvSettings());
     return saved;
   }

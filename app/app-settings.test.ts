@@ -192,11 +192,29 @@ describe('the environment', () => {
     const settings = open({ env });
     settings.writeSavedSettings({ IB_PORT: '4002', BROKER_PROFILE: 'alpaca' });
     settings.applySavedSettingsToEnv();
-    expect(env).toEqual({ IB_PORT: '7497', BROKER_PROFILE: 'alpaca', IB_HOST: 'project' });
+    const first = { IB_PORT: '7497', BROKER_PROFILE: 'alpaca', IB_HOST: 'project' };
+    expect(env).toMatchObject(first);
+    expect(env).not.toHaveProperty('OTHER');
 
     settings.writeSavedSettings({ IB_PORT: '4002' });
     settings.applySavedSettingsToEnv({ override: true });
-    expect(env).toEqual({ IB_PORT: '4002', BROKER_PROFILE: 'alpaca', IB_HOST: 'project' });
+    expect(env).toMatchObject({ ...first, IB_PORT: '4002' });
+  });
+
+  it('loses what was removed with the next start, also when that inherits it', () => {
+    const env: NodeJS.ProcessEnv = { IB_HOST: 'mine' };
+    const secretStore = createMemorySecretStore({ [SECRET]: 'old' });
+    const settings = open({ env, secretStore });
+    settings.writeSavedSettings({ IB_PORT: '4002' });
+    settings.applySavedSettingsToEnv();
+    settings.writeSavedSettings({ [SECRET]: '' });
+    settings.applySavedSettingsToEnv({ override: true });
+    expect(env).toMatchObject({ IB_HOST: 'mine', IB_PORT: '4002', [SECRET]: 'old' });
+
+    open({ env, secretStore }).applySavedSettingsToEnv();
+    expect(env).toMatchObject({ IB_HOST: 'mine' });
+    expect(env).not.toHaveProperty('IB_PORT');
+    expect(env).not.toHaveProperty(SECRET);
   });
 });
 
