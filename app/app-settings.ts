@@ -1,8 +1,7 @@
 /** The settings of this process. Their places are fixed when it starts. */
-import path from 'node:path';
 import { resolveSettingsFile } from './app-settings-location';
 import { createAppSettings } from './app-settings-store';
-import { findAppRoot } from './platform/app-root';
+import { findProjectEnvFile } from './env-file';
 import { createKeychainSecretStore } from './platform/secret-store';
 
 export const {
@@ -13,7 +12,7 @@ export const {
   getSettingsPayload,
 } = createAppSettings({
   settingsFile: resolveSettingsFile(),
-  projectEnvFile: process.env['QELT_ENV_FILE'] || path.join(findAppRoot(), '.env'),
+  projectEnvFile: findProjectEnvFile(),
   // The demo has entries of its own, so that it never meets the user's keys.
   secretStore: createKeychainSecretStore(process.env['NIMBREL_CREDENTIAL_SERVICE'] || 'Nimbrel'),
 });

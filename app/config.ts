@@ -1,15 +1,13 @@
 /** What the server's core reads from the environment. Each area has a `config.ts` of its own. */
-import path from 'node:path';
 import { z } from 'zod';
 import { isPackagedRun } from './auth';
-import { fillUnsetVariables, readEnvFile } from './env-file';
-import { APP_ROOT } from './python-runtime';
+import { fillUnsetVariables, findProjectEnvFile, readEnvFile } from './env-file';
 import type { LocalCloud } from './shared/local-cloud';
 import { isPort } from './shared/value-readers';
 
-/** Gives what neither the environment nor the user's settings hold. Packages have no such file. */
+/** Gives what neither the environment nor the user's settings hold, settings or not. */
 export function applyProjectVariables(): void {
-  fillUnsetVariables(process.env, readEnvFile(path.join(APP_ROOT, '.env')));
+  fillUnsetVariables(process.env, readEnvFile(findProjectEnvFile()));
 }
 
 /** Null when it isn't set. Fails for a text that can't be one. */

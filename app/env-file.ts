@@ -1,4 +1,6 @@
 /** Reads and writes the lines of `.env` files: KEY=value, with comments and blank lines. */
+import path from 'node:path';
+import { findAppRoot } from './platform/app-root';
 import { readTextFileSync } from './platform/files';
 import { createLogger } from './platform/logger';
 import { errorMessage } from './shared/errors';
@@ -32,6 +34,14 @@ export function readEnvFile(file: string): Record<string, string> {
     logger.warn(`Could not read ${file}:`, errorMessage(error, 'unknown reason'));
     return {};
   }
+}
+
+/**
+ * The `.env` of a checkout; packages have none. The demo and the tests name another file, so that
+ * they never meet the developer's keys.
+ */
+export function findProjectEnvFile(): string {
+  return process.env['QELT_ENV_FILE'] || path.join(findAppRoot(), '.env');
 }
 
 export function formatEnvValue(value: string): string {

@@ -8,15 +8,13 @@ import { fileURLToPath } from 'node:url';
 import { createServer } from 'vite';
 import { readServerConfig } from '../app/config';
 import { addLocalCloud } from '../app/http';
-import { startCloudStandIn } from '../stand-ins/cloud';
-import { pointAtCloud } from './local-cloud';
+import { pointAtCloud, runFolder, startCloudWhereNeeded } from './local-cloud';
+import { applyProjectVariables } from './project-variables';
 
 const root = path.resolve(import.meta.dirname, '..');
-const runFolder = path.join(root, 'app/run');
 
-const cloud = process.env['FIREBASE_PROJECT_ID']
-  ? null
-  : await startCloudStandIn({ folder: path.join(runFolder, 'cloud') });
+applyProjectVariables();
+const cloud = await startCloudWhereNeeded();
 if (cloud) Object.assign(process.env, pointAtCloud(cloud));
 const { localCloud } = readServerConfig();
 
@@ -37,7 +35,6 @@ const apiServer = spawn(
   {
     cwd: root,
     stdio: ['ignore', 'inherit', 'inherit'],
-    // What a run writes stays out of what ships.
     env: { QELT_DATA_ROOT: runFolder, ...process.env, PORT: '5020' },
   },
 );
