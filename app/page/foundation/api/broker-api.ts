@@ -12,6 +12,7 @@ import {
   type DailyTradesView,
 } from './broker-replies';
 import { cachedRequest, type RequestTable } from './cached-request';
+import { statusLimitMs } from './status-limit';
 
 /** The panels read at the same moments; one request serves them all. */
 const sharedMs = 2_000;
@@ -49,7 +50,7 @@ export function fetchDailyTrades({
 }
 
 export function getBrokerStatus(): Promise<BrokerStatusReport> {
-  return apiHttp.get('/api/broker-status');
+  return apiHttp.get('/api/broker-status', { timeoutMs: statusLimitMs });
 }
 
 export function submitManualOrder(order: ManualOrderRequest): Promise<ManualOrderReply> {

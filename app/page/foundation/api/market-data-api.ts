@@ -4,6 +4,7 @@ import type { OhlcDataReply } from '../../../shared/ohlc-data';
 import { apiHttp } from './api-http';
 import { cachedRequest, type RequestTable } from './cached-request';
 import { logged } from './logged';
+import { statusLimitMs } from './status-limit';
 
 /** Many panels draw the same day. */
 const sharedMs = 10_000;
@@ -98,5 +99,5 @@ export function getHistoricalBarsForBacktest(
 }
 
 export function getMarketDataProviders(): Promise<MarketDataStatusReport> {
-  return apiHttp.get('/api/market-data/providers');
+  return apiHttp.get('/api/market-data/providers', { timeoutMs: statusLimitMs });
 }
