@@ -18,6 +18,9 @@ function Mark() {
   );
 }
 
+/** So that screen readers say where the user is, and the first Tab reaches the first control. */
+const takeFocus = (dialog: HTMLElement | null) => dialog?.focus();
+
 /** What stands before the workspace: a dialog over the whole window. */
 export function AuthShell({ children }: { children: ReactNode }) {
   return (
@@ -26,10 +29,12 @@ export function AuthShell({ children }: { children: ReactNode }) {
       <div className="absolute inset-0 grid place-items-center overflow-y-auto p-6">
         <div className="window-bar fixed inset-x-0 top-0 h-header" />
         <div
+          ref={takeFocus}
+          tabIndex={-1}
           role="dialog"
           aria-modal="true"
           aria-label="Sign in to Nimbrel"
-          className="relative w-[27rem] max-w-full rounded-xl border border-line-strong bg-card/75 px-10 pt-9 pb-8 shadow-dialog backdrop-blur-2xl transition-[opacity,translate] duration-700 ease-settle starting:translate-y-4 starting:opacity-0"
+          className="relative w-[27rem] max-w-full rounded-xl outline-none border border-line-strong bg-card/75 px-10 pt-9 pb-8 shadow-dialog backdrop-blur-2xl transition-[opacity,translate] duration-700 ease-settle starting:translate-y-4 starting:opacity-0"
         >
           <div className="mb-10 flex items-center gap-3">
             <Mark />
