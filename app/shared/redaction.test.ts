@@ -20,6 +20,7 @@ test.each([
   ['client_secret=abc&x', 'client_<secret>'],
   // Home folders, by their owners.
   ['at /Users/jo/app/x.js', 'at /Users/<user>/app/x.js'],
+  ['no /home/jo/.config/x', 'no /home/<user>/.config/x'],
   [String.raw`at C:\Users\jo\x.js`, String.raw`at C:\Users\<user>\x.js`],
   [String.raw`"C:\\Users\\Jo Do\\x.js"`, String.raw`"C:\\Users\\<user>\\x.js"`],
   [String.raw`no file C:\Users\JO there`, String.raw`no file C:\Users\<user> there`],

@@ -15,7 +15,7 @@ const redactions: [found: RegExp, replacement: string][] = [
   ],
   [/\$-?\d+(?:,\d{3})*(?:\.\d+)?/g, '<money>'],
   [/\b\d+(?:\.\d+)?\s*(?:shares?|qty|quantity|contracts?)\b/gi, '<quantity>'],
-  [/(\/Users\/)[^/\s]+/g, '$1<user>'],
+  [/(\/(?:Users|home)\/)[^/\s]+/g, '$1<user>'],
   // The name may hold blanks where a backslash shows its end.
   [/\b([A-Z]:\\+Users\\+)(?:[^\\/:*?"<>|\r\n]+(?=\\)|[^\\\s"']+)/gi, '$1<user>'],
   // Ticker-like words, but not the letter of a drive.
