@@ -33,6 +33,8 @@ export interface CopilotAlert extends CopilotAlertDraft {
 const storageKey = 'watchlist_copilot_alerts_v1';
 const changeEvent = 'watchlist-copilot-alerts-change';
 const mostConditions = 12;
+/** To look back at. Each holds its code, so that all of them would fill the storage in time. */
+const mostPastAlerts = 100;
 
 const logger = createLogger('CopilotAlertStore');
 
@@ -47,9 +49,14 @@ export function readStoredCopilotAlerts(): CopilotAlert[] {
   }
 }
 
-/** Fails when the browser has no room: then the alerts are as before. */
+/** Newest first. Fails when the browser has no room: then the alerts are as before. */
 export function writeCopilotAlerts(alerts: CopilotAlert[]): void {
-  localStorage.setItem(storageKey, JSON.stringify(alerts));
+  let past = 0;
+  const kept = alerts.filter(
+    ({ status, acknowledgedAt }) =>
+      status === 'active' || (status === 'fired' && !acknowledgedAt) || ++past <= mostPastAlerts,
+  );
+  localStorage.setItem(storageKey, JSON.stringify(kept));
   window.dispatchEvent(new Event(changeEvent));
 }
 

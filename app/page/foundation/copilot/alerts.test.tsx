@@ -106,6 +106,17 @@ describe('loading', () => {
   });
 });
 
+it('forgets the oldest of many past alerts, but none that waits for the market or the user', () => {
+  const past = Array.from({ length: 101 }, (_, index) =>
+    makeAlert({ id: `${index}`, status: 'expired' }),
+  );
+  const waiting = [makeAlert({ id: 'armed' }), makeAlert({ id: 'unseen', status: 'fired' })];
+  writeCopilotAlerts([...past, ...waiting]);
+  const ids = loadCopilotAlerts().map(({ id }) => id);
+  expect(ids).toHaveLength(102);
+  expect(ids.slice(-3)).toEqual(['99', 'armed', 'unseen']);
+});
+
 it('acknowledges a fired alert once, and brings it to the front', () => {
   writeCopilotAlerts([
     makeAlert({ id: 'new', updatedAt: '2026-06-10T18:00:00Z' }),

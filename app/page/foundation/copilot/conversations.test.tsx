@@ -56,6 +56,15 @@ describe('saving the conversation on the screen', () => {
     expect(loadCopilotConversations()[0]?.messages).toEqual([say('a'.repeat(20_000))]);
   });
 
+  it('lets the oldest go before long chats fill the storage of the whole page', () => {
+    const longChat = Array.from({ length: 45 }, () => say('a'.repeat(20_000)));
+    for (const [minute, id] of ['oldest', 'older', 'newest'].entries()) {
+      vi.setSystemTime(now.getTime() + minute * 60_000);
+      saveCurrentConversation(id, longChat);
+    }
+    expect(loadCopilotConversations().map(({ id }) => id)).toEqual(['newest', 'older']);
+  });
+
   it('drops a conversation that has no words left, and the key with the last one', () => {
     saveCurrentConversation('blank', [say('  ')]);
     expect(localStorage.getItem(historyKey)).toBeNull();

@@ -32,6 +32,8 @@ const longestAgeMs = 30 * 24 * 60 * 60 * 1000;
 const mostConversations = 30;
 const mostMessages = 100;
 const longestMessage = 20_000;
+/** The browser has room for some 5 million characters, which watchlist and strategies need too. */
+const mostCharacters = 2_000_000;
 const longestTitle = 80;
 
 const makeId = (kind: string, digits: number) =>
@@ -92,6 +94,9 @@ function restoreConversation(value: unknown): CopilotConversation | null {
   };
 }
 
+const lengthOf = ({ messages }: CopilotConversation): number =>
+  messages.reduce((length, { content }) => length + content.length, 0);
+
 /** Those young enough to be kept, newest first. */
 function pruneConversations(conversations: CopilotConversation[]): CopilotConversation[] {
   const oldest = Date.now() - longestAgeMs;
@@ -104,7 +109,11 @@ function pruneConversations(conversations: CopilotConversation[]): CopilotConver
 
 /** Where the browser has no room, the chat on the screen goes on and isn't kept. */
 function saveConversations(conversations: CopilotConversation[]): void {
-  const kept = pruneConversations(conversations);
+  let characters = 0;
+  const kept = pruneConversations(conversations).filter((conversation, index) => {
+    characters += lengthOf(conversation);
+    return index === 0 || characters <= mostCharacters;
+  });
   if (kept.length > 0) writeStored(historyKey, { conversations: kept });
   else removeStored(historyKey);
 }
