@@ -65,6 +65,26 @@ describe('a strategy', () => {
     expect(run(52, {})).toBe('Run 3');
   });
 
+  it('keeps the variables of its code for a day, whatever the user looks at', () => {
+    const code = `let hasBought = false; ${evaluates(`
+      const before = hasBought;
+      hasBought = true;
+      return { summary: before ? 'Has bought.' : 'Buys.' };`)}`;
+    const evaluate = createEvaluationEngine();
+    const run = (bars: number, selectedSymbol: string, now = '2026-01-05T15:00:00Z') =>
+      summaryOf(
+        evaluate({
+          contexts: [makeContext(bars, { now })],
+          // Read anew from where they are stored.
+          strategies: [makeStrategy({ code })],
+          scope: { selectedSymbol },
+        })[0]!,
+      );
+    expect(run(50, 'AAPL')).toBe('Buys.');
+    expect(run(51, 'MSFT')).toBe('Has bought.');
+    expect(run(52, 'AAPL', '2026-01-06T15:00:00Z')).toBe('Buys.');
+  });
+
   it('finds its parameters in the context and where its own code lists them', () => {
     const code = `
       const metadata = { parameters: [{ key: 'length', value: 5 }] };

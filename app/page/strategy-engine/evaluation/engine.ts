@@ -6,7 +6,7 @@ import type {
   StrategyConsoleEvent,
   StrategyEvaluationReport,
 } from '../../../shared/strategy-evaluations';
-import { compileClientStrategies, type CompiledClientStrategy } from '../compiler';
+import type { CompiledClientStrategy } from '../compiler';
 import { copyPlainData } from '../plain-data';
 import type { StrategyModule } from '../types';
 import { appendEvents, compileFailureEvent, evaluationEvents } from './console-events';
@@ -16,6 +16,7 @@ import {
   isIntradayStrategy,
   resolveEvaluationBarSize,
 } from './keys';
+import { createModuleKeeper, type ModuleKeeper } from './module-keeper';
 import { createOverrunWatch } from './overruns';
 import { createOwnContext } from './own-context';
 import { failedReport, runStrategyEvaluation } from './run-evaluation';
@@ -64,6 +65,7 @@ function haveSameItems(first: readonly unknown[], second: readonly unknown[]): b
 export function createEvaluationEngine(now: () => number = Date.now) {
   const standings = new Map<string, Standing>();
   const overruns = createOverrunWatch(now);
+  const modules = createModuleKeeper();
   let contexts: readonly StrategyContext[] = [];
   let strategies: readonly ClientStrategyDocument[] = [];
   let scopeKey = '';
@@ -75,15 +77,12 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     const symbols = [...new Set(inputs.contexts.map(({ symbol }) => symbol))].sort();
     const { selectedSymbol, watchlistSymbols } = inputs.scope;
     const newScopeKey = JSON.stringify([symbols, selectedSymbol, watchlistSymbols]);
-    if (newScopeKey !== scopeKey || !haveSameItems(inputs.strategies, strategies)) {
-      scopeKey = newScopeKey;
-      strategies = inputs.strategies;
-      prepared = prepare(symbols, inputs);
-    } else if (haveSameItems(inputs.contexts, contexts)) {
-      return evaluations;
-    }
-    contexts = inputs.contexts;
-    beginDay();
+    const isSamePlan = newScopeKey === scopeKey && haveSameItems(inputs.strategies, strategies);
+    if (isSamePlan && haveSameItems(inputs.contexts, contexts)) return evaluations;
+    scopeKey = newScopeKey;
+    ({ strategies, contexts } = inputs);
+    const isNewDay = beginDay();
+    if (!isSamePlan || isNewDay) prepared = prepare(symbols, inputs, modules);
     evaluations = contexts.flatMap((context) =>
       prepared.flatMap((strategy) => {
         const stateKey = strategy.stateKeys.get(context.symbol);
@@ -93,15 +92,19 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     return evaluations;
   };
 
-  /** Intraday strategies begin every day with an empty state and console. */
-  function beginDay(): void {
+  /**
+   * Intraday strategies begin every day with an empty state and console, and with their code as it
+   * was written. Answers whether a day has begun.
+   */
+  function beginDay(): boolean {
     const newest =
       contexts
         .map(({ schedule }) => schedule.dateEt)
         .sort()
         .at(-1) ?? '';
-    if (newest <= day) return;
+    if (newest <= day) return false;
     day = newest;
+    modules.keepOnly(strategies.filter((strategy) => !isIntradayStrategy(strategy)));
     const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
     for (const [stateKey, standing] of standings) {
       const strategy = listed.get(standing.strategyId);
@@ -109,6 +112,7 @@ export function createEvaluationEngine(now: () => number = Date.now) {
       // The moment stays: what was judged yesterday evening isn't judged again after midnight.
       else if (isIntradayStrategy(strategy)) Object.assign(standing, nothingYet());
     }
+    return true;
   }
 
   function place(
@@ -172,20 +176,18 @@ export function createEvaluationEngine(now: () => number = Date.now) {
 }
 
 /** Compiles the active strategies that run on one of the symbols. */
-function prepare(symbols: string[], { strategies, scope }: EvaluationInputs): PreparedStrategy[] {
-  const active = strategies
-    .filter(({ status }) => status === 'active')
-    .map((strategy) => ({
-      strategy,
-      onSymbols: symbols.filter(createRunScopeTest(strategy, scope)),
-    }))
-    .filter(({ onSymbols }) => onSymbols.length > 0);
-  const compiled = compileClientStrategies(active.map(({ strategy }) => strategy));
-  return compiled.map((entry, index) => {
-    const { strategy, onSymbols } = active[index]!;
+function prepare(
+  symbols: string[],
+  { strategies, scope }: EvaluationInputs,
+  modules: ModuleKeeper,
+): PreparedStrategy[] {
+  return strategies.flatMap((strategy) => {
+    const onSymbols = symbols.filter(createRunScopeTest(strategy, scope));
+    if (strategy.status !== 'active' || onSymbols.length === 0) return [];
+    const compiled = modules.compile(strategy);
     return {
-      compiled: entry,
-      evaluationBarSize: resolveEvaluationBarSize(strategy, entry.module),
+      compiled,
+      evaluationBarSize: resolveEvaluationBarSize(strategy, compiled.module),
       stateKeys: new Map(onSymbols.map((symbol) => [symbol, buildStateKey(strategy, symbol)])),
     };
   });
