@@ -35,6 +35,7 @@ export interface StrategyExecutionRecord {
   summary: string;
   payload: StrategyOrderIntent;
   response: ManualOrderReply | null;
+  /** What went wrong. With an order that was taken: what the user must know, as a refused exit. */
   error: string | null;
 }
 

@@ -114,6 +114,10 @@ class Submissions(unittest.TestCase):
         self.assertEqual(str(states[STOP].problem), "No stop today")
         self.assertEqual(gateway.received, [("place", ENTRY), ("place", STOP)])
 
+        silent = [terms(ENTRY), execution(ENTRY, 100), status(STOP, "Inactive")]
+        states = self.submit(Gateway({("place", STOP): silent}), stopLossTriggerPrice=9)
+        self.assertIn("Inactive", str(states[STOP].problem))
+
         target = [status(2, "PreSubmitted")]
         refused = [status(3, "Inactive"), refusal(3, 201, "No stop today")]
         gateway = Gateway({("place", 3): [status(ENTRY, "Submitted"), *target, *refused]})

@@ -152,9 +152,10 @@ async def submit_group(
             if group[0].values["orderType"] == "MKT" and entry.accepted:
                 await watch.wait(lambda: entry.status == "Filled", FILL_SECONDS)
             refused = next((one for one in states if one.refused), None)
-            if refused and not entry.filled:
+            if refused:
                 reason = refused.problem or IbError(f"IB refused the order ({refused.status}).")
-                await _take_back(watch, client)
+                if not entry.filled:
+                    await _take_back(watch, client)
                 if not entry.filled:
                     certain = all(one.gone for one in states)
                     raise IbError(str(reason) + ("" if certain else UNCERTAIN), reason.code)

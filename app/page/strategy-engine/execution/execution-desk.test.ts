@@ -48,7 +48,7 @@ function openServer() {
     },
     async submitOrder({ orderRef }) {
       orders.push(String(orderRef));
-      return (await server.answer()) as never;
+      return { brokerResponse: { orders: [] }, ...(await server.answer()) } as never;
     },
   };
   return Object.assign(server, { api });
@@ -104,6 +104,25 @@ describe('a live strategy', () => {
       executionHistoryLoaded: true,
     });
     expect(server.lines.map(({ status }) => status)).toEqual(['submitting', 'live_submitted']);
+  });
+
+  test.each([
+    [
+      'live_submitted',
+      'The stop-loss order was refused: No stop today.',
+      { orders: [], warnings: ['The stop-loss order was refused: No stop today.'] },
+    ],
+    [
+      'error',
+      'Order rejected by broker (status: Inactive)',
+      { orders: [{ role: 'parent', status: 'Inactive', filled: 0 }] },
+    ],
+  ])('tells what the broker has against its order: %s', async (status, error, brokerResponse) => {
+    const page = await openPage();
+    server.answer = () => Promise.resolve({ brokerResponse });
+    await page.see([{}]);
+    expect(page.tell()).toEqual([[status, error]]);
+    expect(server.lines.at(-1)).toMatchObject({ status, error });
   });
 
   test('waits a minute after each attempt, and says once that it waits', async () => {

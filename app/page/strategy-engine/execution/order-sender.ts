@@ -3,6 +3,7 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
+import { judgeSubmission } from '../../../shared/submitted-orders';
 import { requestErrorMessage } from '../../foundation/api/error-texts';
 import type { ExecutionApi } from './execution-api';
 import { createOverlapGuard } from './overlap-guard';
@@ -40,7 +41,10 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
         isOut = true;
         const response = await api.submitOrder(record.payload);
         sentOrders.add(record.id, { ...record, response });
-        return { ...record, status: 'live_submitted', response };
+        const { isRefused, status, warnings } = judgeSubmission(response.brokerResponse);
+        if (isRefused) throw new Error(`Order rejected by broker (status: ${status})`);
+        const error = warnings.join(' ') || null;
+        return { ...record, status: 'live_submitted', response, error };
       } catch (error) {
         const message = requestErrorMessage(error, fallback);
         if (isOut) return { ...record, status: 'error', error: message };

@@ -41,7 +41,8 @@ it('makes one order of a match, however often React draws the screen', async () 
   vi.stubGlobal('fetch', async (address: string, { method, body }: RequestInit) => {
     const { status = '' } = (body ? JSON.parse(body as string) : {}) as { status?: string };
     calls.push([method, new URL(address).pathname.split('/').at(-1), status].join(' ').trim());
-    return Response.json({ success: true, executions: [], orderRef: 'r' });
+    const brokerResponse = { orders: [] };
+    return Response.json({ success: true, executions: [], orderRef: 'r', brokerResponse });
   });
   const time = new Date().toISOString();
   const live = makeMatch({ time });

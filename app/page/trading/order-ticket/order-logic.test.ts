@@ -160,6 +160,15 @@ it('takes over a working order once its symbol is shown, and keeps its price whe
   expect(computeFigures({ ...ticket, stopLoss: on('') }, 100).isComplete).toBe(true);
 });
 
+it('asks for a quantity after an edit: the button would send the changed order once more', () => {
+  const ticket = followHost(emptyTicket, { ...host, orderToEdit: edit });
+  const after = followHost(ticket, host);
+  expect(after).toMatchObject({ side: 'sell', quantity: '', prices: { stop: '95.50' } });
+  expect(computeFigures(after, 100).isComplete).toBe(false);
+  const elsewhere = followHost(ticket, { ...host, symbol: 'MSFT' });
+  expect(elsewhere).toMatchObject({ quantity: '100', message: null });
+});
+
 it.each([
   ['MKT', 'market'],
   ['LMT', 'limit'],

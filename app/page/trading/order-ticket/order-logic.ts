@@ -85,6 +85,14 @@ function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
   };
 }
 
+/**
+ * The button now sends a new order. Pressed once more by habit it would double the changed one, so
+ * the user has to name a quantity first; a prefill has done so.
+ */
+function endEdit(ticket: Ticket): Ticket {
+  return { ...ticket, edit: null, quantity: ticket.prefill ? ticket.quantity : '' };
+}
+
 function applyPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
   const { side, orderType, source, strategySignalId } = prefill;
   const isSignal = source === strategySignalSource;
@@ -133,7 +141,9 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   if (next.symbol !== symbol) {
     const price = lastPrice === null ? '' : writeOrderPrice(lastPrice);
     const prices = { limit: price, stop: price };
-    next = { ...next, symbol, prices, followsPosition: true, orderRef: null };
+    // What was said of an edited order stands beside another symbol now.
+    const message = next.edit ? null : next.message;
+    next = { ...next, symbol, prices, followsPosition: true, orderRef: null, message, edit: null };
   }
   if (next.followsPosition) {
     const quantity = String(Math.floor(openPositionQuantity || usualQuantity));
@@ -141,7 +151,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   }
   // Those for another symbol wait until it is shown.
   const edit = host.orderToEdit?.symbol === symbol ? host.orderToEdit : null;
-  if (next.edit !== edit) next = edit ? applyEdit(next, edit) : { ...next, edit };
+  if (next.edit !== edit) next = edit ? applyEdit(next, edit) : endEdit(next);
   const prefill = host.orderPrefill?.symbol === symbol ? host.orderPrefill : null;
   if (next.prefill !== prefill) next = prefill ? applyPrefill(next, prefill) : { ...next, prefill };
   return fillPrices(next, lastPrice);

@@ -142,6 +142,36 @@ it('changes the price and quantity of a working order, and keeps it while the br
   await button('Modify Order a/7').click();
   await expect.element(page.getByRole('status')).toHaveTextContent('modified successfully');
   expect(dropped.edit).toHaveBeenCalledOnce();
+  await expect.element(button('Route Sell Order')).toBeDisabled();
+});
+
+it.each([
+  [
+    'an exit was refused',
+    [{ role: 'parent', status: 'Filled', filled: 100, lmtPrice: 100 }],
+    ['The stop-loss order was refused: No stop today.'],
+    /check your position:\s*The stop-loss order was refused: No stop today\.\s*Order Filled/,
+  ],
+  [
+    'the broker gave up after a part',
+    [{ role: 'parent', status: 'Cancelled', filled: 40 }],
+    undefined,
+    /check your position:\s*The order has ended with 40 shares filled\./,
+  ],
+])('warns of an order that was taken when %s', async (_name, orders, warnings, message) => {
+  await button('Hand over a signal').click();
+  await page.getByLabelText('Quantity').fill('100');
+  const summary = { orderType: 'limit' };
+  answer = (path) =>
+    path === '/api/manual-orders'
+      ? Response.json({ success: true, summary, brokerResponse: { orders, warnings } })
+      : accepted(path);
+  await button('Route Buy Order').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent(message);
+  // It went out, so the signal's reference is used up.
+  await button('Route Buy Order').click();
+  await expect.poll(() => sent).toHaveLength(2);
+  expect(sent.map(({ body }) => 'orderRef' in (body as object))).toEqual([true, false]);
 });
 
 const refused = { role: 'parent', status: 'Inactive' };
@@ -161,7 +191,7 @@ it.each([
     () => {
       throw new TypeError('Failed to fetch');
     },
-    'The server could not be reached',
+    /could not be reached\. The order may have gone out all the same/,
   ],
 ])('tells so when %s', async (_name, refuse, message) => {
   answer = (path) => (path === '/api/manual-orders' ? refuse() : accepted(path));

@@ -1,10 +1,13 @@
 /** What the ticket tells the user, in the language of the moment. */
 import type { ApiErrorReply } from '../../../shared/api';
+import type { SubmittedOrder } from '../../../shared/broker-records';
 import type {
   ManualOrderReply,
   ManualOrderRequest,
   OrderType,
 } from '../../../shared/manual-orders';
+import { judgeSubmission } from '../../../shared/submitted-orders';
+import { requestErrorMessage } from '../../foundation/api';
 import { absentFigure, isFigure, type Figure } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
 import { formatOrderPrice } from '../order-prices';
@@ -13,27 +16,25 @@ import { accountKinds } from './account-kinds';
 import type { TradingAccount } from './use-trading-account';
 
 export interface TicketMessage {
-  tone: 'success' | 'error';
+  /** A warning is about an order that was taken all the same: sent again, it would be doubled. */
+  tone: 'success' | 'warning' | 'error';
   write: (t: Translate) => string;
 }
 
 /** The source of a prefill that comes from an approved signal of a Python strategy. */
 export const strategySignalSource = 'python_strategy_signal';
 
-/** An order that stands at the broker with one of these was not taken. */
-const refusals = [
-  'inactive',
-  'apicancelled',
-  'cancelled',
-  'canceled',
-  'rejected',
-  'expired',
-  'error',
-];
-
 const sideOf = ({ action }: OrderEditRequest) => (action === 'SELL' ? 'sell' : 'buy');
 
 export const failure = (write: TicketMessage['write']): TicketMessage => ({ tone: 'error', write });
+
+/** An order whose answer was lost may stand at the broker all the same. */
+export function callFailed(error: unknown, mayStand: boolean): TicketMessage {
+  return failure((t) => {
+    const told = requestErrorMessage(error, t('tradingOrders.unableToRoute'));
+    return mayStand ? `${told}. ${t('tradingOrders.mayStand')}` : told;
+  });
+}
 
 export function readyToModify(edit: OrderEditRequest): TicketMessage {
   const { orderId: id, quantity, symbol, newPrice, originalPrice } = edit;
@@ -88,7 +89,7 @@ function describePrice(
   t: Translate,
   orderType: OrderType,
   request: ManualOrderRequest,
-  parent: ManualOrderReply['brokerResponse']['orders'][number] | undefined,
+  parent: SubmittedOrder | undefined,
 ): string {
   if (orderType === 'stop') return `STP LMT ${writePrice(request.stopPrice)}`;
   if (orderType === 'limit') return writePrice(parent?.lmtPrice ?? request.limitPrice);
@@ -102,22 +103,21 @@ export function judgeReply(
   reply: ManualOrderReply | ApiErrorReply,
 ): TicketMessage {
   if (!reply.success) return failure(() => reply.error);
-  const parent = reply.brokerResponse.orders.find(({ role }) => role === 'parent');
-  const status = parent?.status ?? 'Submitted';
-  if (refusals.includes(status.toLowerCase())) {
-    return failure((t) => t('tradingOrders.orderRejected', { status }));
-  }
+  const { parent, status, isRefused, warnings } = judgeSubmission(reply.brokerResponse);
+  if (isRefused) return failure((t) => t('tradingOrders.orderRejected', { status }));
   const { side, symbol, quantity } = request;
+  const describe = (t: Translate) =>
+    t('tradingOrders.orderSubmitted', {
+      status,
+      orderRef: reply.orderRef,
+      side: t(`tradingOrders.side.${side}`),
+      quantity,
+      symbol,
+      price: describePrice(t, reply.summary.orderType, request, parent),
+    });
+  if (warnings.length === 0) return { tone: 'success', write: describe };
   return {
-    tone: 'success',
-    write: (t) =>
-      t('tradingOrders.orderSubmitted', {
-        status,
-        orderRef: reply.orderRef,
-        side: t(`tradingOrders.side.${side}`),
-        quantity,
-        symbol,
-        price: describePrice(t, reply.summary.orderType, request, parent),
-      }),
+    tone: 'warning',
+    write: (t) => [t('tradingOrders.takenWithWarning'), ...warnings, describe(t)].join('\n'),
   };
 }

@@ -1,4 +1,4 @@
-import { CircleAlert, CircleCheck } from 'lucide-react';
+import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { absentFigure, formatFixed, formatInteger } from '../../foundation/format';
 import { BidiText, useI18n } from '../../foundation/i18n';
@@ -28,20 +28,23 @@ function Row({ title, children }: { title: string; children: ReactNode }) {
   );
 }
 
+const messageLooks = {
+  success: { Icon: CircleCheck, className: 'bg-gain/10 text-gain' },
+  // Money may stand unprotected.
+  warning: { Icon: TriangleAlert, className: 'bg-caution text-bar' },
+  error: { Icon: CircleAlert, className: 'bg-loss/10 text-loss' },
+};
+
 export function TicketMessageLine({ tone, write }: TicketMessage) {
   const { t } = useI18n();
-  const isError = tone === 'error';
-  const Icon = isError ? CircleAlert : CircleCheck;
+  const { Icon, className } = messageLooks[tone];
   return (
     <div
-      role={isError ? 'alert' : 'status'}
-      className={classNames(
-        'flex gap-2 rounded-sm px-3 py-2 text-sm',
-        isError ? 'bg-loss/10 text-loss' : 'bg-gain/10 text-gain',
-      )}
+      role={tone === 'success' ? 'status' : 'alert'}
+      className={classNames('flex gap-2 rounded-sm px-3 py-2 text-sm', className)}
     >
       <Icon size={14} aria-hidden className="mt-0.5 shrink-0" />
-      <BidiText className="min-w-0 flex-1 break-words">{write(t)}</BidiText>
+      <BidiText className="min-w-0 flex-1 break-words whitespace-pre-line">{write(t)}</BidiText>
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { BrokerActionResult } from '../../../shared/broker-records';
-import { apiHttp, requestErrorMessage, tradingApi } from '../../foundation/api';
+import { apiHttp, ApiRequestError, tradingApi } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import { trackEvent } from '../../foundation/telemetry';
 import type { OrderEditRequest } from '../types';
@@ -14,6 +14,7 @@ import {
 } from './order-logic';
 import {
   accountChanged,
+  callFailed,
   failure,
   judgeReply,
   modified,
@@ -77,12 +78,23 @@ export function useOrderTicket(host: OrderTicketProps) {
     }
   }, [orderToEdit, orderPrefill, symbol]);
 
+  function noteFailure(error: unknown, { mayStand = false } = {}): TicketMessage {
+    logger.error('Failed to submit order ticket', error);
+    return callFailed(error, mayStand);
+  }
+
   async function sendNewOrder(): Promise<TicketMessage> {
     const request = buildOrderRequest(ticket, figures, { symbol, outsideRth });
     const changed = await findChange();
     if (changed) return accountChanged(changed);
-    const message = judgeReply(request, await tradingApi.submitManualOrder(request));
-    if (message.tone === 'success') {
+    const message = await tradingApi.submitManualOrder(request).then(
+      (reply) => judgeReply(request, reply),
+      (error: unknown) => {
+        const isAnswered = error instanceof ApiRequestError && error.status !== null;
+        return noteFailure(error, { mayStand: !isAnswered });
+      },
+    );
+    if (message.tone !== 'error') {
       // One that came in meanwhile belongs to the next order.
       setTicket((current) =>
         current.orderRef === ticket.orderRef ? { ...current, orderRef: null } : current,
@@ -128,17 +140,15 @@ export function useOrderTicket(host: OrderTicketProps) {
       });
     track('started');
     const obstacle = orderToEdit && findObstacle(orderToEdit);
-    change({ message: obstacle });
+    // A repeated order is the same one, though the position has grown by the first.
+    change({ message: obstacle, followsPosition: false });
     if (obstacle) return;
 
     setIsSending(true);
     const message = await (orderToEdit ? sendChange(orderToEdit, price) : sendNewOrder()).catch(
-      (error: unknown) => {
-        logger.error('Failed to submit order ticket', error);
-        return failure((t) => requestErrorMessage(error, t('tradingOrders.unableToRoute')));
-      },
+      (error: unknown) => noteFailure(error),
     );
-    track(message.tone);
+    track(message.tone === 'error' ? 'error' : 'success');
     change({ message });
     setIsSending(false);
   }

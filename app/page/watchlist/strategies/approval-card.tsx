@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/strategy-executions';
 import { formatInteger } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
-import { Badge, Button } from '../../foundation/ui';
+import { Badge, Button, classNames } from '../../foundation/ui';
 import { formatOrderPrice } from '../../trading';
 
 function describePrice(order: StrategyOrderIntent): string {
@@ -28,11 +28,11 @@ interface ApprovalCardProps {
   record: StrategyExecutionRecord;
   onApprove: (event: MouseEvent) => void;
   onReject: (event: MouseEvent) => void;
-  /** Of an order that has failed after its approval. */
+  /** Of an order that went wrong. */
   onClose: () => void;
 }
 
-/** An order that a strategy wants to send. Once it has failed, what went wrong. */
+/** An order that a strategy wants to send. Once it is sent, what went wrong. */
 export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalCardProps) {
   const { t } = useI18n();
   const { symbol, strategyName, summary, status, error, payload, createdAt } = record;
@@ -40,7 +40,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
   const profit = enableTakeProfit && describeExit(takeProfit?.targetPrice, takeProfit?.percent);
   const loss = enableStopLoss && describeExit(stopLoss?.triggerPrice, stopLoss?.percent);
   const isSending = status === 'submitting';
-  const hasFailed = status === 'error';
+  const isTaken = status === 'live_submitted';
   return (
     <article
       aria-label={`${side.toUpperCase()} ${quantity} ${symbol}`}
@@ -63,13 +63,21 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
             {summary && ` · ${summary}`}
           </span>
         </div>
-        {hasFailed && (
-          <p dir="auto" role="alert" className="mt-1 text-sm break-words text-loss">
+        {error && (
+          <p
+            dir="auto"
+            role="alert"
+            className={classNames(
+              'mt-1 text-sm break-words',
+              isTaken ? 'rounded-sm bg-caution px-2 py-1 text-bar' : 'text-loss',
+            )}
+          >
+            {isTaken && `${t('tradingOrders.takenWithWarning')} `}
             {error}
           </p>
         )}
       </div>
-      {hasFailed ? (
+      {isTaken || status === 'error' ? (
         <Button onClick={onClose}>{t('strategyApprovals.close')}</Button>
       ) : (
         <div className="flex gap-2">

@@ -64,7 +64,7 @@ function summarize({ status, symbol, payload, error }: StrategyExecutionRecord):
     case 'pending_manual':
       return `Manual approval required: ${order}.`;
     case 'live_submitted':
-      return `Live order submitted: ${order}.`;
+      return [`Live order submitted: ${order}.`, error].filter(Boolean).join(' ');
     case 'rejected':
       return `Manual strategy order rejected for ${symbol}.`;
     case 'expired':

@@ -125,7 +125,7 @@ it('tells the log of a match by its actions, alerts first, or of the match itsel
 
 test.each([
   ['pending_manual', 'Manual approval required: SELL 10 AAPL.'],
-  ['live_submitted', 'Live order submitted: SELL 10 AAPL.'],
+  ['live_submitted', 'Live order submitted: SELL 10 AAPL. No answer'],
   ['error', 'No answer'],
 ] as const)('tells the log of an order that is %s', (status, summary) => {
   const payload = { side: 'sell', quantity: 10, stopPrice: 90, capturedPrice: 95 };

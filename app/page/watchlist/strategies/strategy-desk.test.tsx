@@ -6,6 +6,7 @@ import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { MarketBar } from '../../../shared/market-bars';
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
 import { I18nProvider } from '../../foundation/i18n';
+import { wholeDefinition } from '../../strategy-engine/make-match';
 import { createDesk, DeskContext, type Desk } from '../desk/desk';
 import { selectSymbol } from '../list/select-symbol';
 import { StrategyDesk } from './strategy-desk';
@@ -46,7 +47,11 @@ beforeEach(() => {
   desk = createDesk();
   desk.connection.set({ isConnected: true });
   desk.broker.set({
-    account: normalizePositionsResponse({ success: true, positions: [] } as never),
+    account: normalizePositionsResponse({
+      success: true,
+      positions: [],
+      buyingPower: 10_000,
+    } as never),
     trades: normalizeDailyTradesResponse({ success: true } as never),
   });
   root = createRoot(document.body.appendChild(document.createElement('div')));
@@ -125,6 +130,20 @@ it('sends an approved order once, and says when it has failed', async () => {
   await new Promise((resolve) => setTimeout(resolve, 700));
   await card.getByRole('button', { name: 'Approve' }).dblClick();
   await expect.element(card.getByRole('alert')).toHaveTextContent('No buying power');
+  expect(orders).toHaveLength(1);
+  await card.getByRole('button', { name: 'Close' }).click();
+  await expect.element(card).not.toBeInTheDocument();
+});
+
+it('shows an order that a strategy has sent by itself when an exit was refused', async () => {
+  desk.strategies.set({ documents: [strategy({ definition: wholeDefinition })] });
+  showChart('SPY', 500);
+  const warnings = ['The stop-loss order was refused: No stop today.'];
+  sendOrder = () => Response.json({ success: true, brokerResponse: { orders: [], warnings } });
+  show();
+  const card = page.getByRole('article', { name: /^BUY \d+ SPY$/ });
+  const told = 'The order was taken, but check your position: The stop-loss order was refused';
+  await expect.element(card.getByRole('alert')).toHaveTextContent(told);
   expect(orders).toHaveLength(1);
   await card.getByRole('button', { name: 'Close' }).click();
   await expect.element(card).not.toBeInTheDocument();

@@ -23,10 +23,16 @@ export function StrategyDesk() {
 
   /** Orders that the user has approved here: their cards stay until all is well. */
   const [approvedIds, setApprovedIds] = useState<readonly string[]>([]);
-  const approved = records.filter(
-    ({ id, status }) => approvedIds.includes(id) && (status === 'submitting' || status === 'error'),
+  const [closedIds, setClosedIds] = useState<readonly string[]>([]);
+  const watched = records.filter(
+    ({ id, status, error }) =>
+      !closedIds.includes(id) &&
+      (approvedIds.includes(id)
+        ? status === 'submitting' || error !== null
+        : // Sent by the strategy itself, and perhaps without its stop-loss.
+          status === 'live_submitted' && error !== null),
   );
-  const shown = [...approved, ...pendingManualRecords].sort((first, second) =>
+  const shown = [...watched, ...pendingManualRecords].sort((first, second) =>
     first.createdAt.localeCompare(second.createdAt),
   );
 
@@ -56,7 +62,7 @@ export function StrategyDesk() {
           onReject={(event) => {
             if (isMeant(event)) rejectRecord(record.id);
           }}
-          onClose={() => setApprovedIds((ids) => ids.filter((id) => id !== record.id))}
+          onClose={() => setClosedIds((ids) => [...ids, record.id])}
         />
       ))}
     </section>

@@ -107,9 +107,17 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Order {{status}} ({{orderRef}}) · {{side}} {{quantity}} {{symbol}} @ {{price}}',
     he: 'סטטוס הפקודה: {{status}} ({{orderRef}}) · {{side}} {{quantity}} {{symbol}} ב-{{price}}',
   },
+  'tradingOrders.takenWithWarning': {
+    en: 'The order was taken, but check your position:',
+    he: 'הפקודה התקבלה, אבל בדקו את הפוזיציה:',
+  },
   'tradingOrders.accountChanged': {
     en: 'Not sent: the account is now {{account}} ({{kind}}). Check the order and send it again.',
     he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
+  },
+  'tradingOrders.mayStand': {
+    en: 'The order may have gone out all the same: check your orders before you send it again.',
+    he: 'ייתכן שהפקודה נשלחה בכל זאת: בדקו את הפקודות שלכם לפני שליחה חוזרת.',
   },
   'tradingOrders.unableToRoute': { en: 'Unable to route order.', he: 'שליחת הפקודה נכשלה.' },
 
