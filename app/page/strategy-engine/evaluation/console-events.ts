@@ -7,6 +7,13 @@ import type {
 } from '../../../shared/strategy-evaluations';
 
 const MOST_EVENTS = 400;
+/** Some 20 MB. */
+const MOST_EVENTS_OF_ALL = 40_000;
+
+/** How many events each console keeps when there are so many of them. */
+export function consoleLengthFor(consoles: number): number {
+  return Math.min(MOST_EVENTS, Math.ceil(MOST_EVENTS_OF_ALL / consoles));
+}
 
 type NewEvent = Pick<StrategyConsoleEvent, 'level' | 'label' | 'message' | 'details'>;
 
@@ -16,6 +23,7 @@ export function appendEvents(
   added: NewEvent[],
   strategy: ClientStrategyDocument,
   context: StrategyContext,
+  most: number,
 ): StrategyConsoleEvent[] {
   const timestamp = context.runtime.generatedAt;
   const timestampEt = etTimeOf(timestamp);
@@ -32,7 +40,7 @@ export function appendEvents(
     ...event,
   }));
   const all = [...events, ...complete];
-  return all.length > MOST_EVENTS ? all.slice(-MOST_EVENTS) : all;
+  return all.length > most ? all.slice(-most) : all;
 }
 
 export function compileFailureEvent({ version }: ClientStrategyDocument, error: string): NewEvent {

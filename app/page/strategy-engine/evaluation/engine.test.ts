@@ -304,4 +304,14 @@ describe('the console', () => {
     expect(consoleEvents).toHaveLength(400);
     expect(report!.logs.length).toBeLessThan(500);
   });
+
+  it('is shorter where hundreds of them share the memory', () => {
+    const code = evaluates('for (let i = 0; i < 400; i += 1) sdk.log("info", String(i));');
+    const symbols = Array.from({ length: 400 }, (_, index) => `S${index}`);
+    const contexts = symbols.map((symbol) => makeContext(5, { symbol }));
+    const evaluations = start([makeStrategy({ code, symbols })])(...contexts);
+    expect(new Set(evaluations.map(({ consoleEvents }) => consoleEvents.length))).toEqual(
+      new Set([100]),
+    );
+  });
 });

@@ -9,7 +9,12 @@ import type {
 import type { CompiledClientStrategy } from '../compiler';
 import { copyPlainData } from '../plain-data';
 import type { StrategyModule } from '../types';
-import { appendEvents, compileFailureEvent, evaluationEvents } from './console-events';
+import {
+  appendEvents,
+  compileFailureEvent,
+  consoleLengthFor,
+  evaluationEvents,
+} from './console-events';
 import {
   buildEvaluationKey,
   buildStateKey,
@@ -70,6 +75,7 @@ export function createEvaluationEngine(now: () => number = Date.now) {
   let strategies: readonly ClientStrategyDocument[] = [];
   let scopeKey = '';
   let prepared: PreparedStrategy[] = [];
+  let consoleLength = 0;
   let day = '';
   let evaluations: ClientStrategyEvaluation[] = [];
 
@@ -82,7 +88,11 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     scopeKey = newScopeKey;
     ({ strategies, contexts } = inputs);
     const isNewDay = beginDay();
-    if (!isSamePlan || isNewDay) prepared = prepare(symbols, inputs, modules);
+    if (!isSamePlan || isNewDay) {
+      prepared = prepare(symbols, inputs, modules);
+      const pairs = prepared.reduce((sum, { stateKeys }) => sum + stateKeys.size, 0);
+      consoleLength = consoleLengthFor(pairs);
+    }
     evaluations = contexts.flatMap((context) =>
       prepared.flatMap((strategy) => {
         const stateKey = strategy.stateKeys.get(context.symbol);
@@ -132,13 +142,14 @@ export function createEvaluationEngine(now: () => number = Date.now) {
       standing.state,
     );
     const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
+    const told = standing.consoleEvents;
     if (!module) {
       const event = compileFailureEvent(strategy, error ?? '');
-      standing.consoleEvents = appendEvents(standing.consoleEvents, [event], strategy, context);
+      standing.consoleEvents = appendEvents(told, [event], strategy, context, consoleLength);
     } else if (schedule.shouldEvaluate && evaluationKey !== standing.evaluationKey) {
       const report = run(strategy, module, context, schedule, standing.state);
       const events = evaluationEvents(strategy, context, schedule, report, standing.state);
-      standing.consoleEvents = appendEvents(standing.consoleEvents, events, strategy, context);
+      standing.consoleEvents = appendEvents(told, events, strategy, context, consoleLength);
       standing.state = report.nextState;
       standing.report = report;
       standing.evaluationKey = evaluationKey;
