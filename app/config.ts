@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { isPackagedRun } from './auth';
 import { fillUnsetVariables, findProjectEnvFile, readEnvFile } from './env-file';
+import { DEVELOPMENT_PAGE_PORT } from './http';
 import type { LocalCloud } from './shared/local-cloud';
 import { isPort } from './shared/value-readers';
 
@@ -32,6 +33,8 @@ const localCloudSchema = z.object({
 
 export interface ServerConfig {
   port: number;
+  /** Pages from these ports may call. Some routes need no token, so each further one is a risk. */
+  pagePorts: number[];
   /** For runs without a Firebase project, by whoever starts them. */
   localCloud: LocalCloud | null;
 }
@@ -39,12 +42,14 @@ export interface ServerConfig {
 /** Read when the server is built. Fails when it would be built on a port that can't be one. */
 export function readServerConfig(): ServerConfig {
   readPort('IB_PORT');
+  const port = readPort('PORT') ?? 5020;
+  // A packaged app has no page but its own, and signs in nowhere but at its own project.
+  if (isPackagedRun()) return { port, pagePorts: [port], localCloud: null };
   const localCloud = process.env['NIMBREL_LOCAL_CLOUD'];
   return {
-    port: readPort('PORT') ?? 5020,
-    // A packaged app signs in nowhere but at its own project.
-    localCloud:
-      localCloud && !isPackagedRun() ? localCloudSchema.parse(JSON.parse(localCloud)) : null,
+    port,
+    pagePorts: [port, DEVELOPMENT_PAGE_PORT],
+    localCloud: localCloud ? localCloudSchema.parse(JSON.parse(localCloud)) : null,
   };
 }
 

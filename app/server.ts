@@ -59,7 +59,7 @@ import {
 // Settings come first: everything after them reads the environment.
 settings.applySavedSettingsToEnv();
 applyProjectVariables();
-const { port, localCloud } = readServerConfig();
+const { port, pagePorts, localCloud } = readServerConfig();
 
 // Who may call
 const authLogger = createLogger('Auth');
@@ -74,7 +74,7 @@ const checkToken = createFirebaseAuthMiddleware({ projectId: auth.projectId, bet
 
 // One port for the page, the API and the event channel
 const { application, httpServer } = createHttpApplication();
-const isAllowedOrigin = createOriginCheck(port);
+const isAllowedOrigin = createOriginCheck(pagePorts);
 const eventChannel = createEventChannel({ httpServer, isAllowedOrigin });
 
 // Services, each after those that it uses

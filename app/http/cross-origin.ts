@@ -5,12 +5,12 @@ import type { ApiErrorReply } from '../shared/api';
 /** The page with hot reload comes from a port of its own. */
 export const DEVELOPMENT_PAGE_PORT = 3020;
 
-/** Judges an `Origin` header: only pages of this server's port and of the development page pass. */
-export function createOriginCheck(port: number): (origin: string) => boolean {
+/** Judges an `Origin` header: only pages that come from these ports of this computer pass. */
+export function createOriginCheck(pagePorts: readonly number[]): (origin: string) => boolean {
   const allowed = new Set(
-    [port, DEVELOPMENT_PAGE_PORT].flatMap((pagePort) =>
+    pagePorts.flatMap((port) =>
       // As a browser writes it: without the port when that is the usual one.
-      ['127.0.0.1', 'localhost'].map((host) => new URL(`http://${host}:${pagePort}`).origin),
+      ['127.0.0.1', 'localhost'].map((host) => new URL(`http://${host}:${port}`).origin),
     ),
   );
   return (origin) => allowed.has(origin);

@@ -30,7 +30,7 @@ beforeAll(async () => {
     else reply.sendStatus(401);
   };
   const page = openPageBuild(folder, localCloud);
-  application.use(admitOrigins(createOriginCheck(5020)));
+  application.use(admitOrigins(createOriginCheck([5020, 3020])));
   application.use(parseJsonBodies());
   page.serveFiles(application);
   application.use('/api', guardApi(checkToken));
