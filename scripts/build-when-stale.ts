@@ -28,7 +28,10 @@ export async function buildWhenStale(): Promise<void> {
   const page = Math.max(shared, findNewest(path.join(app, 'page')));
   const server = Math.max(shared, findNewest(app, new Set([...unbuilt, 'page'])));
   const isPageStale = isOlder('build/index.html', page);
-  const isServerStale = isOlder('dist/server.js', server);
+  // All that is built apart: Ctrl+C may have come between them.
+  const isServerStale = ['server.js', 'desktop/main.js', 'desktop/chromium-page.cjs'].some((file) =>
+    isOlder(`dist/${file}`, server),
+  );
   if (!isPageStale && !isServerStale) return;
 
   console.log('Building …');

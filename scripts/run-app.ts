@@ -17,21 +17,28 @@ export interface AppRun {
   getElectron: () => Promise<string | null>;
 }
 
-/** Aborts when this process is told to end, or when the command line that it belongs to has ended. */
-const end = new AbortController();
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.on(signal, () => end.abort());
-}
 const { ppid } = process;
-setInterval(() => {
-  if (process.ppid !== ppid) end.abort();
-}, 1_000).unref();
+
+/** Aborts when this process is told to end, or when the command line that it belongs to has ended. */
+function watchForEnd(): AbortSignal {
+  const end = new AbortController();
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => end.abort());
+  }
+  setInterval(() => {
+    if (process.ppid !== ppid) end.abort();
+  }, 1_000).unref();
+  return end.signal;
+}
 
 /**
  * Runs the built app until it or this process is to end: in Electron, else in the window of an
  * installed browser, else without a window. Answers its exit code.
  */
 export async function runApp({ env, port, getElectron }: AppRun): Promise<number> {
+  const end = watchForEnd();
+  // Until the app runs there may be a download to end, which this process takes with it.
+  end.onabort = () => process.exit(0);
   const [command, ...args] = await chooseShell(env, getElectron);
   const isWithoutWindow = args.includes(serverAlone);
   // A window could show the Nimbrel that runs there already.
@@ -44,13 +51,13 @@ export async function runApp({ env, port, getElectron }: AppRun): Promise<number
   }
   let exitCode: number | null;
   do {
-    if (end.signal.aborted) return 0;
+    if (end.aborted) return 0;
     const app = startProcess(command, args, {
       cwd: root,
       env: { ...env, PORT: String(port) },
       stdio: ['ignore', 'inherit', 'inherit'],
     });
-    end.signal.onabort = () => {
+    end.onabort = () => {
       app.kill();
       setTimeout(() => endProcess(app), LONGEST_GOODBYE_MS).unref();
     };
