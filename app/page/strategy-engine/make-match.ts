@@ -1,10 +1,14 @@
 /** For tests: a strategy's match on a symbol, as the engine tells it. */
-import type { AccountSnapshot, BrokerPosition } from '../../shared/broker-records';
+import type { AccountSnapshot, BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import type {
   ClientStrategyDefinition,
   ClientStrategyDocument,
 } from '../../shared/client-strategies';
-import type { ClientStrategyEvaluation, StrategyAction } from '../../shared/strategy-evaluations';
+import type {
+  ClientStrategyEvaluation,
+  StrategyAction,
+  StrategySignalDirection,
+} from '../../shared/strategy-evaluations';
 import { buildStrategyContext } from './context/build-context';
 
 export interface Match {
@@ -12,12 +16,15 @@ export interface Match {
   price?: number | null;
   /** The symbol's position in shares. */
   position?: number;
+  /** The symbol's open orders. */
+  openOrders?: Partial<BrokerOrder>[];
   /** ISO 8601: when the strategy was evaluated. */
   time?: string;
   strategy?: Partial<ClientStrategyDocument>;
   definition?: ClientStrategyDefinition;
   /** Of the evaluation's result. */
   levels?: { entry?: number; stop?: number; target?: number };
+  signal?: StrategySignalDirection | null;
   actions?: StrategyAction[];
   isMatched?: boolean;
 }
@@ -41,10 +48,12 @@ export function makeMatch({
   symbol = 'AAPL',
   price = 100,
   position,
+  openOrders = [],
   time = '2026-03-02T15:01:00.000Z',
   strategy,
   definition = wholeDefinition,
   levels = {},
+  signal = 'long',
   actions = [],
   isMatched = true,
 }: Match = {}): ClientStrategyEvaluation {
@@ -56,7 +65,7 @@ export function makeMatch({
     signalBars: price === null ? [] : [bar],
     watchItem: { lastPrice: price, lastUpdate: time, status: 'streaming', realtimeSource: 'tick' },
     position: position === undefined ? null : ({ symbol, position } as BrokerPosition),
-    openOrders: [],
+    openOrders: openOrders as BrokerOrder[],
     portfolioSnapshot: { buyingPower: 50_000, netLiquidation: 60_000 } as AccountSnapshot,
   });
   if (!context) throw new Error('A match needs a symbol.');
@@ -72,7 +81,7 @@ export function makeMatch({
     matched: isMatched,
     title: 'Bounce',
     summary: 'Crossed above VWAP.',
-    signal: 'long' as const,
+    signal,
     actions,
     stateUpdates: {},
     ...levels,

@@ -11,7 +11,7 @@ import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { isRecord, readText } from '../../../shared/value-readers';
 import { readsAsExit } from './exit-words';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
-import { currentPriceOf, inferIntent, positionOf } from './position';
+import { currentPriceOf, isAgainstPosition, positionOf } from './position';
 
 const USUAL_QUANTITY = 100;
 
@@ -20,7 +20,14 @@ type Described = Partial<
   Record<keyof ManualOrderRequest | 'positionCash' | 'notional' | 'intent' | 'reason', unknown>
 >;
 
-function readDescription(action: StrategyAction): Described | null {
+/** The first word where the author says nothing. Null for what is none of them. */
+function readChoice<Word extends string>(value: unknown, words: readonly Word[]): Word | null {
+  const choice = readText(value).trim().toLowerCase();
+  return (choice ? words.find((word) => word === choice) : words[0]) ?? null;
+}
+
+/** Null for an action that asks for no order. */
+export function readDescription(action: StrategyAction): Described | null {
   const own = (action as { orderPayload?: unknown }).orderPayload;
   const described = action.payload?.['orderPayload'] ?? own;
   return isRecord(described) ? described : null;
@@ -60,7 +67,7 @@ function capByPosition(
   return Math.min(quantity, Math.max(0, position));
 }
 
-/** Null for an action that asks for no order, or for one that can't be sent. */
+/** Null also for an order that can't be sent. */
 export function actionToOrderIntent(
   action: StrategyAction,
   definition: ClientStrategyDefinition,
@@ -70,22 +77,33 @@ export function actionToOrderIntent(
   if (!described || action.type === 'cancel_order') return null;
 
   const position = positionOf(context);
-  const side = described.side === 'sell' ? 'sell' : 'buy';
-  const isExitByWords = action.type === 'close_position' || readsAsExit(action, described.reason);
-  const intent =
-    readText(described.intent).trim() || (isExitByWords ? 'exit' : inferIntent(side, position));
-  const isExit = intent.toLowerCase() === 'exit';
+  const named = readText(described.intent).trim();
+  const asksToClose = action.type === 'close_position' || named.toLowerCase() === 'exit';
+  const side = readChoice(
+    described.side,
+    asksToClose && position > 0 ? ['sell', 'buy'] : ['buy', 'sell'],
+  );
+  // An unknown word is never taken for another one: that may be the wrong side, or any price.
+  const orderType = readChoice(described.orderType, ['market', 'limit', 'stop']);
+  if (!side || !orderType) return null;
+
+  const isAgainst = isAgainstPosition(side, position);
+  const isExit =
+    asksToClose ||
+    // A sale out of a position never goes beyond it, whatever the strategy calls it.
+    (isAgainst && side === 'sell') ||
+    (!named && (isAgainst || readsAsExit(action, described.reason)));
   const wanted = resolveQuantity(described, definition, currentPriceOf(context));
   const quantity = wanted && capByPosition(wanted, { side, isExit, position });
   if (!quantity) return null;
 
-  const { orderType, takeProfit, stopLoss, enableTakeProfit, enableStopLoss } = described;
+  const { takeProfit, stopLoss, enableTakeProfit, enableStopLoss } = described;
   const price = (name: keyof Described) => (described[name] ?? null) as number | null;
   return {
     symbol: context.symbol,
     side,
-    intent: isExit ? 'exit' : intent,
-    orderType: orderType === 'limit' || orderType === 'stop' ? orderType : 'market',
+    intent: isExit ? 'exit' : named || 'entry',
+    orderType,
     quantity,
     positionCash: price('positionCash'),
     limitPrice: price('limitPrice'),

@@ -3,10 +3,11 @@ import type {
   StrategyEvaluationResult,
 } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
-import { actionToOrderIntent } from './action-order';
+import { actionToOrderIntent, readDescription } from './action-order';
 import { entryRuleToOrderIntent } from './entry-rule-order';
+import { makeOrderRef } from './order-reference';
 import { toPositive } from './position-cash';
-import { currentPriceOf, positionOf } from './position';
+import { currentPriceOf } from './position';
 
 /** The order that follows from a match. */
 export interface StrategyOrder {
@@ -46,6 +47,24 @@ const withoutExits = {
   stopLoss: null,
 };
 
+const contrarySignals: Record<string, readonly unknown[]> = {
+  buy: ['short', 'exit'],
+  sell: ['long', 'exit'],
+};
+
+/**
+ * The definition's rule serves matches that say no more than "now". One that asks for another order,
+ * or signals an exit or the other direction, must not open a position by it.
+ */
+function isForRule({ actions, signal }: StrategyEvaluationResult, side = ''): boolean {
+  const asksForOther = actions.some(
+    (action) =>
+      readDescription(action) || action.type === 'close_position' || action.type === 'cancel_order',
+  );
+  const signals = [signal, ...actions.map((action) => action.signal)];
+  return !asksForOther && !signals.some((one) => contrarySignals[side]?.includes(one));
+}
+
 /** Null for a match without an order. The key names the order at the broker. */
 export function buildStrategyOrder(
   { strategy, context, report }: ClientStrategyEvaluation,
@@ -58,19 +77,20 @@ export function buildStrategyOrder(
     const intent = actionToOrderIntent(action, definition, context);
     return intent ? [{ intent, type: action.type }] : [];
   });
-  const order = ofAction?.intent ?? entryRuleToOrderIntent(definition, context);
+  const ofRule = isForRule(result, definition.entry?.side)
+    ? entryRuleToOrderIntent(definition, context, strategy.id)
+    : null;
+  const order = ofAction?.intent ?? ofRule;
   if (!order) return null;
 
   const completed = addLevels(order, result, currentPriceOf(context));
-  // A sale out of a position never goes beyond it, whatever the strategy calls it.
-  const isClosing = order.intent === 'exit' || (order.side === 'sell' && positionOf(context) > 0);
   return {
     intent: {
       ...completed,
-      ...(isClosing ? withoutExits : {}),
+      ...(order.intent === 'exit' ? withoutExits : {}),
       // Without a name of its own, nobody could tell the order's fills among the day's. Brokers cut
       // long names: Alpaca keeps 128 characters, and takes none twice.
-      orderRef: order.orderRef || `strategy:${executionKey}`,
+      orderRef: order.orderRef || makeOrderRef(executionKey),
     },
     needsApproval: ofAction?.type === 'manual_approval' || ofAction?.type === 'paper_order',
   };

@@ -8,6 +8,7 @@ import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { roundHalfAway } from '../indicators/rounding';
+import { isOrderOf } from './order-reference';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
 import { currentPriceOf, positionOf } from './position';
 
@@ -35,13 +36,21 @@ function resolveExit(
     : { percent: null, price: resolvePrice(rule, currentPrice, entryPrice) };
 }
 
-/** A position is opened only when there is none, and closed only when there is one. */
-function resolveSide({ side }: StrategyEntryRule, position: number): OrderSide | null {
+/**
+ * A position is opened only when there is none, and closed only when there is one. An earlier order
+ * that may still open it counts like the position.
+ */
+function resolveSide(
+  { side }: StrategyEntryRule,
+  position: number,
+  isEntryWaiting: boolean,
+): OrderSide | null {
   if (side === 'close') {
     if (position === 0) return null;
     return position > 0 ? 'sell' : 'buy';
   }
-  return position === 0 && (side === 'buy' || side === 'sell') ? side : null;
+  const isFlat = position === 0 && !isEntryWaiting;
+  return isFlat && (side === 'buy' || side === 'sell') ? side : null;
 }
 
 function resolveQuantity(
@@ -62,12 +71,16 @@ function resolveQuantity(
 export function entryRuleToOrderIntent(
   definition: ClientStrategyDefinition,
   context: StrategyContext,
+  strategyId: string,
 ): StrategyOrderIntent | null {
   const { entry, takeProfit, stopLoss } = definition;
   if (!entry?.enabled) return null;
   const position = positionOf(context);
   const currentPrice = currentPriceOf(context);
-  const side = resolveSide(entry, position);
+  const isEntryWaiting = (context.openOrders ?? []).some(
+    ({ role, orderRef }) => role === 'parent' && isOrderOf(strategyId, orderRef),
+  );
+  const side = resolveSide(entry, position, isEntryWaiting);
   const quantity = resolveQuantity(definition, position, currentPrice);
   const price = resolvePrice(entry, currentPrice, currentPrice);
   const orderType = entry.orderType ?? 'market';

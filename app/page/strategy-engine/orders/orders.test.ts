@@ -68,6 +68,10 @@ describe('an action’s order never turns a position around', () => {
     [{ side: 'buy', quantity: 100, intent: 'exit' }, {}, {}, null],
     [{ side: 'buy', quantity: 100 }, {}, long, 'entry buy 100'],
     [{ side: 'buy', quantity: 100 }, { type: 'cancel_order' }, {}, null],
+    // Without a side, what closes goes against the position.
+    [{ quantity: 100 }, { type: 'close_position' }, long, 'exit sell 40'],
+    [{ quantity: 100, intent: 'exit' }, {}, short, 'exit buy 30'],
+    [{ side: 'sell', quantity: 9, intent: 'entry' }, { type: 'close_position' }, {}, null],
   ])('%j %j %j: %s', (payload, action, match, expected) => {
     expect(summarize({ definition: shares, ...match, actions: [act(payload, action)] })).toBe(
       expected,
@@ -87,11 +91,35 @@ describe('an action’s order never turns a position around', () => {
   });
 });
 
+test.each<[object, string | null]>([
+  [{ side: ' SELL', orderType: 'Limit', limitPrice: 99 }, 'sell limit'],
+  [{}, 'buy market'],
+  [{ side: 'short' }, null],
+  [{ orderType: 'LMT', limitPrice: 99 }, null],
+])('an action’s order %j is meant as it is written: %s', (payload, expected) => {
+  const order = orderOf({ actions: [act({ quantity: 1, ...payload })] });
+  expect(order && `${order.side} ${order.orderType}`).toBe(expected);
+});
+
 describe('the rule of a definition', () => {
   const close = { ...entry, side: 'close' } as const;
+  const waiting = { role: 'parent', orderRef: 'strategy:s1:AAPL:earlier' } as const;
+  const out = { type: 'signal', summary: 'Out.', signal: 'exit' } as const;
+  const flatten = act({ side: 'sell' }, { type: 'close_position' });
   test.each<[string, ClientStrategyDefinition, Match, string | null]>([
     ['opens', { entry }, {}, 'entry buy 10'],
     ['opens nothing beside a position', { entry }, { position: 5 }, null],
+    ['opens nothing beside an order that waits', { entry }, { openOrders: [waiting] }, null],
+    ['opens nothing on an exit', { entry }, { signal: 'exit' }, null],
+    ['opens nothing on a signal the other way', { entry }, { signal: 'short' }, null],
+    [
+      'opens nothing on an action that says exit',
+      { entry },
+      { signal: null, actions: [out] },
+      null,
+    ],
+    ['opens without a signal', { entry }, { signal: null }, 'entry buy 10'],
+    ['opens nothing when there is nothing to close', { entry }, { actions: [flatten] }, null],
     ['is off', { entry: { ...entry, enabled: false } }, {}, null],
     ['buys for its cash', cash, { price: 333 }, 'entry buy 3'],
     ['buys no part of a share', cash, { price: 1200 }, null],

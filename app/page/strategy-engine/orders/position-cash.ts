@@ -2,11 +2,11 @@ import type {
   ClientStrategyDefinition,
   StrategyParameter,
 } from '../../../shared/client-strategies';
-import { readText, toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { readText, toAmountOrNull } from '../../../shared/value-readers';
 
 /** Numbers and numeric texts above 0; null for anything else. */
 export function toPositive(value: unknown): number | null {
-  const number = toFiniteNumberOrNull(value);
+  const number = toAmountOrNull(value);
   return number !== null && number > 0 ? number : null;
 }
 

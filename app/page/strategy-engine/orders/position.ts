@@ -10,8 +10,6 @@ export function currentPriceOf({ realtime, price }: StrategyContext): number | n
   return realtime.price ?? price;
 }
 
-/** Against an open position an order is an exit. */
-export function inferIntent(side: OrderSide, position: number): 'entry' | 'exit' {
-  const direction = side === 'buy' ? 1 : -1;
-  return position * direction < 0 ? 'exit' : 'entry';
+export function isAgainstPosition(side: OrderSide, position: number): boolean {
+  return side === 'buy' ? position < 0 : position > 0;
 }

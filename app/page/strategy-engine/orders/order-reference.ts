@@ -1,0 +1,8 @@
+/** By its name a strategy's order is found again among the broker's orders and fills. */
+export function makeOrderRef(executionKey: string): string {
+  return `strategy:${executionKey}`;
+}
+
+export function isOrderOf(strategyId: string, orderRef: string | null): boolean {
+  return orderRef?.startsWith(makeOrderRef(`${strategyId}:`)) ?? false;
+}
