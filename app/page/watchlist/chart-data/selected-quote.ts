@@ -28,8 +28,9 @@ export function getSelectedQuote({ list, broker, chart }: Desk): SelectedQuote {
   return {
     lastPrice,
     previousClose,
-    change: item?.change ?? difference,
-    changePercent: item?.changePercent ?? percent,
+    // The row's own change may be that of the last session, beside a price of the evening.
+    change: difference ?? item?.change ?? null,
+    changePercent: percent ?? item?.changePercent ?? null,
     volume: lastBar?.volume ?? item?.volume ?? null,
     lastUpdate: item?.lastUpdate ?? (symbol ? lastRealtimeUpdate : null) ?? lastBar?.date ?? null,
     status: item?.status ?? liveStatus,

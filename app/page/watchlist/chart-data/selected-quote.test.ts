@@ -1,0 +1,43 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { AccountView } from '../../foundation/api';
+import { createDesk, type Desk } from '../desk/desk';
+import { changeItem } from '../list/list-changes';
+import { getSelectedQuote } from './selected-quote';
+
+let desk: Desk;
+beforeEach(() => {
+  vi.stubGlobal('window', { innerWidth: 1440 });
+  desk = createDesk();
+  const bar = { date: '2026-01-05T15:00:00.000Z', open: 1, high: 1, low: 1, close: 7, volume: 70 };
+  desk.chart.set({ shown: { symbol: 'SPY', barSize: '1 min', mode: 'live' }, bars: [bar] });
+});
+
+it('counts the change of a price from its close, also in the evening', () => {
+  changeItem(desk.list, 'SPY', (item) => ({
+    ...item,
+    ...{ lastPrice: 104, previousClose: 100, change: 2, changePercent: 2, volume: 5 },
+    status: 'streaming',
+  }));
+  expect(getSelectedQuote(desk)).toMatchObject({
+    ...{ lastPrice: 104, previousClose: 100, change: 4, changePercent: 4, volume: 70 },
+    status: 'streaming',
+  });
+});
+
+it('asks the positions and the chart where the row knows nothing', () => {
+  expect(getSelectedQuote(desk)).toMatchObject({ lastPrice: 7, previousClose: null, change: null });
+  const positions = [{ symbol: 'SPY', marketPrice: 6, previousClose: 5 }];
+  desk.broker.set({ account: { positions } as unknown as AccountView });
+  expect(getSelectedQuote(desk)).toMatchObject({ lastPrice: 6, change: 1, changePercent: 20 });
+  desk.broker.set({ marketPrices: { SPY: 8 }, previousCloses: { SPY: 4 } });
+  expect(getSelectedQuote(desk)).toMatchObject({ lastPrice: 8, change: 4 });
+});
+
+it('knows nothing without a selection', () => {
+  desk.list.set({ selectedSymbol: null });
+  desk.chart.set({ lastRealtimeUpdate: '2026-01-05T15:00:00.000Z', liveStatus: 'idle' });
+  expect(getSelectedQuote(desk)).toEqual({
+    ...{ lastPrice: null, previousClose: null, change: null, changePercent: null, volume: null },
+    ...{ lastUpdate: null, status: 'idle', provider: null, dataMode: null, dataDelay: null },
+  });
+});
