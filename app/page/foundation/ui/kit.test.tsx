@@ -66,8 +66,11 @@ describe('Dialog', () => {
   it('stays on screen when its owner refuses to close it, however often Escape is pressed', async () => {
     show(<Example refuses />);
     await page.getByRole('button', { name: 'Open' }).click();
-    await userEvent.keyboard('{Escape}{Escape}{Escape}');
-    await expect.element(page.getByText('3')).toBeInTheDocument();
+    // One after another, as fast as a dialog that the browser has closed can come back.
+    for (const asked of ['1', '2', '3']) {
+      await userEvent.keyboard('{Escape}');
+      await expect.element(page.getByText(asked)).toBeInTheDocument();
+    }
     await expect.element(page.getByRole('dialog')).toBeVisible();
   });
 });
