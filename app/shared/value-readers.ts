@@ -85,6 +85,11 @@ export function toMilliseconds(value: Instant | null | undefined): number | null
   return Number.isNaN(milliseconds) ? null : milliseconds;
 }
 
+/** A date or time text as it is written, or null for what isn't one. */
+export function readDateText(value: unknown): string | null {
+  return typeof value === 'string' && toMilliseconds(value) !== null ? value : null;
+}
+
 /** ISO 8601 UTC with milliseconds, or null for what isn't a time. */
 export function safeIsoDate(value: Instant | null | undefined): string | null {
   const milliseconds = toMilliseconds(value);

@@ -1,16 +1,14 @@
 import { useEffect, useState } from 'react';
 import { etDateOf, etTimeOf } from '../../shared/market-time';
 import { useI18n, type Language } from '../foundation/i18n';
-import { readTradingDay, type DayPhase, type TradingDay } from '../foundation/readouts';
-import { classNames, StatusDot, type Tone } from '../foundation/ui';
+import {
+  intentTones,
+  readTradingDay,
+  summarizeMarketSession,
+  type TradingDay,
+} from '../foundation/readouts';
+import { classNames, StatusDot } from '../foundation/ui';
 import { useShellTexts } from './texts';
-
-const phaseTones: Record<DayPhase, Tone> = {
-  premarket: 'info',
-  regular: 'accent',
-  afterHours: 'info',
-  closed: 'closed',
-};
 
 function useClock(): Date {
   const [now, setNow] = useState(() => new Date());
@@ -33,11 +31,12 @@ function weekdayName(date: string, language: Language): string {
 
 /** Where New York stands in its trading day. */
 export function DayLine() {
-  const { language } = useI18n();
+  const { language, t } = useI18n();
   const texts = useShellTexts();
   const now = useClock();
   const time = etTimeOf(now) ?? '';
   const { phase, until, borders } = readTradingDay(now);
+  const session = summarizeMarketSession(now, t);
   const [hour = 0, minute = 0, second = 0] = time.split(':').map(Number);
   const isToday = until.date === etDateOf(now);
   const elapsed = isToday ? hour * 60 + minute + second / 60 : 0;
@@ -55,9 +54,9 @@ export function DayLine() {
           </p>
         </div>
         <p className="flex items-center gap-3 pb-1 text-lg">
-          <StatusDot tone={phaseTones[phase]} live={phase === 'regular'} />
+          <StatusDot tone={intentTones[session.intent]} live={phase === 'regular'} />
           <span className="lang-text">
-            {texts.phases[phase]}
+            {session.label}
             <span className="text-muted">
               {' · '}
               {phase === 'closed'

@@ -3,12 +3,6 @@ import { useI18n, type Language } from '../foundation/i18n';
 const english = {
   coming: 'This screen is not part of this version yet.',
   newYork: 'New York',
-  phases: {
-    premarket: 'Premarket',
-    regular: 'Regular session',
-    afterHours: 'After hours',
-    closed: 'Market closed',
-  },
   until: 'until',
   opens: 'opens',
 };
@@ -16,12 +10,6 @@ const english = {
 const hebrew: typeof english = {
   coming: 'המסך הזה עדיין אינו חלק מגרסה זו.',
   newYork: 'ניו יורק',
-  phases: {
-    premarket: 'טרום מסחר',
-    regular: 'מסחר רגיל',
-    afterHours: 'מסחר מאוחר',
-    closed: 'השוק סגור',
-  },
   until: 'עד',
   opens: 'נפתח',
 };

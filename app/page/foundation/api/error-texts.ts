@@ -1,4 +1,5 @@
 import { ApiRequestError } from './http-client';
+import { parseJson } from './parse-json';
 
 const longestText = 600;
 
@@ -40,14 +41,6 @@ function describeHtmlPage(page: string): string {
   return message.trim()
     ? `Server returned an HTML error page: ${message}`
     : 'Server returned an HTML error page instead of an API response.';
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The words for the user in the body of a failed reply, which may be JSON, a page or plain text. */

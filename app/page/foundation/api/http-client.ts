@@ -1,4 +1,5 @@
 import type { SettledRequest } from '../telemetry';
+import { parseJson } from './parse-json';
 
 export interface RequestOptions {
   /** Fields without a value are left out. */
@@ -45,15 +46,6 @@ function writeQuery(query: object = {}): string {
   const fields = Object.entries(query).filter(([, value]) => value != null && value !== '');
   const text = new URLSearchParams(fields.map(([name, value]) => [name, String(value)])).toString();
   return text && `?${text}`;
-}
-
-/** Undefined when the text isn't JSON. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** Calls answer the reply's body. Paths begin with `/api`. */

@@ -9,7 +9,7 @@ import {
   Timestamp,
   updateDoc,
 } from 'firebase/firestore/lite';
-import { isRecord, safeIsoDate, toMilliseconds } from '../../../shared/value-readers';
+import { isRecord, readDateText, safeIsoDate, toMilliseconds } from '../../../shared/value-readers';
 import { getFirestoreDb } from '../firebase';
 
 /** A word from Nimbrel's makers to one user. Times are ISO 8601 or another date text. */
@@ -34,7 +34,7 @@ const textOr = (value: unknown, fallback: string) => (typeof value === 'string' 
 
 function readTime(value: unknown): string | null {
   if (value instanceof Timestamp) return safeIsoDate(value.toMillis());
-  return typeof value === 'string' && toMilliseconds(value) !== null ? value : null;
+  return readDateText(value);
 }
 
 function readCta(value: unknown): InAppMessage['cta'] {

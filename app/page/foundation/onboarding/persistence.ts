@@ -1,3 +1,4 @@
+import { isRecord } from '../../../shared/value-readers';
 import { createLogger } from '../logger';
 import { readStored, removeStored, writeStored } from '../storage';
 import {
@@ -17,10 +18,6 @@ const completedKey = 'qelt.onboarding.completed.v1';
 const newestSchemaVersion = 1;
 
 type StoredRecord = Record<string, unknown>;
-
-function isRecord(value: unknown): value is StoredRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
 
 const readRecord = (value: unknown): StoredRecord => (isRecord(value) ? value : {});
 

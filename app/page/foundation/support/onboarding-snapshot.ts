@@ -1,7 +1,5 @@
-import { toMilliseconds } from '../../../shared/value-readers';
+import { readDateText } from '../../../shared/value-readers';
 import type { OnboardingState } from '../onboarding/state';
-
-const dateOrNull = (text: string | undefined) => (toMilliseconds(text) === null ? null : text);
 
 /** What the user chose in the first-run wizard, without anything that opens an account. */
 export function buildOnboardingSnapshot(state: OnboardingState) {
@@ -16,9 +14,9 @@ export function buildOnboardingSnapshot(state: OnboardingState) {
     schemaVersion: state.schemaVersion,
     step: state.step,
     completed: state.completed,
-    startedAt: dateOrNull(state.startedAt),
-    lastSavedAt: dateOrNull(state.lastSavedAt),
-    completedAt: dateOrNull(state.completedAt),
+    startedAt: readDateText(state.startedAt),
+    lastSavedAt: readDateText(state.lastSavedAt),
+    completedAt: readDateText(state.completedAt),
     mission: state.mission.selected,
     aiAgent: agents.selected,
     broker: broker.selected,

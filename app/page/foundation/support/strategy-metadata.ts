@@ -1,7 +1,7 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { normalizeRunScope } from '../../../shared/run-scope';
 import { normalizeSymbolList } from '../../../shared/symbols';
-import { readText, toMilliseconds } from '../../../shared/value-readers';
+import { readDateText, readText } from '../../../shared/value-readers';
 
 const longestId = 240;
 const longestName = 180;
@@ -9,8 +9,6 @@ const longestName = 180;
 function choose<Value extends string>(list: readonly Value[], value: unknown): Value | null {
   return list.find((known) => known === value) ?? null;
 }
-
-const dateOrNull = (text: string | undefined) => (toMilliseconds(text) === null ? null : text);
 
 /** What kind of strategy it is, without its rules and code. Null for one without an id. */
 export function describeStrategy(strategy: ClientStrategyDocument) {
@@ -28,8 +26,8 @@ export function describeStrategy(strategy: ClientStrategyDocument) {
     runScope: normalizeRunScope(strategy.runScope, symbols),
     executionMode: choose(['alert', 'manual', 'live'], definition?.executionMode),
     version: Number.isFinite(strategy.version) ? strategy.version || 1 : 1,
-    createdAt: dateOrNull(strategy.createdAt),
-    updatedAt: dateOrNull(strategy.updatedAt),
+    createdAt: readDateText(strategy.createdAt),
+    updatedAt: readDateText(strategy.updatedAt),
     hasDefinition: Boolean(definition),
     hasReview: Boolean(strategy.review),
     hasInfographic: Boolean(strategy.infographic),
