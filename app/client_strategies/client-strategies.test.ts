@@ -127,24 +127,30 @@ test('a log without one readable line is damaged, for readers and writers', asyn
   expect(readFileSync(file, 'utf8')).toBe('\0\0\0\0\n');
 });
 
-test('one evaluation leads to one order a day, whoever asks for it', async () => {
-  const log = createExecutionLog({ file: newFile(), ...clock });
+test('one evaluation leads to one order a day, and a strategy to one a minute', async () => {
+  let now = Date.parse(time(1));
+  const log = createExecutionLog({ file: newFile(), now: () => now });
   const order = line({ id: '1', status: 'submitting', evaluationKey: '1 min|15:01' });
-  await log.append(line({ ...order, status: 'pending_manual' }));
-  const attempts = [order, { ...order, id: '2', createdAt: time(2) }].map((one) => log.append(one));
-  await expect(Promise.allSettled(attempts)).resolves.toMatchObject([
+  const tell = (changes: Partial<StrategyExecutionLogEntry>) =>
+    log.append({ ...order, ...changes });
+  await tell({ status: 'pending_manual' });
+  // From two windows.
+  await expect(Promise.allSettled([tell({}), tell({ id: '2' })])).resolves.toMatchObject([
     { status: 'fulfilled' },
     { status: 'rejected', reason: { httpStatus: 409 } },
   ]);
-  await log.append({ ...order, status: 'live_submitted' });
-  for (const other of [
-    { symbol: 'MSFT' },
-    { strategyId: 't' },
-    { evaluationKey: '1 min|15:02' },
-    { createdAt: '2026-03-03T15:01:00.000Z' },
-  ]) {
-    await log.append({ ...order, ...other });
-  }
+  await tell({ status: 'live_submitted' });
+  await tell({ symbol: 'MSFT' });
+  await tell({ strategyId: 't' });
+
+  const next = { evaluationKey: '1 min|15:02', createdAt: time(2) };
+  now += 59_999;
+  await expect(tell(next)).rejects.toThrow('less than a minute ago');
+  now += 1;
+  await tell(next);
+  now += 23 * 3_600_000;
+  await expect(tell({ createdAt: time(3) })).rejects.toThrow('led to an order already');
+  await tell({ createdAt: '2026-03-03T15:01:00.000Z' });
   expect(await log.readAll()).toHaveLength(7);
 });
 

@@ -2,7 +2,7 @@
  * What strategies did: one line of JSON for each change of an execution's status. The limits on the
  * day's trades and losses are counted from it, so a log that can't be read is never an empty one.
  */
-import { DamagedFileError, readTextFile, updateFile } from '../platform/files';
+import { appendLine, DamagedFileError, readTextFile, updateFile } from '../platform/files';
 import { AppError, NotFoundError } from '../shared/errors';
 import { etDateOf } from '../shared/market-time';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
@@ -44,29 +44,41 @@ function readLines(file: string, text: string | null): string[] {
 
 const joinLines = (lines: string[]) => lines.map((line) => `${line}\n`).join('');
 
-const isSameEvaluation = (first: Entry, second: Entry) =>
-  first.strategyId === second.strategyId &&
-  first.symbol === second.symbol &&
-  first.evaluationKey === second.evaluationKey &&
-  etDateOf(first.createdAt) === etDateOf(second.createdAt);
+/** So long a strategy waits on a symbol after an order: its position may not show it sooner. */
+const COOLDOWN_MS = 60_000;
+/** The day on which the clocks are set back. */
+const LONGEST_DAY_MS = 25 * 3_600_000;
+
+function refuseOrder(message: string): never {
+  throw new AppError(message, { httpStatus: 409, code: 'ORDER_SENT_BEFORE' });
+}
 
 /**
  * An order goes out only after its `submitting` line is written. So this holds for all windows of
  * the app, and for a page that was loaded anew while the answer to an order was on its way.
  */
-function refuseSecondOrder(lines: string[], entry: Entry): void {
-  if (entry.status !== 'submitting' || !entry.evaluationKey) return;
-  // Years of lines are searched faster than parsed.
-  const evaluationKey = JSON.stringify(entry.evaluationKey);
-  const isSentBefore = lines
-    .filter((line) => line.includes(evaluationKey))
-    .map(parseLine)
-    .some((line) => line?.status === 'submitting' && isSameEvaluation(line, entry));
-  if (!isSentBefore) return;
-  throw new AppError('This signal has led to an order already.', {
-    httpStatus: 409,
-    code: 'ORDER_SENT_BEFORE',
-  });
+function refuseSecondOrder(lines: string[], order: Entry): void {
+  const { status, strategyId, symbol, evaluationKey } = order;
+  if (status !== 'submitting') return;
+  const day = etDateOf(order.createdAt);
+  for (const line of lines.toReversed()) {
+    const earlier = parseLine(line);
+    if (!earlier) continue;
+    const ageMs = Date.parse(order.serverReceivedAt) - Date.parse(earlier.serverReceivedAt);
+    if (ageMs > LONGEST_DAY_MS) return;
+    const isOfStrategy = earlier.strategyId === strategyId && earlier.symbol === symbol;
+    if (earlier.status !== 'submitting' || !isOfStrategy) continue;
+    if (
+      evaluationKey &&
+      evaluationKey === earlier.evaluationKey &&
+      day === etDateOf(earlier.createdAt)
+    ) {
+      refuseOrder('This signal has led to an order already.');
+    }
+    if (ageMs < COOLDOWN_MS) {
+      refuseOrder(`The strategy has sent an order for ${symbol} less than a minute ago.`);
+    }
+  }
 }
 
 export function createExecutionLog({
@@ -84,11 +96,11 @@ export function createExecutionLog({
     },
 
     async append(record: Omit<Entry, 'serverReceivedAt'>): Promise<void> {
-      await updateFile(file, (text) => {
+      await appendLine(file, (text) => {
         const lines = readLines(file, text);
         const entry = { ...record, serverReceivedAt: currentTime() };
         refuseSecondOrder(lines, entry);
-        return joinLines([...lines, JSON.stringify(entry)]);
+        return JSON.stringify(entry);
       });
     },
 

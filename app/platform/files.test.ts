@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, describe, expect, test } from 'vitest';
 import {
+  appendLine,
   DamagedFileError,
   readJsonFile,
   readTextFile,
@@ -77,4 +78,24 @@ test('changes of one file run one after the other, whichever way they come', asy
   const replaced = replaceFile(file, 'last');
   await Promise.all([written, appended, replaced]);
   expect(await readTextFile(file)).toBe('last');
+});
+
+test('a line is added to the end, beside one that a crash has cut', async () => {
+  const file = inFolder('logs/runs.jsonl');
+  const counted = Array.from({ length: 5 }, () =>
+    appendLine(file, (text) => String(text?.split('\n').length ?? 0)),
+  );
+  await Promise.all(counted);
+  expect(readFileSync(file, 'utf8')).toBe('0\n2\n3\n4\n5\n');
+
+  const { ino } = statSync(file);
+  writeFileSync(file, '{"half":');
+  await appendLine(file, () => 'whole');
+  expect(readFileSync(file, 'utf8')).toBe('{"half":\nwhole\n');
+  await expect(
+    appendLine(file, () => {
+      throw new Error('no');
+    }),
+  ).rejects.toThrow('no');
+  expect(statSync(file)).toMatchObject({ ino, size: 15 });
 });

@@ -1,10 +1,11 @@
 /**
- * Files that are only ever whole: a crash or a full disk leaves the old one as it was. Use either
- * the waiting or the synchronous functions for a file, not both.
+ * Files that are only ever whole: a crash or a full disk leaves the old one as it was, and of a log
+ * cuts no more than its last line. Use either the waiting or the synchronous functions for a file,
+ * not both.
  */
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { AppError, errorMessage } from '../shared/errors';
@@ -93,6 +94,19 @@ export function updateFile(
 ): Promise<void> {
   return runAlone(file, async () => {
     await write(file, await change(await readTextFile(file)), options);
+  });
+}
+
+/**
+ * Adds a line to the end of the file, without writing the rest again. `makeLine` gets what the file
+ * holds, or null when there is none. After a line that was cut off the new one begins on its own.
+ */
+export function appendLine(file: string, makeLine: (text: string | null) => string): Promise<void> {
+  return runAlone(file, async () => {
+    const text = await readTextFile(file);
+    const line = `${makeLine(text)}\n`;
+    await mkdir(path.dirname(file), { recursive: true });
+    await appendFile(file, text && !text.endsWith('\n') ? `\n${line}` : line, { flush: true });
   });
 }
 
