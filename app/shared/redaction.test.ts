@@ -18,6 +18,8 @@ test.each([
   [String.raw`{\"api_key\": \"abc\"}`, String.raw`{\"<secret>"}`],
   ["{ 'password' : 'two words' }", "{ '<secret>' }"],
   ['client_secret=abc&x', 'client_<secret>'],
+  ['ALPACA_API_KEY_ID=PKX1', 'ALPACA_<secret>'],
+  ['account DU1234567 is closed', 'account <account> is closed'],
   // Home folders, by their owners.
   ['at /Users/jo/app/x.js', 'at /Users/<user>/app/x.js'],
   ['no /home/jo/.config/x', 'no /home/<user>/.config/x'],

@@ -8,11 +8,13 @@ const redactions: [found: RegExp, replacement: string][] = [
   [/\b(?:Bearer|Basic)\s+[\w.~+/=-]+/gi, '<auth>'],
   [/\bAIza[\w-]{20,}\b/g, '<api_key>'],
   [/\bGOCSPX-[\w-]+\b/g, '<oauth_secret>'],
-  // Also at the end of `client_secret`, and in quotes, which JSON inside a text escapes.
+  // Also within `client_secret` and `API_KEY_ID`, and in quotes, which JSON inside a text escapes.
   [
-    /(?:api[_-]?key|token|secret|password|authorization)(?:[_-]?key)?\\*["']?\s*[:=]\s*\\*(?:"[^"\r\n]+|'[^'\r\n]+|[^"',\s}]+)/gi,
+    /(?:api[_-]?key|token|secret|password|authorization)(?:[_-]?(?:key|id))*\\*["']?\s*[:=]\s*\\*(?:"[^"\r\n]+|'[^'\r\n]+|[^"',\s}]+)/gi,
     '<secret>',
   ],
+  // Of Interactive Brokers: U1234567, DU1234567.
+  [/\b[A-Z]{1,3}\d{5,}\b/g, '<account>'],
   [/\$-?\d+(?:,\d{3})*(?:\.\d+)?/g, '<money>'],
   [/\b\d+(?:\.\d+)?\s*(?:shares?|qty|quantity|contracts?)\b/gi, '<quantity>'],
   [/(\/(?:Users|home)\/)[^/\s]+/g, '$1<user>'],

@@ -2,9 +2,9 @@ const longestRoute = 240;
 
 const bearerToken = /\b(Bearer\s+)[\w.~+/-]+=*/gi;
 
-// In quotes too, which JSON inside a text escapes, and at the end of names such as client_secret.
+// In quotes too, which JSON inside a text escapes, and within client_secret or API_KEY_ID.
 const namedSecret =
-  /((?:api[_\-\s]?key|secret|password|token)(?:[_\-\s]?key)?\\*["']?)\s*[:=]\s*(?:\\*"[^"]*"?|\\*'[^']*'?|[^\s,;]+)/gi;
+  /((?:api[_\-\s]?key|secret|password|token)(?:[_\-\s]?(?:key|id))*\\*["']?)\s*[:=]\s*(?:\\*"[^"]*"?|\\*'[^']*'?|[^\s,;]+)/gi;
 
 /** What a user writes to support, without tokens and passwords. Cut it to its length afterwards. */
 export function redactSupportText(text: string): string {

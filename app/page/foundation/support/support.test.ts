@@ -19,6 +19,7 @@ test.each([
   ['{"password":"two words","a":1}', '{"password": [redacted],"a":1}'],
   [String.raw`{\"secretKey\":\"x\"}`, String.raw`{\"secretKey\": [redacted]}`],
   ['client_secret=abc;x', 'client_secret: [redacted];x'],
+  ['ALPACA_API_KEY_ID=PKX1', 'ALPACA_API_KEY_ID: [redacted]'],
   ['The token is gone.', 'The token is gone.'],
 ])('%j reaches support as %j', (text, expected) => {
   expect(redactSupportText(text)).toBe(expected);
