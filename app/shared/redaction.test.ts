@@ -42,6 +42,8 @@ test.each([
   ['/api/x/BTC-USD/BRK-B/aapl', '/api/x/:symbol/BRK-B/aapl'],
   ['/api/jobs/deadBEEF01/', '/api/jobs/:id/'],
   [`/api/jobs/${'job-'.repeat(6)}`, '/api/jobs/:id'],
+  ['/api/python-strategies/orb-soxl/run-once', '/api/python-strategies/:id/run-once'],
+  ['/api/python-strategies/signals?limit=20', '/api/python-strategies/signals'],
   ['', 'unknown'],
   [undefined, 'unknown'],
 ])('%s is counted as %s', (url, expected) => {

@@ -37,10 +37,13 @@ export function redactText(text: string, maximumLength: number, ending = ''): st
   return redacted.slice(0, maximumLength - ending.length) + ending;
 }
 
+/** Users name these strategies, often after the symbol that they trade. */
+const strategyId = /(\/python-strategies\/)(?!(?:signals|deployments)(?:\/|$))[^/]+/;
+
 /** The path of a call with ids and symbols replaced, so that calls can be counted by kind. */
 export function normalizeTelemetryEndpointGroup(url: string | null | undefined): string {
   const [path = ''] = (url || 'unknown').split('?');
-  const [start, ...segments] = path.split('/');
+  const [start, ...segments] = path.replace(strategyId, '$1:id').split('/');
   return [start, ...segments.map(nameSegment)].join('/');
 }
 
