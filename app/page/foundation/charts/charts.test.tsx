@@ -71,6 +71,14 @@ describe('points', () => {
   });
 });
 
+it('colours volumes with the short colours of built styles', () => {
+  const { style } = document.documentElement;
+  style.setProperty('--color-loss', '#f57');
+  const [bar] = barsFrom('2025-03-05T14:30:00Z', 1, 1);
+  expect(toVolumes([{ ...bar!, close: 90 }])).toMatchObject([{ color: '#ff557766' }]);
+  style.removeProperty('--color-loss');
+});
+
 describe('the time axis', () => {
   async function show(bars: ReturnType<typeof barsFrom>, options?: MarketChartOptions) {
     await open(options);
