@@ -5,7 +5,7 @@ import {
   resolveCliCommand,
   resolveGeminiCliCommand,
 } from './agent-tools';
-import type { Machine } from './search-path';
+import type { Machine } from './platform/search-path';
 
 function machineWith(
   files: string[],

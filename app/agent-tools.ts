@@ -8,7 +8,7 @@ import {
   resolveExistingCommand,
   thisMachine,
   type Machine,
-} from './search-path';
+} from './platform/search-path';
 
 const antigravityNames = ['agy', 'antigravity'];
 

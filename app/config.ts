@@ -1,8 +1,8 @@
 /** What the server's core reads from the environment. Each area has a `config.ts` of its own. */
 import { z } from 'zod';
 import { isPackagedRun } from './auth';
-import { fillUnsetVariables, findProjectEnvFile, readEnvFile } from './env-file';
 import { DEVELOPMENT_PAGE_PORT } from './http';
+import { fillUnsetVariables, findProjectEnvFile, readEnvFile } from './platform/env-file';
 import type { LocalCloud } from './shared/local-cloud';
 import { isPort } from './shared/value-readers';
 

@@ -5,7 +5,7 @@
 import path from 'node:path';
 import { createAiProviderCatalog } from './ai-provider-config';
 import { AiIntegrationService, registerAiServiceRoutes } from './ai_service';
-import * as settings from './app-settings';
+import { openAppSettings } from './app-settings';
 import { createBetaAllowlist, createFirebaseAuthMiddleware, readAuthConfig } from './auth';
 import {
   AlpacaBrokerProvider,
@@ -21,10 +21,7 @@ import { applyProjectVariables, readServerConfig } from './config';
 import { admitOrigins, answerApiErrors, createOriginCheck, guardApi, openPageBuild } from './http';
 // An older way to bars of the past, which still belongs to the server.
 import './ib-api-service';
-import { createIbConnection } from './ib-connection';
-import { registerIbConnectionRoutes } from './ib-connection-routes';
-import { followMarketData } from './ib-connection-state';
-import { serveLiveBars } from './live-socket';
+import { createIbConnection, followMarketData, registerIbConnectionRoutes } from './ib-connection';
 import { createLocalTradeStoreService } from './local_trade_store_service';
 import {
   createMarketDataProviders,
@@ -46,6 +43,7 @@ import {
   registerHomeRoute,
   registerProviderStatusRoute,
   registerSettingsRoutes,
+  serveLiveBars,
 } from './routes';
 import { stopAtEnd } from './shutdown';
 import { registerStrategyLabServer } from './strategy_studio_server';
@@ -57,6 +55,7 @@ import {
 } from './trading_performance';
 
 // Settings come first: everything after them reads the environment.
+const settings = openAppSettings();
 settings.applySavedSettingsToEnv();
 applyProjectVariables();
 const { port, pagePorts, localCloud } = readServerConfig();

@@ -12,9 +12,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import type { MarketDataProvider } from '../app/market_data';
 import { createScriptStream } from '../app/market_data/providers/script-stream';
-import { serveLiveBars } from '../app/live-socket';
 import { createEventChannel } from '../app/platform/event-channel';
 import { createHttpApplication } from '../app/platform/http-application';
+import { serveLiveBars } from '../app/routes/live-socket';
 import type { PageReport, PageTask } from './live-stream/page';
 
 const { values } = parseArgs({ options: { minutes: { type: 'string', default: '2' } } });

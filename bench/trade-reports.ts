@@ -9,7 +9,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { monitorEventLoopDelay, performance } from 'node:perf_hooks';
 import { Worker } from 'node:worker_threads';
-import { createLocalTradeStoreService } from '../app/local_trade_store_service';
+import { createLocalTradeStoreService } from '../app/local_trade_store_service/service';
 import { createHttpApplication } from '../app/platform/http-application';
 import { getPythonCandidates } from '../app/python-runtime';
 import type { BrokerStatusReport } from '../app/shared/broker-records';

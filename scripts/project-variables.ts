@@ -1,5 +1,5 @@
-import { SETTING_KEYS } from '../app/app-settings-schema';
-import { fillUnsetVariables, findProjectEnvFile, readEnvFile } from '../app/env-file';
+import { SETTING_KEYS } from '../app/app-settings/schema';
+import { fillUnsetVariables, findProjectEnvFile, readEnvFile } from '../app/platform/env-file';
 
 /**
  * Gives this process, and the app that it starts, what the project's `.env` adds. Not the settings:

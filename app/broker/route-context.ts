@@ -1,4 +1,4 @@
-import type { IbConnectionState } from '../ib-connection-state';
+import type { IbConnectionState } from '../ib-connection';
 import type { BrokerPush } from './push';
 import type { BrokerRouter } from './router';
 

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { answerApiErrors } from '../http';
-import { createIbConnectionState } from '../ib-connection-state';
+import { createIbConnectionState } from '../ib-connection/state';
 import { createHttpApplication, parseJsonBodies } from '../platform/http-application';
 import type { BrokerHealth, BrokerId, BrokerSubmitResult } from '../shared/broker-records';
 import { AppError } from '../shared/errors';

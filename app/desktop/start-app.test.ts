@@ -6,10 +6,13 @@ import {
   type HostStandInOptions,
 } from '../../tests/helpers/desktop-host-stand-in';
 import { findFreePort } from '../../tests/helpers/free-port';
-import { applySavedSettingsToEnv } from '../app-settings';
 import { startApp } from './start-app';
 
-vi.mock('../app-settings', () => ({ applySavedSettingsToEnv: vi.fn() }));
+const applySavedSettingsToEnv = vi.hoisted(() => vi.fn());
+vi.mock('../app-settings', async (getOriginal) => ({
+  ...(await getOriginal<object>()),
+  openAppSettings: () => ({ applySavedSettingsToEnv }),
+}));
 // The half minute that a silent server is given goes by a hundred times as fast.
 vi.mock('node:timers/promises', () => ({
   setTimeout: (durationMs: number) =>
@@ -73,7 +76,7 @@ async function start(options: HostStandInOptions = {}, load: () => void = listen
 }
 
 test('the page finds every answer, and the server every setting, from the first moment', async () => {
-  vi.mocked(applySavedSettingsToEnv).mockImplementationOnce(() => {
+  applySavedSettingsToEnv.mockImplementationOnce(() => {
     process.env['NIMBREL_IDLE_TIMEOUT_MS'] = '1234';
     return {};
   });

@@ -1,6 +1,6 @@
-import { applySavedSettingsToEnv } from '../app-settings';
+import { openAppSettings } from '../app-settings';
 import { isTokenCheckSwitchedOff } from '../auth';
-import { extendSearchPath } from '../search-path';
+import { extendSearchPath } from '../platform/search-path';
 import { answerPage } from './answer-page';
 import type { DesktopHost } from './hosts/host';
 import type { IdleController } from './idle-controller';
@@ -18,7 +18,7 @@ export async function startApp(
   loadServer: () => Promise<unknown>,
 ): Promise<void> {
   // Settings come first: everything after them reads the environment.
-  applySavedSettingsToEnv();
+  openAppSettings().applySavedSettingsToEnv();
   extendSearchPath();
 
   const server = createLocalServer({ port: process.env['PORT'] || '5020', load: loadServer });

@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import { z } from 'zod';
-import type { AppSettings } from '../app-settings-store';
+import type { AppSettings } from '../app-settings';
 import { describeIbConnection } from '../ib-connection-config';
 import { InvalidInputError, toApiErrorReply } from '../shared/errors';
 import type { SettingsSaveReply } from '../shared/settings';

@@ -3,11 +3,11 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createLocalTradeStoreService } from '../local_trade_store_service';
+import { createLocalTradeStoreService } from '../local_trade_store_service/service';
 import { createHttpApplication } from '../platform/http-application';
 import { createLogger } from '../platform/logger';
-import { runPythonScript } from '../python-script';
 import { APP_FILES_ROOT } from '../python-runtime';
+import { runPythonScript } from '../python-runtime/run-script';
 import type { BrokerId, BrokerStatusReport } from '../shared/broker-records';
 import { createTradingPerformanceContext, registerTradingPerformanceRoutes } from '.';
 

@@ -1,5 +1,5 @@
+import type { IbConnectionState } from '../../../ib-connection';
 import { describeIbConnection, readIbOrderTimeoutSeconds } from '../../../ib-connection-config';
-import type { IbConnectionState } from '../../../ib-connection-state';
 import type {
   AccountReply,
   BrokerActionResult,

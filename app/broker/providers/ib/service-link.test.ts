@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createIbConnectionState, type IbConnectionState } from '../../../ib-connection-state';
+import { createIbConnectionState, type IbConnectionState } from '../../../ib-connection/state';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { getBrokerConfig } from '../../config';
 import { UnansweredError } from '../../unanswered';

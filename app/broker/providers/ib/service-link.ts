@@ -1,12 +1,12 @@
 /** The server's one way to the orders and the account at Interactive Brokers. */
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import type { IbConnectionState } from '../../../ib-connection';
 import {
   describeIbConnection,
   readIbAddress,
   readIbClientIds,
 } from '../../../ib-connection-config';
-import type { IbConnectionState } from '../../../ib-connection-state';
 import { createLogger } from '../../../platform/logger';
 import { APP_FILES_ROOT, getPythonCandidates } from '../../../python-runtime';
 import { AppError } from '../../../shared/errors';

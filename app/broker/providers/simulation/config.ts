@@ -1,7 +1,7 @@
 /** Where the demo account and its fills are kept, fixed when the server starts. */
 import path from 'node:path';
+import { readTradeStoreConfig } from '../../../local_trade_store_service';
 import { resolveRuntimeDataPath } from '../../../python-runtime';
-import { readTradeStoreConfig } from '../../../trade-store-config';
 
 export interface SimulationFolders {
   account: string;

@@ -1,8 +1,7 @@
 /** The two scripts that keep the account and its fills on disk. */
 import path from 'node:path';
 import type { Logger } from '../../../platform/logger';
-import { APP_FILES_ROOT } from '../../../python-runtime';
-import { runPythonScript, type ScriptAnswer } from '../../../python-script';
+import { APP_FILES_ROOT, runPythonScript, type ScriptAnswer } from '../../../python-runtime';
 import { AppError } from '../../../shared/errors';
 import { readText } from '../../../shared/value-readers';
 import type { SimulationHistoryFilters } from '../../types';

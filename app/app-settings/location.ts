@@ -1,0 +1,32 @@
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { replaceFileSync } from '../platform/files';
+import { createLogger } from '../platform/logger';
+import { getUserConfigFolder, thisMachine, type Machine } from '../platform/search-path';
+import { errorMessage } from '../shared/errors';
+
+const logger = createLogger('Settings');
+
+const FILE_NAME = 'settings.env';
+
+/**
+ * Where the settings file lies or will lie. The file of the app's earlier name is taken over once;
+ * when it can't be copied, it stays in use.
+ */
+export function resolveSettingsFile(machine: Machine = thisMachine): string {
+  const { QELT_SETTINGS_FILE: chosenFile, QELT_SETTINGS_DIR: chosenFolder } = machine.env;
+  if (chosenFile) return path.resolve(chosenFile);
+  if (chosenFolder) return path.resolve(chosenFolder, FILE_NAME);
+
+  const file = path.join(getUserConfigFolder('Nimbrel', machine), FILE_NAME);
+  const earlierFile = path.join(getUserConfigFolder('Qelt Moor', machine), FILE_NAME);
+  if (existsSync(file) || !existsSync(earlierFile)) return file;
+  try {
+    replaceFileSync(file, readFileSync(earlierFile), { mode: 0o600 });
+    return file;
+  } catch (error) {
+    const reason = errorMessage(error, 'unknown reason');
+    logger.warn(`Could not migrate ${earlierFile} to ${file}:`, reason);
+    return earlierFile;
+  }
+}

@@ -1,0 +1,151 @@
+/** The user's settings: a text file, with secrets in the system's keychain instead. */
+import { fillUnsetVariables, parseEnvText, readEnvFile } from '../platform/env-file';
+import { readTextFileSync, replaceFileSync } from '../platform/files';
+import { createLogger } from '../platform/logger';
+import type { SecretStore } from '../platform/secret-store';
+import { errorMessage } from '../shared/errors';
+import { SECRET_VALUE_MASK, type SettingField, type SettingsPayload } from '../shared/settings';
+import { SECRET_SETTING_KEYS, SETTING_KEYS, SETTINGS_DEFINITIONS } from './schema';
+import { formatSettings, keepValidSettings, normalizeSettings, type SettingValues } from './values';
+
+const logger = createLogger('Settings');
+
+/** Names the settings that the user's own environment holds. */
+const GIVEN_SETTINGS = 'NIMBREL_GIVEN_SETTINGS';
+
+export interface AppSettingsOptions {
+  settingsFile: string;
+  /** Gives what neither the environment nor the settings hold. */
+  projectEnvFile: string;
+  secretStore: SecretStore;
+  env?: NodeJS.ProcessEnv;
+}
+
+export type AppSettings = ReturnType<typeof createAppSettings>;
+
+function pickSettings(variables: SettingValues): Record<string, string> {
+  return Object.fromEntries(Object.entries(variables).filter(([key]) => SETTING_KEYS.has(key)));
+}
+
+export function createAppSettings({
+  settingsFile,
+  projectEnvFile,
+  secretStore,
+  env = process.env,
+}: AppSettingsOptions) {
+  /** What was last told of the keychain: it is asked again and again. */
+  let complaint = '';
+
+  function readHeldSecret(key: string): string {
+    try {
+      return secretStore.get(key) ?? '';
+    } catch (error) {
+      const reason = errorMessage(error, `Could not read the held ${key}.`);
+      if (reason !== complaint) logger.warn('The app goes on without saved secrets.', reason);
+      complaint = reason;
+      return '';
+    }
+  }
+
+  /** By key, secrets in clear: for the server only. */
+  function readSavedSettings(): Record<string, string> {
+    const saved = pickSettings(readEnvFile(settingsFile));
+    for (const key of SECRET_SETTING_KEYS) {
+      // A file that was edited by hand may hold one in clear, until the next write.
+      const secret = readHeldSecret(key) || saved[key];
+      if (secret) saved[key] = secret;
+      else delete saved[key];
+    }
+    return saved;
+  }
+
+  const readProjectEnvSettings = (): Record<string, string> =>
+    pickSettings(readEnvFile(projectEnvFile));
+
+  /** Only an empty text removes a secret: whoever leaves it out or sends the mask doesn't know it. */
+  function writeSecret(key: string, given: unknown, secret: string, clearSecret: string): void {
+    if (given == null || secret === SECRET_VALUE_MASK) {
+      if (clearSecret && !secretStore.get(key)) secretStore.set(key, clearSecret);
+    } else if (secret) {
+      secretStore.set(key, secret);
+    } else {
+      secretStore.delete(key);
+    }
+  }
+
+  /**
+   * Replaces all saved settings, except secrets that aren't given, and answers what is saved now.
+   * Fails before anything has changed when a value is invalid, and with the file untouched when the
+   * keychain refuses.
+   */
+  function writeSavedSettings(values: Readonly<Record<string, unknown>>): Record<string, string> {
+    const saved: Record<string, string> = { ...normalizeSettings(values) };
+    // Fails when the file is there but can't be read: it would be lost with all that it holds.
+    const old = parseEnvText(readTextFileSync(settingsFile) ?? '');
+    for (const key of SECRET_SETTING_KEYS) {
+      writeSecret(key, values[key], saved[key] ?? '', old[key] ?? '');
+    }
+    replaceFileSync(settingsFile, formatSettings(saved), { mode: 0o600 });
+    for (const key of SECRET_SETTING_KEYS) {
+      if (readHeldSecret(key)) saved[key] = SECRET_VALUE_MASK;
+      else delete saved[key];
+    }
+    return saved;
+  }
+
+  /**
+   * A restarted app inherits the environment of the one before it, with all that its settings had
+   * given it. Without this a removed secret would stay in use.
+   */
+  function forgetInheritedSettings(): void {
+    const given = env[GIVEN_SETTINGS]?.split(',') ?? [...SETTING_KEYS].filter((key) => env[key]);
+    for (const key of SETTING_KEYS) {
+      if (!given.includes(key)) delete env[key];
+    }
+    env[GIVEN_SETTINGS] = given.join(',');
+  }
+
+  /**
+   * Gives the environment the saved settings, then the project's. At the start, variables that are
+   * set win; after a save the settings do (`override`). A removed setting stays until a restart.
+   */
+  function applySavedSettingsToEnv({ override = false } = {}): Record<string, string> {
+    const saved = readSavedSettings();
+    if (override) {
+      Object.assign(env, saved);
+    } else {
+      forgetInheritedSettings();
+      fillUnsetVariables(env, saved);
+    }
+    fillUnsetVariables(env, readProjectEnvSettings());
+    return saved;
+  }
+
+  function getSettingsPayload(): SettingsPayload {
+    const saved = readSavedSettings();
+    const ofProject = readProjectEnvSettings();
+    const fields = SETTINGS_DEFINITIONS.map((definition): SettingField => {
+      const { key, type, defaultValue } = definition;
+      const value = saved[key] ?? '';
+      const effectiveValue = env[key] || value || ofProject[key] || defaultValue;
+      const show = (text: string) => (type === 'password' && text ? SECRET_VALUE_MASK : text);
+      return {
+        ...definition,
+        value: show(value),
+        effectiveValue: show(effectiveValue),
+        isSaved: value !== '',
+        requiresRestart: true,
+      };
+    });
+    const envText = formatSettings(keepValidSettings(saved));
+    return { success: true, settingsFile, fields, envText, restartRequired: true };
+  }
+
+  return {
+    readSavedSettings,
+    readProjectEnvSettings,
+    writeSavedSettings,
+    applySavedSettingsToEnv,
+    getSettingsPayload,
+  };
+}

@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startIbGatewayStandIn, type IbGatewayStandIn } from '../../stand-ins/ib-gateway';
+import { detectIbPort } from '../onboarding-probes';
+import { createIbConnection, type IbConnection } from './connection';
+
+vi.mock('../onboarding-probes');
+vi.setConfig({ testTimeout: 30_000 });
+
+let gateways: IbGatewayStandIn[];
+let ib: IbConnection;
+const settings = {
+  readSavedSettings: () => ({ IB_HOST: 'localhost' }),
+  writeSavedSettings: vi.fn(),
+};
+const refreshRuntime = vi.fn();
+
+beforeEach(async () => {
+  for (const method of ['info', 'warn'] as const) {
+    vi.spyOn(console, method).mockImplementation(() => undefined);
+  }
+  const start = () => startIbGatewayStandIn({ prices: { AAPL: 100 } });
+  gateways = [await start(), await start()];
+  vi.stubEnv('BROKER_PROFILE', 'ib');
+  vi.stubEnv('IB_PORT', String(gateways[0]!.port));
+  ib = createIbConnection({
+    ...{ settings, refreshRuntime },
+    ...{ onEvent: () => undefined, onChange: () => undefined },
+  });
+});
+afterEach(async () => {
+  ib.stop();
+  for (const gateway of gateways) await gateway.stop();
+  vi.unstubAllEnvs();
+});
+
+test("follows the API to another port, for this run even when it can't be saved", async () => {
+  const [first, second] = gateways as [IbGatewayStandIn, IbGatewayStandIn];
+  let { port } = first;
+  vi.mocked(detectIbPort).mockImplementation(async () => ({
+    ...{ success: true, port, attemptedPorts: [port], sample: 'paper account' },
+  }));
+  settings.writeSavedSettings.mockImplementation(() => {
+    throw new Error('The disk is full.');
+  });
+  expect(await ib.send('ping')).toMatchObject({ connected: true });
+  expect(refreshRuntime).not.toHaveBeenCalled();
+
+  ({ port } = second);
+  await first.stop();
+  await vi.waitFor(() => expect(refreshRuntime).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  expect(process.env['IB_PORT']).toBe(String(port));
+  expect(settings.writeSavedSettings).toHaveBeenCalledExactlyOnceWith({
+    ...{ IB_HOST: 'localhost', IB_PORT: String(port) },
+  });
+  expect(await ib.send('ping')).toMatchObject({ connected: true });
+  expect(second.connectedClients()).toContain(910);
+  expect(ib.getStatus().available).toBe(true);
+});

@@ -1,0 +1,119 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { detectIbPort, type IbDiscovery } from '../onboarding-probes';
+import { createIbPortFinder, type IbPortFinder } from './port';
+
+vi.mock('../onboarding-probes');
+
+/** What answers at each port of this computer. */
+let listening: Record<number, 'paper' | 'live'>;
+let asked: number[][];
+let saved: number[];
+let now: number;
+let finder: IbPortFinder;
+/** Runs while a search is under way. */
+let meanwhile: () => void;
+
+const warnings = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+
+beforeEach(() => {
+  vi.spyOn(console, 'info').mockImplementation(() => undefined);
+  warnings.mockClear();
+  for (const name of ['IB_PORT', 'IB_PORT_DEFAULT', 'IB_TRADING_MODE']) vi.stubEnv(name, '');
+  vi.stubEnv('BROKER_PROFILE', 'ib');
+  [listening, asked, saved, now, meanwhile] = [{}, [], [], 0, () => undefined];
+  vi.mocked(detectIbPort).mockImplementation(
+    async ({ preferredPort, excludedPorts = [] }): Promise<IbDiscovery> => {
+      const ports = [...new Set([preferredPort, 7497, 7496, 4002, 4001])];
+      const allowed = ports.filter((port) => !excludedPorts.includes(port));
+      asked.push(allowed);
+      const port = allowed.find((one) => listening[one]);
+      meanwhile();
+      return port
+        ? { success: true, port, attemptedPorts: allowed, sample: `${listening[port]} account` }
+        : { success: false, attemptedPorts: allowed, error: 'Nobody is there.' };
+    },
+  );
+  finder = createIbPortFinder({
+    save(port) {
+      saved.push(port);
+      vi.stubEnv('IB_PORT', String(port));
+    },
+    now: () => now,
+  });
+});
+
+test.each<[string, string, typeof listening, number | null]>([
+  // Settings, what listens, what is found
+  ['7497', '', { 7496: 'live', 4001: 'live' }, null],
+  ['7497', '', { 7496: 'live', 4002: 'paper' }, 4002],
+  ['4002', '', { 7497: 'live' }, null],
+  ['4002', '', { 7497: 'live', 4001: 'live' }, null],
+  ['7497', 'live', { 7496: 'live' }, 7496],
+  ['7496', 'Paper', { 4001: 'live' }, null],
+  ['7496', 'paper', { 7496: 'live', 7497: 'paper' }, 7496],
+  ['7496', '', { 4001: 'live' }, 4001],
+  ['7496', '', { 7497: 'paper', 4002: 'paper' }, null],
+  ['', 'live', { 7497: 'paper', 4001: 'live' }, 4001],
+  ['5000', '', { 7496: 'live' }, 7496],
+  ['', '', { 7496: 'live' }, 7496],
+])('from port "%s" in mode "%s" with %j it comes to %s', async (port, mode, found, expected) => {
+  vi.stubEnv('IB_PORT', port);
+  vi.stubEnv('IB_TRADING_MODE', mode);
+  listening = found;
+  expect(await finder.find()).toBe(expected);
+  expect(saved).toEqual(expected === null || expected === Number(port) ? [] : [expected]);
+});
+
+test.each([
+  ['paper', { 7496: 'live' }],
+  ['live', { 7497: 'paper' }],
+] as const)('a %s account on a port of its own is kept too', async (mode, others) => {
+  vi.stubEnv('IB_PORT', '5000');
+  listening = { 5000: mode };
+  expect(await finder.find()).toBe(5000);
+  listening = others;
+  expect(await finder.find()).toBe(null);
+  expect(process.env['IB_PORT']).toBe('5000');
+});
+
+test('the usual port is saved too when none was set', async () => {
+  listening = { 7497: 'paper' };
+  expect(await finder.find()).toBe(7497);
+  expect(await finder.find()).toBe(7497);
+  expect(saved).toEqual([7497]);
+});
+
+test('searches are shared, and pause after a failure', async () => {
+  vi.stubEnv('IB_PORT', '7497');
+  expect(await Promise.all([finder.find(), finder.find()])).toEqual([null, null]);
+  expect(warnings.mock.lastCall).toEqual([
+    '[IB Service]',
+    'Port auto-detect found no IBKR API (tried 7497, 4002). Using configured port 7497.',
+  ]);
+  listening = { 7497: 'paper' };
+  now = 29_999;
+  expect(await finder.find()).toBe(null);
+  expect(asked).toHaveLength(1);
+  now = 30_000;
+  expect(await finder.find()).toBe(7497);
+
+  listening = {};
+  await finder.find();
+  listening = { 7497: 'paper' };
+  finder.forgetFailure();
+  expect(await finder.find()).toBe(7497);
+
+  vi.stubEnv('IB_PORT', '70000');
+  expect(await finder.find()).toBe(null);
+  vi.stubEnv('IB_PORT', '7497');
+  expect(await finder.find()).toBe(null);
+});
+
+test("what is found for old settings doesn't replace new ones", async () => {
+  vi.stubEnv('IB_PORT', '7496');
+  listening = { 4001: 'live', 7497: 'paper' };
+  vi.stubEnv('IB_TRADING_MODE', 'live');
+  meanwhile = () => vi.stubEnv('IB_PORT', '7497');
+  expect(await finder.find()).toBe(7497);
+  expect(saved).toEqual([]);
+});

@@ -1,0 +1,109 @@
+/**
+ * Finds where Interactive Brokers' API answers, when that isn't where the settings say: the
+ * workstation and IB Gateway each have ports of their own.
+ */
+import { ibPorts, readIbTradingMode } from '../broker';
+import {
+  describeIbConnection,
+  isIbPortSet,
+  readIbAddress,
+  readIbClientIds,
+} from '../ib-connection-config';
+import { detectIbPort, type IbDiscovery } from '../onboarding-probes';
+import { createLogger } from '../platform/logger';
+import { errorMessage } from '../shared/errors';
+
+const logger = createLogger('IB Service');
+
+/** A search costs a start of Python for each port, and nothing is there for hours at night. */
+const PAUSE_AFTER_FAILURE_MS = 30_000;
+
+type TradingMode = keyof typeof ibPorts;
+const tradingModes: TradingMode[] = ['paper', 'live'];
+
+export interface IbPortFinderOptions {
+  /** Makes a found port the one of the settings. */
+  save: (port: number) => void;
+  now?: () => number;
+}
+
+export interface IbPortFinder {
+  /** The port where the API answers, or null. Searches are shared and don't follow a failed one at once. */
+  find: () => Promise<number | null>;
+  /** The next search begins at once. */
+  forgetFailure: () => void;
+}
+
+export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions): IbPortFinder {
+  let search: Promise<number | null> | null = null;
+  let failedAt: number | null = null;
+  let lastFound: { port: number; mode: TradingMode } | null = null;
+
+  /**
+   * A search never leads from play money to real money or back: orders would go to another account
+   * than the user means, and exits would leave their positions behind. What the settings say and the
+   * account that was there last must both allow another port.
+   */
+  async function detect(host: string, configuredPort: number): Promise<IbDiscovery> {
+    const chosenPort = isIbPortSet() ? configuredPort : null;
+    const known = [readIbTradingMode(), lastFound?.port === configuredPort ? lastFound.mode : null];
+    const isAllowed = (mode: TradingMode) => known.every((one) => one === null || one === mode);
+    const excludedPorts = tradingModes
+      .filter((mode) => !isAllowed(mode))
+      .flatMap((mode) => ibPorts[mode])
+      .filter((port) => port !== chosenPort);
+    const question = { host, preferredPort: configuredPort, clientId: readIbClientIds().probing };
+    for (;;) {
+      const found = await detectIbPort({ ...question, excludedPorts });
+      if (!found.success) return found;
+      const { port, sample } = found;
+      const mode = sample === 'paper account' ? 'paper' : 'live';
+      if (port === chosenPort || isAllowed(mode)) {
+        lastFound = { port, mode };
+        return found;
+      }
+      excludedPorts.push(port);
+    }
+  }
+
+  async function run(): Promise<number | null> {
+    const connection = describeIbConnection();
+    const { host, port: configuredPort } = readIbAddress();
+    const found = await detect(host, configuredPort);
+    // What was found for the old settings must not replace the user's new ones.
+    if (describeIbConnection() !== connection) return run();
+    if (!found.success) {
+      const tried = found.attemptedPorts.join(', ');
+      logger.warn(
+        `Port auto-detect found no IBKR API (tried ${tried}). Using configured port ${configuredPort}.`,
+      );
+      failedAt = now();
+      return null;
+    }
+    failedAt = null;
+    if (found.port !== configuredPort) {
+      logger.info(
+        `IBKR API detected on port ${found.port} instead of configured ${configuredPort}. ` +
+          'Switching and saving.',
+      );
+    }
+    if (found.port !== configuredPort || !isIbPortSet()) save(found.port);
+    return found.port;
+  }
+
+  return {
+    async find() {
+      if (search) return search;
+      if (failedAt !== null && now() - failedAt < PAUSE_AFTER_FAILURE_MS) return null;
+      search = run()
+        .catch((error: unknown) => {
+          logger.warn('Port auto-detect failed:', errorMessage(error, 'unknown reason'));
+          failedAt = now();
+          return null;
+        })
+        .finally(() => (search = null));
+      return search;
+    },
+    forgetFailure: () => void (failedAt = null),
+  };
+}

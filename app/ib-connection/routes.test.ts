@@ -1,0 +1,75 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createHttpApplication } from '../platform/http-application';
+import { registerIbConnectionRoutes } from './routes';
+import { createIbConnectionState } from './state';
+
+const { application, httpServer } = createHttpApplication();
+const reset = vi.fn();
+const refreshRuntime = vi.fn();
+const errorAt = '2026-01-05T15:00:00.000Z';
+const ib = createIbConnectionState({ now: () => Date.parse(errorAt) });
+let url = '';
+
+beforeAll(async () => {
+  registerIbConnectionRoutes(application, { ib: { ...ib, reset }, refreshRuntime });
+  httpServer.listen(0, '127.0.0.1');
+  await once(httpServer, 'listening');
+  url = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}/api`;
+});
+afterAll(() => void httpServer.close());
+
+test.each([
+  [
+    ['7497', ''],
+    { connected: true, status: 'OK', error: null, errorAt: null },
+    { connected: true, status: 'ok', routed: 'eligible', error: null, errorAt: null },
+  ],
+  [
+    ['7497', 'not connected'],
+    { connected: false, status: 'Disconnected from IB', error: 'not connected', errorAt },
+    {
+      connected: false,
+      status: 'disconnected',
+      routed: 'skipped',
+      error: 'not connected',
+      errorAt,
+    },
+  ],
+  [
+    ['', ''],
+    {
+      ...{ connected: false, status: 'IB_PORT is not configured', errorAt: null },
+      error: 'IB_PORT is required for broker/account APIs.',
+    },
+    {
+      ...{ connected: false, status: 'IB_PORT is not configured', errorAt: null },
+      ...{ routed: 'eligible', error: 'IB_PORT is required for IB market data.' },
+    },
+  ],
+])('with port and error %j it tells how things stand', async ([port, error], ibApi, marketData) => {
+  vi.stubEnv('IB_PORT', port);
+  if (error) ib.setError(error);
+  else ib.clearError();
+  expect(await (await fetch(`${url}/ib-status`)).json()).toEqual({
+    success: true,
+    ibApi,
+    marketData: { provider: 'ib', ...marketData },
+    timestamp: expect.any(String) as string,
+  });
+});
+
+test("a reconnect begins anew before it says so, and tells why it can't", async () => {
+  const reconnect = async () => {
+    const reply = await fetch(`${url}/ib-connection/reconnect`, { method: 'POST' });
+    return [reply.status, await reply.json()] as const;
+  };
+  expect(await reconnect()).toMatchObject([200, { success: true }]);
+  expect(reset).toHaveBeenCalledBefore(refreshRuntime);
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  refreshRuntime.mockImplementation(() => {
+    throw new Error('No Python was found.');
+  });
+  expect(await reconnect()).toEqual([500, { success: false, error: 'No Python was found.' }]);
+});

@@ -1,0 +1,10 @@
+export { readTradeStoreConfig } from './config';
+export {
+  createLocalTradeStoreService,
+  NEWEST,
+  STORE_NAMES,
+  type LocalTrades,
+  type LocalTradeStore,
+  type TradePeriod,
+  type TradeSource,
+} from './service';

@@ -1,0 +1,213 @@
+/** The user's trades at each broker, kept on this computer and brought up to date from IB. */
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type { IbConnection } from '../ib-connection';
+import { createLogger } from '../platform/logger';
+import {
+  APP_FILES_ROOT,
+  runPythonScript,
+  type PythonScriptOptions,
+  type ScriptAnswer,
+} from '../python-runtime';
+import { AppError, errorMessage } from '../shared/errors';
+import type { TradeRecord, TradeSyncResult } from '../shared/trading-performance';
+import { readTradeStoreConfig } from './config';
+import { OrderFills } from './order-fills';
+
+const SCRIPT = path.join(APP_FILES_ROOT, 'trade_data_store.py');
+const SYNC_FAILED = 'IB execution sync failed';
+/** Fetched again with each sync, since IB tells some fills and most commissions late. */
+const OVERLAP_SECONDS = 900;
+/** A report of the trades waits for it; who asks for nothing else has more patience. */
+const SYNC_LIMIT_MS = 7_000;
+const FORCED_SYNC_LIMIT_MS = 20_000;
+
+const storeLogger = createLogger('TradeStore');
+const logger = createLogger('TradingPerformance');
+
+export type TradeSource = 'ib' | 'simulation';
+
+/** What replies call the two parts of the store. */
+export const STORE_NAMES = { ib: 'local_parquet', simulation: 'simulation_parquet' };
+
+/** The last day or month that has trades, where one can be asked for. */
+export const NEWEST = 'NEWEST';
+
+/** Everything without one. */
+export interface TradePeriod {
+  /** YYYY-MM-DD. */
+  date?: string;
+  /** YYYY-MM. */
+  month?: string;
+}
+
+export interface LocalTrades {
+  /** The fills of an order make one trade. The oldest first. */
+  trades: TradeRecord[];
+  /** All that have trades, the newest first, whatever was asked for. */
+  days: string[];
+  /** The time until which the fills are complete; null before the first. */
+  updatedAt: string | null;
+}
+
+interface StoreMeta {
+  empty: boolean;
+  count: number;
+  updatedAt: string | null;
+}
+
+interface SavedFills {
+  incoming: number;
+  accepted: number;
+  /** How many were not, by the reason. */
+  leftOut: Record<string, number>;
+  upserted: number;
+  total: number;
+  partitionsWritten: number;
+  updatedAt: string | null;
+}
+
+export interface LocalTradeStoreOptions {
+  /** Learns too whether IB answered. A failure of the store says nothing about that. */
+  ib: Pick<IbConnection, 'send' | 'setError' | 'markResult'>;
+  config?: ReturnType<typeof readTradeStoreConfig>;
+  now?: () => number;
+}
+
+export type LocalTradeStore = ReturnType<typeof createLocalTradeStoreService>;
+
+export function createLocalTradeStoreService({
+  ib,
+  config: { folder, reports, syncStaleMs } = readTradeStoreConfig(),
+  now = Date.now,
+}: LocalTradeStoreOptions) {
+  let syncUnderWay: Promise<TradeSyncResult> | null = null;
+  let lastSyncAt = -Infinity;
+
+  function run(
+    args: string[],
+    options?: Pick<PythonScriptOptions, 'input' | 'startReading'>,
+  ): Promise<ScriptAnswer> {
+    return runPythonScript(SCRIPT, ['--root', folder, ...args], {
+      ...options,
+      logger: storeLogger,
+    });
+  }
+
+  const findReport = () => reports.find((file) => existsSync(file));
+
+  async function readMeta(): Promise<StoreMeta> {
+    return (await run(['--source', 'ib', 'summary-meta'])) as unknown as StoreMeta;
+  }
+
+  async function save(args: string[], input?: object): Promise<SavedFills> {
+    const saved = (await run(args, { input })) as unknown as SavedFills;
+    if (saved.accepted < saved.incoming) {
+      storeLogger.warn('Some fills could not be kept:', saved.leftOut);
+    }
+    return saved;
+  }
+
+  /** Gives an empty store the fills of the years before, which IB's API no longer tells. */
+  async function importLegacyReport() {
+    const meta = await readMeta();
+    if (!meta.empty) return { skipped: true, reason: 'store_not_empty', meta };
+    const report = findReport();
+    if (!report) return { skipped: true, reason: 'no_legacy_csv', meta };
+    return { skipped: false, imported: await save(['import-flex-csv', '--csv', report]) };
+  }
+
+  async function fetchExecutions(sinceTime: string | null, limitMs: number) {
+    const parameters = { sinceTime, overlapSeconds: OVERLAP_SECONDS };
+    const answer = await ib
+      .send('get_executions_since', parameters, limitMs)
+      .catch((error: unknown) => {
+        ib.setError(errorMessage(error, SYNC_FAILED));
+        throw error;
+      });
+    ib.markResult(answer);
+    if (!answer.success) throw new AppError(answer.error || SYNC_FAILED);
+    return answer;
+  }
+
+  async function sync(limitMs: number): Promise<TradeSyncResult> {
+    const legacyImport = await importLegacyReport();
+    const { updatedAt } = legacyImport.meta ?? legacyImport.imported;
+    const { executions, count } = await fetchExecutions(updatedAt, limitMs);
+    const saved = await save(['upsert-ib-json', '--input', '-'], { executions });
+    return {
+      success: true,
+      source: STORE_NAMES.ib,
+      storagePath: folder,
+      updatedAt: saved.updatedAt,
+      ibExecutionCount: count,
+      incoming: saved.incoming,
+      accepted: saved.accepted,
+      upserted: saved.upserted,
+      total: saved.total,
+      partitionsWritten: saved.partitionsWritten,
+      legacyImport,
+    };
+  }
+
+  async function describeSkippedSync(): Promise<TradeSyncResult> {
+    const { updatedAt, count } = await readMeta();
+    return {
+      success: true,
+      skipped: true,
+      reason: 'recent_sync_attempt',
+      storagePath: folder,
+      updatedAt,
+      total: count,
+    };
+  }
+
+  /** Who comes while a sync is under way gets its outcome. */
+  function syncLocalTradesFromIB({ force = false } = {}): Promise<TradeSyncResult> {
+    if (syncUnderWay) return syncUnderWay;
+    if (!force && now() - lastSyncAt < syncStaleMs) return describeSkippedSync();
+    lastSyncAt = now();
+    syncUnderWay = sync(force ? FORCED_SYNC_LIMIT_MS : SYNC_LIMIT_MS).finally(() => {
+      syncUnderWay = null;
+    });
+    return syncUnderWay;
+  }
+
+  return {
+    localTradeStoreRoot: folder,
+    /** Where an activity report is taken from, or would be. */
+    resolveFlexCsvPath: () => findReport() ?? reports[0],
+    syncLocalTradesFromIB,
+
+    /** Never fails: what is known already can be shown without the newest. */
+    async bestEffortSyncLocalTrades(): Promise<TradeSyncResult> {
+      try {
+        return await syncLocalTradesFromIB();
+      } catch (error) {
+        const reason = errorMessage(error, SYNC_FAILED);
+        logger.warn('Best-effort IB sync failed:', reason);
+        return { success: false, error: reason };
+      }
+    },
+
+    async loadLocalTrades(
+      source: TradeSource,
+      { date = '', month = '' }: TradePeriod = {},
+    ): Promise<LocalTrades> {
+      if (source === 'ib' && findReport()) await importLegacyReport();
+      const query = ['--source', source, 'query-trades', '--date', date, '--month', month];
+      let fills = new OrderFills();
+      const answer = await run([...query, '--lines'], {
+        startReading() {
+          fills = new OrderFills();
+          return (line) => fills.add(JSON.parse(line) as TradeRecord[]);
+        },
+      });
+      return {
+        trades: fills.toTrades(),
+        days: answer['days'] as string[],
+        updatedAt: answer['updatedAt'] as string | null,
+      };
+    },
+  };
+}

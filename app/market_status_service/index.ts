@@ -1,0 +1,1 @@
+export { registerMarketStatusRoute } from './service';

@@ -1,0 +1,61 @@
+/** Reads and writes the lines of `.env` files: KEY=value, with comments and blank lines. */
+import path from 'node:path';
+import { errorMessage } from '../shared/errors';
+import { findAppRoot } from './app-root';
+import { readTextFileSync } from './files';
+import { createLogger } from './logger';
+
+const logger = createLogger('Settings');
+
+const escapes: Record<string, string> = { '\\n': '\n', '\\\\': '\\', '\\"': '"' };
+
+function parseValue(text: string): string {
+  const isQuoted = /^(["'])(?:.*\1)?$/s.test(text);
+  const inner = isQuoted ? text.slice(1, -1) : text;
+  return inner.replace(/\\[n\\"]/g, (escape) => escapes[escape] ?? escape);
+}
+
+/** The last line of a key wins. A `#` begins a comment only at the start of a line. */
+export function parseEnvText(text: string): Record<string, string> {
+  const values = new Map<string, string>();
+  for (const line of text.split('\n').map((part) => part.trim())) {
+    const cut = line.indexOf('=');
+    if (cut < 1 || line.startsWith('#')) continue;
+    values.set(line.slice(0, cut).trim(), parseValue(line.slice(cut + 1).trim()));
+  }
+  return Object.fromEntries(values);
+}
+
+/** The variables of a file; none when it is missing or, with a warning, can't be read. */
+export function readEnvFile(file: string): Record<string, string> {
+  try {
+    return parseEnvText(readTextFileSync(file) ?? '');
+  } catch (error) {
+    logger.warn(`Could not read ${file}:`, errorMessage(error, 'unknown reason'));
+    return {};
+  }
+}
+
+/**
+ * The `.env` of a checkout; packages have none. The demo and the tests name another file, so that
+ * they never meet the developer's keys.
+ */
+export function findProjectEnvFile(): string {
+  return process.env['QELT_ENV_FILE'] || path.join(findAppRoot(), '.env');
+}
+
+export function formatEnvValue(value: string): string {
+  if (/^[\w./:@-]*$/.test(value)) return value;
+  const escaped = value.replace(/[\\"]/g, '\\$&').replaceAll('\n', '\\n');
+  return `"${escaped}"`;
+}
+
+/** Gives a variable that is unset or empty the value of a file. */
+export function fillUnsetVariables(
+  env: NodeJS.ProcessEnv,
+  values: Readonly<Record<string, string>>,
+): void {
+  for (const [name, value] of Object.entries(values)) {
+    if (!env[name]) env[name] = value;
+  }
+}

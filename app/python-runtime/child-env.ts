@@ -1,0 +1,68 @@
+/** What every child process is given. */
+import type { SpawnOptions } from 'node:child_process';
+import { SECRET_SETTING_KEYS } from '../app-settings';
+import { buildDesktopPath, thisMachine, type Machine } from '../platform/search-path';
+import { buildCertificateEnv } from './certificates';
+import { APP_DATA_ROOT } from './folders';
+import { getPythonCandidates } from './interpreters';
+
+/**
+ * Keys that reach a child only when its caller names them: agent tools read their environment and
+ * run without asking for permission.
+ */
+const withheldVariables = [
+  ...SECRET_SETTING_KEYS,
+  'ALPACA_MARKET_DATA_API_SECRET_KEY',
+  'ALPACA_DATA_API_SECRET_KEY',
+  'NIMBREL_GOOGLE_OAUTH_CLIENT_SECRET',
+  'GOOGLE_OAUTH_CLIENT_SECRET',
+  'FINNHUB_API_KEY',
+];
+
+/** Lays variables over an environment. Windows holds `Path` and `PATH` for one and the same. */
+function layOver(
+  env: NodeJS.ProcessEnv,
+  variables: NodeJS.ProcessEnv,
+  platform: NodeJS.Platform,
+): NodeJS.ProcessEnv {
+  if (platform !== 'win32') return { ...env, ...variables };
+  const names = new Set(Object.keys(variables).map((name) => name.toUpperCase()));
+  const kept = Object.entries(env).filter(([name]) => !names.has(name.toUpperCase()));
+  return { ...Object.fromEntries(kept), ...variables };
+}
+
+/** The environment of a child: ours without the withheld keys, the wider `PATH`, then `extra`. */
+export function buildChildProcessEnv(
+  extra: NodeJS.ProcessEnv = {},
+  machine: Machine = thisMachine,
+): NodeJS.ProcessEnv {
+  const ours = Object.entries(machine.env).filter(
+    ([name]) => !withheldVariables.includes(name.toUpperCase()),
+  );
+  const withPath = layOver(
+    Object.fromEntries(ours),
+    { PATH: buildDesktopPath(machine) },
+    machine.platform,
+  );
+  return layOver(withPath, extra, machine.platform);
+}
+
+/** The environment of a Python child: it finds the data, speaks UTF-8 and writes each line at once. */
+export function buildPythonEnv(extra: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
+  return buildChildProcessEnv({
+    ...buildCertificateEnv(getPythonCandidates()[0], APP_DATA_ROOT),
+    QELT_DATA_ROOT: APP_DATA_ROOT,
+    PYTHONIOENCODING: 'utf-8',
+    PYTHONUTF8: '1',
+    PYTHONUNBUFFERED: '1',
+    ...extra,
+  });
+}
+
+/** Keeps a helper's console window hidden on Windows. */
+export function buildBackgroundSpawnOptions<Options extends SpawnOptions>(
+  options: Options,
+  platform: NodeJS.Platform = process.platform,
+): Options {
+  return platform === 'win32' ? { ...options, windowsHide: options.windowsHide ?? true } : options;
+}

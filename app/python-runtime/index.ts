@@ -1,0 +1,10 @@
+export { buildChildProcessEnv, buildPythonEnv } from './child-env';
+export {
+  APP_DATA_ROOT,
+  APP_FILES_ROOT,
+  APP_ROOT,
+  APP_USER_DATA_ROOT,
+  resolveRuntimeDataPath,
+} from './folders';
+export { getPythonCandidates } from './interpreters';
+export { runPythonScript, type PythonScriptOptions, type ScriptAnswer } from './run-script';
