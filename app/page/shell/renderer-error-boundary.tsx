@@ -26,7 +26,7 @@ export class RendererErrorBoundary extends Component<Props, { failed: boolean }>
   override render() {
     if (!this.state.failed) return this.props.children;
     return (
-      <div role="alert" className="fixed inset-0 grid place-items-center bg-bar p-6">
+      <div role="alert" lang="en" className="fixed inset-0 grid place-items-center bg-bar p-6">
         <div className="window-bar fixed inset-x-0 top-0 h-header" />
         <div className="max-w-md rounded-lg border border-loss/40 bg-card px-8 py-7 text-center shadow-dialog">
           <h1 className="text-xl font-semibold">Nimbrel hit a renderer error.</h1>

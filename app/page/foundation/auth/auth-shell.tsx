@@ -21,10 +21,13 @@ function Mark() {
 /** So that screen readers say where the user is, and the first Tab reaches the first control. */
 const takeFocus = (dialog: HTMLElement | null) => dialog?.focus();
 
-/** What stands before the workspace: a dialog over the whole window. */
+/**
+ * What stands before the workspace: a dialog over the whole window. Its words are English, also for
+ * users who chose Hebrew behind it.
+ */
 export function AuthShell({ children }: { children: ReactNode }) {
   return (
-    <div className="fixed inset-0 bg-black">
+    <div lang="en" data-app-text-direction="ltr" className="fixed inset-0 bg-black">
       <AuthBackdrop />
       <div className="absolute inset-0 grid place-items-center overflow-y-auto p-6">
         <div className="window-bar fixed inset-x-0 top-0 h-header" />
