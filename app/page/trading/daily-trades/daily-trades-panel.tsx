@@ -191,7 +191,7 @@ export function DailyTradesPanel({
       )}
       <Table
         label={t('dailyTrades.title')}
-        className="@container max-h-[500px] [&>table]:min-w-[860px]"
+        className="@container max-h-[500px]"
         columns={columns}
         rows={groups}
         rowKey={({ rowKey }) => rowKey}
