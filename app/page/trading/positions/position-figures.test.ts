@@ -52,10 +52,10 @@ it.each<Case>([
     { daily: { amount: 100, percent: 2 } },
   ],
   [
-    'the broker’s day for a position of today',
-    { openTime: today, dailyPnL: 7 },
-    { livePrice: 49, previousClose: 40 },
-    { daily: { amount: 7, percent: null } },
+    'the broker’s day for a position of today, up to the live price',
+    { openTime: today, dailyPnL: -1000, dailyPnLPercent: -20 },
+    { livePrice: 59, previousClose: 40 },
+    { daily: { amount: -900, percent: -18 }, unrealized: { amount: -900, percent: -18 } },
   ],
   [
     'all since it was opened where the broker tells no day',

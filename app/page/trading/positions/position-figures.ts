@@ -47,7 +47,13 @@ export function computePositionFigures(
     if (!openedToday && sinceClose !== null) return fromClose;
     const told = known(position.dailyPnL);
     const percent = known(position.dailyPnLPercent);
-    if (told !== null) return { amount: told, percent };
+    if (told !== null) {
+      // The broker's figure is as old as its price, and stands beside one that is live.
+      const toldAt = known(position.marketPrice);
+      const moved = price === null || toldAt === null ? 0 : (price - toldAt) * quantity;
+      const movedPercent = inPercent(moved, averageCost) ?? 0;
+      return { amount: told + moved, percent: percent === null ? null : percent + movedPercent };
+    }
     const sinceOpen =
       openedToday && unrealized !== null ? unrealized + (known(position.realizedPnL) ?? 0) : null;
     const computed =
