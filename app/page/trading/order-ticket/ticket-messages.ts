@@ -91,10 +91,13 @@ function describePrice(
   request: ManualOrderRequest,
   parent: SubmittedOrder | undefined,
 ): string {
+  // Often better than the order's own.
+  if (parent?.filled && parent.avgFillPrice) {
+    return `${formatOrderPrice(parent.avgFillPrice)} (${t('tradingOrders.filled')})`;
+  }
   if (orderType === 'stop') return `STP LMT ${writePrice(request.stopPrice)}`;
   if (orderType === 'limit') return writePrice(parent?.lmtPrice ?? request.limitPrice);
-  if (!parent?.filled || !parent.avgFillPrice) return 'MKT';
-  return `${formatOrderPrice(parent.avgFillPrice)} (${t('tradingOrders.filled')})`;
+  return 'MKT';
 }
 
 /** Reads a broker's answer to a new order, which may be a refusal though the call succeeded. */
