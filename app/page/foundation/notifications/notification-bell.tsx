@@ -38,6 +38,7 @@ export function NotificationBell({
   const { t } = useI18n();
   const id = useId();
   const panel = useRef<HTMLElement>(null);
+  const entries = useRef<HTMLDivElement>(null);
   const hide = () => panel.current?.hidePopover();
 
   const fired = alerts.filter(
@@ -71,6 +72,8 @@ export function NotificationBell({
         id={id}
         popover="manual"
         aria-labelledby={`${id}-title`}
+        // What comes next stands at the top. A closed panel can't be scrolled any more.
+        onBeforeToggle={() => entries.current?.scrollTo({ top: 0 })}
         onToggle={(event) => event.newState === 'open' && onOpen()}
         className="anchored w-96 rounded-md border border-line-strong bg-float text-ink shadow-float transition-[opacity,translate] starting:open:-translate-y-1 starting:open:opacity-0"
       >
@@ -89,7 +92,7 @@ export function NotificationBell({
             </Button>
           )}
         </header>
-        <div className="max-h-[min(420px,100dvh-9rem)] overflow-y-auto p-2">
+        <div ref={entries} className="max-h-[min(420px,100dvh-9rem)] overflow-y-auto p-2">
           {isEmpty && (
             <p className="px-2 py-6 text-center text-soft">
               <span className="lang-text">{t('layout.noActiveNotifications')}</span>
