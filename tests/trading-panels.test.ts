@@ -68,9 +68,9 @@ test('a bracket is placed once, changed by hand, partly closed and closed', asyn
   // By keyboard alone: from the order's card to its new trigger. A held key changes it once.
   await tab(page, /Orders \(2\)/).click();
   await button(page, 'Edit').last().press('Enter');
-  const trigger = page.getByLabel('Stop Trigger');
   const lower = (price * 0.8).toFixed(2);
-  await trigger.fill(lower);
+  await page.keyboard.type(lower);
+  expect(await page.getByLabel('Stop Trigger').inputValue()).toBe(lower);
   expect(await button(page, 'Buy').isDisabled()).toBe(true);
   await page.keyboard.press('Tab');
   // It holds still for a moment after the answer to the order before.

@@ -28,7 +28,7 @@ const signal: OrderPrefill = {
 
 /** A server that answers at once, and what it was sent. */
 const sent: { path: string; body: unknown }[] = [];
-let answer: (path: string) => Response;
+let answer: (path: string) => Response | Promise<Response>;
 
 const status = { activeBroker: 'simulation', tradingMode: 'simulation', providers: [] };
 const accepted = (path: string) => {
@@ -86,6 +86,7 @@ beforeEach(async () => {
 afterEach(() => {
   root.unmount();
   vi.unstubAllGlobals();
+  vi.restoreAllMocks();
   vi.clearAllMocks();
 });
 
@@ -148,9 +149,9 @@ it('changes the price and quantity of a working order, and keeps it while the br
 it.each([
   [
     'an exit was refused',
-    [{ role: 'parent', status: 'Filled', filled: 100, lmtPrice: 100 }],
+    [{ role: 'parent', status: 'Filled', filled: 100, lmtPrice: 100, avgFillPrice: 99.5 }],
     ['The stop-loss order was refused: No stop today.'],
-    /check your position:\s*The stop-loss order was refused: No stop today\.\s*Order Filled/,
+    /check your position:\s*The stop-loss order was refused: No stop today\.\s*Order Filled .* @ \$99\.50/,
   ],
   [
     'the broker gave up after a part',
@@ -172,6 +173,19 @@ it.each([
   await button('Route Buy Order').click();
   await expect.poll(() => sent).toHaveLength(2);
   expect(sent.map(({ body }) => 'orderRef' in (body as object))).toEqual([true, false]);
+});
+
+it('tells of a refused order also when the user has left the ticket meanwhile', async () => {
+  const alert = vi.spyOn(window, 'alert').mockReturnValue();
+  let refuse = (_reply: Response) => {};
+  answer = (path) =>
+    path === '/api/manual-orders' ? new Promise((resolve) => (refuse = resolve)) : accepted(path);
+  await button('Route Buy Order').click();
+  await expect.poll(() => sent).toHaveLength(1);
+  root.render(null);
+  await expect.element(button('Route Buy Order')).not.toBeInTheDocument();
+  refuse(Response.json({ success: false, error: 'No money.' }, { status: 502 }));
+  await expect.poll(() => alert.mock.calls).toEqual([['No money.']]);
 });
 
 const refused = { role: 'parent', status: 'Inactive' };

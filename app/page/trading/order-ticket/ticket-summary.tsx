@@ -31,7 +31,7 @@ function Row({ title, children }: { title: string; children: ReactNode }) {
 const messageLooks = {
   success: { Icon: CircleCheck, className: 'bg-gain/10 text-gain' },
   // Money may stand unprotected.
-  warning: { Icon: TriangleAlert, className: 'bg-caution text-bar' },
+  warning: { Icon: TriangleAlert, className: 'bg-caution font-medium text-bar' },
   error: { Icon: CircleAlert, className: 'bg-loss/10 text-loss' },
 };
 
@@ -44,7 +44,13 @@ export function TicketMessageLine({ tone, write }: TicketMessage) {
       className={classNames('flex gap-2 rounded-sm px-3 py-2 text-sm', className)}
     >
       <Icon size={14} aria-hidden className="mt-0.5 shrink-0" />
-      <BidiText className="min-w-0 flex-1 break-words whitespace-pre-line">{write(t)}</BidiText>
+      {/* A broker's own words are English: each line goes the way in which it begins. */}
+      <BidiText
+        className="min-w-0 flex-1 break-words whitespace-pre-line"
+        style={{ unicodeBidi: 'plaintext' }}
+      >
+        {write(t)}
+      </BidiText>
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { BrokerActionResult } from '../../../shared/broker-records';
 import { apiHttp, ApiRequestError, tradingApi } from '../../foundation/api';
+import { useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { trackEvent } from '../../foundation/telemetry';
 import type { OrderEditRequest } from '../types';
@@ -61,6 +62,15 @@ export function useOrderTicket(host: OrderTicketProps) {
   useLayoutEffect(() => {
     latestHost.current = host;
   });
+
+  const { t } = useI18n();
+  const isShown = useRef(false);
+  useLayoutEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
 
   const consumedPrefill = ticket.prefill;
   useEffect(() => {
@@ -151,6 +161,8 @@ export function useOrderTicket(host: OrderTicketProps) {
     track(message.tone === 'error' ? 'error' : 'success');
     change({ message });
     setIsSending(false);
+    // The user has gone on to another panel, in the belief that all is well.
+    if (!isShown.current && message.tone !== 'success') window.alert(message.write(t));
   }
 
   function cancelEditing(): void {

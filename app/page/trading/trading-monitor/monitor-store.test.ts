@@ -4,6 +4,7 @@ import type {
   TradingPerformanceMonthlyReply,
   TradingPerformanceSummaryReply,
 } from '../../../shared/trading-performance';
+import { ApiRequestError } from '../../foundation/api';
 import { createMonitorStore, hasChart } from './monitor-store';
 
 /** Who was traded on which day. */
@@ -134,11 +135,11 @@ describe('the monitor', () => {
 });
 
 describe('a failure', () => {
-  const refusal = new Error('Request failed with status code 400');
+  const failure = new Error('Request failed with status code 500');
 
   it('of the day takes its figures away and says so', async () => {
     const store = await openMonitor();
-    api.getTradingPerformanceSummary.mockRejectedValueOnce(refusal);
+    api.getTradingPerformanceSummary.mockRejectedValueOnce(failure);
     await store.selectDay('2026-03-02');
     expect(store.getState()).toMatchObject({
       ...{ summary: null, dayLoading: false, symbolChoices: ['ALL', 'AAPL', 'TSLA'] },
@@ -146,9 +147,20 @@ describe('a failure', () => {
     });
   });
 
+  it('that no other try can mend is told with its reason', async () => {
+    const reason = 'Only for IB and Simulation.';
+    const unsupported = new ApiRequestError('', 400, { success: false, error: reason });
+    api.getTradingPerformanceSummary.mockRejectedValueOnce(unsupported);
+    const store = await openMonitor();
+    expect(store.getState().pageError).toBe(`Unable to load trading performance data. ${reason}`);
+    api.refreshTradingPerformance.mockRejectedValueOnce(unsupported);
+    await store.syncTrades();
+    expect(store.getState().pageError).toBe(`Trade sync failed. ${reason}`);
+  });
+
   it('of a month leaves the last one in sight', async () => {
     const store = await openMonitor();
-    api.getTradingPerformanceMonthly.mockRejectedValueOnce(refusal);
+    api.getTradingPerformanceMonthly.mockRejectedValueOnce(failure);
     await store.stepMonth('older');
     expect(store.getState()).toMatchObject({
       ...{ monthly: { month: '2026-03' }, monthlyLoading: false },
@@ -158,7 +170,7 @@ describe('a failure', () => {
 
   it.each([
     ['a refusal', async () => ({ success: false, error: 'No bars' }) as OhlcDataReply],
-    ['a lost server', () => Promise.reject(refusal)],
+    ['a lost server', () => Promise.reject(failure)],
   ])('of the chart is told below it: %s', async (_name, answer) => {
     const store = await openMonitor();
     api.getTradingMonitorOhlc.mockImplementationOnce(answer);
@@ -171,7 +183,7 @@ describe('a failure', () => {
 
   it('of a sync leaves all as it was; a sync that succeeds reads day and month again', async () => {
     const store = await openMonitor();
-    api.refreshTradingPerformance.mockRejectedValueOnce(refusal);
+    api.refreshTradingPerformance.mockRejectedValueOnce(failure);
     await store.syncTrades();
     expect(store.getState()).toMatchObject({
       ...{ syncing: false, summary: { date: '2026-03-05' } },

@@ -3,7 +3,7 @@ import type {
   TradingPerformanceMonthlyReply,
   TradingPerformanceSummaryReply,
 } from '../../../shared/trading-performance';
-import type { tradingApi } from '../../foundation/api';
+import { ApiRequestError, requestErrorMessage, type tradingApi } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 
 const logger = createLogger('TradingMonitor');
@@ -51,6 +51,12 @@ const openingState: MonitorState = {
 /** The chart shows one symbol on one day. */
 export function hasChart({ selectedSymbol, selectedDate }: MonitorState): boolean {
   return selectedDate !== '' && selectedSymbol !== allSymbols;
+}
+
+/** What the server refuses it refuses again: then its reason stands in place of the advice. */
+function describeFailure(problem: string, advice: string, error: unknown): string {
+  const isRefused = error instanceof ApiRequestError && error.status === 400;
+  return `${problem} ${isRefused ? requestErrorMessage(error, advice) : advice}`;
 }
 
 type PerformanceCalls = Pick<
@@ -124,7 +130,11 @@ export function createMonitorStore(api: PerformanceCalls) {
       apply({
         ...noChart,
         summary: null,
-        pageError: 'Unable to load trading performance data. Please try again.',
+        pageError: describeFailure(
+          'Unable to load trading performance data.',
+          'Please try again.',
+          error,
+        ),
       });
     }
     apply({ dayLoading: false });
@@ -148,7 +158,13 @@ export function createMonitorStore(api: PerformanceCalls) {
       if (isNewest && latest && !days.includes(state.selectedDate)) void selectDay(latest);
     } catch (error) {
       logger.error('Failed to load monthly performance summary', error);
-      apply({ monthlyError: 'Unable to load monthly performance. Please try again.' });
+      apply({
+        monthlyError: describeFailure(
+          'Unable to load monthly performance.',
+          'Please try again.',
+          error,
+        ),
+      });
     }
     apply({ monthlyLoading: false });
   }
@@ -193,7 +209,11 @@ export function createMonitorStore(api: PerformanceCalls) {
       } catch (error) {
         logger.error('Failed to refresh trading performance data', error);
         change({
-          pageError: 'Trade sync failed. Local performance data may still be available.',
+          pageError: describeFailure(
+            'Trade sync failed.',
+            'Local performance data may still be available.',
+            error,
+          ),
         });
       }
       change({ syncing: false });
