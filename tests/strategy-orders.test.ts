@@ -6,13 +6,16 @@ import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { buildManualOrder } from '../app/broker/manual-order';
 import { makeMatch, wholeDefinition, type Match } from '../app/page/strategy-engine/make-match';
+import type { AccountSnapshot } from '../app/shared/broker-records';
 import type { ClientStrategyEvaluation } from '../app/shared/strategy-evaluations';
 import type {
   StrategyExecutionListReply,
   StrategyExecutionRecord,
 } from '../app/shared/strategy-executions';
 import { startAlpacaStandIn, type AlpacaStandIn } from '../stand-ins/alpaca';
+import { openDemoAccount } from './helpers/simulation-account';
 import { startServer, type TestServer } from './helpers/server';
 
 let alpaca: AlpacaStandIn;
@@ -63,25 +66,33 @@ interface Desk {
   };
 }
 
-/** A page that has just been loaded, as far as it makes orders. It reaches the real server. */
-async function openPage() {
+async function createDesk(api: object, now = Date.now): Promise<Desk> {
   // By its path: page code needs the types of a browser, which tests go without.
   const file = path.resolve('app/page/strategy-engine/execution/execution-desk.ts');
   const { createExecutionDesk } = (await import(file)) as {
-    createExecutionDesk: (api: object) => Desk;
+    createExecutionDesk: (api: object, now: () => number) => Desk;
   };
+  return createExecutionDesk(api, now);
+}
+
+/** A page that has just been loaded, as far as it makes orders. It reaches the real server. */
+async function openPage() {
   const executions = '/api/client-strategy-executions';
   async function call<Reply>(address: string, body?: object): Promise<Reply> {
     const reply = await server.call(address, body && { method: 'POST', body });
     if (reply.status >= 400) throw new Error((reply.body as { error: string }).error);
     return reply.body as Reply;
   }
-  const desk = createExecutionDesk({
+  const desk = await createDesk({
     loadHistory: async (limit: number) =>
       (await call<StrategyExecutionListReply>(`${executions}?limit=${limit}`)).executions,
     log: (record: object) => call(executions, record).catch(() => undefined),
     announce: (record: object) => call(executions, record),
     submitOrder: (order: object) => call('/api/manual-orders', order),
+    readPosition: async (symbol: string) => {
+      const { positions } = await call<AccountSnapshot>('/api/positions');
+      return positions.find((one) => one.symbol === symbol)?.position ?? 0;
+    },
   });
   const close = desk.open();
   return {
@@ -148,6 +159,42 @@ test.each([
     newPage.close();
   },
 );
+
+test('a strategy that closes its position leaves no order behind that would open another', async () => {
+  const account = openDemoAccount();
+  const { clock, config, broker } = account;
+  const openOrders = async () => (await account.getTrades()).openOrders;
+  const desk = await createDesk(
+    {
+      loadHistory: async () => [],
+      log: async () => {},
+      announce: async () => {},
+      submitOrder: async (order: Record<string, unknown>) => ({
+        brokerResponse: await broker.submitOrder(buildManualOrder(order, 0).payload, config),
+      }),
+      readPosition: async () => (await account.getPositions()).positions[0]?.position ?? 0,
+      readOpenOrders: openOrders,
+      cancelOrder: account.cancel,
+    },
+    () => Date.parse(clock.time),
+  );
+  const close = desk.open();
+  const see = (match: Match) =>
+    desk.follow({ runs: [makeMatch({ time: clock.time, ...match })], riskLimits, fills: [] });
+  await expect.poll(() => desk.getView().executionHistoryLoaded).toBe(true);
+  see({});
+  await expect.poll(openOrders).toMatchObject([{ role: 'stop-loss', action: 'SELL' }]);
+
+  clock.time = '2026-03-02T15:02:00.000Z';
+  const definition = { ...wholeDefinition, entry: { ...wholeDefinition.entry, side: 'close' } };
+  see({ definition: definition as Match['definition'], position: 10 });
+  await expect.poll(async () => (await account.getPositions()).positions).toEqual([]);
+  // Below the trigger of the entry's stop-loss, and back above its limit.
+  await account.price('AAPL', 90);
+  await account.price('AAPL', 100);
+  expect((await account.getPositions()).positions).toEqual([]);
+  close();
+});
 
 test('a damaged log is told, and stops every order of a strategy', async () => {
   const before = await listOrders();

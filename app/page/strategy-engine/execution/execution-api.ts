@@ -1,11 +1,15 @@
+import type { BrokerActionResult, BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { ManualOrderReply } from '../../../shared/manual-orders';
 import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
+import { normalizeSymbol } from '../../../shared/symbols';
 import {
   apiHttp,
+  fetchDailyTrades,
+  fetchPositions,
   fetchStrategyExecutions,
   postStrategyExecution,
   tradingApi,
@@ -23,9 +27,16 @@ export interface ExecutionApi {
    */
   announce(record: StrategyExecutionRecord): Promise<void>;
   submitOrder(order: StrategyOrderIntent): Promise<ManualOrderReply>;
+  /** As the broker tells it now, in shares; below 0 is short. */
+  readPosition(symbol: string): Promise<number>;
+  readOpenOrders(symbol: string): Promise<BrokerOrder[]>;
+  cancelOrder(orderId: OrderId): Promise<unknown>;
 }
 
 const ANNOUNCE_LIMIT_MS = 10_000;
+
+const isOf = (symbol: string) => (one: { symbol: string }) =>
+  normalizeSymbol(one.symbol) === normalizeSymbol(symbol);
 
 export const executionApi: ExecutionApi = {
   loadHistory: (limit) => fetchStrategyExecutions(undefined, limit),
@@ -33,4 +44,10 @@ export const executionApi: ExecutionApi = {
   announce: (record) =>
     apiHttp.post('/api/client-strategy-executions', record, { timeoutMs: ANNOUNCE_LIMIT_MS }),
   submitOrder: tradingApi.submitManualOrder,
+  readPosition: async (symbol) =>
+    (await fetchPositions({ forceRefresh: true })).positions.find(isOf(symbol))?.position ?? 0,
+  readOpenOrders: async (symbol) =>
+    (await fetchDailyTrades({ forceRefresh: true })).openOrders.filter(isOf(symbol)),
+  cancelOrder: (orderId) =>
+    apiHttp.post<BrokerActionResult>(`/api/orders/${encodeURIComponent(orderId)}/cancel`),
 };

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { BrokerExecution } from '../../../shared/broker-records';
+import type { BrokerExecution, BrokerOrder } from '../../../shared/broker-records';
 import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
@@ -28,7 +28,10 @@ function openServer() {
     lines,
     /** The references of all orders that reached the broker. */
     orders,
+    lastOrder: '',
     isLogReadable: true,
+    positions: {} as Record<string, number>,
+    openOrders: [] as BrokerOrder[],
     answer: (): Promise<object> => Promise.resolve({ message: 'Order routed' }),
   };
   const refuseWhenDamaged = () => {
@@ -46,9 +49,16 @@ function openServer() {
       refuseWhenDamaged();
       write(record);
     },
-    async submitOrder({ orderRef }) {
+    async submitOrder({ orderRef, side, quantity }) {
       orders.push(String(orderRef));
+      server.lastOrder = `${side} ${quantity}`;
       return { brokerResponse: { orders: [] }, ...(await server.answer()) } as never;
+    },
+    readPosition: async (symbol) => server.positions[symbol] ?? 0,
+    readOpenOrders: async () => server.openOrders,
+    // Both exits of an order go when one is taken back, a moment later.
+    async cancelOrder() {
+      setTimeout(() => (server.openOrders = []), 400);
     },
   };
   return Object.assign(server, { api });
@@ -178,6 +188,14 @@ describe('a live strategy', () => {
     expect(server.orders).toEqual([]);
   });
 
+  test('opens nothing beside a position that the page hasn’t heard of', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 10 };
+    await page.see([{}]);
+    expect(server.orders).toEqual([]);
+    expect(page.tell()).toEqual([['error', 'Order not sent. The position has changed meanwhile.']]);
+  });
+
   test('sends nothing that was held up, and nothing that isn’t written down', async () => {
     const page = await openPage();
     const announce = vi.spyOn(server.api, 'announce');
@@ -191,6 +209,77 @@ describe('a live strategy', () => {
       ['error', 'Order not sent. It was held up for too long.'],
     ]);
     expect(page.getView().liveTradesToday).toBe(0);
+  });
+});
+
+describe('an exit', () => {
+  const closeAll = { enabled: true, side: 'close', quantityMode: 'position_size' } as const;
+  const leave: Match = { position: 100, definition: { ...wholeDefinition, entry: closeAll } };
+  const exits = (['take-profit', 'stop-loss'] as const).map(
+    (role, orderId) =>
+      ({
+        orderId,
+        role,
+        action: 'SELL',
+        orderType: 'LMT',
+        remaining: 100,
+        parentId: 7,
+      }) as BrokerOrder,
+  );
+
+  test('goes out when the day’s limits keep every entry back', async () => {
+    const page = await openPage();
+    await page.see(['A', 'B', 'C', 'D', 'E'].map((symbol) => ({ symbol })));
+    server.positions = { F: 100 };
+    await page.see([{ ...leave, symbol: 'F' }, { symbol: 'G' }]);
+    expect(server.orders).toHaveLength(6);
+    expect(server.lastOrder).toBe('sell 100');
+    expect(page.tell()).toContainEqual([
+      'error',
+      'Pre-Live Safety Center blocked LIVE submission: Max trades/day reached',
+    ]);
+  });
+
+  test('takes the place of the exits that wait at the broker, or leaves them alone', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.openOrders = exits;
+    const half = {
+      ...wholeDefinition,
+      entry: { ...closeAll, quantityMode: undefined, quantity: 50 },
+    };
+    await page.see([{ ...leave, openOrders: exits, definition: half }]);
+    expect(page.tell()).toEqual([
+      ['error', expect.stringMatching(/^Order not sent\. Other orders at the broker close/)],
+    ]);
+    expect(server.orders).toEqual([]);
+
+    await vi.advanceTimersByTimeAsync(1000);
+    await page.see([{ ...leave, openOrders: exits }]);
+    expect(server.orders).toEqual([]);
+    await vi.advanceTimersByTimeAsync(500);
+    expect(server.openOrders).toEqual([]);
+    expect(server.lastOrder).toBe('sell 100');
+    expect(page.tell()[0]).toEqual(['live_submitted', null]);
+  });
+
+  test.each([
+    ['less is held by now', 30, 'sell 30', null],
+    ['nothing is held any more', 0, '', 'Order not sent. There is no position to close any more.'],
+    [
+      'it has been turned around',
+      -5,
+      '',
+      'Order not sent. There is no position to close any more.',
+    ],
+  ])('that is approved when %s', async (_, position, order, error) => {
+    const page = await openPage();
+    const definition = { ...leave.definition, executionMode: 'manual' } as const;
+    await page.see([{ ...leave, definition }]);
+    server.positions = { AAPL: position };
+    await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
+    expect(server.lastOrder).toBe(order);
+    expect(page.tell()).toEqual([[error ? 'error' : 'live_submitted', error]]);
   });
 });
 

@@ -11,8 +11,10 @@ import type {
 } from '../../../shared/strategy-executions';
 import { createLogger } from '../../foundation/logger';
 import { buildStrategyOrder } from '../orders/build-order';
+import { positionOf } from '../orders/position';
 import type { PreLiveRiskLimits } from '../safety/risk-limits';
-import { buildPreLiveSafetyReport } from '../safety/safety-report';
+import { buildPreLiveSafetyReport, findBlockers } from '../safety/safety-report';
+import { closedByOthers, findReplacedOrders } from './closing-orders';
 import type { ExecutionApi } from './execution-api';
 import { findOpenApprovals } from './open-approvals';
 import { COOLDOWN_MS, createOrderSender } from './order-sender';
@@ -122,17 +124,26 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   }
 
   function findRefusal(run: ClientStrategyEvaluation, record: Execution): string | null {
-    const { blockers } = buildPreLiveSafetyReport({
-      strategy: run.strategy,
-      context: run.context,
+    const { context, strategy } = run;
+    const { payload } = record;
+    const isExit = payload.intent === 'exit';
+    const report = buildPreLiveSafetyReport({
+      strategy,
+      context,
       run,
       riskLimits: inputs.riskLimits,
       riskRuntime: { ...makeView(), overlapCooldownSeconds: COOLDOWN_MS / 1000 },
       now: now(),
     });
-    if (blockers.length === 0) return findOverlap(record);
-    const titles = blockers.map(({ title }) => title).join(', ');
-    return `Pre-Live Safety Center blocked LIVE submission: ${titles}`;
+    const titles = findBlockers(report, isExit).map(({ title }) => title);
+    if (titles.length > 0) {
+      return `Pre-Live Safety Center blocked LIVE submission: ${titles.join(', ')}`;
+    }
+    const openOrders = context.openOrders ?? [];
+    if (isExit && !findReplacedOrders(payload, positionOf(context), openOrders)) {
+      return `Order not sent. ${closedByOthers}`;
+    }
+    return findOverlap(record);
   }
 
   function findOverlap(record: Execution): string | null {
@@ -151,10 +162,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     settle({ ...record, status: 'error', error });
   }
 
-  async function send(record: Execution, fallback: string): Promise<void> {
+  async function send(record: Execution, fallback: string, positionSeen?: number): Promise<void> {
     refusals.delete(strategySymbolKey(record));
     recorded.add(evaluationOfDay(record));
-    const outcome = sender.send(record, fallback);
+    const outcome = sender.send(record, fallback, positionSeen);
     publish();
     settle(await outcome);
   }
@@ -177,7 +188,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     }
     const refusal = findRefusal(run, record);
     if (refusal) tellRefusal(record, refusal);
-    else void send(record, 'Failed to submit live order.');
+    else void send(record, 'Failed to submit live order.', positionOf(context));
   }
 
   function takeAll(): void {

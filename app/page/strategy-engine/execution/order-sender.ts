@@ -2,9 +2,11 @@ import type { BrokerExecution } from '../../../shared/broker-records';
 import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
+  StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
 import { judgeSubmission } from '../../../shared/submitted-orders';
 import { requestErrorMessage } from '../../foundation/api/error-texts';
+import { fitExit } from './closing-orders';
 import type { ExecutionApi } from './execution-api';
 import { createOverlapGuard } from './overlap-guard';
 import { executionIdOf, loggedAt } from './records';
@@ -15,10 +17,25 @@ export const COOLDOWN_MS = 60_000;
 /** An order that is held up for longer, as by a computer that slept, would meet another market. */
 const LATEST_AFTER_MS = 15_000;
 
+const UNGUARDED = 'The take-profit and stop-loss that waited at the broker were taken back before.';
+
 /** Sends strategies' orders, one at a time for each strategy and symbol, and keeps count of them. */
 export function createOrderSender(api: ExecutionApi, now: () => number) {
   const guard = createOverlapGuard(now);
   const sentOrders = createSentOrders();
+
+  /** The page's account may be that of a while ago: the broker can't always be read. */
+  async function takeLastLook(
+    order: StrategyOrderIntent,
+    positionSeen: number | undefined,
+    onTakenBack: () => void,
+  ): Promise<StrategyOrderIntent> {
+    if (order.intent === 'exit') return fitExit(order, api, onTakenBack);
+    if (positionSeen === undefined) return order;
+    const position = await api.readPosition(order.symbol);
+    if (position !== positionSeen) throw new Error('The position has changed meanwhile.');
+    return order;
+  }
 
   return {
     findRefusal: guard.findRefusal,
@@ -26,27 +43,38 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
     sumResultsToday: (fills: readonly BrokerExecution[]) =>
       sentOrders.sumResultsToday(fills, now()),
 
-    /** Answers what came of the order. Never fails. */
+    /**
+     * Answers what came of the order. Never fails. An entry whose strategy has seen another position
+     * than there is doesn't go out.
+     */
     async send(
       record: StrategyExecutionRecord,
       fallback: string,
+      positionSeen?: number,
     ): Promise<StrategyExecutionRecord> {
       const startedAt = now();
       let isOut = false;
+      let isUnguarded = false;
       guard.lock(record, Infinity);
       sentOrders.add(record.id, record);
       try {
         await api.announce({ ...record, status: 'submitting' });
-        if (now() - startedAt > LATEST_AFTER_MS) throw new Error('It was held up for too long.');
+        const payload = await takeLastLook(record.payload, positionSeen, () => {
+          isUnguarded = true;
+        });
+        if (now() - startedAt > LATEST_AFTER_MS && !isUnguarded) {
+          throw new Error('It was held up for too long.');
+        }
         isOut = true;
-        const response = await api.submitOrder(record.payload);
+        const response = await api.submitOrder(payload);
         sentOrders.add(record.id, { ...record, response });
         const { isRefused, status, warnings } = judgeSubmission(response.brokerResponse);
         if (isRefused) throw new Error(`Order rejected by broker (status: ${status})`);
         const error = warnings.join(' ') || null;
-        return { ...record, status: 'live_submitted', response, error };
+        return { ...record, payload, status: 'live_submitted', response, error };
       } catch (error) {
-        const message = requestErrorMessage(error, fallback);
+        const reason = requestErrorMessage(error, fallback);
+        const message = isUnguarded ? `${reason} ${UNGUARDED}` : reason;
         if (isOut) return { ...record, status: 'error', error: message };
         sentOrders.remove(record.id);
         return { ...record, status: 'error', error: `Order not sent. ${message}` };

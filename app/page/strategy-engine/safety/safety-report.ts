@@ -74,3 +74,19 @@ export function buildPreLiveSafetyReport({
     generatedAt: new Date(now).toISOString(),
   };
 }
+
+/** These keep a strategy from taking more risk. */
+const guardsOfEntries: readonly PreLiveSafetyCheck['id'][] = [
+  'broker-no-buying-power',
+  'risk-cash-exceeds-buying-power',
+  'risk-max-daily-loss-hit',
+  'risk-max-trades-hit',
+];
+
+/** What keeps an order back. A position that loses can always be closed, also beyond the limits. */
+export function findBlockers(
+  { blockers }: PreLiveSafetyReport,
+  isExit: boolean,
+): PreLiveSafetyCheck[] {
+  return isExit ? blockers.filter(({ id }) => !guardsOfEntries.includes(id)) : blockers;
+}
