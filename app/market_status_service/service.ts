@@ -1,11 +1,11 @@
 /** Whether US stocks trade today: asked of Finnhub or our own calendar, once a day. */
 import type { Express } from 'express';
-import { readMarketStatusSettings } from '../config';
 import { isWeekend, weekdayOf } from '../shared/calendar-dates';
 import { errorMessage, toApiErrorReply } from '../shared/errors';
 import type { MarketStatusReply } from '../shared/market-status';
 import { etDateOf } from '../shared/market-time';
 import { marketHoliday } from '../shared/trading-calendar';
+import { readMarketStatusSettings } from './config';
 import { askFinnhub, type TradingStatus } from './finnhub';
 
 const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
