@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
-import { createApiSocket, fetchStrategySignals } from '../api';
+import { ApiRequestError, createApiSocket, fetchStrategySignals } from '../api';
 
 const pollMs = 60_000;
 const mostSignals = 20;
@@ -20,13 +20,17 @@ export function useStrategySignals(uid: string | null): StrategySignal[] {
   useEffect(() => {
     if (!uid) return;
     let stopped = false;
+    let hasLab = true;
     const refresh = () => {
+      if (!hasLab) return;
       fetchStrategySignals({ status: 'pending', limit: mostSignals }).then(
         (pending) => {
           if (!stopped) setSignals(pending);
         },
-        // The list stays as it was until the next try.
-        () => undefined,
+        (error: unknown) => {
+          // The list stays as it was until the next try. A server without the lab isn't asked again.
+          hasLab = !(error instanceof ApiRequestError && error.status === 404);
+        },
       );
     };
     refresh();
