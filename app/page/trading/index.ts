@@ -1,7 +1,7 @@
 export { AccountOverviewPanel } from './account-overview-panel';
 export { DailyTradesPanel } from './daily-trades/daily-trades-panel';
 export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
-export { formatOrderPrice } from './order-prices';
+export { formatOrderPrice, formatPriceMove } from './order-prices';
 export { TradingOrdersPanel } from './order-ticket/trading-orders-panel';
 export { MemoPositionsPanel } from './positions/open-positions-panel';
 export * from './signal-alerts';

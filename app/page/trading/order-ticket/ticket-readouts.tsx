@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
-import { absentFigure, formatInteger, formatSignedFixed } from '../../foundation/format';
+import { absentFigure, formatInteger, formatSignedPercent } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { classNames } from '../../foundation/ui';
-import { formatOrderPrice } from '../order-prices';
+import { formatOrderPrice, formatPriceMove } from '../order-prices';
 import type { TicketFigures } from './order-logic';
 
 function Readout({ title, value, note }: { title: string; value: ReactNode; note: ReactNode }) {
@@ -50,7 +50,7 @@ export function TicketReadouts({ market, figures, side, outsideRth }: TicketRead
             absentFigure
           ) : (
             <span className={classNames('figure', change < 0 ? 'text-loss' : 'text-gain')}>
-              {formatSignedFixed(change)} ({formatSignedFixed(changePercent)}%)
+              {formatPriceMove(change, lastPrice ?? 1)} ({formatSignedPercent(changePercent)})
             </span>
           )
         }

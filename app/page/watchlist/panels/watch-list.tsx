@@ -1,6 +1,6 @@
 import { ListPlus, Plus } from 'lucide-react';
 import { useState, type SubmitEvent } from 'react';
-import { normalizeSymbol } from '../../../shared/symbols';
+import { normalizeSymbol, normalizeSymbolList } from '../../../shared/symbols';
 import { useI18n } from '../../foundation/i18n';
 import { EmptyState, IconButton, TextField } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
@@ -8,20 +8,25 @@ import { useStore } from '../desk/store';
 import { addSymbol } from '../list/list-changes';
 import { WatchlistRow } from './watchlist-row';
 
+/** What is typed or pasted may name several: "AAPL, MSFT". */
+const readSymbols = (text: string) =>
+  normalizeSymbolList(text.split(/[\s,;]+/).map((word) => normalizeSymbol(word)));
+
 function AddSymbol() {
   const { t } = useI18n();
   const { list } = useDesk();
   const [text, setText] = useState('');
   const [isKnown, setIsKnown] = useState(false);
-  const symbol = normalizeSymbol(text);
+  const symbols = readSymbols(text);
 
   function add(event: SubmitEvent) {
     event.preventDefault();
-    if (!symbol) return;
+    if (symbols.length === 0) return;
     const { items } = list.get();
-    setIsKnown(items.has(symbol));
-    if (items.has(symbol)) return;
-    addSymbol(list, symbol);
+    const added = symbols.filter((symbol) => !items.has(symbol));
+    setIsKnown(added.length === 0);
+    if (added.length === 0) return;
+    for (const symbol of added) addSymbol(list, symbol);
     setText('');
   }
 
@@ -41,7 +46,12 @@ function AddSymbol() {
         spellCheck={false}
         className="flex-1"
       />
-      <IconButton type="submit" tone="plain" label={t('watchlist.addSymbol')} disabled={!symbol}>
+      <IconButton
+        type="submit"
+        tone="plain"
+        label={t('watchlist.addSymbol')}
+        disabled={symbols.length === 0}
+      >
         <Plus size={16} />
       </IconButton>
     </form>

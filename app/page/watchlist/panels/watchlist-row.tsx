@@ -1,8 +1,9 @@
 import { Moon, TrendingDown, TrendingUp, X } from 'lucide-react';
 import { memo } from 'react';
-import { formatFixed, formatSignedFixed, roundTo } from '../../foundation/format';
+import { absentFigure, formatSignedPercent } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { classNames, IconButton } from '../../foundation/ui';
+import { formatOrderPrice, formatPriceMove } from '../../trading';
 import { useDesk } from '../desk/desk';
 import { useStore } from '../desk/store';
 import { removeSymbol } from '../list/list-changes';
@@ -17,17 +18,25 @@ const dotColours: Record<LiveStatus, string> = {
   idle: 'bg-track',
 };
 
-const colourOf = (value: number) => (roundTo(value) < 0 ? 'text-loss' : 'text-gain');
+/** By the figure as it is written, so that a loss too small to be seen isn't red. */
+const colourOf = (written: string) => (written.startsWith('-') ? 'text-loss' : 'text-gain');
 
-const withPercent = (change: number, percent: number) =>
-  `${formatSignedFixed(change)} (${formatSignedFixed(percent)}%)`;
+const withPercent = (change: number, percent: number, price: number) =>
+  `${formatPriceMove(change, price)} (${formatSignedPercent(percent)})`;
 
-function DayChange({ change, percent }: { change: number; percent: number }) {
+interface DayChangeProps {
+  change: number;
+  percent: number;
+  price: number;
+}
+
+function DayChange({ change, percent, price }: DayChangeProps) {
   const Trend = change < 0 ? TrendingDown : TrendingUp;
+  const written = withPercent(change, percent, price);
   return (
-    <span className={classNames('figure flex items-center gap-1 text-xs', colourOf(change))}>
+    <span className={classNames('figure flex items-center gap-1 text-xs', colourOf(written))}>
       <Trend size={12} aria-hidden />
-      {withPercent(change, percent)}
+      {written}
     </span>
   );
 }
@@ -38,26 +47,35 @@ function Beside({ item }: { item: WatchlistItem }) {
   const { secondaryPrice: price, secondaryChange: change } = quote;
   const percent = quote.secondaryChangePercent;
   if (!showExtendedQuote) {
-    const move = item.lastPriceDelta;
-    return (
-      move !== null && (
-        <span className={classNames('figure text-xs', colourOf(move))}>
-          {formatSignedFixed(move)}
-        </span>
-      )
-    );
+    if (item.lastPriceDelta === null) return null;
+    const move = formatPriceMove(item.lastPriceDelta, item.lastPrice ?? 1);
+    return <span className={classNames('figure text-xs', colourOf(move))}>{move}</span>;
   }
   return (
     <>
-      {price !== null && <span className="figure text-soft">${formatFixed(price)}</span>}
+      {price !== null && <span className="figure text-soft">{formatOrderPrice(price)}</span>}
       {percent !== null && (
-        <span className={classNames('figure flex items-center gap-1 text-xs', colourOf(percent))}>
+        <span
+          className={classNames(
+            'figure flex items-center gap-1 text-xs',
+            colourOf(formatSignedPercent(percent)),
+          )}
+        >
           <Moon size={11} aria-hidden />
-          {change === null ? `${formatSignedFixed(percent)}%` : withPercent(change, percent)}
+          {change === null
+            ? formatSignedPercent(percent)
+            : withPercent(change, percent, price ?? 1)}
         </span>
       )}
     </>
   );
+}
+
+/** Whoever removes a row by keyboard goes on from the next one. */
+function focusNeighbour(button: Element): void {
+  const row = button.closest('li');
+  const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
+  neighbour?.querySelector('button')?.focus();
 }
 
 /** Follows its own symbol alone, so that a price paints one row. */
@@ -83,19 +101,23 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol }: { symbol: str
         )}
       >
         <span className="flex items-center gap-2">
-          <span className="figure font-semibold">{symbol}</span>
+          <span className="figure truncate font-semibold">{symbol}</span>
           <span
             aria-hidden
-            className={classNames('size-1.5 rounded-full', dotColours[item.status])}
+            className={classNames('size-1.5 shrink-0 rounded-full', dotColours[item.status])}
           />
         </span>
         <span className="flex items-end justify-between gap-2" dir="ltr">
           <span className="flex flex-col">
             <span className="figure text-lg leading-5 font-medium">
-              {primaryPrice === null ? '—' : `$${formatFixed(primaryPrice)}`}
+              {primaryPrice === null ? absentFigure : formatOrderPrice(primaryPrice)}
             </span>
             {primaryChange !== null && primaryChangePercent !== null && (
-              <DayChange change={primaryChange} percent={primaryChangePercent} />
+              <DayChange
+                change={primaryChange}
+                percent={primaryChangePercent}
+                price={primaryPrice ?? 1}
+              />
             )}
           </span>
           <span className="flex flex-col items-end">
@@ -106,7 +128,10 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol }: { symbol: str
       <IconButton
         size="small"
         label={t('watchlist.removeSymbol', { symbol })}
-        onClick={() => removeSymbol(desk.list, symbol)}
+        onClick={({ currentTarget }) => {
+          focusNeighbour(currentTarget);
+          removeSymbol(desk.list, symbol);
+        }}
         className="absolute top-1 right-1 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
       >
         <X size={13} />

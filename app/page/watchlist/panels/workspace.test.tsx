@@ -56,7 +56,9 @@ describe('the list', () => {
     await userEvent.type(field, 'spy{Enter}');
     await expect.element(page.getByRole('alert')).toHaveTextContent('already in watchlist');
     await expect.element(field).toHaveValue('SPY');
-    expect(readStored()).toEqual(['QQQ', 'SPY', 'NVDA', 'AMD']);
+    await field.fill('spy, brk.b  msft;');
+    await userEvent.keyboard('{Enter}');
+    expect(readStored()).toEqual(['QQQ', 'SPY', 'NVDA', 'AMD', 'BRK.B', 'MSFT']);
   });
 
   it('is used by keyboard, and removes without selecting', async () => {
@@ -64,7 +66,9 @@ describe('the list', () => {
     row('QQQ').element().focus();
     await userEvent.keyboard(' ');
     expect(desk.list.get().selectedSymbol).toBe('QQQ');
-    await page.getByRole('button', { name: 'Remove NVDA' }).click({ force: true });
+    page.getByRole('button', { name: 'Remove NVDA' }).element().focus();
+    await userEvent.keyboard('{Enter}');
+    expect(document.activeElement).toBe(row('QQQ').element());
     expect(desk.list.get()).toMatchObject({ symbols: ['QQQ', 'SPY'], selectedSymbol: 'QQQ' });
     await page.getByRole('button', { name: 'Remove QQQ' }).click({ force: true });
     expect(desk.list.get().selectedSymbol).toBeNull();
@@ -87,6 +91,8 @@ describe('the list', () => {
     expect(read()).toBe('SPY$1,234.50+0.00 (+0.00%)+0.25');
     show(1234.5, -0.006, null);
     expect(read()).toBe('SPY$1,234.50+0.25');
+    show(0.135, -0.0027, -2);
+    expect(read()).toBe('SPY$0.1350-0.0027 (-2.00%)+0.2500');
   });
 
   it('follows other screens and windows', async () => {
