@@ -14,7 +14,9 @@ export function ChartWaiting({ symbol, loading }: { symbol: string; loading: boo
           title={
             symbol ? t('watchlist.chart.waitingLiveData', { symbol }) : t('watchlist.chart.empty')
           }
-        />
+        >
+          {symbol && t('watchlist.chart.checkSymbol')}
+        </EmptyState>
       )}
     </div>
   );

@@ -69,6 +69,10 @@ export const watchlistTexts = defineTexts({
     en: 'Waiting for live data for {{symbol}}...',
     he: 'ממתין לנתונים חיים של {{symbol}}…',
   },
+  'watchlist.chart.checkSymbol': {
+    en: 'If none comes, check how the symbol is written.',
+    he: 'אם לא מגיעים נתונים, בדקו שהסימול כתוב נכון.',
+  },
   'watchlist.chart.comparePct': { en: 'Compare %', he: 'השוואה ב-%' },
   'watchlist.chart.aiLevels': { en: 'AI levels', he: 'רמות AI' },
   'watchlist.chart.removeAiLevels': { en: 'Remove AI plotted levels', he: 'הסרת רמות ה-AI מהגרף' },
