@@ -3,6 +3,8 @@ import type { BrokerSubmitResult } from './broker-records';
 /** In these an order works no more. */
 const ended = ['inactive', 'apicancelled', 'cancelled', 'canceled', 'rejected', 'expired', 'error'];
 
+export const hasOrderEnded = (status: string) => ended.includes(status.toLowerCase());
+
 /**
  * What became of an order that was handed to its broker: one may take the call but not the order, or
  * take it with something that the user must know, such as a refused exit.
@@ -11,7 +13,7 @@ export function judgeSubmission({ orders, warnings = [] }: BrokerSubmitResult) {
   const parent = orders.find(({ role }) => role === 'parent');
   const status = parent?.status ?? 'Submitted';
   const filled = parent?.filled || 0;
-  const hasEnded = ended.includes(status.toLowerCase());
+  const hasEnded = hasOrderEnded(status);
   return {
     parent,
     status,

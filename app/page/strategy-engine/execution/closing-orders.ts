@@ -4,6 +4,7 @@
  */
 import type { BrokerOrder } from '../../../shared/broker-records';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
+import { hasOrderEnded } from '../../../shared/submitted-orders';
 import type { ExecutionApi } from './execution-api';
 
 const LOOK_AGAIN_MS = 250;
@@ -24,21 +25,24 @@ function countShares(orders: readonly BrokerOrder[]): number {
  * enough for all. Null when it can't take their place, because it would leave a part unguarded.
  */
 export function findReplacedOrders(
-  { side, orderType, quantity }: StrategyOrderIntent,
+  { side, orderType, lockCapturedPrice, quantity }: StrategyOrderIntent,
   position: number,
   openOrders: readonly BrokerOrder[],
 ): readonly BrokerOrder[] | null {
   const openIds = new Set(openOrders.map(({ orderId }) => orderId));
   const closing = openOrders.filter(
-    ({ action, parentId }) =>
+    ({ action, status, parentId }) =>
       action.toLowerCase() === side &&
+      !hasOrderEnded(status) &&
       // Exits of an entry that waits itself belong to what it will open.
       (parentId === null || !openIds.has(parentId)),
   );
   const held = Math.abs(position);
   if (closing.length === 0 || quantity + countShares(closing) <= held) return [];
   const isClosedAlready = closing.some((order) => order.orderType === 'MKT');
-  return orderType === 'market' && quantity >= held && !isClosedAlready ? closing : null;
+  // With a locked price it may wait for long, too.
+  const tradesAtOnce = orderType === 'market' && !lockCapturedPrice;
+  return tradesAtOnce && quantity >= held && !isClosedAlready ? closing : null;
 }
 
 export const closedByOthers =
@@ -64,7 +68,9 @@ export async function fitExit(
     const fitted = { ...order, quantity: Math.min(quantity, closable) };
     const replaced = findReplacedOrders(fitted, position, openOrders);
     if (!replaced) throw new Error(closedByOthers);
-    if (replaced.length === 0) return fitted;
+    // A broker may go on listing for long what it has agreed to cancel.
+    const isLeaving = replaced.every(({ status }) => /^pending_?cancel$/i.test(status));
+    if (replaced.length === 0 || (isLeaving && look === MOST_LOOKS)) return fitted;
     if (look === 1) {
       onTakenBack();
       // What the broker lists counts, not what it answers: one exit may take the other along.

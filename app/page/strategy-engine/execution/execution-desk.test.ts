@@ -220,6 +220,7 @@ describe('an exit', () => {
       ({
         orderId,
         role,
+        status: 'Submitted',
         action: 'SELL',
         orderType: 'LMT',
         remaining: 100,
@@ -261,6 +262,28 @@ describe('an exit', () => {
     expect(server.openOrders).toEqual([]);
     expect(server.lastOrder).toBe('sell 100');
     expect(page.tell()[0]).toEqual(['live_submitted', null]);
+  });
+
+  test.each([
+    ['PendingCancel', 'live_submitted', null],
+    [
+      'Submitted',
+      'error',
+      'Order not sent. The exits that wait at the broker could not be taken back. ' +
+        'Check your position: its take-profit and stop-loss at the broker may be gone.',
+    ],
+  ])('waits 5 seconds for exits that stay %s', async (status, outcome, error) => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.openOrders = exits;
+    vi.spyOn(server.api, 'cancelOrder').mockImplementation(async () => {
+      server.openOrders = exits.map((order) => ({ ...order, status }));
+    });
+    await page.see([{ ...leave, openOrders: exits }]);
+    await vi.advanceTimersByTimeAsync(4_500);
+    expect(page.tell()).toEqual([]);
+    await vi.advanceTimersByTimeAsync(600);
+    expect(page.tell()).toEqual([[outcome, error]]);
   });
 
   test.each([

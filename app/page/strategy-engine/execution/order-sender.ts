@@ -17,7 +17,7 @@ export const COOLDOWN_MS = 60_000;
 /** An order that is held up for longer, as by a computer that slept, would meet another market. */
 const LATEST_AFTER_MS = 15_000;
 
-const UNGUARDED = 'The take-profit and stop-loss that waited at the broker were taken back before.';
+const UNGUARDED = 'Check your position: its take-profit and stop-loss at the broker may be gone.';
 
 /** Sends strategies' orders, one at a time for each strategy and symbol, and keeps count of them. */
 export function createOrderSender(api: ExecutionApi, now: () => number) {
