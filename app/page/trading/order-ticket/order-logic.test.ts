@@ -99,6 +99,7 @@ it.each([
 it.each([
   ['no quantity', open({ quantity: '' }), 100],
   ['a quantity below zero', open({ quantity: '-5' }), 100],
+  ['half a coin', open({ quantity: '0.5' }), 100],
   ['a price of 0', open({ prices: { limit: '0', stop: '' } }), 100],
   ['no price', open({ prices: { limit: '', stop: '' } }), 100],
   ['no market price for a market order', open({ orderType: 'market' }), null],

@@ -157,10 +157,10 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   return fillPrices(next, lastPrice);
 }
 
-/** Whole shares, as every broker takes them; 0 for what is no quantity. */
-export function readQuantity(text: string): number {
+/** Whole shares, as every broker takes them, and never more than typed; 0 for what is no quantity. */
+function readQuantity(text: string): number {
   const quantity = Number(text);
-  return isPositive(quantity) ? Math.max(1, Math.floor(quantity)) : 0;
+  return isPositive(quantity) ? Math.floor(quantity) : 0;
 }
 
 /** An exit's price, and what it wins or loses there. */

@@ -7,7 +7,6 @@ import type { OrderEditRequest } from '../types';
 import { ChoiceButtons } from './choice-buttons';
 import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
-import { readQuantity } from './order-logic';
 import { TicketReadouts, type MarketReadout } from './ticket-readouts';
 import { TicketMessageLine, TicketSummary } from './ticket-summary';
 import { useOrderTicket, type OrderTicketProps } from './use-order-ticket';
@@ -45,6 +44,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
   const { side, orderType, prices } = ticket;
   // One for another symbol leaves the fields alone.
   const isEditing = ticket.edit !== null;
+  const isBelowOne = figures.quantity === 0 && Number(ticket.quantity) > 0;
 
   // Who wants to change an order types its price next.
   const priceField = useRef<HTMLInputElement>(null);
@@ -128,7 +128,10 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
               min={1}
               value={ticket.quantity}
               onChange={(quantity) => change({ quantity, followsPosition: false })}
-              onBlur={() => change({ quantity: String(readQuantity(ticket.quantity) || '') })}
+              error={isBelowOne && t('tradingOrders.wholeNumbers')}
+              onBlur={() => {
+                if (!isBelowOne) change({ quantity: String(figures.quantity || '') });
+              }}
             />
             <div className="mt-1.5 flex gap-1">
               {quantityPresets.map((preset) => (
