@@ -4,7 +4,7 @@ import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { startProcess, whenEnded } from './platform/child-process';
-import { isProcessAlive } from './platform/is-process-alive';
+import { isProcessAlive } from '../tests/helpers/is-process-alive';
 
 vi.setConfig({ testTimeout: 30_000 });
 

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { isProcessAlive } from '../app/platform/is-process-alive';
+import { isProcessAlive } from './helpers/is-process-alive';
 import { bridgeObjects } from './helpers/bridge-objects';
 import { openDesktopWindow, type TestWindow } from './helpers/desktop-window';
 import { openDevTools } from './helpers/devtools-socket';

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { isProcessAlive } from '../app/platform/is-process-alive';
+import { isProcessAlive } from './helpers/is-process-alive';
 import { demoAccount } from '../stand-ins/cloud';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
 import { hasKeychain, startKeychain } from './helpers/keychain';

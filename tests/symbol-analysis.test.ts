@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { isProcessAlive } from '../app/platform/is-process-alive';
+import { isProcessAlive } from './helpers/is-process-alive';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startServer } from './helpers/server';
 import market from './recorded/edge-signals.json';

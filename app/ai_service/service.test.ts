@@ -11,7 +11,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { installAgentToolStandIns, type AgentToolStandIns } from '../../stand-ins/agent-tools';
-import { isProcessAlive } from '../platform/is-process-alive';
+import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { APP_FILES_ROOT } from '../python-runtime';
 import { AiIntegrationService } from './service';
 import type { AiPromptRequest, AiRunRecord } from './types';

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { endAllProcesses, startProcess, whenEnded } from './child-process';
-import { isProcessAlive } from './is-process-alive';
+import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { runToCompletion } from './run-to-completion';
 
 // Starting processes takes its time on a busy machine.

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { isProcessAlive } from './is-process-alive';
+import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { runToCompletion, type RunOptions } from './run-to-completion';
 
 // Starting processes takes its time on a busy machine.

@@ -6,7 +6,7 @@ import { createAiProviderCatalog } from '../../app/ai-provider-config';
 import { AiIntegrationService } from '../../app/ai_service';
 import { answerApiErrors } from '../../app/http';
 import { createHttpApplication, parseJsonBodies } from '../../app/platform/http-application';
-import { isProcessAlive } from '../../app/platform/is-process-alive';
+import { isProcessAlive } from './is-process-alive';
 import { registerSymbolAnalysisRoutes } from '../../app/symbol-analysis';
 import { installAgentToolStandIns } from '../../stand-ins/agent-tools';
 import { dataRoot } from './own-data-root';

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { dataRoot } from '../../../tests/helpers/own-data-root';
 import { startSymbolAnalysis, type SymbolAnalysis } from '../../../tests/helpers/symbol-analysis';
-import { isProcessAlive } from '../../platform/is-process-alive';
+import { isProcessAlive } from '../../../tests/helpers/is-process-alive';
 import { readNewsRequest } from './request';
 import { researchNews } from './research-news';
 
