@@ -2,7 +2,6 @@ import type { BrokerExecution } from '../../../shared/broker-records';
 import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
-  StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
 import { judgeSubmission } from '../../../shared/submitted-orders';
 import { requestErrorMessage } from '../../foundation/api/error-texts';
@@ -25,16 +24,9 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
   const sentOrders = createSentOrders();
 
   /** The page's account may be that of a while ago: the broker can't always be read. */
-  async function takeLastLook(
-    order: StrategyOrderIntent,
-    positionSeen: number | undefined,
-    onTakenBack: () => void,
-  ): Promise<StrategyOrderIntent> {
-    if (order.intent === 'exit') return fitExit(order, api, onTakenBack);
-    if (positionSeen === undefined) return order;
-    const position = await api.readPosition(order.symbol);
+  async function assertPosition(symbol: string, positionSeen: number): Promise<void> {
+    const position = await api.readPosition(symbol);
     if (position !== positionSeen) throw new Error('The position has changed meanwhile.');
-    return order;
   }
 
   return {
@@ -53,15 +45,19 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       positionSeen?: number,
     ): Promise<StrategyExecutionRecord> {
       const startedAt = now();
+      const isExit = record.payload.intent === 'exit';
       let isOut = false;
       let isUnguarded = false;
       guard.lock(record, Infinity);
       sentOrders.add(record.id, record);
       try {
+        if (!isExit && positionSeen !== undefined) {
+          await assertPosition(record.symbol, positionSeen);
+        }
         await api.announce({ ...record, status: 'submitting' });
-        const payload = await takeLastLook(record.payload, positionSeen, () => {
-          isUnguarded = true;
-        });
+        const payload = isExit
+          ? await fitExit(record.payload, api, () => (isUnguarded = true))
+          : record.payload;
         if (now() - startedAt > LATEST_AFTER_MS && !isUnguarded) {
           throw new Error('It was held up for too long.');
         }
