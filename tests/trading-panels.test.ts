@@ -3,6 +3,7 @@ import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { DailyTradesSnapshot } from '../app/shared/broker-records';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
+import { startIbGatewayStandIn } from '../stand-ins/ib-gateway';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { servePanelPage } from './helpers/panel-page';
@@ -102,6 +103,23 @@ test('a bracket is placed once, changed by hand, partly closed and closed', asyn
   }
   await page.getByText('3 executions').waitFor();
   expect((await readTrades(server)).executions).toHaveLength(3);
+});
+
+test('a position that Interactive Brokers leaves without its stop-loss is told on the ticket', async () => {
+  const feed = stopLater(await startMarketFeedStandIn({ alwaysOpen: true }));
+  const gateway = stopLater(await startIbGatewayStandIn({ prices: { AAPL: 100 } }));
+  const { server, page } = await openDesk({
+    ...feed.environment,
+    ...{ BROKER_PROFILE: 'ib', IB_PORT: String(gateway.port), IB_TRADING_MODE: 'paper' },
+  });
+  // A short sale at the market, with a stop-loss.
+  await button(page, 'Signal').click();
+  gateway.refuseNext({ code: 201, text: 'No stop today.', orderRef: 'PYSTRAT-desk-SL' });
+  await button(page, 'Route Sell Order').click();
+  const warning = page.getByRole('alert');
+  await warning.getByText('The stop-loss order was refused: No stop today.').waitFor();
+  expect(await warning.innerText()).toMatch(/check your position:.*Order Filled \(PYSTRAT-desk\)/s);
+  expect(await readTrades(server)).toMatchObject({ openCount: 0, executions: [{ quantity: 5 }] });
 });
 
 test('an order that fills in pieces is shown and cancelled, and a switch to real money noticed', async () => {

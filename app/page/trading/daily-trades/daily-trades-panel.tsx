@@ -19,6 +19,7 @@ import {
   type Column,
 } from '../../foundation/ui';
 import { formatClock } from '../broker-time';
+import { formatOrderPrice } from '../order-prices';
 import { groupExecutions, sumUpDay, tagOf, type DailyTradeGroup } from './group-executions';
 
 const resultColour = (result: number | null) =>
@@ -73,7 +74,7 @@ function useColumns(): Column<DailyTradeGroup>[] {
     {
       key: 'price',
       title: t('dailyTrades.column.avgPrice'),
-      cell: ({ avgPrice }) => <span className="figure">{formatPlainMoney(avgPrice)}</span>,
+      cell: ({ avgPrice }) => <span className="figure">{formatOrderPrice(avgPrice)}</span>,
     },
     {
       key: 'time',

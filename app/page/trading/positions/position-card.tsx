@@ -12,6 +12,7 @@ import {
 import { useI18n } from '../../foundation/i18n';
 import { Badge, classNames } from '../../foundation/ui';
 import { formatMoment, parseBrokerTime } from '../broker-time';
+import { formatOrderPrice } from '../order-prices';
 import { CardFigure } from './card-figure';
 import type { PositionFigures, Result } from './position-figures';
 
@@ -90,7 +91,9 @@ export function PositionCard({ position, figures, isSelected, onSelect }: Positi
         <CardFigure title={t('portfolio.unrealizedPnl')}>
           <ResultFigure result={unrealized}>{formatUnrealized(unrealized.amount)}</ResultFigure>
         </CardFigure>
-        <CardFigure title={t('portfolio.avgCost')}>{formatValue(averageCost)}</CardFigure>
+        <CardFigure title={t('portfolio.avgCost')}>
+          {isFigure(averageCost) ? formatOrderPrice(averageCost) : formatValue(null)}
+        </CardFigure>
         <CardFigure title={t('portfolio.marketValue')}>{formatValue(marketValue)}</CardFigure>
       </span>
       {openedAt !== null && (
