@@ -103,7 +103,7 @@ test('an approved match becomes one order, and an alert tells once', async () =>
     { title: `${symbol} · Copilot alert fired`, tag: 'copilot-alert-fired-a1' },
   ]);
   await page.reload();
-  await page.getByText(symbol).first().waitFor();
+  await page.getByText(symbol).filter({ visible: true }).first().waitFor();
   await page.waitForTimeout(3_000);
   expect(await page.evaluate('window.shown')).toEqual([]);
   expect(await waiting.count()).toBe(0);
