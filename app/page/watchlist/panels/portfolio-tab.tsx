@@ -5,6 +5,7 @@ import { useI18n } from '../../foundation/i18n';
 import { Button } from '../../foundation/ui';
 import { AccountOverviewPanel, MemoPositionsPanel, type OrderEditRequest } from '../../trading';
 import { markOrderCancelled } from '../broker/daily-trades';
+import { findOpenTime } from '../broker/opened-today';
 import { useDesk } from '../desk/desk';
 import { useStore } from '../desk/store';
 import { selectSymbol } from '../list/select-symbol';
@@ -26,8 +27,17 @@ export function PortfolioTab() {
     }),
     [desk],
   );
+  const { account: told, trades } = broker;
+  const snapshot = useMemo(() => {
+    if (!told || !trades) return told;
+    const positions = told.positions.map((position) => ({
+      ...position,
+      openTime: findOpenTime(position, trades.executions),
+    }));
+    return { ...told, positions };
+  }, [told, trades]);
   const account = {
-    externalSnapshot: broker.account,
+    externalSnapshot: snapshot,
     externalSnapshotLoading: broker.isAccountLoading,
     externalSnapshotError: broker.accountError,
   };
