@@ -51,7 +51,8 @@ function buildReply(
 }
 
 function toRoutingFailure(error: unknown): AppError {
-  logger.error('Failed to route order:', error);
+  // A refusal says it all; where it came up matters only for what nobody foresaw.
+  logger.error('Failed to route order:', error instanceof AppError ? error.message : error);
   return new AppError(errorMessage(error, 'Unable to route order.'), {
     httpStatus: 502,
     details: error instanceof AppError ? error.details : undefined,
