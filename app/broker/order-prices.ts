@@ -1,16 +1,14 @@
 /** The prices that an exchange takes, and those of the exits that belong to an order. */
 import type { OrderSide } from '../shared/manual-orders';
+import { priceDecimals } from '../shared/price-decimals';
 
 /** Half a tick must round up although its double lies a trace below the half. */
 const TRACE = 1e-7;
 
-/**
- * The nearest price that can be traded: whole cents from a dollar on, hundredths of a cent below. At
- * least one tick; null for what is no price at all.
- */
+/** The nearest price that can be traded: at least one tick; null for what is no price at all. */
 export function roundToTick(price: number | null): number | null {
   if (price === null || !(price > 0)) return null;
-  const ticksPerDollar = price < 1 ? 10_000 : 100;
+  const ticksPerDollar = 10 ** priceDecimals(price);
   return Math.max(1, Math.round(price * ticksPerDollar + TRACE)) / ticksPerDollar;
 }
 

@@ -10,6 +10,7 @@ import {
   type SeriesDataItemTypeMap,
   type SeriesType,
 } from 'lightweight-charts';
+import { priceDecimals, tickOf } from '../../../shared/price-decimals';
 import type { MarketChart } from './create-market-chart';
 import { toCloses, type Candle } from './points';
 import { tokenColor, type Token } from './token-color';
@@ -44,10 +45,9 @@ export interface PriceSeries {
 /** What the price shows and the lines beside it don't. */
 const marksOfPrice = { lastValueVisible: true, crosshairMarkerVisible: true };
 
-/** Markets trade in whole cents from a dollar on, in hundredths of a cent below. */
 function showDecimals(series: ChartSeries, lastPrice = 1): void {
-  const precision = lastPrice < 1 ? 4 : 2;
-  series.applyOptions({ priceFormat: { type: 'price', precision, minMove: 10 ** -precision } });
+  const [precision, minMove] = [priceDecimals(lastPrice), tickOf(lastPrice)];
+  series.applyOptions({ priceFormat: { type: 'price', precision, minMove } });
 }
 
 function takeCandles<Type extends 'Candlestick' | 'Area' | 'Line'>(

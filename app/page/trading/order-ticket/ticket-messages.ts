@@ -10,6 +10,7 @@ import { judgeSubmission } from '../../../shared/submitted-orders';
 import { requestErrorMessage } from '../../foundation/api';
 import { absentFigure, isFigure, type Figure } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
+import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
 import type { OrderEditRequest } from '../types';
 import { accountKinds } from './account-kinds';
@@ -37,12 +38,12 @@ export function callFailed(error: unknown, mayStand: boolean): TicketMessage {
 }
 
 export function readyToModify(edit: OrderEditRequest): TicketMessage {
-  const { orderId: id, quantity, symbol, newPrice, originalPrice } = edit;
+  const { orderId, quantity, symbol, newPrice, originalPrice } = edit;
   return {
     tone: 'success',
     write: (t) =>
       t('tradingOrders.readyToModify', {
-        id,
+        id: writeOrderId(orderId),
         action: t(`tradingOrders.side.${sideOf(edit)}`),
         quantity,
         symbol,
@@ -53,12 +54,12 @@ export function readyToModify(edit: OrderEditRequest): TicketMessage {
 }
 
 export function modified(edit: OrderEditRequest, price: number, quantity: number): TicketMessage {
-  const { orderId: id, symbol } = edit;
+  const { orderId, symbol } = edit;
   return {
     tone: 'success',
     write: (t) =>
       t('tradingOrders.modifiedSuccessfully', {
-        id,
+        id: writeOrderId(orderId),
         side: t(`tradingOrders.side.${sideOf(edit)}`),
         quantity,
         symbol,

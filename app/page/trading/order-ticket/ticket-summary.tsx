@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { absentFigure, formatFixed, formatInteger } from '../../foundation/format';
 import { BidiText, useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames } from '../../foundation/ui';
+import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
 import { accountKinds } from './account-kinds';
 import type { Ticket, TicketFigures } from './order-logic';
@@ -84,7 +85,7 @@ export function TicketSummary({
     if (editedOrderId !== null) {
       return isSending
         ? t('tradingOrders.modifying')
-        : t('tradingOrders.modifyOrder', { id: editedOrderId });
+        : t('tradingOrders.modifyOrder', { id: writeOrderId(editedOrderId) });
     }
     if (isSending) return t('tradingOrders.routing');
     return t(side === 'buy' ? 'tradingOrders.routeBuy' : 'tradingOrders.routeSell');

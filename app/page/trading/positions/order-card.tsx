@@ -5,6 +5,7 @@ import { useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { Badge, Button, classNames } from '../../foundation/ui';
 import { formatMoment, parseBrokerTime } from '../broker-time';
+import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
 import { CardFigure } from './card-figure';
 
@@ -62,7 +63,7 @@ export function OpenOrderCard({
   const exit = exits[role];
 
   async function cancel() {
-    if (!window.confirm(`Cancel order ${orderId} for ${symbol}?`)) return;
+    if (!window.confirm(`Cancel order ${writeOrderId(orderId)} for ${symbol}?`)) return;
     setIsCancelling(true);
     if (await cancelOrder(orderId)) onCancelled();
     setIsCancelling(false);

@@ -1,4 +1,5 @@
 import type { BrokerOrder, BrokerPosition, OrderId } from '../../../shared/broker-records';
+import { tickOf } from '../../../shared/price-decimals';
 import {
   dragPriceLines,
   LineStyle,
@@ -11,9 +12,6 @@ import { formatFixed } from '../../foundation/format';
 import { movablePriceOf, toEditRequest, type OrderEditRequest } from '../../trading';
 import { createPriceLines } from './price-lines';
 import { widenRange } from './widen-range';
-
-/** A press that slips by a tick is no wish for another price. */
-const tickOf = (price: number) => (price < 1 ? 0.0001 : 0.01);
 
 interface OrderLinesOptions {
   /** The element that the chart was created in. */
@@ -83,6 +81,7 @@ export function showOrderLines({
     const order = id === undefined ? undefined : orders.get(id);
     if (!order || price === null) return;
     const from = movablePriceOf(order);
+    // A press that slips by a tick is no wish for another price.
     if (Math.abs(price - from) > tickOf(from)) onOrderEdit(toEditRequest(order, price));
   }
 
