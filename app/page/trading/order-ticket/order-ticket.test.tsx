@@ -43,7 +43,7 @@ const accepted = (path: string) => {
 let root: Root;
 const dropped = { edit: vi.fn(), prefill: vi.fn() };
 
-function Host() {
+function Host({ symbol = 'AAPL' }) {
   const [orderToEdit, setOrderToEdit] = useState<OrderEditRequest | null>(null);
   const [orderPrefill, setOrderPrefill] = useState<OrderPrefill | null>(null);
   return (
@@ -51,7 +51,7 @@ function Host() {
       <button onClick={() => setOrderToEdit(edit)}>Hand over an order</button>
       <button onClick={() => setOrderPrefill(signal)}>Hand over a signal</button>
       <TradingOrdersPanel
-        symbol="AAPL"
+        symbol={symbol}
         lastPrice={100}
         change={1}
         changePercent={1}
@@ -185,7 +185,7 @@ it('tells of a refused order also when the user has left the ticket meanwhile', 
   root.render(null);
   await expect.element(button('Route Buy Order')).not.toBeInTheDocument();
   refuse(Response.json({ success: false, error: 'No money.' }, { status: 502 }));
-  await expect.poll(() => alert.mock.calls).toEqual([['No money.']]);
+  await expect.poll(() => alert.mock.calls).toEqual([['AAPL: No money.']]);
 });
 
 const refused = { role: 'parent', status: 'Inactive' };
@@ -212,4 +212,6 @@ it.each([
   await button('Route Buy Order').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent(message);
   await expect.element(button('Route Buy Order')).toBeEnabled();
+  root.render(<Host symbol="MSFT" />);
+  await expect.element(page.getByRole('alert')).toHaveTextContent(/^AAPL: /);
 });

@@ -20,6 +20,8 @@ export interface TicketMessage {
   /** A warning is about an order that was taken all the same: sent again, it would be doubled. */
   tone: 'success' | 'warning' | 'error';
   write: (t: Translate) => string;
+  /** Of the order that failed: a broker's refusal seldom names it. */
+  symbol?: string;
 }
 
 /** The source of a prefill that comes from an approved signal of a Python strategy. */

@@ -36,7 +36,12 @@ const messageLooks = {
   error: { Icon: CircleAlert, className: 'bg-loss/10 text-loss' },
 };
 
-export function TicketMessageLine({ tone, write }: TicketMessage) {
+export function TicketMessageLine({
+  tone,
+  write,
+  symbol,
+  shownSymbol,
+}: TicketMessage & { shownSymbol: string }) {
   const { t } = useI18n();
   const { Icon, className } = messageLooks[tone];
   return (
@@ -50,6 +55,7 @@ export function TicketMessageLine({ tone, write }: TicketMessage) {
         className="min-w-0 flex-1 break-words whitespace-pre-line"
         style={{ unicodeBidi: 'plaintext' }}
       >
+        {symbol && symbol !== shownSymbol && `${symbol}: `}
         {write(t)}
       </BidiText>
     </div>

@@ -232,7 +232,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
           symbol={symbol}
           editedOrderId={orderToEdit && orderToEdit.orderId}
         />
-        {ticket.message && <TicketMessageLine {...ticket.message} />}
+        {ticket.message && <TicketMessageLine {...ticket.message} shownSymbol={symbol} />}
       </div>
     </div>
   );

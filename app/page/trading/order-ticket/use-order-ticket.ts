@@ -159,10 +159,11 @@ export function useOrderTicket(host: OrderTicketProps) {
       (error: unknown) => noteFailure(error),
     );
     track(message.tone === 'error' ? 'error' : 'success');
-    change({ message });
+    change({ message: message.tone === 'error' ? { ...message, symbol } : message });
     setIsSending(false);
     // The user has gone on to another panel, in the belief that all is well.
-    if (!isShown.current && message.tone !== 'success') window.alert(message.write(t));
+    if (!isShown.current && message.tone !== 'success')
+      window.alert(`${symbol}: ${message.write(t)}`);
   }
 
   function cancelEditing(): void {
