@@ -5,7 +5,6 @@ import { useComparisonBars } from '../chart-data/use-comparison-bars';
 import { useLiveConnection } from '../connection/use-live-connection';
 import { usePredictionTracking } from '../direction/use-prediction-tracking';
 import { useStoredWatchlist } from '../list/use-stored-watchlist';
-import { useNewsFeed } from '../news/use-news-feed';
 import { useBackgroundSnapshots } from '../quotes/use-background-snapshots';
 import { useLiveQuotes } from '../quotes/use-live-quotes';
 import { useLiveStrategyBars } from '../strategies/use-live-strategy-bars';
@@ -30,6 +29,5 @@ export function DeskWork({ desk }: { desk: Desk }) {
   useChartBars(desk);
   useComparisonBars(desk);
   usePredictionTracking(desk);
-  useNewsFeed(desk);
   return null;
 }

@@ -3,7 +3,7 @@ import type { Desk } from '../desk/desk';
 import { useStore } from '../desk/store';
 import { fetchRealtimeNewsFeed } from './news-feed';
 
-/** Reads the news when the screen opens and when another publisher is chosen. */
+/** For the news panel: reads the news when it opens and when another publisher is chosen. */
 export function useNewsFeed(desk: Desk): void {
   const publisherId = useStore(desk.news, (state) => state.selectedPublisherId);
   useEffect(() => {
