@@ -19,9 +19,8 @@ function summarize(
   item: WatchlistItem,
   regularPrice: number | null,
   previousClose: number | null,
-  now: number,
+  date: string,
 ): RegularSessionSummary {
-  const date = lastCompletedSessionDate(now);
   if (regularPrice !== null && previousClose !== null) {
     const change = regularPrice - previousClose;
     return {
@@ -34,7 +33,7 @@ function summarize(
   }
   const isKnown = item.regularSessionDate === date;
   return {
-    regularSessionPrice: regularPrice ?? (isKnown ? item.regularSessionPrice : null),
+    regularSessionPrice: isKnown ? item.regularSessionPrice : null,
     regularSessionPreviousClose: isKnown ? item.regularSessionPreviousClose : null,
     regularSessionChange: isKnown ? item.regularSessionChange : null,
     regularSessionChangePercent: isKnown ? item.regularSessionChangePercent : null,
@@ -68,13 +67,18 @@ export function applyQuoteUpdate(
   const impliedClose = ifPositive(quote.quoteChange === null ? null : price - quote.quoteChange);
   const toldClose = ifPositive(update.candidatePrevClose) ?? impliedClose;
   const previousClose = toldClose ?? item.previousClose;
+
+  // From the next premarket on the last close is the previous one, and tells nothing of its session.
+  const sessionDate = lastCompletedSessionDate(now);
+  const isSessionTold = regularPrice !== previousClose || sessionDate === etDateOf(now);
+  const sessionPrice = isSessionTold ? regularPrice : null;
   // After the close the day's change is that of the session.
-  const dayPrice = afterHoursChange === null ? price : (regularPrice ?? price);
+  const dayPrice = afterHoursChange === null ? price : (sessionPrice ?? price);
   const change = previousClose === null ? null : dayPrice - previousClose;
 
   return {
     ...item,
-    ...summarize(item, regularPrice, previousClose, now),
+    ...summarize(item, sessionPrice, previousClose, sessionDate),
     lastPrice: price,
     lastPriceDelta:
       recordPrice(recentPrices, item.symbol, { timestamp, price }) ?? item.lastPriceDelta,

@@ -96,6 +96,16 @@ describe('a price in its row', () => {
     });
   });
 
+  it('before the open leaves what is known of the session before, though it names its close', () => {
+    const quote = { marketHours: 'pre', regularMarketPrice: 100, afterHoursChange: 1 };
+    const update = makeUpdate({ candidatePrevClose: 100, marketData: quote });
+    const known = { ...lastSession, regularSessionDate: '2026-01-02' };
+    expect(apply(update, known)).toMatchObject({ ...known, previousClose: 100, change: 1 });
+    expect(apply(update)).toMatchObject({ regularSessionPrice: null, change: 1 });
+    // A session may end where the one before did.
+    expect(apply(update, {}, evening)).toMatchObject({ regularSessionChange: 0 });
+  });
+
   it('of the regular hours keeps only the summary of the last session', () => {
     const known = { ...lastSession, afterHoursChange: 1, afterHoursChangePercent: 1 };
     const update = makeUpdate({ marketData: { marketHours: 'regular' } });
