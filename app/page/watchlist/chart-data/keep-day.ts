@@ -2,12 +2,13 @@ import { createLogger } from '../../foundation/logger';
 import { fetchTradingDay, type TradingDayBars } from '../bars/fetch-trading-day';
 import type { Desk } from '../desk/desk';
 import { currentTradingDate, isMarketAsleep } from '../market-day';
+import { applySnapshot } from '../quotes/apply-snapshot';
 import {
   applyRegularClose,
   fetchRegularCloseSummary,
   needsRegularCloseRefresh,
+  previousCloseOf,
 } from '../quotes/regular-close';
-import { applySnapshot } from '../quotes/use-background-snapshots';
 import { reconcileRecentVolume } from './correct-volumes';
 
 /** Longer than a failed answer is shared with others who ask for the same. */
@@ -25,7 +26,7 @@ async function refreshPreviousClose(desk: Desk, symbol: string): Promise<void> {
   if (item) applyRegularClose(desk, symbol, summary);
   else {
     desk.broker.set(({ previousCloses }) => ({
-      previousCloses: { ...previousCloses, [symbol]: summary.close },
+      previousCloses: { ...previousCloses, [symbol]: previousCloseOf(symbol, summary) },
     }));
   }
 }

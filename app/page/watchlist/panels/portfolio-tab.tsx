@@ -9,8 +9,13 @@ import { findOpenTime } from '../broker/opened-today';
 import { useDesk } from '../desk/desk';
 import { useStore } from '../desk/store';
 import { selectSymbol } from '../list/select-symbol';
-import { fetchRegularCloseSummary } from '../quotes/regular-close';
+import { fetchRegularCloseSummary, previousCloseOf } from '../quotes/regular-close';
 import { editOrder, importPortfolio } from './workspace-actions';
+
+async function fetchPreviousClose(symbol: string): Promise<{ close: number } | null> {
+  const summary = await fetchRegularCloseSummary(symbol);
+  return summary && { close: previousCloseOf(symbol, summary) };
+}
 
 /** The account with its positions and orders. */
 export function PortfolioTab() {
@@ -56,7 +61,7 @@ export function PortfolioTab() {
         externalOrders={broker.activeOrders}
         marketPricesBySymbol={broker.marketPrices}
         previousClosesBySymbol={broker.previousCloses}
-        fetchPreviousClose={fetchRegularCloseSummary}
+        fetchPreviousClose={fetchPreviousClose}
       />
     </div>
   );

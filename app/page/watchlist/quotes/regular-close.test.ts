@@ -1,8 +1,15 @@
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { tradingApi } from '../../foundation/api';
 import { fetchTradingDay } from '../bars/fetch-trading-day';
+import { createDesk } from '../desk/desk';
 import { createWatchlistItem } from '../list/items';
-import { fetchRegularCloseSummary, needsRegularCloseRefresh } from './regular-close';
+import { changeItem } from '../list/list-changes';
+import { applySnapshot } from './apply-snapshot';
+import {
+  applyRegularClose,
+  fetchRegularCloseSummary,
+  needsRegularCloseRefresh,
+} from './regular-close';
 
 const ask = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
 
@@ -80,6 +87,35 @@ test.each([
   vi.setSystemTime('2026-01-05T15:00:00Z');
   const item = createWatchlistItem(symbol, { ...summary, ...fields });
   expect(needsRegularCloseRefresh(item)).toBe(isDue);
+});
+
+test.each([
+  ['before the open that of the last session', '2026-01-06T13:00:00Z', 102],
+  ['in the evening that of the day before, as quotes have it', '2026-01-06T01:00:00Z', 100],
+])('a day counts from a close: %s', (_case, now, previousClose) => {
+  vi.setSystemTime(now);
+  vi.stubGlobal('window', { innerWidth: 1440 });
+  const desk = createDesk();
+  const change = { priorClose: 100, change: 2, changePercent: 2 };
+  applyRegularClose(desk, 'SPY', { close: 102, date: '2026-01-05', ...change });
+  expect(desk.list.get().items.get('SPY')).toMatchObject({
+    previousClose,
+    regularSessionPrice: 102,
+    regularSessionPreviousClose: 100,
+  });
+});
+
+test.each([
+  ['idle', { feed: 'paused', isSavingData: true }],
+  ['error', { feed: 'active' }],
+] as const)('a fetched price leaves the status %s of its stream', (status, connection) => {
+  vi.stubGlobal('window', { innerWidth: 1440 });
+  const desk = createDesk();
+  desk.connection.set(connection);
+  changeItem(desk.list, 'SPY', (item) => ({ ...item, status }));
+  const bar = { date: '2026-01-05T15:00:00.000Z', open: 1, high: 1, low: 1, close: 7, volume: 1 };
+  applySnapshot(desk, 'SPY', { bars: [bar], reply: {} as never });
+  expect(desk.list.get().items.get('SPY')).toMatchObject({ lastPrice: 7, status });
 });
 
 test.each([

@@ -5,7 +5,7 @@ import { createLogger } from '../../foundation/logger';
 import { readHistory } from '../bars/read-bars';
 import type { Desk } from '../desk/desk';
 import { changeItem } from '../list/list-changes';
-import { lastCompletedSessionDate, previousSessionDate } from '../market-day';
+import { currentTradingDate, lastCompletedSessionDate, previousSessionDate } from '../market-day';
 import type { WatchlistItem } from '../types';
 
 const logger = createLogger('WatchList');
@@ -61,6 +61,14 @@ export async function fetchRegularCloseSummary(
   }
 }
 
+/** The close that the symbol's day counts from: in the evening still that of the day before. */
+export function previousCloseOf(
+  symbol: string,
+  { close, priorClose, date }: RegularCloseSummary,
+): number {
+  return date === currentTradingDate(symbol) ? (priorClose ?? close) : close;
+}
+
 /** Whether the row's summary is missing, of an older session, or doesn't add up. */
 export function needsRegularCloseRefresh(item: WatchlistItem): boolean {
   if (isCryptoPair(item.symbol)) return false;
@@ -78,11 +86,12 @@ export function needsRegularCloseRefresh(item: WatchlistItem): boolean {
 export function applyRegularClose(
   { list }: Desk,
   symbol: string,
-  { close, date, priorClose, change, changePercent }: RegularCloseSummary,
+  summary: RegularCloseSummary,
 ): void {
+  const { close, date, priorClose, change, changePercent } = summary;
   changeItem(list, symbol, (item) => ({
     ...item,
-    previousClose: close,
+    previousClose: previousCloseOf(symbol, summary),
     previousCloseDate: date,
     regularSessionPrice: close,
     regularSessionPreviousClose: priorClose,

@@ -1,12 +1,11 @@
 import { useEffect, useState } from 'react';
 import { createLogger } from '../../foundation/logger';
-import { fetchTradingDay, type TradingDayBars } from '../bars/fetch-trading-day';
+import { fetchTradingDay } from '../bars/fetch-trading-day';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
 import { useStore } from '../desk/store';
-import { changeItem } from '../list/list-changes';
 import { currentTradingDate } from '../market-day';
-import { applyQuoteUpdate } from './apply-quote-update';
+import { applySnapshot } from './apply-snapshot';
 import {
   applyRegularClose,
   fetchRegularCloseSummary,
@@ -14,33 +13,6 @@ import {
 } from './regular-close';
 
 const logger = createLogger('WatchList');
-
-/** Puts the last of the fetched bars into the symbol's row, unless a newer price is there. */
-export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: TradingDayBars): void {
-  const last = bars.at(-1);
-  if (!last) return;
-  changeItem(desk.list, symbol, (item) =>
-    applyQuoteUpdate(desk.recentPrices, item, {
-      symbol,
-      price: last.close,
-      isoDate: last.date,
-      volume: last.volume,
-      candidatePrevClose: null,
-      realtimeSource: 'snapshot',
-      marketData: {
-        provider: reply.provider ?? null,
-        dataMode: reply.dataMode ?? null,
-        dataDelay: reply.dataDelay ?? null,
-        quoteChange: null,
-        quoteChangePercent: null,
-        afterHoursChange: null,
-        afterHoursChangePercent: null,
-        regularMarketPrice: null,
-        marketHours: null,
-      },
-    }),
-  );
-}
 
 async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Promise<void> {
   const item = desk.list.get().items.get(symbol);

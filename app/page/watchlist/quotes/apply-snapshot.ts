@@ -1,0 +1,36 @@
+import type { TradingDayBars } from '../bars/fetch-trading-day';
+import type { Desk } from '../desk/desk';
+import { isFeedLive } from '../desk/states';
+import { changeItem } from '../list/list-changes';
+import { applyQuoteUpdate } from './apply-quote-update';
+
+const untold = {
+  quoteChange: null,
+  quoteChangePercent: null,
+  afterHoursChange: null,
+  afterHoursChangePercent: null,
+  regularMarketPrice: null,
+  marketHours: null,
+};
+
+/** Puts the last of the fetched bars into the symbol's row, unless a newer price is there. */
+export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: TradingDayBars): void {
+  const last = bars.at(-1);
+  if (!last) return;
+  const { provider = null, dataMode = null, dataDelay = null } = reply;
+  const isLive = isFeedLive(desk.connection.get());
+  changeItem(desk.list, symbol, (item) => {
+    const changed = applyQuoteUpdate(desk.recentPrices, item, {
+      symbol,
+      price: last.close,
+      isoDate: last.date,
+      volume: last.volume,
+      candidatePrevClose: null,
+      realtimeSource: 'snapshot',
+      marketData: { provider, dataMode, dataDelay, ...untold },
+    });
+    // A price that was fetched doesn't mean that others follow.
+    const isStreaming = isLive && item.status !== 'error';
+    return isStreaming || changed === item ? changed : { ...changed, status: item.status };
+  });
+}
