@@ -1,3 +1,4 @@
+import { etDateOf } from '../../app/shared/market-time';
 import type { Market } from './market';
 import type { Execution, Order, Refusal } from './orders';
 
@@ -13,6 +14,8 @@ export class Account {
   readonly holdings = new Map<string, Holding>();
   readonly commissions = new Map<string, { commission: number; realized: number | null }>();
   private realized = 0;
+  /** What the account began the day with: what it has won since is the day's result. */
+  private dayStart = { date: '', cash: 0, quantities: new Map<string, number>() };
 
   constructor(
     readonly id: string,
@@ -21,12 +24,25 @@ export class Account {
     private cash: number,
   ) {}
 
+  /** Held since the day before. */
   hold(symbol: string, quantity: number, averageCost: number): void {
+    this.noteDay();
+    this.dayStart.quantities.set(symbol, quantity);
     this.holdings.set(symbol, { symbol, quantity, averageCost, realized: 0 });
+  }
+
+  private noteDay(): void {
+    const date = etDateOf(this.now()) ?? '';
+    if (date === this.dayStart.date) return;
+    const quantities = new Map(
+      [...this.holdings].map(([symbol, { quantity }]) => [symbol, quantity]),
+    );
+    this.dayStart = { date, cash: this.cash, quantities };
   }
 
   /** Books a fill and answers its commission. */
   book({ order, shares, price, execId }: Execution): void {
+    this.noteDay();
     const signed = order.action === 'BUY' ? shares : -shares;
     const commission = Math.max(1, shares * 0.005);
     const holding = this.holdings.get(order.symbol) ?? {
@@ -77,14 +93,17 @@ export class Account {
   }
 
   figures() {
+    this.noteDay();
     const positions = this.positions();
     const value = positions.reduce((sum, { marketValue }) => sum + marketValue, 0);
     const unrealized = positions.reduce((sum, one) => sum + one.unrealized, 0);
-    const daily = positions.reduce((sum, { symbol, quantity, marketPrice }) => {
-      const previous = this.market.quote(symbol, this.now())?.previousClose ?? marketPrice;
-      return sum + (marketPrice - previous) * quantity;
-    }, this.realized);
+    const { cash, quantities } = this.dayStart;
+    const valueAtStart = [...quantities].reduce((sum, [symbol, quantity]) => {
+      const quote = this.market.quote(symbol, this.now());
+      return sum + (quote?.previousClose ?? quote?.last ?? 0) * quantity;
+    }, 0);
     const net = this.cash + value;
+    const daily = net - cash - valueAtStart;
     return {
       cash: this.cash,
       net,
