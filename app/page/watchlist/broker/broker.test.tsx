@@ -98,6 +98,7 @@ describe('an order', () => {
   test.each([
     [true, { status: 'PreSubmitted' }],
     [true, { status: 'PartiallyFilled', remaining: 4 }],
+    [true, { status: 'PendingCancel' }],
     [false, { remaining: 0 }],
     [false, { status: ' Filled ' }],
     [false, { status: 'ApiCancelled' }],

@@ -1,4 +1,5 @@
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
+import { hasOrderEnded } from '../../../shared/submitted-orders';
 import { fetchDailyTrades, requestErrorMessage, type DailyTradesView } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
@@ -11,9 +12,9 @@ const logger = createLogger('WatchList');
 
 const reading = new WeakSet<Desk>();
 
-/** A partly filled order may still trade. */
+/** An order that is partly filled, or still waits to be cancelled, may trade. */
 function isOver({ status, remaining }: BrokerOrder): boolean {
-  return remaining <= 0 || /^\s*filled\s*$|cancel|inactive|rejected|error/i.test(status);
+  return remaining <= 0 || /^filled$/i.test(status.trim()) || hasOrderEnded(status.trim());
 }
 
 function findActiveOrders({
