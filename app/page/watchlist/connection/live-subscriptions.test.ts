@@ -5,7 +5,7 @@ import { createLiveSubscriptions } from './live-subscriptions';
 
 /** A connection that writes down what it is asked for, and answers when it is told to. */
 function openFakeSocket() {
-  const listeners = new Map<string, () => void>();
+  const listeners = new Map<string, (event?: object) => void>();
   const asked: string[] = [];
   const answers = new Map<string, (answer: LiveBarsSubscribeAck) => void>();
   const socket = {
@@ -24,6 +24,7 @@ function openFakeSocket() {
       socket.connected = connected;
       listeners.get(connected ? 'connect' : 'disconnect')?.();
     },
+    tell: (event: string, details: object) => listeners.get(event)?.(details),
     answer: (name: string, reply: object) => answers.get(name)?.(reply as LiveBarsSubscribeAck),
     takeAsked: async () => {
       await Promise.resolve();
@@ -91,4 +92,26 @@ it('tells those who follow a pair how it went, and asks again for a refused one'
 
   subscriptions.follow(minute('IBM'));
   expect(await takeAsked()).toEqual(['+QQQ 1 min', '+IBM 1 min']);
+});
+
+it('asks again for what no provider could serve, or went on with', async () => {
+  vi.useFakeTimers();
+  const { socket, setConnected, takeAsked, answer, tell } = openFakeSocket();
+  const subscriptions = createLiveSubscriptions();
+  const stop = subscriptions.serve(socket);
+  setConnected(true);
+  subscriptions.follow(minute('SPY', 'QQQ', 'AMD'));
+  await takeAsked();
+  answer('SPY 1 min', { success: false, error: 'No provider' });
+  const status = { barSize: '1 min', status: 'error' };
+  tell('live-bar-status', { ...status, symbol: 'QQQ' });
+  // This one tries on.
+  tell('live-bar-status', { ...status, symbol: 'AMD', provider: 'yf' });
+  expect(await takeAsked()).toEqual([]);
+  vi.advanceTimersByTime(30_000);
+  expect(await takeAsked()).toEqual(['+SPY 1 min', '+QQQ 1 min']);
+  answer('SPY 1 min', { success: false, error: 'No provider' });
+  stop();
+  expect(vi.getTimerCount()).toBe(0);
+  vi.useRealTimers();
 });

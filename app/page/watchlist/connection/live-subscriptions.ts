@@ -1,9 +1,16 @@
 import { normalizeBarSize } from '../../../shared/bar-sizes';
-import type { LiveBarsRequest, LiveBarsSubscribeAck } from '../../../shared/live-bars';
+import type {
+  LiveBarsRequest,
+  LiveBarsSubscribeAck,
+  LiveBarStatusEvent,
+} from '../../../shared/live-bars';
 import type { ApiSocket } from '../../foundation/api';
 
 /** Hears once for each pair that had to be asked for, not for one that was live already. */
 export type OnSubscribed = (pair: LiveBarsRequest, answer: LiveBarsSubscribeAck) => void;
+
+/** How soon a pair that no provider could serve is asked for again, if nothing else changes. */
+const RETRY_MS = 30_000;
 
 interface Follower {
   pairs: readonly LiveBarsRequest[];
@@ -34,13 +41,19 @@ export function createLiveSubscriptions(): LiveSubscriptions {
   const held = new Map<string, LiveBarsRequest>();
   let socket: ApiSocket | null = null;
   let isDue = false;
+  let retryTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function lose(key: string): void {
+    held.delete(key);
+    clearTimeout(retryTimer);
+    retryTimer = setTimeout(updateSoon, RETRY_MS);
+  }
 
   function subscribe(key: string, pair: LiveBarsRequest): void {
     held.set(key, pair);
     socket?.emit('subscribe-live-bars', pair, (answer) => {
       if (held.get(key) !== pair) return;
-      // A refused pair is asked for again with the next change.
-      if (!answer.success) held.delete(key);
+      if (!answer.success) lose(key);
       for (const { pairs, onSubscribed } of followers) {
         if (pairs.some((wanted) => keyOf(wanted) === key)) onSubscribed?.(pair, answer);
       }
@@ -81,12 +94,19 @@ export function createLiveSubscriptions(): LiveSubscriptions {
     serve(opened) {
       socket = opened;
       const forget = () => held.clear();
+      const takeStatus = ({ status, provider, ...pair }: LiveBarStatusEvent) => {
+        // Without a provider the server has given the pair up.
+        if (status === 'error' && !provider && held.has(keyOf(pair))) lose(keyOf(pair));
+      };
       opened.on('connect', updateSoon);
       opened.on('disconnect', forget);
+      opened.on('live-bar-status', takeStatus);
       updateSoon();
       return () => {
         opened.off('connect', updateSoon);
         opened.off('disconnect', forget);
+        opened.off('live-bar-status', takeStatus);
+        clearTimeout(retryTimer);
         forget();
         socket = null;
       };
