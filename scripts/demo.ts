@@ -5,6 +5,7 @@
  */
 import path from 'node:path';
 import { parseArgs } from 'node:util';
+import { replaceFileSync } from '../app/platform/files';
 import { isPortFree } from '../app/platform/listening';
 import { isPort } from '../app/shared/value-readers';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
@@ -53,6 +54,10 @@ const [cloud, feed, gateway] = await Promise.all([
 const alpaca = await startAlpacaStandIn({ market: feed.market });
 const agentTools = installAgentToolStandIns();
 
+// Saved settings go before the project's, so another broker can be chosen: each of them plays here.
+const projectFile = path.join(folder, 'project.env');
+replaceFileSync(projectFile, 'BROKER_PROFILE=simulation\n');
+
 process.exitCode = await runApp({
   env: {
     ...process.env,
@@ -61,11 +66,12 @@ process.exitCode = await runApp({
     ...alpaca.environment,
     ...agentTools.env,
     QELT_SETTINGS_FILE: path.join(folder, 'settings.env'),
-    QELT_ENV_FILE: path.join(folder, 'project.env'),
+    QELT_ENV_FILE: projectFile,
     QELT_DATA_ROOT: folder,
     QELT_USER_DATA_DIR: path.join(folder, 'user'),
     NIMBREL_CREDENTIAL_SERVICE: 'Nimbrel demo',
-    BROKER_PROFILE: 'simulation',
+    BROKER_PROFILE: '',
+    IB_TRADING_MODE: 'paper',
     IB_HOST: '127.0.0.1',
     IB_PORT: String(gateway.port),
   },
