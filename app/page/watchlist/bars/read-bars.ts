@@ -1,5 +1,4 @@
 import type { MarketBar } from '../../../shared/market-bars';
-import type { OhlcDataReply } from '../../../shared/ohlc-data';
 import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
 import { repairBarSpikes } from './repair-spikes';
 
@@ -14,11 +13,17 @@ export function readBar(bar: MarketBar): MarketBar | null {
   return { ...bar, open, high, low, close, volume: toFiniteNumberOrNull(bar.volume) ?? 0 };
 }
 
+interface BarsReply {
+  success: boolean;
+  data: MarketBar[];
+  error?: string;
+}
+
 /**
  * The bars of an answer, in the order of time, without the spikes of the early premarket. A limit
  * leaves the newest. Throws what the server said when there is no answer.
  */
-export function readHistory(reply: OhlcDataReply, limit = Infinity): MarketBar[] {
+export function readHistory(reply: BarsReply, limit = Infinity): MarketBar[] {
   if (!reply.success) throw new Error(reply.error);
   const bars = reply.data
     .map(readBar)

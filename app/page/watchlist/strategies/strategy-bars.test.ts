@@ -1,7 +1,9 @@
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { MarketBar } from '../../../shared/market-bars';
 import { tradingApi } from '../../foundation/api';
 import { fetchBackgroundOhlc } from './background-bars';
+import { joinHistory } from './strategy-series';
 import { getStrategyBarSizes, getStrategySubscriptionPairs } from './subscription-pairs';
 
 const strategy = (
@@ -55,35 +57,46 @@ describe('the bars that strategies begin with', () => {
   beforeEach(() => {
     ask.mockReset();
     ask.mockResolvedValue({ success: true, data: bars } as never);
-    vi.useFakeTimers({ now: 0 });
-    return () => vi.useRealTimers();
   });
 
   test.each([
-    ['15 secs', '2 H', 480],
-    ['1 min', '1 D', 600],
-    ['1 day', '2 Y', 600],
-  ])('in %s span %s', async (barSize, duration, count) => {
-    expect(await fetchBackgroundOhlc('SPY', 'a day', barSize)).toHaveLength(count);
-    expect(ask).toHaveBeenCalledWith('SPY', 'a day', expect.objectContaining({ duration }));
+    ['15 secs', 480],
+    ['1 min', 600],
+  ])('in %s are the newest %d of the day', async (barSize, count) => {
+    expect(await fetchBackgroundOhlc('SPY', '2026-01-05', barSize)).toEqual(bars.slice(-count));
+    expect(ask).toHaveBeenCalledWith('SPY', '2026-01-05', expect.objectContaining({ barSize }));
   });
 
-  it('are asked for once a minute, by whoever needs them', async () => {
-    await Promise.all([
-      fetchBackgroundOhlc('AMD', 'a day', '1 min'),
-      fetchBackgroundOhlc('amd', 'a day', '1 min'),
-    ]);
-    vi.advanceTimersByTime(59_000);
-    await fetchBackgroundOhlc('AMD', 'a day', '1 min');
-    expect(ask).toHaveBeenCalledOnce();
-    vi.advanceTimersByTime(2000);
-    await fetchBackgroundOhlc('AMD', 'a day', '1 min');
-    expect(ask).toHaveBeenCalledTimes(2);
+  it('in days go back two years, for long averages and the highest price of the last', async () => {
+    const askPast = vi.spyOn(tradingApi, 'getHistoricalBarsForBacktest');
+    askPast.mockResolvedValue({ success: true, data: bars } as never);
+    expect(await fetchBackgroundOhlc('SPY', '2026-01-05', '1 day')).toHaveLength(600);
+    const range = { startDate: '2024-01-06', endDate: '2026-01-05', barSize: '1 day' };
+    expect(askPast).toHaveBeenCalledWith('SPY', range);
   });
 
-  it('are asked for again after a refusal, which is never an empty list', async () => {
+  it('are never an empty list in place of a refusal', async () => {
     ask.mockResolvedValueOnce({ success: false, error: 'No provider', data: [], count: 0 });
-    await expect(fetchBackgroundOhlc('IBM', 'a day', '1 min')).rejects.toThrow('No provider');
-    expect(await fetchBackgroundOhlc('IBM', 'a day', '1 min')).toHaveLength(600);
+    await expect(fetchBackgroundOhlc('IBM', '2026-01-05', '1 min')).rejects.toThrow('No provider');
+  });
+});
+
+describe('live bars', () => {
+  const bar = (time: string, close: number): MarketBar => ({
+    date: `2026-01-${time}:00.000Z`,
+    ...{ open: close, high: close, low: close, close, volume: 1 },
+  });
+  const history = [bar('05T15:28', 1), bar('05T15:29', 2)];
+  const ended = bar('05T15:29', 9);
+  const next = bar('05T15:30', 3);
+  const yesterday = bar('04T15:30', 7);
+
+  test.each([
+    ['end the minute in which the history was read', history, [ended, next], [], [1, 9, 3]],
+    ['that stood still meanwhile know no more than it', history, [ended, next], [ended], [1, 2, 3]],
+    ['of yesterday give way to an empty day', [], [yesterday, next], [yesterday, next], [3]],
+  ])('%s', (_case, read, live, before, closes) => {
+    const joined = joinHistory(read, { live, before, day: '2026-01-05', barSize: '1 min' });
+    expect(joined.map(({ close }) => close)).toEqual(closes);
   });
 });

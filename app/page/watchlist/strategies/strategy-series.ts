@@ -1,5 +1,6 @@
 import type { MarketBar } from '../../../shared/market-bars';
-import { liveBarLimit } from '../bars/live-bars';
+import { etToInstant } from '../../../shared/market-time';
+import { liveBarLimit, mergeLiveBar } from '../bars/live-bars';
 import type { BarSeries, StrategySubscriptionPair } from '../types';
 
 /** The series of exactly these pairs, with the bars that are there already. */
@@ -14,13 +15,28 @@ export function keepSeries(
   return kept;
 }
 
-/** Lets live bars follow a history that was under way when they came. */
+interface LiveBars {
+  live: readonly MarketBar[];
+  /** They, when the history was asked for. */
+  before?: readonly MarketBar[];
+  /** The newest day of the history. */
+  day: string;
+  barSize: string;
+}
+
+/**
+ * Lets live bars go on from a history that was under way when they came. What has changed since then
+ * is news to the history, its last bar above all.
+ */
 export function joinHistory(
-  history: readonly MarketBar[],
-  live: readonly MarketBar[],
-  barSize: string,
+  history: MarketBar[],
+  { live, before = [], day, barSize }: LiveBars,
 ): MarketBar[] {
-  const end = Date.parse(history.at(-1)?.date ?? '');
-  const newer = live.filter(({ date }) => !(Date.parse(date) <= end));
-  return [...history, ...newer].slice(-liveBarLimit(barSize));
+  const known = new Set(before);
+  const last = history.at(-1);
+  const end = last ? Date.parse(last.date) : etToInstant(day)! - 1;
+  return live
+    .filter((bar) => !known.has(bar) || Date.parse(bar.date) > end)
+    .reduce((bars, bar) => mergeLiveBar(bars, { bar }), history)
+    .slice(-liveBarLimit(barSize));
 }

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { OhlcDataReply } from '../../../shared/ohlc-data';
-import { apiHttp, tradingApi } from '../../foundation/api';
+import { apiHttp, tradingApi, type ApiSocket } from '../../foundation/api';
 import { createDesk, type Desk } from '../desk/desk';
 import { addSymbol } from '../list/list-changes';
 import { selectSymbol } from '../list/select-symbol';
@@ -25,6 +25,13 @@ const strategy: ClientStrategyDocument = {
   code: 'module.exports = { evaluate: () => null };',
 };
 const storageKey = 'client_strategy_documents_v1';
+
+/** How the streams are doing. */
+const statusListeners = new Set<(event: object) => void>();
+const socket = {
+  on: (_name: string, listener: (event: object) => void) => statusListeners.add(listener),
+  off: (_name: string, listener: (event: object) => void) => statusListeners.delete(listener),
+} as unknown as ApiSocket;
 
 let desk: Desk;
 let root: Root;
@@ -59,7 +66,7 @@ beforeEach(async () => {
   localStorage.setItem('trading_watchlist', '["SPY","QQQ"]');
   localStorage.setItem(storageKey, JSON.stringify([strategy]));
   desk = createDesk();
-  desk.connection.set({ isConnected: true });
+  desk.connection.set({ socket, isConnected: true });
   root = createRoot(document.createElement('div'));
   act(() => root.render(<Work />));
   await settle();
@@ -115,6 +122,26 @@ it('asks again for a history that failed, and puts live bars behind it', async (
   ask.mockResolvedValue({ success: true, data: history } as OhlcDataReply);
   await act(() => vi.advanceTimersByTimeAsync(60_000));
   expect(closes(state().strategyBars['AMD']!['1 min'])).toEqual([1, 2, 3]);
+});
+
+it('reads the history again when the stream had broken off, and on the next day', async () => {
+  const tell = (status: string) =>
+    statusListeners.forEach((listener) => listener({ symbol: 'QQQ', barSize: '1 min', status }));
+  asked();
+  tell('streaming');
+  tell('error');
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(asked()).toEqual([]);
+  tell('streaming');
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(asked()).toEqual(['QQQ 1 min']);
+
+  // At four in the morning nothing has been traded yet.
+  ask.mockResolvedValue({ success: true, data: [] as MarketBar[] } as OhlcDataReply);
+  vi.setSystemTime('2026-01-06T09:00:10Z');
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(asked()).toContain('QQQ 1 min');
+  expect(state().strategyBars['QQQ']).toEqual({ '1 min': [], '5 mins': [] });
 });
 
 it('follows what is stored, and loads nothing anew for a change of words', async () => {

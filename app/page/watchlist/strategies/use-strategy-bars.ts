@@ -1,25 +1,21 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { MarketBar } from '../../../shared/market-bars';
-import { createLogger } from '../../foundation/logger';
 import { fetchTradingDay } from '../bars/fetch-trading-day';
 import { liveBarLimit } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
 import { useStore } from '../desk/store';
-import { currentTradingDate } from '../market-day';
 import type { StrategySubscriptionPair } from '../types';
 import { fetchBackgroundOhlc } from './background-bars';
-import { joinHistory, keepSeries } from './strategy-series';
+import { readHistories } from './read-histories';
+import { keepSeries } from './strategy-series';
 
-/** How soon a failed history is asked for again, and the history of a new day. */
-const CHECK_MS = 60_000;
-
-const logger = createLogger('WatchList');
 const noBars: MarketBar[] = [];
 
 /** The selected symbol's one-minute bars: the chart's own, and others while it has none. */
 function useSignalBars({ strategies, chart, list, connection }: Desk): void {
   const symbol = useStore(list, (state) => state.selectedSymbol);
+  const socket = useStore(connection, (state) => state.socket);
   const isConnected = useStore(connection, (state) => state.isConnected);
   const isChartLive = useStore(connection, isFeedLive);
   const hasChartMinutes = useStore(
@@ -42,20 +38,22 @@ function useSignalBars({ strategies, chart, list, connection }: Desk): void {
   useEffect(() => {
     if (!symbol || !isConnected || isFromChart) return;
     let isOver = false;
-    const request = { barSize: '1 min', forceRefresh: true, priority: 'background' } as const;
-    fetchTradingDay(symbol, request).then(
-      ({ bars }) => {
-        if (isOver) return;
-        strategies.set(({ signalBars }) => ({
-          signalBars: joinHistory(bars, signalBars, '1 min'),
-        }));
+    const stop = readHistories({
+      pairs: [{ symbol, barSize: '1 min' }],
+      socket,
+      days: new Map(),
+      async read() {
+        const request = { barSize: '1 min', forceRefresh: true, priority: 'background' } as const;
+        return (await fetchTradingDay(symbol, request)).bars;
       },
-      (error: unknown) => logger.error(`Failed to load signal bars for ${symbol}:`, error),
-    );
+      getBars: () => (isOver ? undefined : strategies.get().signalBars),
+      setBars: (_pair, signalBars) => strategies.set({ signalBars }),
+    });
     return () => {
       isOver = true;
+      stop();
     };
-  }, [strategies, symbol, isConnected, isFromChart]);
+  }, [strategies, symbol, socket, isConnected, isFromChart]);
 }
 
 /** Gives each pair the history of the day. Live bars go on from there. */
@@ -64,40 +62,25 @@ function useSeries(
   name: 'strategyBars' | 'alertBars',
   pairs: readonly StrategySubscriptionPair[],
 ): void {
+  const socket = useStore(connection, (state) => state.socket);
   const isConnected = useStore(connection, (state) => state.isConnected);
-  /** The day whose history each pair has, or waits for. */
   const [days] = useState(() => new Map<string, string>());
 
   useEffect(() => {
     const kept = isConnected ? pairs : [];
-    const keyOf = ({ symbol, barSize }: StrategySubscriptionPair) => `${symbol} ${barSize}`;
-    const keys = new Set(kept.map(keyOf));
-    for (const key of days.keys()) if (!keys.has(key)) days.delete(key);
     strategies.set((state) => ({ [name]: keepSeries(state[name], kept) }));
-
-    async function load(pair: StrategySubscriptionPair): Promise<void> {
-      const { symbol, barSize } = pair;
-      const day = currentTradingDate(symbol);
-      if (days.get(keyOf(pair)) === day) return;
-      days.set(keyOf(pair), day);
-      try {
-        const history = await fetchBackgroundOhlc(symbol, day, barSize);
-        strategies.set(({ [name]: series }) => {
-          const live = series[symbol]?.[barSize];
-          if (!live) return {};
-          const bars = joinHistory(history, live, barSize);
-          return { [name]: { ...series, [symbol]: { ...series[symbol], [barSize]: bars } } };
-        });
-      } catch (error) {
-        days.delete(keyOf(pair));
-        logger.error(`Failed to load strategy ${barSize} bars for ${symbol}:`, error);
-      }
-    }
-    const loadMissing = () => kept.forEach((pair) => void load(pair));
-    loadMissing();
-    const timer = setInterval(loadMissing, CHECK_MS);
-    return () => clearInterval(timer);
-  }, [strategies, name, pairs, isConnected, days]);
+    return readHistories({
+      pairs: kept,
+      socket,
+      days,
+      read: ({ symbol, barSize }, day) => fetchBackgroundOhlc(symbol, day, barSize),
+      getBars: ({ symbol, barSize }) => strategies.get()[name][symbol]?.[barSize],
+      setBars: ({ symbol, barSize }, bars) =>
+        strategies.set(({ [name]: series }) => ({
+          [name]: { ...series, [symbol]: { ...series[symbol], [barSize]: bars } },
+        })),
+    });
+  }, [strategies, name, pairs, socket, isConnected, days]);
 }
 
 /** Keeps the bars that strategies and alerts read, also while nobody looks. */
