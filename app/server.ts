@@ -150,7 +150,13 @@ registerMarketDataRoutes(application, { router: marketData, getTradingPerformanc
 application.use('/api', answerApiErrors(telemetry.reportRouteError));
 page.serveAddresses(application);
 
-stopAtEnd(httpServer, [() => liveStreams.shutdown(), ib.stop, endAllProcesses]);
+stopAtEnd(httpServer, [
+  () => liveStreams.shutdown(),
+  ib.stop,
+  endAllProcesses,
+  // Its connections never end by themselves. The pages look for the next server.
+  () => eventChannel.engine.close(),
+]);
 await listenOnLoopback(httpServer, port);
 createLogger('Server').info(`Server running on port ${port}`);
 void prepareYahooRealtimeStreams();

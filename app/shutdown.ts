@@ -28,6 +28,10 @@ export function stopAtEnd(httpServer: Server, stops: readonly (() => void)[]): v
     isShuttingDown = true;
     logger.info(`Received ${signal}. Closing live feeds and shutting down server...`);
     stopServices();
+    // Pages that look for the server would go on over the connections that they have.
+    httpServer.prependListener('request', (_request, reply) => {
+      reply.shouldKeepAlive = false;
+    });
     httpServer.close(() => process.exit(0));
     setTimeout(() => process.exit(0), LONGEST_GOODBYE_MS).unref();
   }
