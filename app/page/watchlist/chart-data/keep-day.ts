@@ -9,7 +9,7 @@ import {
   needsRegularCloseRefresh,
   previousCloseOf,
 } from '../quotes/regular-close';
-import { reconcileRecentVolume } from './correct-volumes';
+import { reconcileBars } from './correct-bars';
 
 /** Longer than a failed answer is shared with others who ask for the same. */
 const RETRY_MS = 15_000;
@@ -33,13 +33,15 @@ async function refreshPreviousClose(desk: Desk, symbol: string): Promise<void> {
 
 /**
  * Keeps the symbol's day on the chart: loads it, again after a failure and when the next day begins,
- * and corrects the newest volumes each minute. Answers how to end that.
+ * and corrects the newest bars each minute. Answers how to end that.
  */
 export function keepDay(desk: Desk, symbol: string, barSize: string): () => void {
   const { chart } = desk;
   let isOver = false;
   let timer: ReturnType<typeof setTimeout>;
   let date: string;
+  /** Up to here the history has been read. */
+  let readUntil = 0;
 
   function begin(): void {
     const { shown } = chart.get();
@@ -62,6 +64,7 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
 
   async function load(): Promise<void> {
     date = currentTradingDate(symbol);
+    const now = Date.now();
     begin();
     logger.info(`Fetching historical bars for ${symbol} (${date})`);
     try {
@@ -69,6 +72,7 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
       const day = await fetchTradingDay(symbol, { ...request, priority: 'interactive' });
       if (isOver) return;
       show(day);
+      readUntil = now;
       await update();
     } catch (error) {
       if (isOver) return;
@@ -86,8 +90,10 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
   async function update(): Promise<void> {
     if (date !== currentTradingDate(symbol)) return load();
     if (!isMarketAsleep(symbol)) {
+      const now = Date.now();
       try {
-        await reconcileRecentVolume(desk, () => isOver);
+        await reconcileBars(desk, readUntil, () => isOver);
+        readUntil = now;
       } catch (error) {
         logger.warn(`Failed to reconcile historical volume for ${symbol}:`, error);
       }

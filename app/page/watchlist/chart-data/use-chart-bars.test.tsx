@@ -43,6 +43,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now });
   vi.spyOn(console, 'error').mockReturnValue();
   vi.spyOn(console, 'info').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
   asked.length = 0;
   vi.spyOn(tradingApi, 'getTradingMonitorOhlc').mockImplementation(
     (symbol, _date, request = {}) => {
@@ -151,6 +152,17 @@ it('corrects the newest volumes each minute', async () => {
   expect(desk.chart.get().bars.at(-1)!.volume).toBe(700);
   await wait(60_000);
   expect(asked).toHaveLength(3);
+});
+
+it('fills in what it missed while neither stream nor history could be had', async () => {
+  await asked[0]!.answer([bar('15:28:00', 10), bar('15:29:00', 11, 5)]);
+  await asked[1]!.fail();
+  await wait(60_000);
+  expect(asked[2]!.request.startTime).toBe('10:20');
+  await asked[2]!.answer([bar('15:29:00', 12), bar('15:30:00', 13), bar('15:31:00', 14)]);
+  expect(closes()).toEqual([10, 12, 13, 14]);
+  await wait(60_000);
+  expect(asked[3]!.request.startTime).toBe('10:21');
 });
 
 test('a night begins no bar with the last price, but with trades; the morning brings a new day', async () => {

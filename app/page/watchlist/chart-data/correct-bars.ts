@@ -5,28 +5,35 @@ import { fetchTradingDay } from '../bars/fetch-trading-day';
 import { mergeLiveBar } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
 
-/** Older bars don't change any more. */
-const CORRECTED_BARS = 3;
 const LEAST_SPAN_SECONDS = 600;
 
-/** Takes over volumes, and bars that are missing. The prices of known bars stay as they were live. */
-export function correctVolumes(bars: MarketBar[], fetched: readonly MarketBar[]): MarketBar[] {
-  return fetched.slice(-CORRECTED_BARS).reduce((corrected, bar) => {
+/**
+ * Takes over volumes, and what the stream has missed: whole bars, and those that are over and hold
+ * less than was traded. All others keep the prices that they had live.
+ */
+export function correctBars(bars: MarketBar[], fetched: readonly MarketBar[]): MarketBar[] {
+  const newest = fetched.at(-1);
+  return fetched.reduce((corrected, bar) => {
     const time = Date.parse(bar.date);
     const index = corrected.findLastIndex(({ date }) => Date.parse(date) === time);
     const known = corrected[index];
     if (!known) return mergeLiveBar(corrected, { bar });
     if (known.volume === bar.volume) return corrected;
-    return corrected.with(index, { ...known, volume: bar.volume });
+    const isWhole = bar !== newest && bar.volume > known.volume;
+    return corrected.with(index, isWhole ? bar : { ...known, volume: bar.volume });
   }, bars);
 }
 
-/** Live volumes begin with the stream, not with the bar: asks what has really been traded. */
-export async function reconcileRecentVolume({ chart }: Desk, isOver: () => boolean): Promise<void> {
+/** Asks what has really been traded since a moment: live bars begin with the stream, and end with it. */
+export async function reconcileBars(
+  { chart }: Desk,
+  since: number,
+  isOver: () => boolean,
+): Promise<void> {
   const { shown } = chart.get();
   const seconds = barSizeToSeconds(shown?.barSize);
   if (!shown || seconds === null) return;
-  const from = Date.now() - Math.max(5 * seconds, LEAST_SPAN_SECONDS) * 1000;
+  const from = since - Math.max(5 * seconds, LEAST_SPAN_SECONDS) * 1000;
   const isOfToday = etDateOf(from) === etDateOf(Date.now());
   const { bars: fetched, reply } = await fetchTradingDay(shown.symbol, {
     barSize: shown.barSize,
@@ -36,5 +43,5 @@ export async function reconcileRecentVolume({ chart }: Desk, isOver: () => boole
     priority: 'background',
   });
   if (isOver() || barSizeToSeconds(reply.barSize) !== seconds) return;
-  chart.set(({ bars }) => ({ bars: correctVolumes(bars, fetched) }));
+  chart.set(({ bars }) => ({ bars: correctBars(bars, fetched) }));
 }
