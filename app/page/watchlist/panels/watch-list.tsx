@@ -1,5 +1,5 @@
 import { ListPlus, Plus } from 'lucide-react';
-import { useState, type SubmitEvent } from 'react';
+import { useState, type KeyboardEvent, type SubmitEvent } from 'react';
 import { normalizeSymbol, normalizeSymbolList } from '../../../shared/symbols';
 import { useI18n } from '../../foundation/i18n';
 import { EmptyState, IconButton, TextField } from '../../foundation/ui';
@@ -58,11 +58,26 @@ function AddSymbol() {
   );
 }
 
+/** The arrow keys go from row to row: by Tab only one is reached, however long the list. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const row = (event.target as Element).closest('li');
+  const next = { ArrowDown: row?.nextElementSibling, ArrowUp: row?.previousElementSibling }[
+    event.key
+  ];
+  if (!next) return;
+  event.preventDefault();
+  next.querySelector('button')?.focus();
+}
+
 /** The watched symbols by name, each row live. */
 export function WatchList() {
   const { t } = useI18n();
   const desk = useDesk();
   const symbols = useStore(desk.list, (state) => state.symbols);
+  const selectedSymbol = useStore(desk.list, (state) => state.selectedSymbol);
+  const sorted = symbols.toSorted((first, second) => first.localeCompare(second));
+  // What is selected may be a position that isn't watched.
+  const tabStop = sorted.find((symbol) => symbol === selectedSymbol) ?? sorted[0];
   return (
     <div className="flex h-full flex-col">
       <AddSymbol />
@@ -71,12 +86,10 @@ export function WatchList() {
           {t('watchlist.emptyDescription')}
         </EmptyState>
       ) : (
-        <ul className="min-h-0 flex-1 space-y-0.5 overflow-y-auto p-2">
-          {symbols
-            .toSorted((first, second) => first.localeCompare(second))
-            .map((symbol) => (
-              <WatchlistRow key={symbol} symbol={symbol} />
-            ))}
+        <ul onKeyDown={moveFocus} className="min-h-0 flex-1 space-y-0.5 overflow-y-auto p-2">
+          {sorted.map((symbol) => (
+            <WatchlistRow key={symbol} symbol={symbol} isTabStop={symbol === tabStop} />
+          ))}
         </ul>
       )}
     </div>

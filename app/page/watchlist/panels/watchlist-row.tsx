@@ -78,19 +78,27 @@ function focusNeighbour(button: Element): void {
   neighbour?.querySelector('button')?.focus();
 }
 
+interface WatchlistRowProps {
+  symbol: string;
+  /** Whether Tab stops here. */
+  isTabStop: boolean;
+}
+
 /** Follows its own symbol alone, so that a price paints one row. */
-export const WatchlistRow = memo(function WatchlistRow({ symbol }: { symbol: string }) {
+export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: WatchlistRowProps) {
   const { t } = useI18n();
   const desk = useDesk();
   const item = useStore(desk.list, ({ items }) => items.get(symbol));
   const isSelected = useStore(desk.list, ({ selectedSymbol }) => selectedSymbol === symbol);
   if (!item) return null;
+  const tabIndex = isTabStop ? 0 : -1;
   const { primaryPrice, primaryChange, primaryChangePercent } = getQuoteDisplay(item);
 
   return (
     <li className="group relative">
       <button
         type="button"
+        tabIndex={tabIndex}
         aria-pressed={isSelected}
         onClick={() => selectSymbol(desk, symbol)}
         className={classNames(
@@ -127,6 +135,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol }: { symbol: str
       </button>
       <IconButton
         size="small"
+        tabIndex={tabIndex}
         label={t('watchlist.removeSymbol', { symbol })}
         onClick={({ currentTarget }) => {
           focusNeighbour(currentTarget);

@@ -63,8 +63,8 @@ describe('the list', () => {
 
   it('is used by keyboard, and removes without selecting', async () => {
     expect(row('SPY').element().getAttribute('aria-pressed')).toBe('true');
-    row('QQQ').element().focus();
-    await userEvent.keyboard(' ');
+    await page.getByRole('textbox').click();
+    await userEvent.keyboard('{Tab}{ArrowUp} ');
     expect(desk.list.get().selectedSymbol).toBe('QQQ');
     page.getByRole('button', { name: 'Remove NVDA' }).element().focus();
     await userEvent.keyboard('{Enter}');
