@@ -39,15 +39,15 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
   const { chart } = desk;
   let isOver = false;
   let timer: ReturnType<typeof setTimeout>;
-  let date: string;
   /** Up to here the history has been read. */
   let readUntil = 0;
 
-  function begin(): void {
+  function begin(date: string): void {
     const { shown } = chart.get();
     const isKnown = shown?.symbol === symbol && shown.barSize === barSize;
     chart.set({
       isLoading: true,
+      date,
       isFrozen: isMarketAsleep(symbol),
       liveStatus: 'connecting',
       // After a lost connection the day stays in sight until it is there anew.
@@ -63,9 +63,9 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
   }
 
   async function load(): Promise<void> {
-    date = currentTradingDate(symbol);
     const now = Date.now();
-    begin();
+    const date = currentTradingDate(symbol);
+    begin(date);
     logger.info(`Fetching historical bars for ${symbol} (${date})`);
     try {
       const request = { barSize, forceRefresh: true, allowBarSizeFallback: true } as const;
@@ -88,7 +88,7 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
   }
 
   async function update(): Promise<void> {
-    if (date !== currentTradingDate(symbol)) return load();
+    if (chart.get().date !== currentTradingDate(symbol)) return load();
     if (!isMarketAsleep(symbol)) {
       const now = Date.now();
       try {

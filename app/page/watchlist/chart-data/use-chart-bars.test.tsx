@@ -7,6 +7,7 @@ import { tradingApi, type ApiSocket, type DayChartRequest } from '../../foundati
 import { createDesk, type Desk } from '../desk/desk';
 import { selectSymbol } from '../list/select-symbol';
 import { useChartBars } from './use-chart-bars';
+import { useComparisonBars } from './use-comparison-bars';
 
 /** A Monday, 10:30 in New York. */
 const now = Date.parse('2026-01-05T15:30:10Z');
@@ -35,6 +36,7 @@ let root: Root;
 
 function Work() {
   useChartBars(desk);
+  useComparisonBars(desk);
   return null;
 }
 
@@ -186,4 +188,19 @@ test('a night begins no bar with the last price, but with trades; the morning br
   expect(asked).toHaveLength(count + 1);
   await asked.at(-1)!.answer([]);
   expect(closes()).toEqual([]);
+});
+
+test('a compared symbol goes along into the next day, the marks of an analysis not to another symbol', async () => {
+  act(() => desk.comparison.set({ symbol: 'QQQ' }));
+  await asked[0]!.answer([bar('15:29:00', 11)]);
+  await asked.at(-1)!.answer([]);
+  const compared = () => asked.filter(({ symbol }) => symbol === 'QQQ').length;
+  expect(compared()).toBe(1);
+  vi.setSystemTime('2026-01-06T09:00:00Z');
+  await wait(60_000);
+  expect(compared()).toBe(2);
+
+  act(() => desk.chart.set({ annotations: [{} as never] }));
+  act(() => selectSymbol(desk, 'NVDA'));
+  expect(desk.chart.get().annotations).toEqual([]);
 });

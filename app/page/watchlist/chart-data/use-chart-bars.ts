@@ -22,6 +22,8 @@ export function useChartBars(desk: Desk): void {
   }, [desk, chart, symbol, barSize, isLive, idleStatus]);
 
   useEffect(() => {
+    // What an analysis has marked means nothing to another symbol.
+    chart.set({ annotations: newChart.annotations });
     if (!symbol) chart.set({ bars: newChart.bars, shown: null });
   }, [chart, symbol]);
 

@@ -16,6 +16,8 @@ export function useComparisonBars(desk: Desk): void {
   const symbol = useStore(comparison, (state) => state.symbol);
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
   const barSize = useStore(chart, (state) => state.barSize);
+  /** Left open overnight, both go on with the next day. */
+  const date = useStore(chart, (state) => state.date);
   const socket = useStore(connection, (state) => state.socket);
   const isLive = useStore(connection, isFeedLive);
 
@@ -39,7 +41,7 @@ export function useComparisonBars(desk: Desk): void {
     return () => {
       isOver = true;
     };
-  }, [comparison, symbol, barSize, isLive]);
+  }, [comparison, symbol, barSize, date, isLive]);
 
   useEffect(() => {
     if (!symbol || !socket || !isLive) return;

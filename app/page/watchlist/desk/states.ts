@@ -72,6 +72,8 @@ export interface ChartState {
   /** What the bars are; null while they load. */
   shown: { symbol: string; barSize: string; mode: string } | null;
   isLoading: boolean;
+  /** The trading day that is shown or loaded; null before the first. */
+  date: string | null;
   /** The last session stands still until the next premarket opens. */
   isFrozen: boolean;
   liveStatus: LiveStatus;
@@ -89,6 +91,7 @@ export const newChart: ChartState = {
   bars: [],
   shown: null,
   isLoading: false,
+  date: null,
   isFrozen: false,
   liveStatus: 'idle',
   provider: null,
