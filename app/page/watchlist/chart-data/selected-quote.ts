@@ -40,11 +40,13 @@ export function getSelectedQuote({ list, broker, chart }: Desk): SelectedQuote {
   };
 }
 
-/** Draws anew with each price of the selected symbol. */
+/** Draws anew with each price of the selected symbol, and not with those of other positions. */
 export function useSelectedQuote(desk: Desk): SelectedQuote {
-  useStore(desk.list, ({ items, selectedSymbol }) => items.get(selectedSymbol ?? ''));
-  useStore(desk.list, ({ selectedSymbol }) => selectedSymbol);
+  const symbol = useStore(desk.list, ({ selectedSymbol }) => selectedSymbol ?? '');
+  useStore(desk.list, ({ items }) => items.get(symbol));
   useStore(desk.chart, ({ bars }) => bars);
-  useStore(desk.broker, (state) => state);
+  useStore(desk.broker, ({ account }) => account);
+  useStore(desk.broker, ({ marketPrices }) => marketPrices[symbol]);
+  useStore(desk.broker, ({ previousCloses }) => previousCloses[symbol]);
   return getSelectedQuote(desk);
 }
