@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { AccountReply, DailyTradesReply } from '../../../shared/broker-records';
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
+import { listen } from '../connection/listen';
 import type { Desk } from '../desk/desk';
 import { useStore } from '../desk/store';
 import { applyAccount, loadAccount } from './account';
@@ -35,13 +36,10 @@ export function useBroker(desk: Desk): void {
       void loadAccount(desk, { silent: true });
       void loadDailyTrades(desk);
     };
-    socket.on('positions-updated', takeAccount);
-    socket.on('daily-trades-updated', takeTrades);
-    socket.on('connect', catchUp);
-    return () => {
-      socket.off('positions-updated', takeAccount);
-      socket.off('daily-trades-updated', takeTrades);
-      socket.off('connect', catchUp);
-    };
+    return listen(socket, {
+      'positions-updated': takeAccount,
+      'daily-trades-updated': takeTrades,
+      connect: catchUp,
+    });
   }, [desk, socket]);
 }

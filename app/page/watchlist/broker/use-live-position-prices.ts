@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import { isFigure, type Figure } from '../../foundation/format';
+import { listen } from '../connection/listen';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
 import { useStore } from '../desk/store';
@@ -36,12 +37,10 @@ export function useLivePositionPrices({ broker, connection, subscriptions }: Des
       if (!aggregateBar) take(symbol, tick.close, tick.prevClose);
     };
     const unfollow = subscriptions.follow(symbols.map((symbol) => ({ symbol, barSize: '1 min' })));
-    socket.on('live-bar', takeBar);
-    socket.on('live-tick', takeTick);
+    const stop = listen(socket, { 'live-bar': takeBar, 'live-tick': takeTick });
     return () => {
       unfollow();
-      socket.off('live-bar', takeBar);
-      socket.off('live-tick', takeTick);
+      stop();
     };
   }, [broker, subscriptions, socket, isLive, symbolKey]);
 }

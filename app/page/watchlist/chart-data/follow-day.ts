@@ -8,6 +8,7 @@ import type {
 import type { MarketBar } from '../../../shared/market-bars';
 import type { ApiSocket } from '../../foundation/api';
 import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
+import { listen } from '../connection/listen';
 import type { Desk } from '../desk/desk';
 import type { LiveStatus } from '../types';
 
@@ -76,14 +77,14 @@ export function followDay(
     if (answer.success) chart.set({ provider: answer.provider });
     else chart.set({ liveStatus: 'error' });
   });
-  socket.on('live-bar', takeBar);
-  socket.on('live-tick', takeTick);
-  socket.on('live-bar-status', takeStatus);
+  const stop = listen(socket, {
+    'live-bar': takeBar,
+    'live-tick': takeTick,
+    'live-bar-status': takeStatus,
+  });
   return () => {
     clearInterval(timer);
     unfollow();
-    socket.off('live-bar', takeBar);
-    socket.off('live-tick', takeTick);
-    socket.off('live-bar-status', takeStatus);
+    stop();
   };
 }

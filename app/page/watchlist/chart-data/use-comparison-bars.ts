@@ -4,6 +4,7 @@ import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import { fetchTradingDay } from '../bars/fetch-trading-day';
 import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
+import { listen } from '../connection/listen';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
 import { useStore } from '../desk/store';
@@ -59,12 +60,10 @@ export function useComparisonBars(desk: Desk): void {
       change(event, (bars) => mergeLivePrice(bars, event));
     };
     const unfollow = subscriptions.follow([{ symbol, barSize }]);
-    socket.on('live-bar', takeBar);
-    socket.on('live-tick', takeTick);
+    const stop = listen(socket, { 'live-bar': takeBar, 'live-tick': takeTick });
     return () => {
       unfollow();
-      socket.off('live-bar', takeBar);
-      socket.off('live-tick', takeTick);
+      stop();
     };
   }, [comparison, subscriptions, socket, symbol, barSize, isLive]);
 }

@@ -5,6 +5,7 @@ import type {
   LiveBarStatusEvent,
 } from '../../../shared/live-bars';
 import type { ApiSocket } from '../../foundation/api';
+import { listen } from './listen';
 
 /** Hears once for each pair that had to be asked for, not for one that was live already. */
 export type OnSubscribed = (pair: LiveBarsRequest, answer: LiveBarsSubscribeAck) => void;
@@ -98,14 +99,14 @@ export function createLiveSubscriptions(): LiveSubscriptions {
         // Without a provider the server has given the pair up.
         if (status === 'error' && !provider && held.has(keyOf(pair))) lose(keyOf(pair));
       };
-      opened.on('connect', updateSoon);
-      opened.on('disconnect', forget);
-      opened.on('live-bar-status', takeStatus);
+      const stop = listen(opened, {
+        connect: updateSoon,
+        disconnect: forget,
+        'live-bar-status': takeStatus,
+      });
       updateSoon();
       return () => {
-        opened.off('connect', updateSoon);
-        opened.off('disconnect', forget);
-        opened.off('live-bar-status', takeStatus);
+        stop();
         clearTimeout(retryTimer);
         forget();
         socket = null;

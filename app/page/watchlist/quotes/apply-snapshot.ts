@@ -3,15 +3,7 @@ import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
 import { changeItem } from '../list/list-changes';
 import { applyQuoteUpdate } from './apply-quote-update';
-
-const untold = {
-  quoteChange: null,
-  quoteChangePercent: null,
-  afterHoursChange: null,
-  afterHoursChangePercent: null,
-  regularMarketPrice: null,
-  marketHours: null,
-};
+import { extractQuoteFields } from './quote-fields';
 
 /** Puts the last of the fetched bars into the symbol's row, unless a newer price is there. */
 export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: TradingDayBars): void {
@@ -27,7 +19,7 @@ export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: Tradi
       volume: last.volume,
       candidatePrevClose: null,
       realtimeSource: 'snapshot',
-      marketData: { provider, dataMode, dataDelay, ...untold },
+      marketData: { provider, dataMode, dataDelay, ...extractQuoteFields(last) },
     });
     // A price that was fetched doesn't mean that others follow.
     const isStreaming = isLive && item.status !== 'error';

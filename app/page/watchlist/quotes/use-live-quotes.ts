@@ -5,6 +5,7 @@ import type {
   LiveBarStatusEvent,
   LiveTickEvent,
 } from '../../../shared/live-bars';
+import { listen } from '../connection/listen';
 import type { Desk } from '../desk/desk';
 import { idleStatusOf, isFeedLive } from '../desk/states';
 import { useStore } from '../desk/store';
@@ -64,13 +65,13 @@ export function useLiveQuotes(desk: Desk): void {
         marketDataMode: source.dataMode ?? item.marketDataMode,
         marketDataDelay: source.dataDelay ?? item.marketDataDelay,
       }));
-    socket.on('live-bar', takeBar);
-    socket.on('live-tick', takeTick);
-    socket.on('live-bar-status', takeStatus);
+    const stop = listen(socket, {
+      'live-bar': takeBar,
+      'live-tick': takeTick,
+      'live-bar-status': takeStatus,
+    });
     return () => {
-      socket.off('live-bar', takeBar);
-      socket.off('live-tick', takeTick);
-      socket.off('live-bar-status', takeStatus);
+      stop();
       queue.stop();
     };
   }, [desk, list, socket, isLive]);

@@ -2,6 +2,7 @@ import type { LiveBarStatusEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { ApiSocket } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
+import { listen } from '../connection/listen';
 import { currentTradingDate } from '../market-day';
 import type { StrategySubscriptionPair } from '../types';
 import { joinHistory } from './strategy-series';
@@ -67,9 +68,9 @@ export function readHistories({
   const loadMissing = () => pairs.forEach((pair) => void load(pair));
   loadMissing();
   const timer = setInterval(loadMissing, CHECK_MS);
-  socket?.on('live-bar-status', takeStatus);
+  const stop = socket && listen(socket, { 'live-bar-status': takeStatus });
   return () => {
     clearInterval(timer);
-    socket?.off('live-bar-status', takeStatus);
+    stop?.();
   };
 }

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import { etDateOf } from '../../../shared/market-time';
+import { listen } from '../connection/listen';
 import type { Desk } from '../desk/desk';
 import { useStore } from '../desk/store';
 import { currentTradingDate, isMarketAsleep } from '../market-day';
@@ -31,11 +32,6 @@ export function useLiveStrategyBars(desk: Desk): void {
       if (event.aggregateBar || !isOfToday) return;
       strategies.set((state) => takeLivePrice(state, event, isSignal(event.symbol)));
     };
-    socket.on('live-bar', takeBar);
-    socket.on('live-tick', takeTick);
-    return () => {
-      socket.off('live-bar', takeBar);
-      socket.off('live-tick', takeTick);
-    };
+    return listen(socket, { 'live-bar': takeBar, 'live-tick': takeTick });
   }, [strategies, list, chart, socket]);
 }

@@ -1,0 +1,14 @@
+import type { ServerToPageEvents } from '../../../shared/event-channel';
+import type { ApiSocket } from '../../foundation/api';
+
+type Listeners = Partial<ServerToPageEvents & { connect: () => void; disconnect: () => void }>;
+
+/** Hears events of the connection until the answered function is called. */
+export function listen(socket: ApiSocket, listeners: Listeners): () => void {
+  // The types know each name with its listener, not a list of them.
+  const pairs = Object.entries(listeners) as [never, never][];
+  for (const [name, listener] of pairs) socket.on(name, listener);
+  return () => {
+    for (const [name, listener] of pairs) socket.off(name, listener);
+  };
+}
