@@ -1,3 +1,5 @@
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import type { BrokerOrder, DailyTradesSnapshot } from '../../../shared/broker-records';
 import {
@@ -11,6 +13,7 @@ import { newBroker } from '../desk/states';
 import { applyAccount, loadAccount } from './account';
 import { applyDailyTrades, loadDailyTrades, markOrderCancelled } from './daily-trades';
 import { canRestartIbGateway, restartIbGateway } from './ib-gateway';
+import { useBroker } from './use-broker';
 
 const readAccount = (...symbols: string[]) =>
   normalizePositionsResponse({
@@ -120,6 +123,24 @@ describe('an order', () => {
     await vi.advanceTimersByTimeAsync(15_000);
     expect(get).toHaveBeenCalledWith('/api/orders/daily-trades');
     expect(state().activeOrders).toHaveLength(2);
+  });
+
+  it('that is filled goes with the change of its position, though nobody pushes it', async () => {
+    const filled = order({ status: 'Filled', remaining: 0 });
+    let [account, trades]: object[] = [readAccount(), readTrades([order({})])];
+    get.mockImplementation(async (path) => (path === '/api/positions' ? account : trades));
+    const root = createRoot(document.createElement('div'));
+    const Work = () => {
+      useBroker(desk);
+      return null;
+    };
+    flushSync(() => root.render(<Work />));
+    await vi.advanceTimersByTimeAsync(9_000);
+    expect(state().activeOrders).toHaveLength(1);
+    [account, trades] = [readAccount('SPY'), readTrades([], [filled])];
+    await vi.advanceTimersByTimeAsync(2_000);
+    expect(state().activeOrders).toEqual([]);
+    root.unmount();
   });
 
   it('that can’t be read is told at once, until anything can be read again', async () => {

@@ -22,6 +22,14 @@ export function useBroker(desk: Desk): void {
     return () => timers.forEach(clearInterval);
   }, [desk]);
 
+  // A position changes with a fill, which not every broker pushes: what is filled works no more.
+  const holdings = useStore(desk.broker, ({ account }) =>
+    account?.positions.map(({ symbol, position }) => `${symbol} ${position}`).join(),
+  );
+  useEffect(() => {
+    if (holdings !== undefined) void loadDailyTrades(desk, { forceRefresh: true });
+  }, [desk, holdings]);
+
   const socket = useStore(desk.connection, (connection) => connection.socket);
   useEffect(() => {
     if (!socket) return;
