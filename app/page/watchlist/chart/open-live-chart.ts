@@ -41,7 +41,7 @@ export function openLiveChart(
   options: PriceViewOptions & LiveChartListeners,
 ): LiveChart {
   const { barSize, isDrawing, onPress, onHover, onVisibleBars } = options;
-  const { chart, price, setBars } = openPriceView(place, options);
+  const { chart, price, setBars, getRange } = openPriceView(place, options);
   const setComparison = addComparisonLine(chart);
   const timeScale = chart.timeScale();
   const { toX, toTime } = createTimePlaces(chart, price, barSizeToSeconds(barSize) ?? 60);
@@ -84,8 +84,7 @@ export function openLiveChart(
       drawLevels();
       redraw();
     },
-    // Without bars of its own it shows at most those of the comparison.
-    getRange: () => (bars.length > 0 ? timeScale.getVisibleLogicalRange() : null),
+    getRange,
     remove() {
       orderLines.remove();
       stopPresses();

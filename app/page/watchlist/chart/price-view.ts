@@ -40,11 +40,32 @@ function firstView(count: number, width: number): ViewRange {
   return { from: to - (1 + ROOM) * wanted, to };
 }
 
+/** Room for the bars of the day as they come, until the user looks elsewhere. */
+function followView(chart: MarketChart) {
+  const timeScale = chart.timeScale();
+  let chosen: ViewRange | null = null;
+
+  function isChosen(): boolean {
+    const seen = timeScale.getVisibleLogicalRange();
+    if (!seen || !chosen) return false;
+    return Math.abs(seen.from - chosen.from) < 0.1 && Math.abs(seen.to - chosen.to) < 0.1;
+  }
+  return {
+    isChosen,
+    choose(count: number): void {
+      chosen = firstView(count, timeScale.width());
+      timeScale.setVisibleLogicalRange(chosen);
+    },
+  };
+}
+
 /** The chart with all that comes from a symbol's bars. */
 export interface PriceView {
   chart: MarketChart;
   price: ChartSeries;
   setBars: ReturnType<typeof followBars>;
+  /** What the user looks at; null while the chart chooses it. */
+  getRange: () => ViewRange | null;
 }
 
 export function openPriceView(
@@ -63,25 +84,38 @@ export function openPriceView(
     title: 'VWAP',
     lastValueVisible: true,
   });
+  const view = followView(chart);
   let firstRange = range;
+  let count = 0;
 
   const setBars = followBars({
     drawAll(bars, isNew) {
       setCandles(toCandles(bars));
       volume.setData(toVolumes(bars));
       vwap.setData(vwapPoints(bars));
-      if (!isNew || bars.length === 0) return;
-      const timeScale = chart.timeScale();
-      timeScale.setVisibleLogicalRange(firstRange ?? firstView(bars.length, timeScale.width()));
+      count = bars.length;
+      if (!isNew || count === 0) return;
+      if (firstRange) chart.timeScale().setVisibleLogicalRange(firstRange);
+      else view.choose(count);
       firstRange = null;
     },
     drawFrom(bars, index) {
       const changed = bars.slice(index);
+      const hasOutgrownView = bars.length > count && view.isChosen();
+      count = bars.length;
       updateCandles(toCandles(changed));
       updateFromLast(volume, toVolumes(changed));
       // Before the first trade of the day there is no line to go on with.
       if (!updateFromLast(vwap, vwapPoints(bars, index))) vwap.setData(vwapPoints(bars));
+      if (hasOutgrownView) view.choose(count);
     },
   });
-  return { chart, price, setBars };
+  return {
+    chart,
+    price,
+    setBars,
+    // Without bars of its own it shows at most those of a comparison.
+    getRange: () =>
+      count === 0 || view.isChosen() ? null : chart.timeScale().getVisibleLogicalRange(),
+  };
 }

@@ -241,6 +241,17 @@ describe('live bars', () => {
     expect(onVisibleBarsChange).toHaveBeenLastCalledWith(visible);
   });
 
+  it('find room beside all those of the day, until there are too many', async () => {
+    const data = minutes(300);
+    await open({ data: data.slice(0, 2) });
+    const countVisible = () => onVisibleBarsChange.mock.lastCall![0].length;
+    for (let count = 3; count <= 100; count += 1) await change({ data: data.slice(0, count) });
+    expect(countVisible()).toBe(100);
+    await change({ chartType: 'line' });
+    await change({ data: data.slice(0, 101) });
+    expect(countVisible()).toBe(101);
+  });
+
   it('are in figures: the newest, or the one under the pointer', async () => {
     const comparison = { ...newComparison, symbol: 'QQQ', bars: minutes(200) };
     const data = minutes(200).with(-1, { ...minutes(200).at(-1)!, close: 99.99, volume: 12_345 });
