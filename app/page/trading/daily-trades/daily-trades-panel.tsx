@@ -192,7 +192,7 @@ export function DailyTradesPanel({
       )}
       <Table
         label={t('dailyTrades.title')}
-        className="@container max-h-[500px]"
+        className="@container max-h-[500px] [&_:is(th,td)]:not-first:not-last:px-2"
         columns={columns}
         rows={groups}
         rowKey={({ rowKey }) => rowKey}
