@@ -1,7 +1,7 @@
 import { Banknote, Scale, TrendingDown, TrendingUp, Wallet, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import type { AccountView } from '../foundation/api';
-import { isFigure, roundTo } from '../foundation/format';
+import { formatPlainMoney, isFigure, roundTo } from '../foundation/format';
 import { BidiText, useI18n } from '../foundation/i18n';
 import { classNames } from '../foundation/ui';
 
@@ -29,7 +29,9 @@ export function readDailyPnL(account: AccountView): number {
 
 interface AccountStatTileProps {
   label: string;
-  value: string;
+  amount: number;
+  /** Before the amount, which stands in short; the pointer shows it to the cent. */
+  sign?: string;
   note?: string;
   icon: LucideIcon;
   /** Of the icon and its faint ground. */
@@ -39,7 +41,8 @@ interface AccountStatTileProps {
 
 function AccountStatTile({
   label,
-  value,
+  amount,
+  sign = '',
   note,
   icon: Icon,
   iconClass,
@@ -63,7 +66,10 @@ function AccountStatTile({
         <dd
           className={classNames('figure truncate [text-align:var(--text-start,left)]', valueClass)}
         >
-          <span className="block truncate text-lg font-semibold">{value}</span>
+          <span className="block truncate text-lg font-semibold" title={formatPlainMoney(amount)}>
+            {sign}
+            {formatCompactBalance(amount)}
+          </span>
           {note && <span className="block text-xs">{note}</span>}
         </dd>
       </div>
@@ -121,13 +127,14 @@ export function AccountOverviewPanel({
     <dl className={frame}>
       <AccountStatTile
         label={t('portfolio.account.netLiquidation')}
-        value={formatCompactBalance(netLiquidation)}
+        amount={netLiquidation}
         icon={Banknote}
         iconClass="text-gain"
       />
       <AccountStatTile
         label={t('portfolio.account.dailyPnl')}
-        value={(roundTo(dailyPnL) > 0 ? '+' : '') + formatCompactBalance(dailyPnL)}
+        amount={dailyPnL}
+        sign={roundTo(dailyPnL) > 0 ? '+' : ''}
         note={`${roundTo(percent) > 0 ? '+' : ''}${roundTo(percent).toFixed(2)}%`}
         icon={isLoss ? TrendingDown : TrendingUp}
         iconClass={resultClass}
@@ -135,13 +142,13 @@ export function AccountOverviewPanel({
       />
       <AccountStatTile
         label={t('portfolio.account.buyingPower')}
-        value={formatCompactBalance(account?.buyingPower ?? 0)}
+        amount={account?.buyingPower ?? 0}
         icon={Scale}
         iconClass="text-info"
       />
       <AccountStatTile
         label={t('portfolio.account.cashBalance')}
-        value={formatCompactBalance(account?.cashBalance ?? 0)}
+        amount={account?.cashBalance ?? 0}
         icon={Wallet}
         iconClass="text-warn"
       />

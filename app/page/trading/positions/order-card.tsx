@@ -25,18 +25,16 @@ function colourOf(status: string): string {
   return word === 'filled' ? 'text-gain' : 'text-warn';
 }
 
-/** Answers whether the broker has taken the cancel. The user hears of a failure here. */
-async function cancelOrder(orderId: OrderId): Promise<boolean> {
+/** Answers why the broker hasn't taken the cancel; null when it has. */
+async function cancelOrder(orderId: OrderId): Promise<string | null> {
   const path = `/api/orders/${encodeURIComponent(orderId)}/cancel`;
   try {
     const { success, error } = await apiHttp.post<BrokerActionResult>(path);
-    if (success) return true;
-    window.alert(`Failed to cancel order: ${error || 'Unknown error'}`);
+    return success ? null : error || 'Unknown error';
   } catch (error) {
     logger.error('Failed to cancel order:', error);
-    window.alert(`Failed to cancel order: ${requestErrorMessage(error, 'Unknown error')}`);
+    return requestErrorMessage(error, 'Unknown error');
   }
-  return false;
 }
 
 interface OpenOrderCardProps {
@@ -63,9 +61,12 @@ export function OpenOrderCard({
   const exit = exits[role];
 
   async function cancel() {
-    if (!window.confirm(`Cancel order ${writeOrderId(orderId)} for ${symbol}?`)) return;
+    const id = writeOrderId(orderId);
+    if (!window.confirm(t('portfolio.confirmCancel', { id, symbol }))) return;
     setIsCancelling(true);
-    if (await cancelOrder(orderId)) onCancelled();
+    const reason = await cancelOrder(orderId);
+    if (reason === null) onCancelled();
+    else window.alert(t('portfolio.cancelFailed', { reason }));
     setIsCancelling(false);
   }
 

@@ -64,6 +64,14 @@ export const portfolioTexts = defineTexts({
   'portfolio.filled': { en: 'Filled', he: 'בוצע' },
   'portfolio.edit': { en: 'Edit', he: 'עריכה' },
   'portfolio.cancel': { en: 'Cancel', he: 'ביטול' },
+  'portfolio.confirmCancel': {
+    en: 'Cancel order {{id}} for {{symbol}}?',
+    he: 'לבטל את הפקודה {{id}} של {{symbol}}?',
+  },
+  'portfolio.cancelFailed': {
+    en: 'Failed to cancel order: {{reason}}',
+    he: 'ביטול הפקודה נכשל: {{reason}}',
+  },
   'portfolio.cancelling': { en: 'Cancelling...', he: 'מבטל…' },
 
   'portfolio.side.long': { en: 'LONG', he: 'לונג' },
