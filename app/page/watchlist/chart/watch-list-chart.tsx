@@ -79,8 +79,8 @@ export function WatchListChart({
         onHover={(time) => pointer.set({ time })}
         onVisibleBars={onVisibleBarsChange}
       />
-      {/* Over the room that the prices leave at the top. */}
-      <div className="pointer-events-none absolute inset-x-2 top-2 z-10 flex flex-wrap items-center gap-x-3 gap-y-1 *:pointer-events-auto">
+      {/* Over the room that the prices leave at the top, beside their scale. */}
+      <div className="pointer-events-none absolute top-2 right-18 left-2 z-10 flex flex-wrap items-center gap-x-3 gap-y-1 *:pointer-events-auto">
         <DrawingToolbar
           activeTool={tool}
           hasDrawings={drawings.length > 0 || trendlineStart !== null}
