@@ -10,11 +10,12 @@ const BETWEEN_FLUSHES_MS = 125;
 export function createQuoteQueue({ list, recentPrices }: Desk) {
   let pending = new Map<string, QuoteUpdate>();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let flushedAt = 0;
+  /** On the clock that nobody sets back: prices would wait until it is there again. */
+  let flushedAt = -Infinity;
 
   function flush(): void {
     timer = undefined;
-    flushedAt = Date.now();
+    flushedAt = performance.now();
     const updates = pending;
     pending = new Map();
     changeItems(list, (item) => {
@@ -27,7 +28,7 @@ export function createQuoteQueue({ list, recentPrices }: Desk) {
     add(update: QuoteUpdate | null): void {
       if (!update) return;
       pending.set(update.symbol, update);
-      const wait = BETWEEN_FLUSHES_MS - (Date.now() - flushedAt);
+      const wait = BETWEEN_FLUSHES_MS - (performance.now() - flushedAt);
       timer ??= setTimeout(flush, Math.max(0, wait));
     },
     /** Drops what has not reached its row. */

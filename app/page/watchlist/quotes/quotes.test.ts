@@ -194,6 +194,8 @@ describe('the way of prices into the rows', () => {
 
     queue.add(makeUpdate({ price: 1 }));
     vi.advanceTimersByTime(0);
+    // The computer's clock is put right meanwhile.
+    vi.setSystemTime(morning - 3_600_000);
     for (let price = 2; price <= 10; price += 1) {
       queue.add(makeUpdate({ price }));
       vi.advanceTimersByTime(10);
