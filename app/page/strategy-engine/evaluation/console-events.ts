@@ -1,5 +1,4 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import { etTimeOf } from '../../../shared/market-time';
 import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
 import type {
   StrategyConsoleEvent,
@@ -26,7 +25,7 @@ export function appendEvents(
   most: number,
 ): StrategyConsoleEvent[] {
   const timestamp = context.runtime.generatedAt;
-  const timestampEt = etTimeOf(timestamp);
+  const timestampEt = context.schedule.currentTimeEt;
   const { symbol } = context;
   const { id: strategyId, name: strategyName = strategyId } = strategy;
   const first = events.length + 1;

@@ -64,6 +64,20 @@ const bulk: { [Key in Bulk]: (original: Original) => StrategyContext[Key] } = {
 };
 const defineBulk = fieldsWhenRead<Original, Pick<StrategyContext, Bulk>>(bulk);
 
+/** All but the bulk, read-only. Every strategy on the symbol gets it, so it is gathered once. */
+const sharedFields = new WeakMap<StrategyContext, Partial<StrategyContext>>();
+
+function shareFields(context: StrategyContext): Partial<StrategyContext> {
+  const known = sharedFields.get(context);
+  if (known) return known;
+  const shared: Record<string, unknown> = {};
+  for (const key of Object.keys(context) as (keyof StrategyContext)[]) {
+    if (!(key in bulk)) shared[key] = freezeDeep<unknown>(context[key]);
+  }
+  sharedFields.set(context, shared);
+  return shared;
+}
+
 /**
  * The context as one strategy gets it. Its lists of bars are its own, to sort or cut as it likes. All
  * else is shared with the page and the other strategies, so it is made read-only.
@@ -73,10 +87,7 @@ export function createOwnContext(
   params: Record<string, unknown>,
   schedule: StrategySchedule,
 ): StrategyContext {
-  const own: Record<string, unknown> = {};
-  for (const key of Object.keys(context) as (keyof StrategyContext)[]) {
-    if (!(key in bulk)) own[key] = freezeDeep<unknown>(context[key]);
-  }
+  const own = { ...shareFields(context), params, parameters: params, schedule };
   defineBulk(own, { context, copyList: createListCopier() });
-  return Object.assign(own as unknown as StrategyContext, { params, parameters: params, schedule });
+  return own as StrategyContext;
 }
