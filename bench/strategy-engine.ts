@@ -2,12 +2,32 @@
  * What 50 strategies on 20 symbols cost the page: once while no strategy's moment has changed, as at
  * most prices, and once with a new bar everywhere, so that each of the 1000 evaluations is due.
  */
+import path from 'node:path';
 import { performance } from 'node:perf_hooks';
-import { buildStrategyContext } from '../app/page/strategy-engine/context/build-context';
-import { createEvaluationEngine } from '../app/page/strategy-engine/evaluation/engine';
+import { build } from 'esbuild';
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
 import type { MarketBar } from '../app/shared/market-bars';
 import type { StrategyContext } from '../app/shared/strategy-context';
+
+/**
+ * Built as for the page. Run from its source by tsx, the engine would give each small function its
+ * name again whenever it is made, which takes a tenth of the time.
+ */
+const built = await build({
+  stdin: {
+    contents: `
+      export { buildStrategyContext } from './context/build-context';
+      export { createEvaluationEngine } from './evaluation/engine';`,
+    resolveDir: path.join(import.meta.dirname, '../app/page/strategy-engine'),
+  },
+  bundle: true,
+  format: 'esm',
+  write: false,
+});
+const { buildStrategyContext, createEvaluationEngine } = (await import(
+  `data:text/javascript;base64,${Buffer.from(built.outputFiles[0]!.contents).toString('base64')}`
+)) as typeof import('../app/page/strategy-engine/context/build-context') &
+  typeof import('../app/page/strategy-engine/evaluation/engine');
 
 const STRATEGIES = 50;
 const SYMBOLS = 20;
