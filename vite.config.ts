@@ -1,7 +1,7 @@
 import path from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
 import manifest from './package.json' with { type: 'json' };
 
 // Told with usage, errors and support tickets.
@@ -9,12 +9,24 @@ process.env['VITE_APP_VERSION'] ??= manifest.version;
 
 const pageRoot = path.join(import.meta.dirname, 'app/page');
 
+/** The first text waits for its fonts, so they are fetched beside the page's code, not after it. */
+const preloadFonts: Plugin = {
+  name: 'preload-fonts',
+  transformIndexHtml: (_html, { bundle = {} }) =>
+    Object.keys(bundle)
+      .filter((file) => /geist-(sans-latin-[4-7]|mono-latin-4)00.*\.woff2$/.test(file))
+      .map((file) => ({
+        tag: 'link',
+        attrs: { rel: 'preload', href: `/${file}`, as: 'font', crossorigin: true },
+      })),
+};
+
 export default defineConfig({
   root: pageRoot,
   // One file for the page's settings and the server's.
   envDir: path.join(import.meta.dirname, 'app'),
   publicDir: path.join(pageRoot, 'public'),
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), preloadFonts],
   build: {
     outDir: path.join(import.meta.dirname, 'app/build'),
     emptyOutDir: true,
