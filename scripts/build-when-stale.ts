@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import path from 'node:path';
+import { findAppRoot } from '../app/platform/app-root';
 
-const root = path.resolve(import.meta.dirname, '..');
+const root = path.dirname(findAppRoot());
 const app = path.join(root, 'app');
 
 /** Below `app/`: made by builds and runs, or read as it is. */

@@ -2,8 +2,16 @@
 import path from 'node:path';
 import { build as bundle, type BuildOptions } from 'esbuild';
 import { build as buildWithVite } from 'vite';
+import { findAppRoot } from '../app/platform/app-root';
+import manifest from '../package.json' with { type: 'json' };
 
-const root = path.resolve(import.meta.dirname, '..');
+const root = path.dirname(findAppRoot());
+
+/** Of many small files, which would take the start a tenth of a second to find and read. */
+const bundledPackages = ['jose', 'zod'];
+const otherPackages = Object.keys(manifest.dependencies).filter(
+  (name) => !bundledPackages.includes(name),
+);
 
 export async function buildServer(folder = path.join(root, 'app/dist')): Promise<void> {
   const common: BuildOptions = {
@@ -20,7 +28,7 @@ export async function buildServer(folder = path.join(root, 'app/dist')): Promise
       format: 'esm',
       platform: 'node',
       target: 'node20',
-      packages: 'external',
+      external: ['electron', ...otherPackages],
       sourcemap: true,
     }),
     // Scripts that the app's window runs in its pages: each is one file and can import nothing.

@@ -2,10 +2,11 @@ import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { RELAUNCH_EXIT_CODE } from '../app/desktop/hosts/relaunch';
 import { endProcess, startProcess, whenEnded } from '../app/platform/child-process';
+import { findAppRoot } from '../app/platform/app-root';
 import { findBrowser } from '../app/platform/find-browser';
 import { isPortFree } from '../app/platform/listening';
 
-const root = path.resolve(import.meta.dirname, '..');
+const root = path.dirname(findAppRoot());
 const serverAlone = 'app/dist/server.js';
 /** A little more than the server gives its last connections. */
 const LONGEST_GOODBYE_MS = 6_000;
