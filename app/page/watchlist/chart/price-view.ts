@@ -40,22 +40,25 @@ function firstView(count: number, width: number): ViewRange {
   return { from: to - (1 + ROOM) * wanted, to };
 }
 
-/** Room for the bars of the day as they come, until the user looks elsewhere. */
-function followView(chart: MarketChart) {
+/** Finds room for the bars of the day as they come, until the user zooms or scrolls. */
+function keepView(chart: MarketChart, range: ViewRange | null) {
   const timeScale = chart.timeScale();
-  let chosen: ViewRange | null = null;
+  let wanted = range;
+  let isUsers = range !== null;
+  const leave = () => (isUsers = true);
+  const element = chart.chartElement();
+  element.addEventListener('wheel', leave, { passive: true });
+  element.addEventListener('pointermove', ({ buttons }) => buttons > 0 && leave());
 
-  function isChosen(): boolean {
-    const seen = timeScale.getVisibleLogicalRange();
-    if (!seen || !chosen) return false;
-    return Math.abs(seen.from - chosen.from) < 0.1 && Math.abs(seen.to - chosen.to) < 0.1;
-  }
   return {
-    isChosen,
-    choose(count: number): void {
-      chosen = firstView(count, timeScale.width());
-      timeScale.setVisibleLogicalRange(chosen);
+    /** The user's view comes back once; a new day begins with all its bars in sight. */
+    show(count: number, isNew: boolean): void {
+      if (count === 0 || (isUsers && !isNew)) return;
+      timeScale.setVisibleLogicalRange(wanted ?? firstView(count, timeScale.width()));
+      isUsers = wanted !== null;
+      wanted = null;
     },
+    getRange: () => wanted ?? (isUsers ? timeScale.getVisibleLogicalRange() : null),
   };
 }
 
@@ -64,7 +67,7 @@ export interface PriceView {
   chart: MarketChart;
   price: ChartSeries;
   setBars: ReturnType<typeof followBars>;
-  /** What the user looks at; null while the chart chooses it. */
+  /** What the user has chosen to look at, if anything. */
   getRange: () => ViewRange | null;
 }
 
@@ -84,38 +87,23 @@ export function openPriceView(
     title: 'VWAP',
     lastValueVisible: true,
   });
-  const view = followView(chart);
-  let firstRange = range;
-  let count = 0;
+  const view = keepView(chart, range);
 
   const setBars = followBars({
     drawAll(bars, isNew) {
       setCandles(toCandles(bars));
       volume.setData(toVolumes(bars));
       vwap.setData(vwapPoints(bars));
-      count = bars.length;
-      if (!isNew || count === 0) return;
-      if (firstRange) chart.timeScale().setVisibleLogicalRange(firstRange);
-      else view.choose(count);
-      firstRange = null;
+      view.show(bars.length, isNew);
     },
     drawFrom(bars, index) {
       const changed = bars.slice(index);
-      const hasOutgrownView = bars.length > count && view.isChosen();
-      count = bars.length;
       updateCandles(toCandles(changed));
       updateFromLast(volume, toVolumes(changed));
       // Before the first trade of the day there is no line to go on with.
       if (!updateFromLast(vwap, vwapPoints(bars, index))) vwap.setData(vwapPoints(bars));
-      if (hasOutgrownView) view.choose(count);
+      if (changed.length > 1) view.show(bars.length, false);
     },
   });
-  return {
-    chart,
-    price,
-    setBars,
-    // Without bars of its own it shows at most those of a comparison.
-    getRange: () =>
-      count === 0 || view.isChosen() ? null : chart.timeScale().getVisibleLogicalRange(),
-  };
+  return { chart, price, setBars, getRange: view.getRange };
 }
