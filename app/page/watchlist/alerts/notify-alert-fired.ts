@@ -1,11 +1,11 @@
 import type { CopilotAlert } from '../../foundation/copilot';
-import { showDesktopNotification } from '../../trading';
+import { formatOrderPrice, showDesktopNotification } from '../../trading';
 import { playAlertTone } from './play-tone';
 
 /** On the desktop, with a tone when the notice was shown: the page tells it too. */
 export async function notifyAlertFired(alert: CopilotAlert): Promise<void> {
   const { id, symbol, firedSummary, triggerSummary, firedPrice } = alert;
-  const price = firedPrice === null ? '' : ` · Matched near $${firedPrice.toFixed(2)}`;
+  const price = firedPrice === null ? '' : ` · Matched near ${formatOrderPrice(firedPrice)}`;
   const isShown = await showDesktopNotification({
     title: `${symbol} · Copilot alert fired`,
     body: `${firedSummary ?? triggerSummary}${price}`,
