@@ -123,7 +123,7 @@ describe('a live price', () => {
   test.each([
     ['moves its bar', '15:05:59', 13, ['15:05:00', 10, 13, 9, 13]],
     ['stretches it downwards', '15:05:59', 8, ['15:05:00', 10, 12, 8, 8]],
-    ['begins the next where the last has closed', '15:06:10', 12, ['15:06:00', 11, 12, 11, 12]],
+    ['begins the next, without what nobody has paid', '15:06:10', 15, ['15:06:00', 15, 15, 15, 15]],
     ['of a clock that is behind moves the newest bar', '15:01:30', 13, ['15:05:00', 10, 13, 9, 13]],
   ])('%s', (_case, time, close, [start, open, high, low, last]) => {
     const bars = mergeLivePrice(minutes, live('1 min', time, close));

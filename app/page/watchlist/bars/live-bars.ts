@@ -70,7 +70,7 @@ interface LivePrice extends Pick<LiveTickEvent, 'symbol' | 'barSize'> {
   tick: Pick<LiveTickEvent['tick'], 'date' | 'close'>;
 }
 
-/** Moves the bar of the price's time, or begins it where the last one has closed. */
+/** Moves the bar of the price's time, or begins it. */
 export function mergeLivePrice(
   bars: MarketBar[],
   { symbol, barSize, tick }: LivePrice,
@@ -89,9 +89,10 @@ export function mergeLivePrice(
   const place = findPlace(bars, isLate ? newest : start);
   // A provider's first price may be of another day.
   if (start < newest && !place.known) return bars;
-  const open = bars[place.index - 1]?.close ?? price;
   const isoDate = new Date(start).toISOString();
-  const bar = place.known ?? { date: isoDate, open, high: open, low: open, close: open, volume: 0 };
+  // Not where the last one has closed: nothing was traded between there and here.
+  const prices = { open: price, high: price, low: price, close: price };
+  const bar = place.known ?? { date: isoDate, ...prices, volume: 0 };
   const [high, low] = [Math.max(bar.high, price), Math.min(bar.low, price)];
   return put(bars, place, { ...bar, high, low, close: price });
 }
