@@ -182,7 +182,11 @@ test('the page is served once it is built: its files, and its document for its a
     const json = text.split(element)[1]!.split('</script>')[0]!;
     expect(JSON.parse(json), address).toEqual(localCloud);
   }
-  expect((await send('/assets/main.js')).text).toBe('start()');
+  // An update brings a new document, which names new assets.
+  expect((await send('/')).headers['cache-control']).toBe('no-cache');
+  const asset = await send('/assets/main.js');
+  expect(asset.text).toBe('start()');
+  expect(asset.headers['cache-control']).toBe('public, max-age=31536000, immutable');
   for (const address of ['/api', '/api/none', '/API/none']) {
     expect((await send(address, 'GET', signedIn)).status, address).toBe(404);
   }

@@ -34,7 +34,15 @@ export function openPageBuild(folder: string, localCloud: LocalCloud | null): Pa
   return {
     serveFiles(application) {
       application.get(['/', '/index.html'], sendEntryDocument);
-      application.use(express.static(folder, { index: false, redirect: false }));
+      const options = { index: false, redirect: false };
+      // What is in them names them, so the browser needn't ask at each start whether they changed.
+      const assets = express.static(path.join(folder, 'assets'), {
+        ...options,
+        immutable: true,
+        maxAge: '1y',
+      });
+      application.use('/assets', assets);
+      application.use(express.static(folder, options));
     },
     serveAddresses(application) {
       application.get(/^\/(?!api(\/|$))/i, sendEntryDocument);
