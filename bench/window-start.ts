@@ -17,10 +17,12 @@ const RUNS = 5;
 const START_LIMIT_MS = 30_000;
 
 const display = await startDisplay();
+/** The same for each start, as the user's: what the browser has kept of the page counts again. */
+const port = await findFreePort();
 const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-bench-'));
 
 async function measure(command: string, args: string[]): Promise<number> {
-  const [port, debuggingPort] = [await findFreePort(), await findFreePort()];
+  const debuggingPort = await findFreePort();
   const startedAt = Date.now();
   const app = startProcess(command, args, {
     stdio: 'ignore',
