@@ -6,6 +6,7 @@ import type {
   LiveTickEvent,
 } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
+import { etDateOf } from '../../../shared/market-time';
 import type { ApiSocket } from '../../foundation/api';
 import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
 import { listen } from '../connection/listen';
@@ -61,8 +62,9 @@ export function followDay(
     take(event, event.bar.date, (bars) => mergeLiveBar(bars, event));
   };
   const takeTick = (event: LiveTickEvent) => {
-    // A price may be that of the last trade, told again.
-    if (!isMeant(event) || chart.get().isFrozen) return;
+    const { date, isFrozen } = chart.get();
+    // A price may be that of the last trade, told again: at night, or before the first of the day.
+    if (!isMeant(event) || isFrozen || etDateOf(event.tick.date) !== date) return;
     take(event, event.tick.date, (bars) => mergeLivePrice(bars, event));
   };
   const takeStatus = (event: LiveBarStatusEvent) => {

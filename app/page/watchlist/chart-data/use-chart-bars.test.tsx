@@ -187,6 +187,8 @@ test('a night begins no bar with the last price, but with trades; the morning br
   await wait(60_000);
   expect(asked).toHaveLength(count + 1);
   await asked.at(-1)!.answer([]);
+  act(() => listeners.get('live-tick')!(event));
+  await wait(250);
   expect(closes()).toEqual([]);
 });
 
