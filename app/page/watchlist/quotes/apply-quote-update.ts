@@ -68,17 +68,15 @@ export function applyQuoteUpdate(
   const toldClose = ifPositive(update.candidatePrevClose) ?? impliedClose;
   const previousClose = toldClose ?? item.previousClose;
 
-  // From the next premarket on the last close is the previous one, and tells nothing of its session.
-  const sessionDate = lastCompletedSessionDate(now);
-  const isSessionTold = regularPrice !== previousClose || sessionDate === etDateOf(now);
-  const sessionPrice = isSessionTold ? regularPrice : null;
+  // Before the open the last close is the previous one, and tells nothing of its session.
+  const sessionPrice = regularPrice === previousClose ? null : regularPrice;
   // After the close the day's change is that of the session.
   const dayPrice = afterHoursChange === null ? price : (sessionPrice ?? price);
   const change = previousClose === null ? null : dayPrice - previousClose;
 
   return {
     ...item,
-    ...summarize(item, sessionPrice, previousClose, sessionDate),
+    ...summarize(item, sessionPrice, previousClose, lastCompletedSessionDate(now)),
     lastPrice: price,
     lastPriceDelta:
       recordPrice(recentPrices, item.symbol, { timestamp, price }) ?? item.lastPriceDelta,

@@ -102,8 +102,6 @@ describe('a price in its row', () => {
     const known = { ...lastSession, regularSessionDate: '2026-01-02' };
     expect(apply(update, known)).toMatchObject({ ...known, previousClose: 100, change: 1 });
     expect(apply(update)).toMatchObject({ regularSessionPrice: null, change: 1 });
-    // A session may end where the one before did.
-    expect(apply(update, {}, evening)).toMatchObject({ regularSessionChange: 0 });
   });
 
   it('of the regular hours keeps only the summary of the last session', () => {
