@@ -101,6 +101,11 @@ describe('a live bar', () => {
     expect(bars).toHaveLength(2);
   });
 
+  it('that ends minutes late leaves what the history has told meanwhile', () => {
+    const later = [...bars, flat('15:02:00', 12), flat('15:03:00', 13)];
+    expect(mergeLiveBar(later, { bar: flat('15:01:00', 9, 5) })).toBe(later);
+  });
+
   it('is the same one in another time zone', () => {
     const live = { ...flat('15:01:00', 12), date: '2026-01-05T10:01:00-05:00' };
     expect(mergeLiveBar(bars, { bar: live })).toHaveLength(2);

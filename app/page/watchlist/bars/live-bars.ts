@@ -54,8 +54,10 @@ export function mergeLiveBar(
   const bar = readBar(told);
   if (!bar) return bars;
   const place = findPlace(bars, Date.parse(bar.date));
-  const { known } = place;
+  const { known, index } = place;
   if (!known) return put(bars, place, bar);
+  // A stream that comes back ends its last bar late, without what was traded since.
+  if (index < bars.length - 2) return bars;
   return put(bars, place, {
     ...known,
     ...bar,
