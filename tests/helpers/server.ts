@@ -103,6 +103,8 @@ export async function startServer({ env = {}, cloud: cloudOptions }: ServerOptio
     settingsFile,
     /** Signs the tokens that the server accepts. */
     cloud,
+    /** Of the process that runs now. */
+    getPid: () => running.child.pid!,
     /** All that the server has logged. */
     getOutput: () => output,
 

@@ -1,0 +1,98 @@
+/**
+ * A whole trading day on the home screen, from before the first premarket trade until after the last
+ * of the evening, on a clock that runs fast for the market, the server, its scripts and the page.
+ * Each hour the user looks at every symbol; then it prints what page and server hold in memory, and
+ * which rows are off the market. It takes 26 minutes; `--speed 20` twice as long.
+ */
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { parseArgs } from 'node:util';
+import { formatEtTimestamp } from '../app/shared/market-time';
+import { buildWhenStale } from '../scripts/build-when-stale';
+import { startMarketFeedStandIn } from '../stand-ins/market-feed';
+import { openBrowser } from '../tests/helpers/browser';
+import { startServer } from '../tests/helpers/server';
+
+const { values } = parseArgs({ options: { speed: { type: 'string', default: '40' } } });
+const HOURS = 17;
+/** As a part of the price: what a symbol may move while it is compared. */
+const TOLERANCE = 0.003;
+
+const symbols = `
+AAPL AMD AMZN BTC-USD GOOG INTC META MSFT MU NFLX NVDA ORCL PLTR QUIET SPY TSLA UBER WMT XOM`
+  .trim()
+  .split(/\s+/);
+
+await buildWhenStale();
+/** A Wednesday, a quarter of an hour before the premarket opens. */
+const from = Date.parse('2026-12-16T03:45:00-05:00');
+const clock = { from, startedAt: Date.now(), speed: Number(values.speed) };
+const now = () => Math.floor(from + (Date.now() - clock.startedAt) * clock.speed);
+
+const folder = path.join(import.meta.dirname, 'trading-day');
+const clockFile = path.join(folder, 'moved-clock.js');
+const feed = await startMarketFeedStandIn({ now });
+const server = await startServer({
+  cloud: { now },
+  env: {
+    ...feed.environment,
+    MOVED_CLOCK: JSON.stringify(clock),
+    NODE_OPTIONS: `--import ${pathToFileURL(clockFile).href}`,
+    PYTHONPATH: folder,
+  },
+});
+const browser = await openBrowser();
+
+function findWrongRows(rows: string[]): string[] {
+  return symbols.filter((symbol) => {
+    const row = rows.find((text) => text.startsWith(symbol)) ?? '';
+    const prices = [...row.matchAll(/\$([\d,.]+)/g)].map(([, price]) =>
+      Number(price!.replaceAll(',', '')),
+    );
+    const { price } = feed.market.quote(feed.market.find(symbol)!, now()).trade;
+    return !prices.some((shown) => Math.abs(shown / price - 1) < TOLERANCE);
+  });
+}
+
+try {
+  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
+  let interruptions = 0;
+  page.on('console', (message) => {
+    if (message.text().includes('Socket disconnected')) interruptions += 1;
+  });
+  await page.addInitScript(`
+    globalThis.movedClock = ${JSON.stringify(clock)};
+    ${readFileSync(clockFile, 'utf8')}
+    localStorage.trading_watchlist = '${JSON.stringify(symbols)}';
+  `);
+  await page.goto(server.url);
+  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Performance.enable');
+
+  for (let hour = 1; hour <= HOURS; hour += 1) {
+    await wait(Math.max(0, from + hour * 3_600_000 - now()) / clock.speed);
+    const rows = page.locator('main ul li');
+    const wrong = findWrongRows(await rows.allInnerTexts());
+    for (const row of await rows.all()) await row.getByRole('button').first().click();
+    await devTools.send('HeapProfiler.collectGarbage');
+    const { metrics } = await devTools.send('Performance.getMetrics');
+    const read = (name: string) => metrics.find((metric) => metric.name === name)!.value;
+    const serverKilobytes = Number(
+      execFileSync('ps', ['-o', 'rss=', '-p', String(server.getPid())]),
+    );
+    console.log(
+      `${formatEtTimestamp(now())}: page ${(read('JSHeapUsedSize') / 1e6).toFixed(1)} MB, ` +
+        `${read('Nodes')} nodes, ${read('JSEventListeners')} listeners; ` +
+        `server ${Math.round(serverKilobytes / 1e3)} MB; ` +
+        `${interruptions} interruptions; off the market: ${wrong.join(', ') || 'none'}`,
+    );
+  }
+} finally {
+  await browser.close();
+  await server.stop();
+  await feed.stop();
+}

@@ -1,0 +1,18 @@
+/* Moves the clock and the timers of whatever loads it: the server, or a page. */
+{
+  const { from, startedAt, speed } = globalThis.movedClock ?? JSON.parse(process.env.MOVED_CLOCK);
+  const RealDate = Date;
+  const now = () => Math.floor(from + (RealDate.now() - startedAt) * speed);
+  globalThis.Date = new Proxy(RealDate, {
+    construct: (target, parts, self) =>
+      Reflect.construct(target, parts.length > 0 ? parts : [now()], self),
+    get: (target, name) => (name === 'now' ? now : Reflect.get(target, name)),
+  });
+  // The server's libraries take their timers from the module.
+  for (const owner of [globalThis, globalThis.process?.getBuiltinModule('node:timers')]) {
+    for (const name of owner ? ['setTimeout', 'setInterval'] : []) {
+      const start = owner[name];
+      owner[name] = (work, ms, ...rest) => start(work, ms / speed, ...rest);
+    }
+  }
+}
