@@ -48,6 +48,8 @@ export function startBrowser(
       // The app's own rules decide about new windows, and a covered window is still in use.
       '--disable-popup-blocking',
       '--disable-backgrounding-occluded-windows',
+      // Strategies keep their time while the window is minimised.
+      '--disable-background-timer-throttling',
       // Only cookies would lie in the keychain. There are none, and its question would come first.
       '--password-store=basic',
       '--use-mock-keychain',
