@@ -114,13 +114,13 @@ test('a page that comes back with an expired token goes on with a new one', asyn
 });
 
 test('a crash of a screen is shown and reported, without what is private', async () => {
-  const reports: { authorization?: string; body: unknown }[] = [];
+  const reports: { authorization?: string; body: { fatal?: boolean } }[] = [];
   const makers = createServer((request, reply) => {
     reply.setHeader('Access-Control-Allow-Origin', '*');
     reply.setHeader('Access-Control-Allow-Headers', 'authorization,content-type');
     if (request.method === 'OPTIONS') return reply.end();
     void request.toArray().then((chunks: Buffer[]) => {
-      const body = JSON.parse(Buffer.concat(chunks).toString()) as unknown;
+      const body = JSON.parse(Buffer.concat(chunks).toString()) as { fatal?: boolean };
       reports.push({ authorization: request.headers.authorization, body });
       reply.end();
     });
@@ -142,6 +142,10 @@ test('a crash of a screen is shown and reported, without what is private', async
     });
     await page.getByText('Restart the app to restore the workspace.').waitFor();
     await vi.waitFor(() => expect(reports).toHaveLength(2), 5_000);
+    // They travel side by side, so either may arrive first.
+    reports.sort(
+      (one, other) => Number(one.body.fatal ?? false) - Number(other.body.fatal ?? false),
+    );
     expect(reports.map(({ body }) => body)).toEqual([
       expect.objectContaining({
         message: 'Lost a promise',
