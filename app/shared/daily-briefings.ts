@@ -1,6 +1,15 @@
 import type { AiProviderId } from './ai-providers';
+import type { BriefingJob } from './briefing-jobs';
 
 export type DailyBriefingPhase = 'premarket' | 'morning' | 'afternoon' | 'afterclose';
+
+export interface DailyBriefingPhaseInfo {
+  /** YYYY-MM-DD in Eastern Time. */
+  tradingDate: string;
+  phase: DailyBriefingPhase;
+  /** HH:MM. */
+  easternTime: string;
+}
 
 /** As the agent wrote it; only the lists and sections are sure to be there. */
 export interface DailyBriefing {
@@ -15,13 +24,8 @@ export interface DailyBriefing {
   followUps: string[];
 }
 
-export interface DailyBriefingRecord {
+export interface DailyBriefingRecord extends DailyBriefingPhaseInfo {
   id: string;
-  /** YYYY-MM-DD in Eastern Time. */
-  tradingDate: string;
-  phase: DailyBriefingPhase;
-  /** HH:MM. */
-  easternTime: string;
   provider: AiProviderId;
   model: string;
   language: 'en' | 'he';
@@ -29,10 +33,15 @@ export interface DailyBriefingRecord {
   briefing: DailyBriefing;
 }
 
+export interface DailyBriefingJob extends BriefingJob<DailyBriefingRecord> {
+  tradingDate: string;
+  sessionPhase: DailyBriefingPhase;
+}
+
 /** The reply of GET `/api/ai/daily-briefing/latest`. */
 export interface DailyBriefingLatestReply {
   success: true;
-  phaseInfo: { tradingDate: string; phase: DailyBriefingPhase; easternTime: string };
+  phaseInfo: DailyBriefingPhaseInfo;
   /** The latest of the day when there is none for this phase. */
   briefing: DailyBriefingRecord | null;
   isCurrentPhase: boolean;

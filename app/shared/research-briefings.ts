@@ -1,4 +1,12 @@
 import type { AiProviderId } from './ai-providers';
+import type { BriefingJob } from './briefing-jobs';
+
+export interface BriefingCitation {
+  title: string;
+  url: string;
+  /** Without a leading "www."; empty when the URL doesn't parse. */
+  host: string;
+}
 
 export interface ResearchBriefingRecord {
   id: string;
@@ -10,24 +18,30 @@ export interface ResearchBriefingRecord {
   generatedAt: string;
   wordCount: number;
   briefingMarkdown: string;
-  citations: { title: string; url: string; host: string }[];
+  citations: BriefingCitation[];
   requestContextSummary: unknown;
 }
 
-/** Writing a briefing takes minutes: the server works on it while the page follows. */
-export interface ResearchBriefingJob {
+export interface ResearchBriefingJob extends BriefingJob<ResearchBriefingRecord> {
+  symbol: string;
+  customText: string;
+}
+
+export interface ResearchBriefingSummary {
   id: string;
   symbol: string;
-  status: 'queued' | 'running' | 'completed' | 'failed';
-  phase:
-    'queued' | 'preparing' | 'preparing_prompt' | 'running_ai' | 'persisting' | 'done' | 'error';
-  phaseDetails: { provider?: AiProviderId; model?: string } | null;
-  provider: AiProviderId;
-  language: 'en' | 'he';
+  generatedAt: string | null;
+  provider: AiProviderId | null;
+  model: string | null;
+  language: 'en' | 'he' | null;
   customText: string;
-  createdAt: string;
-  updatedAt: string;
-  completedAt: string | null;
-  error: string | null;
-  result: ResearchBriefingRecord | null;
+  wordCount: number | null;
+}
+
+/** The reply of GET `/api/ai/research-briefing/history/:symbol`. */
+export interface ResearchBriefingHistoryReply {
+  success: true;
+  symbol: string;
+  /** Newest first. */
+  items: ResearchBriefingSummary[];
 }

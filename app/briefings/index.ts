@@ -1,0 +1,1 @@
+export { RESEARCH_CACHE_DIR, sanitizeResearchSymbol } from './research-cache';

@@ -1,0 +1,30 @@
+import path from 'node:path';
+import { APP_FILES_ROOT, resolveRuntimeDataPath } from '../python-runtime';
+
+const workerFolder = path.join(APP_FILES_ROOT, 'realtime_news');
+const dataFolder = resolveRuntimeDataPath('realtime_news');
+
+/** What ships with the app. */
+export const WORKER_FILES = {
+  folder: workerFolder,
+  script: path.join(workerFolder, 'aggregate_feeds.py'),
+  feedList: path.join(workerFolder, 'feeds.json'),
+  /** Optional; the only interpreter tried when it exists. */
+  privateInterpreter: path.join(
+    workerFolder,
+    '.venv',
+    process.platform === 'win32' ? 'Scripts/python.exe' : 'bin/python',
+  ),
+};
+
+/** The worker writes `items`, `brief` and `workerStatus`; the server writes the others. */
+export const NEWS_FILES = {
+  items: path.join(dataFolder, 'data', 'news_feed_items.csv'),
+  brief: path.join(dataFolder, 'data', 'news_feed_brief.json'),
+  workerStatus: path.join(dataFolder, 'last-status.json'),
+  runtimeConfig: path.join(dataFolder, 'feeds.runtime.json'),
+  setupMeta: path.join(dataFolder, 'setup-status.json'),
+};
+
+export const REALTIME_NEWS_FEED_DEFAULT_LIMIT = 30;
+export const REALTIME_NEWS_FEED_MAX_LIMIT = 200;

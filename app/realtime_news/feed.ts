@@ -1,0 +1,106 @@
+/** Reads what the news worker has written. Nothing is cached. */
+import { readTextFileSync } from '../platform/files';
+import type {
+  RealtimeNewsBrief,
+  RealtimeNewsFeedRequest,
+  RealtimeNewsItem,
+} from '../shared/realtime-news';
+import { toAmountOrNull, toMilliseconds } from '../shared/value-readers';
+import {
+  NEWS_FILES,
+  REALTIME_NEWS_FEED_DEFAULT_LIMIT,
+  REALTIME_NEWS_FEED_MAX_LIMIT,
+} from './config';
+import { parseCsvRows } from './csv';
+import { countOrZero, readJsonRecord, textOrNull } from './json-files';
+
+export interface RealtimeNewsFeedListing {
+  csvPath: string;
+  /** When the newest item of any source was ingested. */
+  updatedAt: string | null;
+  /** After the source filter, before the limit. */
+  total: number;
+  /** Newest first. */
+  items: RealtimeNewsItem[];
+}
+
+/** Lists the newest items. Without a feed file there are none; an unreadable one throws. */
+export function readRealtimeNewsFeedItems({
+  limit,
+  sourceId,
+}: RealtimeNewsFeedRequest = {}): RealtimeNewsFeedListing {
+  const rows = parseCsvRows(readTextFileSync(NEWS_FILES.items) ?? '');
+  const matches = sourceId ? rows.filter((row) => row.get('source_id') === sourceId) : rows;
+  return {
+    csvPath: NEWS_FILES.items,
+    updatedAt: findLatestTime(rows.map((row) => row.get('ingested_at_utc'))),
+    total: matches.length,
+    items: matches
+      .map((row) => ({ row, time: toMilliseconds(row.get('published_at_utc')) ?? -Infinity }))
+      .sort((first, second) => second.time - first.time || 0)
+      .slice(0, clampFeedLimit(limit))
+      .map(({ row }) => toItem(row)),
+  };
+}
+
+export function clampFeedLimit(limit: number | undefined): number {
+  const wanted = limit || REALTIME_NEWS_FEED_DEFAULT_LIMIT;
+  return Math.min(Math.max(wanted, 1), REALTIME_NEWS_FEED_MAX_LIMIT);
+}
+
+export function findLatestTime(times: readonly (string | null | undefined)[]): string | null {
+  let latest: string | null = null;
+  let latestMs = -Infinity;
+  for (const time of times) {
+    const milliseconds = toMilliseconds(time) ?? -Infinity;
+    if (milliseconds > latestMs) [latest, latestMs] = [time ?? null, milliseconds];
+  }
+  return latest;
+}
+
+function toItem(row: ReadonlyMap<string, string>): RealtimeNewsItem {
+  const read = (column: string) => row.get(column) ?? '';
+  return {
+    itemUid: read('item_uid'),
+    sourceId: read('source_id'),
+    sourceName: read('source_name'),
+    sourceType: read('source_type'),
+    provider: read('provider'),
+    sourceHandle: read('source_handle'),
+    originUrl: read('origin_url'),
+    feedUrl: read('feed_url'),
+    feedTitle: read('feed_title'),
+    entryId: read('entry_id'),
+    entryUrl: read('entry_url'),
+    title: read('title'),
+    summary: read('summary'),
+    titleHe: read('title_he'),
+    summaryHe: read('summary_he'),
+    author: read('author'),
+    categories: read('categories')
+      .split('|')
+      .map((category) => category.trim())
+      .filter(Boolean),
+    translationLanguage: read('translation_language'),
+    translationProvider: read('translation_provider'),
+    translatedAtUtc: read('translated_at_utc') || null,
+    publishedAtUtc: read('published_at_utc') || null,
+    ingestedAtUtc: read('ingested_at_utc') || null,
+  };
+}
+
+/** The AI brief of the latest items, or null when there is no readable one. */
+export function readRealtimeNewsFeedBrief(): RealtimeNewsBrief | null {
+  const brief = readJsonRecord(NEWS_FILES.brief);
+  if (!brief) return null;
+  return {
+    generatedAtUtc: textOrNull(brief['generated_at_utc']),
+    provider: textOrNull(brief['provider']) ?? 'gemini_cli',
+    model: textOrNull(brief['model']),
+    latestPerFeed: toAmountOrNull(brief['latest_per_feed']) ?? 5,
+    sourceCount: countOrZero(brief['source_count']),
+    itemCount: countOrZero(brief['item_count']),
+    overviewMarkdown: textOrNull(brief['overview_markdown']) ?? '',
+    overviewMarkdownHe: textOrNull(brief['overview_markdown_he']) ?? '',
+  };
+}

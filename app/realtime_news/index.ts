@@ -1,0 +1,5 @@
+export {
+  readRealtimeNewsFeedBrief,
+  readRealtimeNewsFeedItems,
+  type RealtimeNewsFeedListing,
+} from './feed';

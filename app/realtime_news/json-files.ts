@@ -1,0 +1,16 @@
+import { readTextFileSync } from '../platform/files';
+import { isRecord, toAmountOrNull } from '../shared/value-readers';
+
+/** The JSON object in a file. Null when it is missing or damaged: the next run writes it again. */
+export function readJsonRecord(file: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(readTextFileSync(file) ?? 'null');
+    return isRecord(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+export const textOrNull = (value: unknown) => (typeof value === 'string' && value ? value : null);
+
+export const countOrZero = (value: unknown) => toAmountOrNull(value) ?? 0;

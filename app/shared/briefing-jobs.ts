@@ -1,0 +1,17 @@
+import type { AiProviderId } from './ai-providers';
+
+/** A briefing takes minutes, so the server writes it in the background while the page follows. */
+export interface BriefingJob<Result> {
+  id: string;
+  status: 'queued' | 'running' | 'completed' | 'failed';
+  phase:
+    'queued' | 'preparing' | 'preparing_prompt' | 'running_ai' | 'persisting' | 'done' | 'error';
+  phaseDetails: { provider?: AiProviderId; model?: string } | null;
+  provider: AiProviderId;
+  language: 'en' | 'he';
+  createdAt: string;
+  updatedAt: string;
+  completedAt: string | null;
+  error: string | null;
+  result: Result | null;
+}
