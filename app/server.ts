@@ -9,23 +9,35 @@ import { openAppSettings } from './app-settings';
 import { createBetaAllowlist, createFirebaseAuthMiddleware, readAuthConfig } from './auth';
 import {
   AlpacaBrokerProvider,
-  BrokerRouter,
+  createBrokerRouter,
   createBrokerPush,
   getBrokerConfig,
-  IbBrokerProvider,
+  IBBrokerProvider,
   registerBrokerRoutes,
   registerSimulationRoutes,
   SimulationBrokerProvider,
 } from './broker';
-import { applyProjectVariables, readServerConfig } from './config';
-import { admitOrigins, answerApiErrors, createOriginCheck, guardApi, openPageBuild } from './http';
-// An older way to bars of the past, which still belongs to the server.
-import './ib-api-service';
+import {
+  stopAtEnd,
+  registerAccountRoute,
+  registerHealthRoute,
+  registerHomeRoute,
+  registerProviderStatusRoute,
+  registerSettingsRoutes,
+  serveLiveBars,
+  applyProjectVariables,
+  readServerConfig,
+  admitOrigins,
+  answerApiErrors,
+  createOriginCheck,
+  guardApi,
+  openPageBuild,
+} from './server-core';
 import { createIbConnection, followMarketData, registerIbConnectionRoutes } from './ib-connection';
 import { createLocalTradeStoreService } from './local_trade_store_service';
 import {
   createMarketDataProviders,
-  MarketDataRouter,
+  createMarketDataRouter,
   MarketDataStreamManager,
   prepareYahooRealtimeStreams,
   registerMarketDataRoutes,
@@ -37,15 +49,6 @@ import { createHttpApplication, parseJsonBodies } from './platform/http-applicat
 import { listenOnLoopback } from './platform/listening';
 import { createLogger } from './platform/logger';
 import { APP_FILES_ROOT, APP_ROOT, resolveRuntimeDataPath } from './python-runtime';
-import {
-  registerAccountRoute,
-  registerHealthRoute,
-  registerHomeRoute,
-  registerProviderStatusRoute,
-  registerSettingsRoutes,
-  serveLiveBars,
-} from './routes';
-import { stopAtEnd } from './shutdown';
 import { registerStrategyLabServer } from './strategy_studio_server';
 import { registerSymbolAnalysisRoutes } from './symbol-analysis';
 import { createTelemetry, readAppVersion } from './telemetry';
@@ -89,13 +92,13 @@ const ib = createIbConnection({
   onChange: () => liveStreams.reconcileActiveProviders(),
 });
 const marketDataHooks = followMarketData(ib);
-const marketData = new MarketDataRouter({
+const marketData = createMarketDataRouter({
   providers: createMarketDataProviders(),
   ...marketDataHooks,
 });
-const brokers = new BrokerRouter({
+const brokers = createBrokerRouter({
   providers: {
-    ib: new IbBrokerProvider(ib),
+    ib: new IBBrokerProvider(ib),
     alpaca: new AlpacaBrokerProvider(),
     simulation: new SimulationBrokerProvider({ onStateChanged: () => brokerPush.schedule() }),
   },

@@ -18,10 +18,10 @@ Object.assign(process.env, feed.environment, { QELT_DATA_ROOT: dataRoot });
 
 // The folders are fixed when these load.
 const { createHttpApplication } = await import('../app/platform/http-application');
-const { createMarketDataProviders, MarketDataRouter, registerMarketDataRoutes } =
+const { createMarketDataProviders, createMarketDataRouter, registerMarketDataRoutes } =
   await import('../app/market_data');
 
-const router = new MarketDataRouter({
+const router = createMarketDataRouter({
   providers: createMarketDataProviders(),
   getProviderRuntimeStatus: () => ({
     available: true,

@@ -14,7 +14,7 @@ import type { MarketDataProvider } from '../app/market_data';
 import { createScriptStream } from '../app/market_data/providers/script-stream';
 import { createEventChannel } from '../app/platform/event-channel';
 import { createHttpApplication } from '../app/platform/http-application';
-import { serveLiveBars } from '../app/routes/live-socket';
+import { serveLiveBars } from '../app/server-core/routes/live-socket';
 import type { PageReport, PageTask } from './live-stream/page';
 
 const { values } = parseArgs({ options: { minutes: { type: 'string', default: '2' } } });
@@ -35,7 +35,7 @@ const market = start('market.ts');
 Object.assign(process.env, await hear<NodeJS.ProcessEnv>(market), { BROKER_PROFILE: 'simulation' });
 const {
   createMarketDataProviders,
-  MarketDataRouter,
+  createMarketDataRouter,
   MarketDataStreamManager,
   prepareYahooRealtimeStreams,
 } = await import('../app/market_data');
@@ -58,7 +58,7 @@ const probe: MarketDataProvider = {
 };
 
 const nothing = () => undefined;
-const router = new MarketDataRouter({
+const router = createMarketDataRouter({
   providers: createMarketDataProviders(),
   getProviderRuntimeStatus: () => ({
     available: true,

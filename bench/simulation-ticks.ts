@@ -26,7 +26,8 @@ const TURN_MS = 10;
 
 const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-bench-'));
 Object.assign(process.env, { QELT_DATA_ROOT: folder, BROKER_PROFILE: 'simulation' });
-const { BrokerRouter, getBrokerConfig, SimulationBrokerProvider } = await import('../app/broker');
+const { createBrokerRouter, getBrokerConfig, SimulationBrokerProvider } =
+  await import('../app/broker');
 const { readSimulationFolders } = await import('../app/broker/providers/simulation/config');
 const { createDefaultState } = await import('../app/broker/providers/simulation/state');
 const { createSimulationStores } = await import('../app/broker/providers/simulation/stores');
@@ -75,7 +76,7 @@ await stores.saveAccount(state);
 
 let saves = 0;
 const simulation = new SimulationBrokerProvider({ onStateChanged: () => (saves += 1) });
-const router = new BrokerRouter({ providers: { simulation } });
+const router = createBrokerRouter({ providers: { simulation } });
 await router.getPositions();
 
 let prices = 0;

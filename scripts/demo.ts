@@ -18,12 +18,12 @@ import { findElectron } from './electron-runtime';
 import { pointAtCloud } from './local-cloud';
 import { runApp } from './run-app';
 
-const USUAL_PORT = 5030;
+const DEFAULT_PORT = 5030;
 
 const { values: options } = parseArgs({
   options: { port: { type: 'string' }, folder: { type: 'string' } },
 });
-const port = Number(options.port ?? USUAL_PORT);
+const port = Number(options.port ?? DEFAULT_PORT);
 if (!isPort(port)) {
   console.error('--port takes a number from 1 to 65535.');
   process.exit(1);
@@ -36,7 +36,7 @@ if (!(await isPortFree(port))) {
   process.exit(1);
 }
 // Two demos on the same data would overwrite each other's.
-const ownFolder = port === USUAL_PORT ? 'demo' : `demo-${port}`;
+const ownFolder = port === DEFAULT_PORT ? 'demo' : `demo-${port}`;
 const folder = path.resolve(
   options.folder ?? path.join(import.meta.dirname, '../app/run', ownFolder),
 );

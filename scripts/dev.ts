@@ -6,8 +6,8 @@ import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createServer } from 'vite';
-import { readServerConfig } from '../app/config';
-import { addLocalCloud } from '../app/http';
+import { readServerConfig } from '../app/server-core/config';
+import { addLocalCloud } from '../app/server-core';
 import { pointAtCloud, runFolder, startCloudWhereNeeded } from './local-cloud';
 import { applyProjectVariables } from './project-variables';
 
@@ -49,4 +49,4 @@ process.once('SIGINT', () => void stop());
 process.once('SIGTERM', () => void stop());
 
 page.printUrls();
-console.log('  ➜  Components: http://127.0.0.1:3020/kit.html');
+console.log('  ➜  Components: http://127.0.0.1:3020/dev/kit.html');

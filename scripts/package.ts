@@ -16,6 +16,8 @@ const app = path.join(root, 'app');
 
 /** What a build is configured with lies beside the source, but not always in git. */
 const ownFiles = ['firebase-config.json', 'desktop-config.json', 'beta-allowlist.json'];
+/** Keys and trades. Never shipped, even when somebody has committed them. */
+const privateFiles = ['.env', 'ib_activity_report.csv'];
 /** The frozen Python interpreter, where one was made. */
 const pythonRunner = 'desktop/python-runner';
 
@@ -28,7 +30,8 @@ function findShippedFiles(): string[] {
   return [
     ...tracked
       .split('\0')
-      .filter((file) => file && !/^page\/|\.tsx?$|(^|\/)tsconfig[^/]*$/.test(file)),
+      .filter((file) => file && !privateFiles.includes(file))
+      .filter((file) => !/^page\/|\.tsx?$|(^|\/)tsconfig[^/]*$/.test(file)),
     ...ownFiles.filter((file) => existsSync(path.join(app, file))),
     ...(existsSync(path.join(app, pythonRunner)) ? [`${pythonRunner}/**`] : []),
   ];

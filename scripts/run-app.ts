@@ -9,7 +9,7 @@ import { isPortFree } from '../app/platform/listening';
 const root = path.dirname(findAppRoot());
 const serverAlone = 'app/dist/server.js';
 /** A little more than the server gives its last connections. */
-const LONGEST_GOODBYE_MS = 6_000;
+const MAX_GOODBYE_MS = 6_000;
 
 export interface AppRun {
   env: NodeJS.ProcessEnv;
@@ -60,7 +60,7 @@ export async function runApp({ env, port, getElectron }: AppRun): Promise<number
     });
     end.onabort = () => {
       app.kill();
-      setTimeout(() => endProcess(app), LONGEST_GOODBYE_MS).unref();
+      setTimeout(() => endProcess(app), MAX_GOODBYE_MS).unref();
     };
     const ended = new AbortController();
     if (isWithoutWindow) void announceAddress(port, ended.signal);

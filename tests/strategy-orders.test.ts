@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { buildManualOrder } from '../app/broker/manual-order';
+import { buildManualOrderRequest } from '../app/broker/manual-order';
 import { makeMatch, wholeDefinition, type Match } from '../app/page/strategy-engine/make-match';
 import type { AccountSnapshot } from '../app/shared/broker-records';
 import type { ClientStrategyEvaluation } from '../app/shared/strategy-evaluations';
@@ -170,7 +170,7 @@ test('a strategy that closes its position leaves no order behind that would open
       log: async () => {},
       announce: async () => {},
       submitOrder: async (order: Record<string, unknown>) => ({
-        brokerResponse: await broker.submitOrder(buildManualOrder(order, 0).payload, config),
+        brokerResponse: await broker.submitOrder(buildManualOrderRequest(order, 0).payload, config),
       }),
       readPosition: async () => (await account.getPositions()).positions[0]?.position ?? 0,
       readOpenOrders: openOrders,

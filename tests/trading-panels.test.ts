@@ -26,7 +26,7 @@ function stopLater<Running extends { stop(): Promise<void> }>(running: Running):
 
 async function openDesk(env: NodeJS.ProcessEnv) {
   const server = stopLater(await startServer({ env }));
-  const desk = stopLater(await servePanelPage(server, 'trading/desk.html'));
+  const desk = stopLater(await servePanelPage(server, 'dev/trading-panels.html'));
   const page = await browser.newPage({ viewport: { width: 1100, height: 720 } });
   page.setDefaultTimeout(15_000);
   // The panels ask before they cancel an order.

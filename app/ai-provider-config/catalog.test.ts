@@ -46,13 +46,13 @@ function writeText(name: string, text: string): void {
 }
 
 const readStored = () => JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>;
-const listModels = (payload: ReturnType<AiProviderCatalog['readPayload']>) => ({
+const listModels = (payload: ReturnType<AiProviderCatalog['buildAiProviderConfigPayload']>) => ({
   codex: payload.providers.codex.models.map(({ id }) => id),
   claude: payload.providers.claude.models.map(({ id }) => id),
 });
 
 test('before any tool was asked, known models are offered and nothing is written', () => {
-  const payload = catalog.readPayload();
+  const payload = catalog.buildAiProviderConfigPayload();
   expect(payload).toMatchObject({
     configFile: file,
     catalogUpdatedAt: null,
@@ -95,7 +95,7 @@ describe('a refresh', () => {
       ...['fable', 'opus', 'sonnet', 'haiku', 'claude-fable-5', 'claude-opus-9-1'],
       'claude-opus-4-7',
     ]);
-    const { providers, ...known } = catalog.readPayload();
+    const { providers, ...known } = catalog.buildAiProviderConfigPayload();
     expect(providers).toMatchObject({ codex: payload.providers.codex });
     expect(payload).toMatchObject(known);
   });
@@ -128,7 +128,7 @@ describe('a refresh', () => {
     catalog.saveSelection('claude', { model: 'opus', reasoningEffort: 'max' });
     const selection = { model: 'opus', reasoningEffort: 'max' };
     expect((await refreshed).selections.claude).toEqual(selection);
-    expect(catalog.resolveSelection('claude')).toEqual(selection);
+    expect(catalog.resolveProviderRuntimeConfig('claude')).toEqual(selection);
   });
 
   it('makes do with what it knows of a tool that fails', async () => {
@@ -171,12 +171,12 @@ describe('a choice', () => {
     ['gemini', { model: 'any', reasoningEffort: 'high' }, { model: '', reasoningEffort: '' }],
   ] as const)('for %s of %j is fitted to what it offers', (provider, wanted, expected) => {
     expect(catalog.saveSelection(provider, wanted).selections[provider]).toEqual(expected);
-    expect(catalog.resolveSelection(provider)).toEqual(expected);
+    expect(catalog.resolveProviderRuntimeConfig(provider)).toEqual(expected);
   });
 
   it('of a run replaces the saved one whole', () => {
     catalog.saveSelection('codex', { model: 'gpt-5.4', reasoningEffort: 'high' });
-    expect(catalog.resolveSelection('codex', { reasoningEffort: 'low' })).toEqual({
+    expect(catalog.resolveProviderRuntimeConfig('codex', { reasoningEffort: 'low' })).toEqual({
       model: 'gpt-5.5',
       reasoningEffort: 'low',
     });
@@ -189,13 +189,13 @@ describe('a choice', () => {
   it('outlives parts of the file that make no sense, and a file that cannot be read now', () => {
     catalog.saveSelection('codex', { model: 'gpt-5.4' });
     writeFileSync(file, JSON.stringify({ ...readStored(), catalog: { providers: 7 } }));
-    expect(catalog.resolveSelection('codex').model).toBe('gpt-5.4');
+    expect(catalog.resolveProviderRuntimeConfig('codex').model).toBe('gpt-5.4');
     writeFileSync(file, '{');
-    expect(catalog.resolveSelection('codex').model).toBe('gpt-5.5');
+    expect(catalog.resolveProviderRuntimeConfig('codex').model).toBe('gpt-5.5');
 
     rmSync(file);
     mkdirSync(file);
-    expect(catalog.resolveSelection('codex').model).toBe('gpt-5.5');
+    expect(catalog.resolveProviderRuntimeConfig('codex').model).toBe('gpt-5.5');
     expect(() => catalog.saveSelection('codex')).toThrow('EISDIR');
   });
 });

@@ -113,7 +113,7 @@ export function createAiProviderCatalog({
     refresh,
 
     /** What is known without asking a tool. */
-    readPayload: () => toPayload(read()),
+    buildAiProviderConfigPayload: () => toPayload(read()),
 
     /** Refreshes at leisure, once at a time, and never fails. */
     warm(): Promise<AiProviderConfigPayload> {
@@ -139,7 +139,7 @@ export function createAiProviderCatalog({
     },
 
     /** The model and effort of a run: those that it asks for, else the user's choice. */
-    resolveSelection(
+    resolveProviderRuntimeConfig(
       provider: AiProviderId,
       wanted?: Partial<AiProviderSelection> | null,
     ): AiProviderSelection {

@@ -8,7 +8,7 @@ import { findModelsInText } from './claude-models';
 const DEEPEST_FOLDER = 3;
 const LARGEST_FILE = 4 * 1024 * 1024;
 /** No name is longer: one that lies across the border of two pieces is found in the second. */
-const LONGEST_NAME = 80;
+const MAX_NAME = 80;
 
 /** Reads in small pieces, between which live prices get their turn, and stops when time is up. */
 export async function findClaudeModelsInFiles(limitMs: number): Promise<string[]> {
@@ -37,7 +37,7 @@ async function* readTexts(place: string, deeper: number): AsyncGenerator<string>
       // Names are plain ASCII, for which this encoding is the fastest.
       for await (const piece of createReadStream(place, 'latin1') as AsyncIterable<string>) {
         yield end + piece;
-        end = piece.slice(-LONGEST_NAME);
+        end = piece.slice(-MAX_NAME);
       }
     }
   } catch {

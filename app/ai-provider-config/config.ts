@@ -1,17 +1,12 @@
-import { toFiniteNumberOrNull } from '../shared/value-readers';
-
-function readPositiveNumber(name: string, fallback: number): number {
-  const number = toFiniteNumberOrNull(process.env[name]) ?? 0;
-  return number > 0 ? number : fallback;
-}
+import { isPositive, readEnvNumber, readEnvTimeoutMs } from '../platform/environment';
 
 /** In ms. */
-export function readCatalogLimits() {
+export function readCatalogLimits(env: NodeJS.ProcessEnv = process.env) {
   return {
     /** For so long the models that a tool has named are taken as they are. */
-    lifetimeMs: readPositiveNumber('AI_PROVIDER_CATALOG_TTL_MS', 12 * 60 * 60_000),
-    discoveryMs: readPositiveNumber('AI_PROVIDER_DISCOVERY_TIMEOUT_MS', 15_000),
-    updateMs: readPositiveNumber('AI_PROVIDER_CLI_UPDATE_TIMEOUT_MS', 4 * 60_000),
+    lifetimeMs: readEnvNumber(env['AI_PROVIDER_CATALOG_TTL_MS'], 12 * 60 * 60_000, isPositive),
+    discoveryMs: readEnvTimeoutMs(env['AI_PROVIDER_DISCOVERY_TIMEOUT_MS'], 15_000),
+    updateMs: readEnvTimeoutMs(env['AI_PROVIDER_CLI_UPDATE_TIMEOUT_MS'], 4 * 60_000),
   };
 }
 

@@ -1,4 +1,4 @@
-import { resolveCliCommand } from '../agent-tools';
+import { resolveCliCommand } from '../ai_service';
 import { runToCompletion } from '../platform/run-to-completion';
 import { APP_FILES_ROOT, buildChildProcessEnv } from '../python-runtime';
 

@@ -10,7 +10,7 @@ export interface AiCapability {
 export const aiProviders: readonly AiProviderId[] = ['codex', 'claude', 'gemini'];
 
 /** What the app uses the agent tools for. */
-export const aiCapabilities: Readonly<Record<string, AiCapability>> = {
+export const AI_CAPABILITIES: Readonly<Record<string, AiCapability>> = {
   'trade_assistant.response': {
     description: 'WatchList trade assistant and symbol overview markdown responses.',
     providers: ['codex', 'gemini'],

@@ -2,12 +2,12 @@
 import { writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { buildGeminiCliPromptArgs } from '../agent-tools';
+import { parseJsonRecord } from '../shared/json';
+import { buildGeminiCliPromptArgs } from './agent-tools';
 import { readTextFile } from '../platform/files';
 import { runsThroughCmd } from '../platform/windows-command-line';
 import { readText } from '../shared/value-readers';
 import { readDirectPromptLimit } from './config';
-import { parseJsonRecord } from './json';
 
 export interface GeminiRunOptions {
   command: string;

@@ -1,8 +1,10 @@
 export { prepareGeminiRun } from './gemini-run';
-export { parseJsonRecord } from './json';
-export { extractOutputTail } from './output-tail';
+export { extractStderrTail } from './output-tail';
 export { AiProviderError } from './provider-error';
 export { registerAiServiceRoutes } from './routes';
 export { AiIntegrationService } from './service';
 export { withTemporaryFolder } from './temporary-folder';
 export type * from './types';
+export { resolveCliCommand, resolveGeminiCliCommand } from './agent-tools';
+export { AI_CAPABILITIES } from './capabilities';
+export { readPromptTemplate, renderPrompt, resolvePromptFile } from './prompt-templates';

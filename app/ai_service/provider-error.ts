@@ -1,5 +1,5 @@
 import { AppError, type AppErrorOptions } from '../shared/errors';
-import { extractOutputTail } from './output-tail';
+import { extractStderrTail } from './output-tail';
 
 export interface AiProviderErrorOptions extends AppErrorOptions {
   provider?: string;
@@ -28,8 +28,8 @@ export class AiProviderError extends AppError {
     super(message, options);
     this.provider = options.provider || null;
     this.model = options.model || null;
-    this.stdoutTail = extractOutputTail(options.output?.stdout);
-    this.stderrTail = extractOutputTail(options.output?.stderr);
+    this.stdoutTail = extractStderrTail(options.output?.stdout);
+    this.stderrTail = extractStderrTail(options.output?.stderr);
     this.exitCode = options.exitCode;
     this.timedOut = options.timedOut ?? false;
     this.aborted = options.aborted ?? false;

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { answerApiErrors } from '../http';
+import { answerApiErrors } from '../server-core';
 import { createHttpApplication } from '../platform/http-application';
 import { registerAiServiceRoutes } from './routes';
 import { AiIntegrationService } from './service';

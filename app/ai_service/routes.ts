@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import { NotFoundError } from '../shared/errors';
-import { aiCapabilities, aiProviders } from './capabilities';
+import { AI_CAPABILITIES, aiProviders } from './capabilities';
 import type { AiIntegrationService } from './service';
 
 const SHOWN_RUNS = 10;
@@ -11,7 +11,7 @@ export function registerAiServiceRoutes(application: Express, service: AiIntegra
 
   application.get('/api/ai/service/capabilities', (_request, reply) => {
     const recentRuns = service.listRuns(SHOWN_RUNS);
-    const about = { providers: aiProviders, capabilities: aiCapabilities, recentRuns };
+    const about = { providers: aiProviders, capabilities: AI_CAPABILITIES, recentRuns };
     reply.json({ success: true, ...about, ...stamp() });
   });
   application.get('/api/ai/runs', ({ query }, reply) => {

@@ -6,7 +6,7 @@ import { createLogger } from '../platform/logger';
 import type { AiProviderId } from '../shared/ai-providers';
 import { errorMessage } from '../shared/errors';
 import { toFiniteNumberOrNull } from '../shared/value-readers';
-import { aiCapabilities, aiProviders } from './capabilities';
+import { AI_CAPABILITIES, aiProviders } from './capabilities';
 import { AiProviderError } from './provider-error';
 import { runClaude } from './providers/claude';
 import { runCodex } from './providers/codex';
@@ -16,7 +16,7 @@ import type { AiPromptRequest, AiPromptResult, AiRunError, AiRunRecord } from '.
 const KEPT_RUNS = 100;
 const LISTED_RUNS = 25;
 /** In bytes: some ten thousand runs. */
-const LONGEST_RUN_LOG = 10_000_000;
+const MAX_RUN_LOG = 10_000_000;
 
 const logger = createLogger('AIService');
 const tools = { codex: runCodex, claude: runClaude, gemini: runGemini };
@@ -69,7 +69,7 @@ export class AiIntegrationService {
   #open(request: AiPromptRequest): AiRunRecord {
     const { prompt, model = '', reasoningEffort = '', outputSchema, metadata = {} } = request;
     const capability = request.capability?.trim() || 'general.prompt';
-    const { providers = aiProviders, output = 'text' } = aiCapabilities[capability] ?? {};
+    const { providers = aiProviders, output = 'text' } = AI_CAPABILITIES[capability] ?? {};
     const provider = findProvider(request.provider);
     if (!providers.includes(provider)) {
       throw new AiProviderError(`${provider} is not enabled for ${capability}`, {
@@ -113,7 +113,7 @@ export class AiIntegrationService {
       await appendFile(this.#runLogFile, `${JSON.stringify(run)}\n`);
       // At once after the look: of runs that end together only one may put the file away.
       const { size = 0 } = statSync(this.#runLogFile, { throwIfNoEntry: false }) ?? {};
-      if (size > LONGEST_RUN_LOG) renameSync(this.#runLogFile, `${this.#runLogFile}.old`);
+      if (size > MAX_RUN_LOG) renameSync(this.#runLogFile, `${this.#runLogFile}.old`);
     } catch (error) {
       logger.warn('Failed to write AI run audit log:', errorMessage(error, this.#runLogFile));
     }

@@ -1,4 +1,6 @@
 /** The settings of the brokers, read at each call: they change while the app runs. */
+import { readIbTradingMode } from '../ib-connection';
+import { readEnvNumber } from '../platform/environment';
 import type { BrokerId } from '../shared/broker-records';
 import { toAmountOrNull } from '../shared/value-readers';
 import type {
@@ -13,34 +15,22 @@ type Environment = NodeJS.ProcessEnv;
 const brokerIds: readonly BrokerId[] = ['ib', 'alpaca', 'simulation'];
 const switchedOn = ['1', 'true', 'yes', 'y', 'on'];
 
-const alpacaAddresses = {
+const ALPACA_BASE_URLS = {
   paper: 'https://paper-api.alpaca.markets',
   live: 'https://api.alpaca.markets',
 };
-
-/** Of the trader workstation and of IB Gateway, as they are installed. */
-export const ibPorts = { paper: [7497, 4002], live: [7496, 4001] };
 
 function readWord(text: string | undefined): string {
   return (text ?? '').trim().toLowerCase();
 }
 
 /** A blank setting counts as none, as on the settings page: no account begins without money by it. */
-function readNumber(text: string | undefined, fallback: number, lowest: number): number {
-  return Math.max(toAmountOrNull(text) ?? fallback, lowest);
+function readAtLeast(text: string | undefined, fallback: number, lowest: number): number {
+  return Math.max(readEnvNumber(text, fallback), lowest);
 }
 
 function namesOfMissing(env: Environment, names: string[]): string[] {
   return names.filter((name) => !env[name]?.trim());
-}
-
-/** Play money or real money, as set, else as the port is installed; null where neither tells. */
-export function readIbTradingMode(env: Environment = process.env): 'paper' | 'live' | null {
-  const mode = readWord(env['IB_TRADING_MODE']);
-  if (mode === 'paper' || mode === 'live') return mode;
-  const port = toAmountOrNull(env['IB_PORT']) ?? 0;
-  if (ibPorts.paper.includes(port)) return 'paper';
-  return ibPorts.live.includes(port) ? 'live' : null;
 }
 
 function readIbConfig(env: Environment): IbBrokerConfig {
@@ -60,7 +50,7 @@ function readAlpacaConfig(env: Environment): AlpacaBrokerConfig {
   return {
     tradingMode,
     paper: tradingMode === 'paper',
-    baseUrl: baseUrl || alpacaAddresses[tradingMode],
+    baseUrl: baseUrl || ALPACA_BASE_URLS[tradingMode],
     apiKeyId: (env['ALPACA_API_KEY_ID'] ?? '').trim(),
     apiSecretKey: (env['ALPACA_API_SECRET_KEY'] ?? '').trim(),
     liveTradingAcknowledged: switchedOn.includes(readWord(env['ALPACA_LIVE_TRADING_ACK'])),
@@ -70,10 +60,10 @@ function readAlpacaConfig(env: Environment): AlpacaBrokerConfig {
 
 function readSimulationConfig(env: Environment): SimulationBrokerConfig {
   return {
-    startingCash: readNumber(env['SIM_ACCOUNT_STARTING_CASH'], 100_000, 0),
-    buyingPowerMultiplier: readNumber(env['SIM_BUYING_POWER_MULTIPLIER'], 2, 1),
-    commissionPerShare: readNumber(env['SIM_COMMISSION_PER_SHARE'], 0, 0),
-    slippageBps: readNumber(env['SIM_SLIPPAGE_BPS'], 0, 0),
+    startingCash: readAtLeast(env['SIM_ACCOUNT_STARTING_CASH'], 100_000, 0),
+    buyingPowerMultiplier: readAtLeast(env['SIM_BUYING_POWER_MULTIPLIER'], 2, 1),
+    commissionPerShare: readAtLeast(env['SIM_COMMISSION_PER_SHARE'], 0, 0),
+    slippageBps: readAtLeast(env['SIM_SLIPPAGE_BPS'], 0, 0),
     resetOnStart: switchedOn.includes(readWord(env['SIM_RESET_ON_START'])),
   };
 }
@@ -90,10 +80,10 @@ export function getBrokerConfig(env: Environment = process.env): BrokerConfig {
 
 /** Read when the server starts: how long a tick of running strategies waits for each answer. */
 export function readStrategyRunnerLimits(env: Environment = process.env) {
-  const barsTimeoutMs = toAmountOrNull(env['PY_STRATEGY_BARS_TIMEOUT_MS']) ?? 12_000;
+  const barsTimeoutMs = readEnvNumber(env['PY_STRATEGY_BARS_TIMEOUT_MS'], 12_000);
   return {
     // The source of the bars keeps the limit itself, and says more when it passes.
     barsTimeoutMs: barsTimeoutMs + 1_000,
-    brokerTimeoutMs: toAmountOrNull(env['PY_STRATEGY_POSITION_TIMEOUT_MS']) ?? 3_000,
+    brokerTimeoutMs: readEnvNumber(env['PY_STRATEGY_POSITION_TIMEOUT_MS'], 3_000),
   };
 }

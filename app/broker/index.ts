@@ -1,13 +1,12 @@
 export type * from './types';
 export { readBrokerMeta } from './broker-meta';
-export { getBrokerConfig, ibPorts, readIbTradingMode } from './config';
+export { getBrokerConfig } from './config';
 export { AlpacaBrokerProvider } from './providers/alpaca/provider';
-export type { SendIbServiceCommand } from './providers/ib/commands';
-export { IbBrokerProvider } from './providers/ib/provider';
-export { createIbServiceLink, type IbServiceLinkOptions } from './providers/ib/service-link';
+export { IBBrokerProvider } from './providers/ib/provider';
 export { SimulationBrokerProvider } from './providers/simulation/provider';
 export { registerSimulationRoutes } from './providers/simulation/routes';
 export { createBrokerPush, type BrokerPush } from './push';
-export { BrokerRouter } from './router';
+export { createBrokerRouter, type BrokerRouter } from './router';
 export { registerBrokerRoutes } from './routes';
 export { createStrategyRunnerFeeds } from './strategy-runner-feeds';
+export { buildManualOrderRequest, ManualOrderValidationError } from './manual-order';

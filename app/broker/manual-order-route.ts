@@ -7,7 +7,7 @@ import type {
   ManualOrderReply,
   ManualOrderSummary,
 } from '../shared/manual-orders';
-import { buildManualOrder } from './manual-order';
+import { buildManualOrderRequest } from './manual-order';
 import type { BrokerRouteContext } from './route-context';
 
 const logger = createLogger('ManualOrder');
@@ -67,7 +67,7 @@ export function registerManualOrderRoute(
 ): void {
   application.post('/api/manual-orders', async (request, reply) => {
     const body = (request.body ?? {}) as Record<string, unknown>;
-    const { payload, summary } = buildManualOrder(body, now());
+    const { payload, summary } = buildManualOrderRequest(body, now());
     logger.info('Payload prepared:', JSON.stringify(payload));
     const result = await router
       .submitOrder(payload, { broker: body['broker'] })

@@ -9,13 +9,18 @@ import type {
 import { firstPresent, readText, toAmountOrNull, toBooleanFlag } from '../shared/value-readers';
 import { computeStopLoss, computeTakeProfit, roundToTick } from './order-prices';
 
+/** An order request that breaks a rule. The route returns 400 for it. */
+export class ManualOrderValidationError extends InvalidInputError {
+  override name = 'ManualOrderValidationError';
+}
+
 type Fields = Record<string, unknown>;
 
 /** So that a third of 3 shares is 1, though its double lies a trace below. */
 const TRACE = 1e-9;
 
 function refuseUnless(condition: boolean, message: string): asserts condition {
-  if (!condition) throw new InvalidInputError(message);
+  if (!condition) throw new ManualOrderValidationError(message);
 }
 
 function isPositive(value: number | null): value is number {
@@ -125,7 +130,7 @@ function readStopLoss(
  * Fails with the first thing that is wrong, as the user reads it. Prices come out rounded to what
  * can be traded.
  */
-export function buildManualOrder(
+export function buildManualOrderRequest(
   body: Fields,
   now: number,
 ): { payload: ManualOrderPayload; summary: ManualOrderSummary } {

@@ -147,3 +147,7 @@ export class BrokerRouter {
     );
   }
 }
+
+export function createBrokerRouter(options: BrokerRouterOptions): BrokerRouter {
+  return new BrokerRouter(options);
+}

@@ -1,9 +1,4 @@
-import { AppError } from '../shared/errors';
-
-/** A broker was asked for something, and nobody knows what became of it. */
-export class UnansweredError extends AppError {
-  override name = 'UnansweredError';
-}
+import { AppError, UnansweredError } from '../shared/errors';
 
 /** Passes on why an order failed. One that may stand all the same must not be sent again unseen. */
 export function warnOfLostOrder(error: unknown): never {

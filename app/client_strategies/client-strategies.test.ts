@@ -16,9 +16,9 @@ const newFile = () => path.join(folder, `${++files}.json`);
 const time = (minute: number) => `2026-03-02T15:${String(minute).padStart(2, '0')}:00.000Z`;
 const clock = { now: () => Date.parse(time(30)) };
 
-const picture = { imagePath: '/a.png' } as ClientStrategyDocument['infographic'];
+const infographic = { imagePath: '/a.png' } as ClientStrategyDocument['infographic'];
 
-test('a saved strategy is the newest, in the next version, with its picture and first day', async () => {
+test('a saved strategy is the newest, in the next version, with its infographic and first day', async () => {
   const file = newFile();
   const store = createStrategyStore({ file, ...clock });
   const first = await store.save('a', { id: 'other', name: 'A', version: 7 });
@@ -29,15 +29,15 @@ test('a saved strategy is the newest, in the next version, with its picture and 
     createdAt: time(30),
     updatedAt: time(30),
   });
-  await store.savePicture('a', picture!);
+  await store.saveStrategyInfographic('a', infographic!);
   const later = createStrategyStore({ file, now: () => Date.parse(time(40)) });
   await later.save('b', { id: 'b' });
-  // What the new one doesn't hold is gone, but for the picture.
+  // What the new one doesn't hold is gone, but for the infographic.
   const saved = await later.save('a', { id: 'a', version: 1, updatedAt: time(1) });
   expect(saved).toEqual({
     id: 'a',
     version: 9,
-    infographic: picture,
+    infographic: infographic,
     createdAt: time(30),
     updatedAt: time(40),
   });
@@ -59,10 +59,10 @@ test.each<[string, Partial<ClientStrategyDocument>, Partial<ClientStrategyDocume
   ['no readable time', { updatedAt: 'soon', version: 2 }, { updatedAt: time(1) }, false],
 ])('of two strategies from different places, %s decides', async (_, held, incoming, isTaken) => {
   const store = createStrategyStore({ file: newFile(), ...clock });
-  const heldOne = { id: 'a', infographic: picture, ...held };
+  const heldOne = { id: 'a', infographic: infographic, ...held };
   await store.merge([heldOne]);
   const { strategies, stats } = await store.merge([{ id: 'a', ...incoming }, null, { name: 'x' }]);
-  const merged = { id: 'a', infographic: picture, ...incoming };
+  const merged = { id: 'a', infographic: infographic, ...incoming };
   expect(strategies).toEqual([isTaken ? merged : heldOne]);
   expect(stats).toEqual({ added: 0, updated: Number(isTaken), unchanged: Number(!isTaken) });
 });

@@ -1,22 +1,19 @@
+import { readEnvTimeoutMs } from '../platform/environment';
 import { resolveRuntimeDataPath } from '../python-runtime';
-import { toFiniteNumberOrNull } from '../shared/value-readers';
 
 export const STRATEGIES_FILE = resolveRuntimeDataPath('data', 'strategies.json');
 export const EXECUTIONS_FILE = resolveRuntimeDataPath('data', 'strategy_executions.jsonl');
 
-/** How Codex draws a strategy's picture. Empty texts leave the choice to the tool. */
-export interface PictureConfig {
+/** How Codex draws a strategy's infographic. Empty texts leave the choice to the tool. */
+export interface InfographicConfig {
   timeoutMs: number;
   model: string;
   reasoningEffort: string;
 }
 
-const PICTURE_LIMIT_MS = 300_000;
-
-export function readPictureConfig(env: NodeJS.ProcessEnv = process.env): PictureConfig {
-  const timeoutMs = toFiniteNumberOrNull(env['STRATEGY_INFOGRAPHIC_TIMEOUT_MS']) ?? 0;
+export function readInfographicConfig(env: NodeJS.ProcessEnv = process.env): InfographicConfig {
   return {
-    timeoutMs: timeoutMs > 0 ? timeoutMs : PICTURE_LIMIT_MS,
+    timeoutMs: readEnvTimeoutMs(env['STRATEGY_INFOGRAPHIC_TIMEOUT_MS'], 300_000),
     model: (env['STRATEGY_INFOGRAPHIC_CODEX_MODEL'] ?? '').trim(),
     reasoningEffort: (env['STRATEGY_INFOGRAPHIC_REASONING_EFFORT'] || 'medium')
       .trim()

@@ -4,6 +4,7 @@
  */
 import { appendLine, DamagedFileError, readTextFile, updateFile } from '../platform/files';
 import { AppError, NotFoundError } from '../shared/errors';
+import { parseJsonRecord } from '../shared/json';
 import { etDateOf } from '../shared/market-time';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
 import { isRecord } from '../shared/value-readers';
@@ -26,12 +27,7 @@ export interface ExecutionLogOptions {
 
 /** Null for a line that holds no record. It stays in the file as it is. */
 function parseLine(line: string): Entry | null {
-  try {
-    const entry: unknown = JSON.parse(line);
-    return isRecord(entry) ? (entry as unknown as Entry) : null;
-  } catch {
-    return null;
-  }
+  return parseJsonRecord(line) as Entry | null;
 }
 
 function readLines(file: string, text: string | null): string[] {
@@ -47,7 +43,7 @@ const joinLines = (lines: string[]) => lines.map((line) => `${line}\n`).join('')
 /** So long a strategy waits on a symbol after an order: its position may not show it sooner. */
 const COOLDOWN_MS = 60_000;
 /** The day on which the clocks are set back. */
-const LONGEST_DAY_MS = 25 * 3_600_000;
+const MAX_DAY_MS = 25 * 3_600_000;
 
 function refuseOrder(message: string): never {
   throw new AppError(message, { httpStatus: 409, code: 'ORDER_SENT_BEFORE' });
@@ -65,7 +61,7 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
     const earlier = parseLine(line);
     if (!earlier) continue;
     const ageMs = Date.parse(order.serverReceivedAt) - Date.parse(earlier.serverReceivedAt);
-    if (ageMs > LONGEST_DAY_MS) return;
+    if (ageMs > MAX_DAY_MS) return;
     const isOfStrategy = earlier.strategyId === strategyId && earlier.symbol === symbol;
     if (earlier.status !== 'submitting' || !isOfStrategy) continue;
     if (

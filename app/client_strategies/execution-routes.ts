@@ -16,12 +16,12 @@ import { answerWith } from './answer';
 import type { ExecutionLog, TradeOutcome } from './execution-log';
 import { aggregatePerformance, isSignal } from './performance';
 
-const USUAL_LIMIT = 200;
+const DEFAULT_LIMIT = 200;
 const HIGHEST_LIMIT = 2000;
 
 function readLimit(value: unknown): number {
   const limit = Math.trunc(toFiniteNumberOrNull(value) ?? 0);
-  return limit > 0 ? Math.min(limit, HIGHEST_LIMIT) : USUAL_LIMIT;
+  return limit > 0 ? Math.min(limit, HIGHEST_LIMIT) : DEFAULT_LIMIT;
 }
 
 function timeOf({ createdAt, serverReceivedAt }: StrategyExecutionLogEntry): number {

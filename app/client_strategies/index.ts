@@ -1,15 +1,18 @@
 import type { Express } from 'express';
 import { createExecutionLog } from './execution-log';
 import { registerExecutionRoutes } from './execution-routes';
-import { registerPictureFileRoute, registerPictureRoute } from './pictures/picture-routes';
+import { registerInfographicFileRoute, registerInfographicRoute } from './infographics/routes';
 import { registerStrategyRoutes } from './strategy-routes';
 import { createStrategyStore } from './strategy-store';
 
-/** The strategies that the page runs, what became of their signals, and their pictures. */
+/** The strategies that the page runs, what became of their signals, and their infographics. */
 export function registerClientStrategyRoutes(application: Express): void {
   const store = createStrategyStore();
-  registerPictureFileRoute(application);
+  registerInfographicFileRoute(application);
   registerStrategyRoutes(application, store);
-  registerPictureRoute(application, store);
+  registerInfographicRoute(application, store);
   registerExecutionRoutes(application, createExecutionLog());
 }
+
+export { GENERATED_INFOGRAPHIC_DIR, publicPathOf, slugifyStrategyName } from './infographics/files';
+export { runCodexStrategyInfographic } from './infographics/generate';

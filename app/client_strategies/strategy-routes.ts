@@ -9,7 +9,7 @@ import type {
 import { InvalidInputError, NotFoundError } from '../shared/errors';
 import { isRecord, readText } from '../shared/value-readers';
 import { answerWith } from './answer';
-import { deletePicture } from './pictures/picture-files';
+import { deleteInfographic } from './infographics/files';
 import type { StrategyStore } from './strategy-store';
 
 /** Behind the sign-in. */
@@ -42,7 +42,7 @@ export function registerStrategyRoutes(application: Express, store: StrategyStor
     .delete(
       answerWith(async ({ params }): Promise<ClientStrategyDeleteReply> => {
         const removed = await store.remove(readText(params['id']));
-        return { success: true, deletedInfographic: await deletePicture(removed) };
+        return { success: true, deletedInfographic: await deleteInfographic(removed) };
       }),
     );
 

@@ -39,8 +39,8 @@ function parseStrategies(text: string | null): Strategies | null {
   }
 }
 
-/** A strategy that comes without a word about its picture keeps the one that it has. */
-function keepPicture(
+/** A strategy that comes without a word about its infographic keeps the one that it has. */
+function preserveExistingInfographic(
   incoming: ClientStrategyDocument,
   held: ClientStrategyDocument | undefined,
 ): ClientStrategyDocument {
@@ -99,7 +99,7 @@ export function createStrategyStore({
     /** A user's change: it is the newest and gets the next version. */
     save(id: string, strategy: ClientStrategyDocument): Promise<ClientStrategyDocument> {
       return store(id, (held) => ({
-        ...keepPicture(strategy, held),
+        ...preserveExistingInfographic(strategy, held),
         id,
         createdAt: held?.createdAt ?? strategy.createdAt ?? currentTime(),
         updatedAt: currentTime(),
@@ -110,7 +110,7 @@ export function createStrategyStore({
     /** Takes a strategy over as it stands elsewhere, with its own time and version. */
     adopt(strategy: ClientStrategyDocument): Promise<ClientStrategyDocument> {
       return store(strategy.id, (held) => ({
-        ...keepPicture(strategy, held),
+        ...preserveExistingInfographic(strategy, held),
         createdAt: held?.createdAt ?? strategy.createdAt ?? currentTime(),
         updatedAt: strategy.updatedAt ?? held?.updatedAt ?? currentTime(),
         version: strategy.version ?? held?.version ?? 1,
@@ -118,7 +118,7 @@ export function createStrategyStore({
     },
 
     /** Undefined when the strategy has been deleted meanwhile. */
-    async savePicture(
+    async saveStrategyInfographic(
       id: string,
       infographic: StrategyInfographic,
     ): Promise<ClientStrategyDocument | undefined> {
@@ -156,7 +156,7 @@ export function createStrategyStore({
               return merged;
             }
             stats[known ? 'updated' : 'added'] += 1;
-            return place(merged, keepPicture(strategy, known));
+            return place(merged, preserveExistingInfographic(strategy, known));
           }, held),
       );
       return { strategies, stats };

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { createLogger } from '../platform/logger';
-import { LONGEST_TIMER_MS } from '../platform/longest-timer';
+import { MAX_TIMER_MS } from '../platform/max-timer';
 import type { IdleControllerState } from '../shared/desktop-bridge';
 import { safeIsoDate, toFiniteNumberOrNull } from '../shared/value-readers';
 import type { DesktopHost, DesktopWindow, PowerSignal, WindowState } from './hosts/host';
@@ -25,7 +25,7 @@ const logger = createLogger('Idle');
 /** Whole milliseconds; what isn't a number above 0 gives the fallback. */
 export function parseIdleTimeoutMs(value: unknown, fallback = DEFAULT_IDLE_TIMEOUT_MS): number {
   const timeoutMs = Math.floor(toFiniteNumberOrNull(value) ?? 0);
-  return timeoutMs > 0 ? Math.min(timeoutMs, LONGEST_TIMER_MS) : fallback;
+  return timeoutMs > 0 ? Math.min(timeoutMs, MAX_TIMER_MS) : fallback;
 }
 
 /** Tells the page when nobody can see it, and when the computer has slept. */

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { APP_FILES_ROOT } from '../python-runtime';
 
 const ANSWER_LIMIT_MS = 1_000;
-const MOST_ATTEMPTS = 60;
+const MAX_ATTEMPTS = 60;
 const PAUSE_MS = 500;
 
 export interface LocalServerOptions {
@@ -38,7 +38,7 @@ export function createLocalServer({ port, load }: LocalServerOptions) {
       process.chdir(APP_FILES_ROOT);
       await load();
       isOurs = true;
-      for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
+      for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
         if (await answers()) return;
         await wait(PAUSE_MS);
       }

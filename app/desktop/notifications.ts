@@ -6,8 +6,8 @@ import type { MainWindow } from './main-window';
 
 const logger = createLogger('Notifications');
 
-const LONGEST_TITLE = 120;
-const LONGEST_BODY = 240;
+const MAX_TITLE = 120;
+const MAX_BODY = 240;
 
 /** One line without control characters. A cut text ends with an ellipsis, which counts. */
 function cleanNotificationText(value: unknown, maximumLength: number): string {
@@ -29,8 +29,8 @@ export async function showNotification(
   if (!host.capabilities.notifications) return { ok: false, reason: 'unsupported' };
   const { title, body, silent } = isRecord(request) ? request : {};
   const notice = {
-    title: cleanNotificationText(title, LONGEST_TITLE),
-    body: cleanNotificationText(body, LONGEST_BODY),
+    title: cleanNotificationText(title, MAX_TITLE),
+    body: cleanNotificationText(body, MAX_BODY),
     silent: silent !== false,
     onClick: () => mainWindow.focus(),
   };

@@ -17,7 +17,7 @@ SETTLED_SECONDS = 3600
 # So long a source is believed that a day had no trades: it may only have had a gap.
 EMPTY_DAY_SECONDS = DAY_SECONDS
 # The server ends the process after 5 minutes, and the last question may take two of them.
-LONGEST_WORK_SECONDS = 180
+MAX_WORK_SECONDS = 180
 # A close that has moved by more than this since it was fetched was split, not corrected.
 SPLIT_FROM = 1.1
 
@@ -40,7 +40,7 @@ class BarHistory:
         self._wanted = wanted
         self._now = time.time() if now is None else now
         self._series = Series(source.cache_name, wanted.symbol, wanted.seconds, wanted.extended)
-        self._stop_at = time.monotonic() + LONGEST_WORK_SECONDS
+        self._stop_at = time.monotonic() + MAX_WORK_SECONDS
 
         days = list(days_between(first, last))
         self.requested = [day for day in days if self._has_begun(day)]

@@ -21,7 +21,7 @@ MAX_HEADER_BYTES = 64 * 1024
 MAX_MESSAGE_BYTES = 4 * 1024 * 1024
 
 FIRST_PAUSE_SECONDS = 1
-LONGEST_PAUSE_SECONDS = 30
+MAX_PAUSE_SECONDS = 30
 # A connection that brought nothing for so long is asked for a sign of life, then given up.
 PING_AFTER_SECONDS = 20
 DEAD_AFTER_SECONDS = 40
@@ -297,4 +297,4 @@ class ReconnectingWebSocket:
         self.failing_since = self.failing_since or now
         # Up to a quarter more, so that many clients don't return to a restarted server at once.
         self._next_attempt_at = now + self._pause_seconds * (1 + random.random() / 4)
-        self._pause_seconds = min(self._pause_seconds * 2, LONGEST_PAUSE_SECONDS)
+        self._pause_seconds = min(self._pause_seconds * 2, MAX_PAUSE_SECONDS)

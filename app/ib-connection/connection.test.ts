@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startIbGatewayStandIn, type IbGatewayStandIn } from '../../stand-ins/ib-gateway';
-import { detectIbPort } from '../onboarding-probes';
+import { detectIBPort } from '../onboarding-probes';
 import { createIbConnection, type IbConnection } from './connection';
 
 vi.mock('../onboarding-probes');
@@ -36,7 +36,7 @@ afterEach(async () => {
 test("follows the API to another port, for this run even when it can't be saved", async () => {
   const [first, second] = gateways as [IbGatewayStandIn, IbGatewayStandIn];
   let { port } = first;
-  vi.mocked(detectIbPort).mockImplementation(async () => ({
+  vi.mocked(detectIBPort).mockImplementation(async () => ({
     ...{ success: true, port, attemptedPorts: [port], sample: 'paper account' },
   }));
   settings.writeSavedSettings.mockImplementation(() => {

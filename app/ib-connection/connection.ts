@@ -3,14 +3,11 @@
  * API answers, and what all sides know of the connection.
  */
 import type { AppSettings } from '../app-settings';
-import {
-  createIbServiceLink,
-  type IbServiceLinkOptions,
-  type SendIbServiceCommand,
-} from '../broker';
 import { createLogger } from '../platform/logger';
+import type { SendIbServiceCommand } from './commands';
 import { createIbPortFinder } from './port';
 import { createIbPreflight } from './preflight';
+import { createIbServiceLink, type IbServiceLinkOptions } from './service-link';
 import { createIbConnectionState, type IbConnectionState } from './state';
 
 const logger = createLogger('IB Service');

@@ -1,3 +1,10 @@
 export { createIbConnection, type IbConnection } from './connection';
 export { registerIbConnectionRoutes } from './routes';
 export { followMarketData, type IbConnectionState } from './state';
+export type { SendIbServiceCommand } from './commands';
+export {
+  describeIbConnection,
+  readIbAddress,
+  readIbOrderTimeoutSeconds,
+  readIbTradingMode,
+} from './config';

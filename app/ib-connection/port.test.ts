@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { detectIbPort, type IbDiscovery } from '../onboarding-probes';
+import { detectIBPort, type IbDiscovery } from '../onboarding-probes';
 import { createIbPortFinder, type IbPortFinder } from './port';
 
 vi.mock('../onboarding-probes');
@@ -21,7 +21,7 @@ beforeEach(() => {
   for (const name of ['IB_PORT', 'IB_PORT_DEFAULT', 'IB_TRADING_MODE']) vi.stubEnv(name, '');
   vi.stubEnv('BROKER_PROFILE', 'ib');
   [listening, asked, saved, now, meanwhile] = [{}, [], [], 0, () => undefined];
-  vi.mocked(detectIbPort).mockImplementation(
+  vi.mocked(detectIBPort).mockImplementation(
     async ({ preferredPort, excludedPorts = [] }): Promise<IbDiscovery> => {
       const ports = [...new Set([preferredPort, 7497, 7496, 4002, 4001])];
       const allowed = ports.filter((port) => !excludedPorts.includes(port));

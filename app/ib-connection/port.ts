@@ -2,14 +2,16 @@
  * Finds where Interactive Brokers' API answers, when that isn't where the settings say: the
  * workstation and IB Gateway each have ports of their own.
  */
-import { ibPorts, readIbTradingMode } from '../broker';
 import {
+  assertValidIbPort,
+  ibPorts,
+  readIbTradingMode,
   describeIbConnection,
   isIbPortSet,
   readIbAddress,
   readIbClientIds,
-} from '../ib-connection-config';
-import { detectIbPort, type IbDiscovery } from '../onboarding-probes';
+} from './config';
+import { detectIBPort, type IbDiscovery } from '../onboarding-probes';
 import { createLogger } from '../platform/logger';
 import { errorMessage } from '../shared/errors';
 
@@ -54,7 +56,7 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
       .filter((port) => port !== chosenPort);
     const question = { host, preferredPort: configuredPort, clientId: readIbClientIds().probing };
     for (;;) {
-      const found = await detectIbPort({ ...question, excludedPorts });
+      const found = await detectIBPort({ ...question, excludedPorts });
       if (!found.success) return found;
       const { port, sample } = found;
       const mode = sample === 'paper account' ? 'paper' : 'live';
@@ -68,6 +70,7 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
 
   async function run(): Promise<number | null> {
     const connection = describeIbConnection();
+    assertValidIbPort();
     const { host, port: configuredPort } = readIbAddress();
     const found = await detect(host, configuredPort);
     // What was found for the old settings must not replace the user's new ones.

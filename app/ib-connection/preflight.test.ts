@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { SendIbServiceCommand } from '../broker';
+import type { SendIbServiceCommand } from './commands';
 import { createIbPreflight, type IbPreflight } from './preflight';
 import { createIbConnectionState, type IbConnectionState } from './state';
 

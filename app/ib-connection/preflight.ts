@@ -1,5 +1,5 @@
-import type { SendIbServiceCommand } from '../broker';
-import { isIbPortSet, readIbPreflightConfig } from '../ib-connection-config';
+import type { SendIbServiceCommand } from './commands';
+import { isIbPortSet, readIbPreflightConfig } from './config';
 import { errorMessage } from '../shared/errors';
 import type { IbConnectionState } from './state';
 

@@ -1,5 +1,5 @@
 import type { Express } from 'express';
-import { isIbPortSet } from '../ib-connection-config';
+import { isIbPortSet } from './config';
 import { createLogger } from '../platform/logger';
 import { toApiErrorReply } from '../shared/errors';
 import type { IbReconnectReply, IbStatusReply } from '../shared/ib-status';

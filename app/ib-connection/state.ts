@@ -2,7 +2,6 @@
  * Whether Interactive Brokers can be reached, as all sides of the server last saw it: a failure seen
  * by one takes its market data out of the chains for all, a success of any brings it back.
  */
-import type { MarketDataHooks } from '../market_data';
 import type { ProviderRuntimeStatus } from '../shared/market-data-providers';
 
 /** A failure with one of these in its text is a lost connection. Others leave the state alone. */
@@ -95,25 +94,19 @@ interface Provider {
   readonly id: string;
 }
 
-/** What the live streams tell about their providers. */
-export interface LiveStreamHooks {
-  onConnectionError(provider: Provider, message: string): void;
-  onConnectionClear(provider: Provider): void;
-}
-
 /** Lets market data read and write the state. Other providers have no connection to lose. */
-export function followMarketData(ib: IbConnectionState): MarketDataHooks & LiveStreamHooks {
+export function followMarketData(ib: IbConnectionState) {
   const isIb = ({ id }: Provider) => id === 'ib';
   const clear = (provider: Provider) => {
     if (isIb(provider)) ib.clearError();
   };
   return {
-    getProviderRuntimeStatus: (id) => (id === 'ib' ? ib.getStatus() : reachable),
-    onProviderFailure(provider, message) {
+    getProviderRuntimeStatus: (id: string) => (id === 'ib' ? ib.getStatus() : reachable),
+    onProviderFailure(provider: Provider, message: string) {
       if (isIb(provider)) ib.detectError(message);
     },
     onProviderSuccess: clear,
-    onConnectionError(provider, message) {
+    onConnectionError(provider: Provider, message: string) {
       if (isIb(provider)) ib.setError(message);
     },
     onConnectionClear: clear,

@@ -1,5 +1,6 @@
 export type * from './types';
 export { createMarketDataProviders, prepareYahooRealtimeStreams } from './providers';
-export { MarketDataRouter } from './router';
+export { createMarketDataRouter, type MarketDataRouter } from './router';
 export { registerMarketDataRoutes } from './routes';
 export { MarketDataStreamManager, type InternalLiveBarSubscription } from './stream_manager';
+export { ibApiService } from './ib-api-service';

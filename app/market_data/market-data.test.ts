@@ -32,8 +32,8 @@ beforeAll(async () => {
   };
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
   // The folders are fixed when this loads.
-  const { createMarketDataProviders, MarketDataRouter: Router } = await import('.');
-  router = new Router({
+  const { createMarketDataProviders, createMarketDataRouter } = await import('.');
+  router = createMarketDataRouter({
     providers: createMarketDataProviders(),
     getProviderRuntimeStatus: () => ({
       available: true,

@@ -127,3 +127,7 @@ export class MarketDataRouter implements RealtimeProviderSelector, HistoricalBar
     return named ? fetchFromProvider(named, chainRequest) : fetchAlongChain(chainRequest);
   }
 }
+
+export function createMarketDataRouter(options: MarketDataRouterOptions): MarketDataRouter {
+  return new MarketDataRouter(options);
+}

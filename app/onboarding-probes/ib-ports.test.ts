@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startIbGatewayStandIn } from '../../stand-ins/ib-gateway';
-import { detectIbPort } from './ib-ports';
+import { detectIBPort } from './ib-ports';
 
 vi.setConfig({ testTimeout: 30_000 });
 
@@ -31,7 +31,7 @@ const readPorts = () => readFileSync(path.join(folder, 'ports'), 'utf8').trim().
 test('finds the API of a real account, and what kind it is', async () => {
   const gateway = await startIbGatewayStandIn({ accountId: 'U1234567' });
   try {
-    const found = await detectIbPort({ ...question, preferredPort: gateway.port });
+    const found = await detectIBPort({ ...question, preferredPort: gateway.port });
     expect(found).toMatchObject({
       ...{ success: true, port: gateway.port, attemptedPorts: [gateway.port] },
       ...{ sample: 'live account', latencyMs: expect.any(Number) as number },
@@ -44,7 +44,7 @@ test('finds the API of a real account, and what kind it is', async () => {
 
 test('asks at the wanted port, that of the settings and the standard ones, each once', async () => {
   stubPython(`echo '{"success": false, "error": "closed"}'; exit 1`);
-  expect(await detectIbPort({ ...question, excludedPorts: [7496, 4001] })).toEqual({
+  expect(await detectIBPort({ ...question, excludedPorts: [7496, 4001] })).toEqual({
     success: false,
     attemptedPorts: [4002, 5000, 7497],
     error: '4002: closed | 5000: closed | 7497: closed',
@@ -54,7 +54,7 @@ test('asks at the wanted port, that of the settings and the standard ones, each 
   const python = stubPython(
     `echo 'starting'; [ "$6" = 7496 ] && echo '{"success": true}' || echo '{}'; echo '[1'`,
   );
-  expect(await detectIbPort({ ...question, preferredPort: 7497 })).toEqual({
+  expect(await detectIBPort({ ...question, preferredPort: 7497 })).toEqual({
     ...{ success: true, port: 7496, attemptedPorts: [7497, 5000, 7496], python },
   });
 });
@@ -62,6 +62,6 @@ test('asks at the wanted port, that of the settings and the standard ones, each 
 test('an interpreter that gives no answer makes way for the next', async () => {
   stubPython('echo "no module" >&2');
   const python = stubPython(`echo '{"success": true}'`, 'PYTHON_BIN');
-  expect(await detectIbPort(question)).toMatchObject({ port: 4002, python });
+  expect(await detectIBPort(question)).toMatchObject({ port: 4002, python });
   expect(readPorts()).toEqual(['4002', '4002']);
 });

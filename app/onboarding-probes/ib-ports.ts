@@ -61,7 +61,7 @@ export interface IbPortQuestion {
 }
 
 /** Where the API of Interactive Brokers answers. Writes nothing, and fails for no port. */
-export function detectIbPort({
+export function detectIBPort({
   host,
   preferredPort,
   clientId,

@@ -1,1 +1,1 @@
-export { detectIbPort, type IbDiscovery } from './ib-ports';
+export { detectIBPort, type IbDiscovery } from './ib-ports';

@@ -7,10 +7,10 @@ import {
   whenEnded,
   type StartOptions,
 } from './child-process';
-import { LONGEST_TIMER_MS } from './longest-timer';
+import { MAX_TIMER_MS } from './max-timer';
 
 /** In characters. A text can't grow beyond some 536 million. */
-const MOST_OUTPUT = 100_000_000;
+const MAX_OUTPUT = 100_000_000;
 
 export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env'> {
   /** When it passes, the process ends with all that it started. */
@@ -46,7 +46,7 @@ export async function runToCompletion(
   args: readonly string[],
   options: RunOptions,
 ): Promise<RunResult> {
-  const { cwd, env, input, signal, maxOutput = MOST_OUTPUT } = options;
+  const { cwd, env, input, signal, maxOutput = MAX_OUTPUT } = options;
   signal?.throwIfAborted();
   const child = startProcess(command, args, {
     cwd,
@@ -76,7 +76,7 @@ export async function runToCompletion(
         timedOut = true;
         stop();
       },
-      Math.min(options.timeoutMs, LONGEST_TIMER_MS),
+      Math.min(options.timeoutMs, MAX_TIMER_MS),
     );
   });
   try {

@@ -9,7 +9,7 @@ import { buildPythonEnv } from './child-env';
 import { getPythonCandidates } from './interpreters';
 
 /** Long enough for a store of many years on a slow disk; a helper that hangs must not hold more. */
-const USUAL_TIMEOUT_MS = 60_000;
+const DEFAULT_TIMEOUT_MS = 60_000;
 
 export interface PythonScriptOptions {
   /** Told of each interpreter that failed. */
@@ -41,7 +41,7 @@ export async function runPythonScript(
   options: PythonScriptOptions,
 ): Promise<ScriptAnswer> {
   const { logger, input, getInterpreters = getPythonCandidates, startReading } = options;
-  const { timeoutMs = USUAL_TIMEOUT_MS } = options;
+  const { timeoutMs = DEFAULT_TIMEOUT_MS } = options;
   const name = path.basename(script);
   if (!existsSync(script)) throw new AppError(`${name} not found.`);
   let failure: unknown = new AppError(`Unable to run ${name}.`);

@@ -44,10 +44,10 @@ export function readTextList(value: unknown, limit: number): string[] {
     .slice(0, limit);
 }
 
-const LONGEST_TICKER = 15;
+const MAX_TICKER = 15;
 
 export function readTicker(value: unknown, fallback: unknown = ''): string {
-  return normalizeSymbol(value || fallback).slice(0, LONGEST_TICKER);
+  return normalizeSymbol(value || fallback).slice(0, MAX_TICKER);
 }
 
 /** Codex answers where no other tool is named. */

@@ -44,6 +44,11 @@ export class NotFoundError extends AppError {
   }
 }
 
+/** A request went out and no reply came, so its outcome is unknown. */
+export class UnansweredError extends AppError {
+  override name = 'UnansweredError';
+}
+
 /** The text of anything that was thrown, or the fallback when it has none. */
 export function errorMessage(error: unknown, fallback: string): string {
   if (typeof error === 'string') return error || fallback;

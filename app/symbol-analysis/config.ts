@@ -1,9 +1,9 @@
 /** The settings of the analyses, read at each use: the user may change them while the app runs. */
 import path from 'node:path';
+import { isPositive, readEnvNumber } from '../platform/environment';
 import { APP_DATA_ROOT } from '../python-runtime';
 import type { AiProviderId } from '../shared/ai-providers';
 import type { DirectionContextMode, DirectionProvider } from '../shared/direction-predictions';
-import { toFiniteNumberOrNull } from '../shared/value-readers';
 
 /** The first of the variables that says anything; empty when none does. */
 function readFirst(...names: string[]): string {
@@ -12,8 +12,7 @@ function readFirst(...names: string[]): string {
 
 /** A setting that is no number above 0 leaves the fallback. */
 function readAmount(fallback: number, ...names: string[]): number {
-  const amount = toFiniteNumberOrNull(readFirst(...names)) ?? 0;
-  return amount > 0 ? amount : fallback;
+  return readEnvNumber(readFirst(...names), fallback, isPositive);
 }
 
 const efforts = ['low', 'medium', 'high'];

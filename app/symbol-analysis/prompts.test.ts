@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { resolvePromptFile } from '../prompt-templates';
+import { resolvePromptFile } from '../ai_service';
 import { edgeSignalPrompt } from './direction/prompts';
 import { followUpPrompt, initialPrompt } from './trade-assistant/prompts';
 

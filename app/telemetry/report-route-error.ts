@@ -4,11 +4,11 @@ import { mayReceiveToken } from '../shared/error-reports';
 import { errorMessage } from '../shared/errors';
 import { normalizeTelemetryEndpointGroup, redactText } from '../shared/redaction';
 
-const LONGEST_TEXT = 2000;
-const MOST_STACK_LINES = 20;
+const MAX_TEXT = 2000;
+const MAX_STACK_LINES = 20;
 const POST_TIMEOUT_MS = 10_000;
 
-const redact = (text: string) => redactText(text, LONGEST_TEXT);
+const redact = (text: string) => redactText(text, MAX_TEXT);
 
 function buildReport(request: Request, error: unknown, config: TelemetryRuntimeConfig) {
   const { name, stack = '' } = error instanceof Error ? error : { name: 'Error' };
@@ -18,7 +18,7 @@ function buildReport(request: Request, error: unknown, config: TelemetryRuntimeC
     fatal: false,
     name: redact(name),
     message: redact(errorMessage(error, 'Unknown server error')),
-    stack: redact(stack.split('\n').slice(0, MOST_STACK_LINES).join('\n')),
+    stack: redact(stack.split('\n').slice(0, MAX_STACK_LINES).join('\n')),
     context: {
       feature: 'api',
       action: redact(request.method),

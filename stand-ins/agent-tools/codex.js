@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { createAnswer } from './answers/index.js';
 import { serveConversation } from './codex-app-server.js';
 import { findFailure } from './failures.js';
-import { savePicture } from './picture.js';
+import { saveStrategyInfographic } from './picture.js';
 import { begin, fail, hang, readInput, readOptions } from './run.js';
 import { findSchemaFault } from './schema.js';
 
@@ -69,7 +69,8 @@ async function execute(args, options, traits) {
   const mayWrite =
     options['--sandbox']?.[0] === 'workspace-write' ||
     '--dangerously-bypass-approvals-and-sandbox' in options;
-  const answer = savePicture(prompt, mayWrite) ?? createAnswer({ prompt, schema }, traits);
+  const answer =
+    saveStrategyInfographic(prompt, mayWrite) ?? createAnswer({ prompt, schema }, traits);
   if (answerFile && answer) writeFileSync(answerFile, answer);
   report({ type: 'item.completed', item: { type: 'agent_message', text: answer } });
   report({ type: 'turn.completed' });

@@ -57,7 +57,7 @@ function draw() {
 }
 
 /** Draws the picture that the prompt asks for and answers what was done; undefined when none is. */
-export function savePicture(prompt, mayWrite) {
+export function saveStrategyInfographic(prompt, mayWrite) {
   const file = /^Save image to: (.+)$/m.exec(prompt)?.[1]?.trim();
   if (!file) return undefined;
   if (!mayWrite) return `${file} can't be written in a read-only sandbox.`;

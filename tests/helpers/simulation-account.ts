@@ -1,6 +1,6 @@
 /** The demo account with a clock and a memory in place of its files, for tests of what it does. */
 import { getBrokerConfig } from '../../app/broker/config';
-import { buildManualOrder } from '../../app/broker/manual-order';
+import { buildManualOrderRequest } from '../../app/broker/manual-order';
 import { SimulationBrokerProvider } from '../../app/broker/providers/simulation/provider';
 import type {
   SimulationExecution,
@@ -74,7 +74,7 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
     /** An order as the page sends it; `side` and `orderType` are told by the first two words. */
     submit(words: `${'buy' | 'sell'} ${'market' | 'limit' | 'stop'}`, body: object) {
       const [side, orderType] = words.split(' ');
-      const order = buildManualOrder({ symbol: 'AAPL', side, orderType, ...body }, 0);
+      const order = buildManualOrderRequest({ symbol: 'AAPL', side, orderType, ...body }, 0);
       return account.broker.submitOrder(order.payload, config);
     },
     getPositions: () => account.broker.getPositions(config),

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, vi } from 'vitest';
 import { createAiProviderCatalog } from '../../app/ai-provider-config';
 import { AiIntegrationService } from '../../app/ai_service';
-import { answerApiErrors } from '../../app/http';
+import { answerApiErrors } from '../../app/server-core';
 import { createHttpApplication, parseJsonBodies } from '../../app/platform/http-application';
 import { isProcessAlive } from './is-process-alive';
 import { registerSymbolAnalysisRoutes } from '../../app/symbol-analysis';

@@ -1,5 +1,5 @@
-import { resolveCliCommand } from '../../agent-tools';
-import { extractOutputTail } from '../output-tail';
+import { resolveCliCommand } from '../agent-tools';
+import { extractStderrTail } from '../output-tail';
 import type { AiPromptRequest } from '../types';
 import { explainFailure, getTimeoutMs, runTool, type ToolAnswer, type ToolRun } from './run-tool';
 
@@ -32,7 +32,7 @@ export async function runClaude(request: AiPromptRequest): Promise<ToolAnswer> {
   const output = await runTool(run);
   const text = output.stdout.trim();
   if (output.exitCode === 0 && !output.timedOut && text) {
-    return { text, stderrTail: extractOutputTail(output.stderr), command: run.command };
+    return { text, stderrTail: extractStderrTail(output.stderr), command: run.command };
   }
   throw explainFailure(run, output, (details) => parseProcessError?.(text, details));
 }

@@ -1,8 +1,8 @@
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { resolveCliCommand } from '../../agent-tools';
+import { resolveCliCommand } from '../agent-tools';
 import { readTextFile } from '../../platform/files';
-import { extractOutputTail } from '../output-tail';
+import { extractStderrTail } from '../output-tail';
 import { withTemporaryFolder } from '../temporary-folder';
 import type { AiPromptRequest } from '../types';
 import { explainFailure, getTimeoutMs, runTool, type ToolAnswer, type ToolRun } from './run-tool';
@@ -37,7 +37,7 @@ export function runCodex(request: AiPromptRequest): Promise<ToolAnswer> {
     const text = (await readTextFile(answerFile))?.trim();
     const isFinished = output.timedOut ? allowTimedOutOutput : output.exitCode === 0;
     if (isFinished && text) {
-      return { text, stderrTail: extractOutputTail(output.stderr), command: run.command };
+      return { text, stderrTail: extractStderrTail(output.stderr), command: run.command };
     }
     throw explainFailure(run, output);
   });

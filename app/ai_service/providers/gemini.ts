@@ -1,6 +1,6 @@
-import { resolveGeminiCliCommand } from '../../agent-tools';
+import { resolveGeminiCliCommand } from '../agent-tools';
 import { prepareGeminiRun } from '../gemini-run';
-import { extractOutputTail } from '../output-tail';
+import { extractStderrTail } from '../output-tail';
 import { withTemporaryFolder } from '../temporary-folder';
 import type { AiPromptRequest } from '../types';
 import { explainFailure, getTimeoutMs, runTool, type ToolAnswer, type ToolRun } from './run-tool';
@@ -17,7 +17,7 @@ export function runGemini(request: AiPromptRequest): Promise<ToolAnswer> {
     const output = await runTool(run);
     if (output.exitCode === 0 && !output.timedOut) {
       const text = output.stdout.trim() || (await readTranscript());
-      if (text) return { text, stderrTail: extractOutputTail(output.stderr), command };
+      if (text) return { text, stderrTail: extractStderrTail(output.stderr), command };
     }
     throw explainFailure(run, output);
   });

@@ -2,7 +2,7 @@ import { runToCompletion, type RunResult } from '../../platform/run-to-completio
 import { APP_FILES_ROOT, buildChildProcessEnv } from '../../python-runtime';
 import type { AiProviderId } from '../../shared/ai-providers';
 import { errorMessage } from '../../shared/errors';
-import { extractOutputTail } from '../output-tail';
+import { extractStderrTail } from '../output-tail';
 import { AiProviderError } from '../provider-error';
 import type { AiPromptRequest } from '../types';
 
@@ -66,7 +66,7 @@ export function explainFailure(
 ): AiProviderError {
   const { exitCode, timedOut, stdout, stderr } = output;
   // Where a tool usually tells what went wrong.
-  const lastWords = extractOutputTail(stderr) ?? extractOutputTail(stdout) ?? undefined;
+  const lastWords = extractStderrTail(stderr) ?? extractStderrTail(stdout) ?? undefined;
   const about = { provider, model, output, details: lastWords };
   if (timedOut) {
     const message = `${provider} request timed out after ${timeoutMs}ms`;

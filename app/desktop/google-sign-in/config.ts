@@ -1,8 +1,8 @@
 import path from 'node:path';
 import { z } from 'zod';
 import { isPackagedRun } from '../../auth';
+import { readEnvTimeoutMs } from '../../platform/environment';
 import { readShippedConfig } from '../shipped-config';
-import { readLimitMs } from '../read-limit';
 
 const DEFAULT_CALLBACK_PORT = 53682;
 
@@ -39,7 +39,7 @@ export function readGoogleSignInSettings(): GoogleSignInSettings {
     tokenUrl: cloud?.googleTokenUrl ?? 'https://oauth2.googleapis.com/token',
     clientSecret: cloud?.googleClientSecret ?? readClientSecret(),
     callbackPort: port ? Number(port) : cloud ? null : DEFAULT_CALLBACK_PORT,
-    timeoutMs: readLimitMs('NIMBREL_AUTH_TIMEOUT_MS', 300_000),
+    timeoutMs: readEnvTimeoutMs(process.env['NIMBREL_AUTH_TIMEOUT_MS'], 300_000),
     addressFile: addressFile ? path.resolve(addressFile) : null,
     isLocal: cloud !== null,
   };

@@ -7,7 +7,7 @@ import { DevToolsPipe } from './devtools-pipe';
 import type { WindowOptions } from './host';
 
 /** How long a browser may take to end when asked, before it is forced. */
-const LONGEST_GOODBYE_MS = 3_000;
+const MAX_GOODBYE_MS = 3_000;
 /** Of what the browser writes about its own troubles, for the message when it fails to start. */
 const KEPT_COMPLAINTS = 1_000;
 
@@ -84,7 +84,7 @@ async function endBrowser(
 ): Promise<string> {
   // It may end before it has answered.
   devTools.send('Browser.close').catch(() => {});
-  const limit = setTimeout(() => child.kill('SIGKILL'), LONGEST_GOODBYE_MS);
+  const limit = setTimeout(() => child.kill('SIGKILL'), MAX_GOODBYE_MS);
   return ended.finally(() => clearTimeout(limit));
 }
 

@@ -1,7 +1,7 @@
 import path from 'node:path';
+import { readEnvTimeoutMs } from '../../platform/environment';
 import { readTextFileSync } from '../../platform/files';
 import { APP_ROOT } from '../../python-runtime';
-import { readLimitMs } from '../read-limit';
 
 export interface UpdateSettings {
   isSwitchedOff: boolean;
@@ -47,8 +47,8 @@ export function readUpdateSettings(
     channel: readUpdateChannel(),
     feedUrl,
     policyUrl: env['NIMBREL_UPDATE_POLICY_URL'] || `${feedUrl}/release-policy.json`,
-    policyTimeoutMs: readLimitMs('NIMBREL_UPDATE_POLICY_TIMEOUT_MS', 5_000),
-    timeoutMs: readLimitMs('NIMBREL_UPDATE_TIMEOUT_MS', 120_000),
+    policyTimeoutMs: readEnvTimeoutMs(process.env['NIMBREL_UPDATE_POLICY_TIMEOUT_MS'], 5_000),
+    timeoutMs: readEnvTimeoutMs(process.env['NIMBREL_UPDATE_TIMEOUT_MS'], 120_000),
     cacheFolderName: env['NIMBREL_UPDATER_CACHE_DIR_NAME'] || 'nimbrel-updater',
   };
 }

@@ -17,7 +17,7 @@ TIMEFRAMES = {
     86_400: "1Day", 1800: "30Min", 900: "15Min", 600: "10Min",
     300: "5Min", 180: "3Min", 120: "2Min", 60: "1Min",
 }  # fmt: skip
-MOST_BARS = 10_000
+MAX_BARS = 10_000
 
 
 def _describe(answer: Dict[str, object]) -> Optional[str]:
@@ -49,7 +49,7 @@ class AlpacaSource:
 
     def days_at_once(self, wanted: Wanted) -> int:
         """About a page of bars, so that a failure on the way loses little."""
-        return max(1, MOST_BARS * wanted.seconds // DAY_SECONDS)
+        return max(1, MAX_BARS * wanted.seconds // DAY_SECONDS)
 
     def fetch(self, wanted: Wanted, first: date, last: date) -> List[Bar]:
         if wanted.around_the_clock:
@@ -61,7 +61,7 @@ class AlpacaSource:
             "start": iso_time(eastern_instant(first)),
             # This moment is included.
             "end": iso_time(eastern_instant(last + timedelta(days=1)) - 1),
-            "limit": MOST_BARS,
+            "limit": MAX_BARS,
             "adjustment": self._adjustment,
             "feed": self._feed,
         }

@@ -16,7 +16,7 @@ from .errors import (
 from .messages import Record
 
 FIRST_RETRY_SECONDS = 1.0
-LONGEST_RETRY_SECONDS = 15.0
+MAX_RETRY_SECONDS = 15.0
 # A connection that died without a word, as after the computer's sleep, is found within this.
 HEARTBEAT_SECONDS = 30.0
 
@@ -85,7 +85,7 @@ class IbSession:
             try:
                 await asyncio.wait_for(self._retry.wait(), delay)
             except asyncio.TimeoutError:
-                delay = min(delay * 2, LONGEST_RETRY_SECONDS)
+                delay = min(delay * 2, MAX_RETRY_SECONDS)
 
     async def _watch(self, client: IbClient) -> None:
         """Returns never; raises what ended the connection."""

@@ -1,35 +1,18 @@
 /** The settings of single data providers. */
-import { toFiniteNumberOrNull } from '../../shared/value-readers';
+import { isPositiveInteger, readEnvNumber } from '../../platform/environment';
 
 type Environment = NodeJS.ProcessEnv;
-
-function readNumber(text: string | undefined, fallback: number): number {
-  return toFiniteNumberOrNull(text) ?? fallback;
-}
-
-function readCount(text: string | undefined, fallback: number): number {
-  const count = Number(text);
-  return Number.isInteger(count) && count > 0 ? count : fallback;
-}
-
-/** Where the API of Interactive Brokers answers. Ask at each connection: the port may be found late. */
-export function getIbAddress(env: Environment = process.env): { host: string; port: number } {
-  return {
-    host: env['IB_HOST'] || '127.0.0.1',
-    port: Number(env['IB_PORT'] || env['IB_PORT_DEFAULT']) || 7497,
-  };
-}
 
 /** Read when the server starts. */
 export function readHistoricalFetchConfig(env: Environment = process.env) {
   return {
     /** A whole fetch, with all its requests to the source. */
-    timeoutMs: readCount(env['HISTORICAL_FETCH_TIMEOUT_MS'], 300_000),
+    timeoutMs: readEnvNumber(env['HISTORICAL_FETCH_TIMEOUT_MS'], 300_000, isPositiveInteger),
     /** Client ids of Interactive Brokers' API lie behind this number. */
-    clientIdBase: readNumber(env['IB_HISTORICAL_CLIENT_ID_BASE'], 7400),
-    clientIdCount: readCount(env['IB_HISTORICAL_CLIENT_ID_POOL_SIZE'], 8),
+    clientIdBase: readEnvNumber(env['IB_HISTORICAL_CLIENT_ID_BASE'], 7400),
+    clientIdCount: readEnvNumber(env['IB_HISTORICAL_CLIENT_ID_POOL_SIZE'], 8, isPositiveInteger),
     /** Fetches that may use Interactive Brokers at once. */
-    ibConcurrency: Math.max(1, Math.floor(readNumber(env['IB_HISTORICAL_CONCURRENCY'], 2))),
+    ibConcurrency: Math.max(1, Math.floor(readEnvNumber(env['IB_HISTORICAL_CONCURRENCY'], 2))),
   };
 }
 
@@ -38,7 +21,7 @@ export function readYahooConfig(env: Environment = process.env) {
   const isDelayed = env['YAHOO_FINANCE_DATA_MODE']?.trim().toLowerCase() === 'delayed';
   return {
     dataMode: isDelayed ? ('delayed' as const) : ('realtime' as const),
-    delaySeconds: readNumber(env['YAHOO_FINANCE_DATA_DELAY_SECONDS'], isDelayed ? 900 : 0),
+    delaySeconds: readEnvNumber(env['YAHOO_FINANCE_DATA_DELAY_SECONDS'], isDelayed ? 900 : 0),
   };
 }
 
@@ -48,7 +31,7 @@ export function readYahooChartConfig(env: Environment = process.env) {
     env['YAHOO_FINANCE_CHART_BASE'] || 'https://query1.finance.yahoo.com/v8/finance/chart';
   return {
     base: base.replace(/\/+$/, ''),
-    delaySeconds: readNumber(env['YAHOO_FINANCE_HISTORICAL_DELAY_SECONDS'], 900),
+    delaySeconds: readEnvNumber(env['YAHOO_FINANCE_HISTORICAL_DELAY_SECONDS'], 900),
   };
 }
 
@@ -66,13 +49,13 @@ export function readAlpacaDataConfig(env: Environment = process.env) {
     baseUrl: text('ALPACA_MARKET_DATA_BASE_URL') || 'https://data.alpaca.markets',
     feed: text('ALPACA_MARKET_DATA_FEED') || 'iex',
     adjustment: text('ALPACA_MARKET_DATA_ADJUSTMENT') || 'raw',
-    delaySeconds: readNumber(env['ALPACA_MARKET_DATA_DELAY_SECONDS'], 0),
+    delaySeconds: readEnvNumber(env['ALPACA_MARKET_DATA_DELAY_SECONDS'], 0),
     /** Where the keys are kept for those who have none in their environment. */
     documentPath:
       text('ALPACA_MARKET_DATA_FIRESTORE_DOC').replace(/^\/+|\/+$/g, '') ||
       'serverConfig/alpacaMarketData',
     /** How long the document is good for; 0 or less: it is read each time. */
-    cacheMs: readNumber(env['ALPACA_MARKET_DATA_SECRET_CACHE_MS'] || '300000', 0),
+    cacheMs: readEnvNumber(env['ALPACA_MARKET_DATA_SECRET_CACHE_MS'] || '300000', 0),
     isDocumentConfigured:
       Boolean(serviceAccountJson || serviceAccountFile || env['GOOGLE_APPLICATION_CREDENTIALS']) ||
       isEnabled,
@@ -88,8 +71,8 @@ export type AlpacaDataConfig = ReturnType<typeof readAlpacaDataConfig>;
 /** Read at each start of Interactive Brokers' live stream. */
 export function readIbStreamConfig(env: Environment = process.env) {
   return {
-    firstClientId: readCount(env['IB_REALTIME_CLIENT_ID'], 100),
-    clientIdCount: readCount(env['IB_REALTIME_CLIENT_ID_POOL_SIZE'], 16),
+    firstClientId: readEnvNumber(env['IB_REALTIME_CLIENT_ID'], 100, isPositiveInteger),
+    clientIdCount: readEnvNumber(env['IB_REALTIME_CLIENT_ID_POOL_SIZE'], 16, isPositiveInteger),
   };
 }
 
@@ -106,6 +89,6 @@ export function readYahooStreamConfig(env: Environment = process.env) {
   };
 }
 
-export function getMostSimulatedBars(env: Environment = process.env): number {
-  return Number(env['SIMULATION_MAX_HISTORICAL_BARS']) || 5000;
+export function getMaxSimulatedBars(env: Environment = process.env): number {
+  return readEnvNumber(env['SIMULATION_MAX_HISTORICAL_BARS'], 0) || 5000;
 }

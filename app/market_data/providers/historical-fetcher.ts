@@ -1,5 +1,6 @@
 /** Runs the helper script that fetches price bars and keeps them. */
 import path from 'node:path';
+import { readIbAddress } from '../../ib-connection';
 import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
 import {
   APP_FILES_ROOT,
@@ -11,14 +12,14 @@ import { errorMessage } from '../../shared/errors';
 import type { HistoricalBarsRequest, ProviderBarsPayload } from '../../shared/historical-bars';
 import type { MarketDataProviderId } from '../../shared/market-data-providers';
 import { normalizeSymbol } from '../../shared/symbols';
-import { getIbAddress, readHistoricalFetchConfig } from './config';
+import { readHistoricalFetchConfig } from './config';
 
 export const HISTORICAL_DATA_FETCHER_SCRIPT = path.join(
   APP_FILES_ROOT,
   'historical_data_fetcher.py',
 );
 /** Characters of the script's notes that travel with an answer. */
-const MOST_DIAGNOSTICS = 4000;
+const MAX_DIAGNOSTICS = 4000;
 
 export interface FetchOptions {
   providerId: MarketDataProviderId;
@@ -92,7 +93,7 @@ function buildArguments(
   barsFolder: string,
 ): string[] {
   // Asked for at each start: the port may be found only while the app runs.
-  const address = getIbAddress();
+  const address = readIbAddress();
   const startTime = request.startTime?.trim();
   const endTime = request.endTime?.trim();
   return [
@@ -120,7 +121,7 @@ function readAnswer({ stdout, stderr }: RunResult): ProviderBarsPayload {
     .map((text) => text.trim())
     .filter(Boolean)
     .join('\n')
-    .slice(-MOST_DIAGNOSTICS);
+    .slice(-MAX_DIAGNOSTICS);
   return diagnostics ? { ...document, stderr: diagnostics } : document;
 }
 

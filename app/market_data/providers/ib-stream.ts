@@ -1,7 +1,8 @@
+import { readIbAddress } from '../../ib-connection';
 import { createLogger } from '../../platform/logger';
 import { getPythonCandidates } from '../../python-runtime';
 import type { RealtimeStream, RealtimeStreamHandlers } from '../types';
-import { getIbAddress, readIbStreamConfig } from './config';
+import { readIbStreamConfig } from './config';
 import { IB_STREAM_SCRIPT } from './ib';
 import { createScriptStream } from './script-stream';
 
@@ -26,7 +27,7 @@ export function createIbRealtimeStream(handlers: RealtimeStreamHandlers): Realti
       script: IB_STREAM_SCRIPT,
       tellsBarSize: true,
       prepare() {
-        const { host, port } = getIbAddress();
+        const { host, port } = readIbAddress();
         const clientId = nextClientId();
         logger.info(`Starting IB realtime stream (client_id=${clientId})`);
         const address = ['--host', host, '--port', String(port)];

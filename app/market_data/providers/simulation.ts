@@ -7,7 +7,7 @@ import type {
 } from '../../shared/market-data-providers';
 import { normalizeSymbol } from '../../shared/symbols';
 import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from '../types';
-import { getMostSimulatedBars } from './config';
+import { getMaxSimulatedBars } from './config';
 import { createSimulatedBars } from './simulated-bars';
 
 /** Made-up market data for any symbol, the same each time. No request reaches it by itself. */
@@ -35,7 +35,7 @@ export class SimulationMarketDataProvider implements MarketDataProvider {
 
     const end = Date.parse(`${endDate}T${endTime}Z`);
     const data: MarketBar[] = [];
-    const most = getMostSimulatedBars();
+    const most = getMaxSimulatedBars();
     let time = Date.parse(`${startDate}T${startTime}Z`);
     for (; time <= end && data.length < most; time += lengthMs) {
       data.push(barAt(Math.floor(time / lengthMs), time));

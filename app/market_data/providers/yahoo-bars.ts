@@ -11,8 +11,8 @@ import { findYahooInterval, type YahooInterval } from './yahoo-intervals';
 const DAY = 86_400;
 const DAY_MS = DAY * 1000;
 /** A first answer without bars is asked for once more, by the number of days, up to so many. */
-const MOST_MINUTE_DAYS = 8;
-const MOST_INTRADAY_DAYS = 60;
+const MAX_MINUTE_DAYS = 8;
+const MAX_INTRADAY_DAYS = 60;
 
 /** Of each day, by the market's clock. */
 interface Window {
@@ -81,7 +81,7 @@ function countDays(startDate: string, endDate: string): number {
 async function fetchRows(request: ChartRequest, span: { from: number; to: number }, days: number) {
   const answer = await fetchYahooChart({ ...request, span });
   const { seconds } = request.interval;
-  const most = seconds === 60 ? MOST_MINUTE_DAYS : seconds < DAY ? MOST_INTRADAY_DAYS : 0;
+  const most = seconds === 60 ? MAX_MINUTE_DAYS : seconds < DAY ? MAX_INTRADAY_DAYS : 0;
   if (answer.rows > 0 || days > most) return answer;
   try {
     const recent = await fetchYahooChart({ ...request, span: { days } });

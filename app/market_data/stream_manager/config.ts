@@ -1,9 +1,10 @@
 /** The settings of the live streams. */
+import { readEnvNumber } from '../../platform/environment';
+
 type Environment = NodeJS.ProcessEnv;
 
 function readInterval(text: string | undefined): number {
-  const milliseconds = Math.trunc(Number(text ?? NaN));
-  return Number.isFinite(milliseconds) && milliseconds >= 0 ? milliseconds : 250;
+  return Math.trunc(readEnvNumber(text, 250, (milliseconds) => milliseconds >= 0));
 }
 
 /**

@@ -11,7 +11,7 @@ import { startIbGatewayStandIn } from '../../../stand-ins/ib-gateway';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../../../stand-ins/market-feed';
 import { createIbConnectionState, followMarketData } from '../../ib-connection/state';
 import { createEventChannel, type EventChannel } from '../../platform/event-channel';
-import { serveLiveBars } from '../../routes/live-socket';
+import { serveLiveBars } from '../../server-core/routes/live-socket';
 import type { PageToServerEvents, ServerToPageEvents } from '../../shared/event-channel';
 import type { LiveBarEvent } from '../../shared/live-bars';
 import { createMarketDataProviders } from '../providers';

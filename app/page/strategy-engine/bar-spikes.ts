@@ -27,7 +27,7 @@ export interface BarBaseline {
 /** No baseline is calmer than this, in price. */
 export const spikeBaselineFloors = { range: 0.02, body: 0.01 };
 
-const MOST_BARS_BEFORE = 30;
+const MAX_BARS_BEFORE = 30;
 const FIRST_MINUTE = 8 * 60;
 const LAST_MINUTE = FIRST_MINUTE + 6;
 
@@ -71,7 +71,7 @@ export function localBarBaseline(
   fallback: BarBaseline,
 ): BarBaseline {
   const before = bars
-    .slice(Math.max(0, index - MOST_BARS_BEFORE), index)
+    .slice(Math.max(0, index - MAX_BARS_BEFORE), index)
     .filter((bar) => !isEarlyPremarketBar(bar));
   const usual = (measure: (bar: BarForRepair) => number) =>
     median(before.map(measure).filter((value) => value > 0));

@@ -9,7 +9,7 @@ export interface MarketMoment {
   seconds: number;
 }
 
-const MOST_MOMENTS = 5000;
+const MAX_MOMENTS = 5000;
 const known = new Map<string, MarketMoment | null>();
 
 /**
@@ -22,7 +22,7 @@ export function marketMomentOf({ date: text }: MarketBar): MarketMoment | null {
     const date = etDateOf(text);
     const seconds = etSecondsOfDay(text);
     moment = date === null || seconds === null ? null : { date, seconds };
-    if (known.size >= MOST_MOMENTS) known.clear();
+    if (known.size >= MAX_MOMENTS) known.clear();
     known.set(text, moment);
   }
   return moment;

@@ -1,7 +1,7 @@
 import { Banknote, Scale, TrendingDown, TrendingUp, Wallet, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import type { AccountView } from '../foundation/api';
-import { formatPlainMoney, isFigure, roundTo } from '../foundation/format';
+import { formatPlainMoney, isFigure, roundHalfAwayFromZero } from '../foundation/format';
 import { BidiText, useI18n } from '../foundation/i18n';
 import { classNames } from '../foundation/ui';
 
@@ -13,7 +13,7 @@ const compactFormat = new Intl.NumberFormat('en-US', {
 
 /** $125.00K or -$2.50K. */
 export function formatCompactBalance(amount: number): string {
-  const sign = roundTo(amount) < 0 ? '-' : '';
+  const sign = roundHalfAwayFromZero(amount) < 0 ? '-' : '';
   return `${sign}$${compactFormat.format(Math.abs(amount))}`;
 }
 
@@ -121,7 +121,7 @@ export function AccountOverviewPanel({
   const dailyPnL = account ? readDailyPnL(account) : 0;
   const atStart = netLiquidation - dailyPnL;
   const percent = atStart === 0 ? 0 : (dailyPnL / atStart) * 100;
-  const isLoss = roundTo(dailyPnL) < 0;
+  const isLoss = roundHalfAwayFromZero(dailyPnL) < 0;
   const resultClass = isLoss ? 'text-loss' : 'text-gain';
   return (
     <dl className={frame}>
@@ -134,8 +134,8 @@ export function AccountOverviewPanel({
       <AccountStatTile
         label={t('portfolio.account.dailyPnl')}
         amount={dailyPnL}
-        sign={roundTo(dailyPnL) > 0 ? '+' : ''}
-        note={`${roundTo(percent) > 0 ? '+' : ''}${roundTo(percent).toFixed(2)}%`}
+        sign={roundHalfAwayFromZero(dailyPnL) > 0 ? '+' : ''}
+        note={`${roundHalfAwayFromZero(percent) > 0 ? '+' : ''}${roundHalfAwayFromZero(percent).toFixed(2)}%`}
         icon={isLoss ? TrendingDown : TrendingUp}
         iconClass={resultClass}
         valueClass={resultClass}

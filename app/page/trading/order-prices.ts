@@ -1,7 +1,8 @@
 import { priceDecimals } from '../../shared/price-decimals';
-import { formatFixed, formatSignedFixed, roundTo } from '../foundation/format';
+import { formatFixed, formatSignedFixed, roundHalfAwayFromZero } from '../foundation/format';
 
-export const roundOrderPrice = (price: number) => roundTo(price, priceDecimals(price));
+export const roundOrderPrice = (price: number) =>
+  roundHalfAwayFromZero(price, priceDecimals(price));
 
 /** As it stands in a field: 1234.50. */
 export const writeOrderPrice = (price: number) =>

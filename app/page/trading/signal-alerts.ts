@@ -1,7 +1,7 @@
 /** How the user is told of trading signals: a sound for each strategy, a notice on the desktop. */
 import type { DesktopBridge, DesktopNotificationRequest } from '../../shared/desktop-bridge';
 import { isRecord, toMilliseconds } from '../../shared/value-readers';
-import { absentFigure, isFigure, roundTo, type Figure } from '../foundation/format';
+import { absentFigure, isFigure, roundHalfAwayFromZero, type Figure } from '../foundation/format';
 import { readStored } from '../foundation/storage';
 
 const preferencesKey = 'python_strategy_signal_sound_preferences_v1';
@@ -58,7 +58,7 @@ export async function showDesktopNotification(
 }
 
 export function formatSignalPrice(price: Figure): string {
-  return isFigure(price) ? roundTo(price).toFixed(2) : absentFigure;
+  return isFigure(price) ? roundHalfAwayFromZero(price).toFixed(2) : absentFigure;
 }
 
 /** How long ago: now, 5m, 2h. */

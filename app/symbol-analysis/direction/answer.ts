@@ -1,10 +1,10 @@
 /** Reads what a model has answered, and holds it to the form that was asked for. */
-import { parseJsonRecord } from '../../ai_service';
 import type {
   DirectionPredictionReply,
   DirectionVerdict,
 } from '../../shared/direction-predictions';
 import { AppError } from '../../shared/errors';
+import { extractLikelyJsonObject, parseJsonRecord } from '../../shared/json';
 import { isRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
 
 export const predictionSchema = {
@@ -39,7 +39,7 @@ const refuse = (message: string, details: string) =>
 
 /** The object in a text, also in a code fence or between sentences. Null when there is none. */
 export function findObject(text: string): Record<string, unknown> | null {
-  return parseJsonRecord(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
+  return parseJsonRecord(extractLikelyJsonObject(text));
 }
 
 export function parseAnswer(text: string): Record<string, unknown> {

@@ -1,7 +1,7 @@
 /** Figures of the last bars of a list that runs from old to new. Null where there are too few. */
 import type { RecentBar } from './recent-bars';
 
-export function roundTo(value: number | null, decimals = 3): number | null {
+export function roundByToFixed(value: number | null, decimals = 3): number | null {
   return value === null ? null : Number(value.toFixed(decimals));
 }
 
@@ -14,11 +14,11 @@ function average(values: readonly (number | null)[]): number | null {
 export function closeReturnPct(bars: readonly RecentBar[], steps: number): number | null {
   const latest = bars.at(-1)?.close ?? 0;
   const earlier = bars.at(-1 - steps)?.close ?? 0;
-  return latest > 0 && earlier > 0 ? roundTo(((latest - earlier) / earlier) * 100) : null;
+  return latest > 0 && earlier > 0 ? roundByToFixed(((latest - earlier) / earlier) * 100) : null;
 }
 
 export function averageVolumeRatio(bars: readonly RecentBar[], count: number): number | null {
-  return roundTo(average(bars.slice(-count).map(({ volumeRatio }) => volumeRatio)));
+  return roundByToFixed(average(bars.slice(-count).map(({ volumeRatio }) => volumeRatio)));
 }
 
 /** Where the last close lies in the range of the bars: 0 at the low, 100 at the high. */
@@ -28,7 +28,7 @@ export function closeLocationPct(bars: readonly RecentBar[], count: number): num
   const low = Math.min(...last.flatMap((bar) => bar.low ?? []));
   const close = last.at(-1)?.close;
   if (last.length < 2 || close === undefined || !(high > low)) return null;
-  return roundTo(((close - low) / (high - low)) * 100, 1);
+  return roundByToFixed(((close - low) / (high - low)) * 100, 1);
 }
 
 /** Rising and falling bars among the last, and how much was traded in each kind. */
@@ -45,7 +45,7 @@ export function countDirections(bars: readonly RecentBar[], count: number) {
     upBars: ratios.up.length,
     downBars: ratios.down.length,
     flatBars,
-    upVolumeRatioAvg: roundTo(average(ratios.up)),
-    downVolumeRatioAvg: roundTo(average(ratios.down)),
+    upVolumeRatioAvg: roundByToFixed(average(ratios.up)),
+    downVolumeRatioAvg: roundByToFixed(average(ratios.down)),
   };
 }

@@ -9,10 +9,10 @@ const claudeAliases = ['sonnet', 'opus', 'haiku'];
 /** The model of the settings, else the one that the user has chosen for the tool. */
 export function chooseModel(
   provider: DirectionProvider,
-  aiProviders: Pick<AiProviderCatalog, 'resolveSelection'>,
+  aiProviders: Pick<AiProviderCatalog, 'resolveProviderRuntimeConfig'>,
 ): AiProviderSelection {
   const settings = readDirectionModels(provider);
-  const chosen = aiProviders.resolveSelection(provider);
+  const chosen = aiProviders.resolveProviderRuntimeConfig(provider);
   const isAlias = provider === 'claude' && claudeAliases.includes(chosen.model.toLowerCase());
   return {
     model: settings.model || (!isAlias && chosen.model) || settings.standardModel,

@@ -6,7 +6,7 @@ import {
   closeLocationPct,
   closeReturnPct,
   countDirections,
-  roundTo,
+  roundByToFixed,
 } from './bar-figures';
 import { findBarMinutes, parseRecentBars, type RecentBar } from './recent-bars';
 import { planForRegime } from './regime-plan';
@@ -42,7 +42,7 @@ export function buildEdgeSignals(
       recentBarRows: bars.length,
       minimumRecentBarRows: FEWEST_BARS,
       enoughRecentBars: bars.length >= FEWEST_BARS,
-      chartBarMinutes: roundTo(chartBarMinutes),
+      chartBarMinutes: roundByToFixed(chartBarMinutes),
       estimatedHorizonBars: horizonBars,
       latestBarTimeEt: bars.at(-1)?.time || null,
       latestClose: bars.at(-1)?.close ?? null,
@@ -92,18 +92,20 @@ function judgeTarget(
   const realizedVolatility10Pct = indicator('realizedVolatility10Pct');
   const moveOfBar = Math.max(atrPct ?? 0, averageRange20Pct ?? 0, realizedVolatility10Pct ?? 0);
   const projectedMove =
-    horizonBars && moveOfBar ? roundTo(moveOfBar * Math.sqrt(horizonBars)) : null;
+    horizonBars && moveOfBar ? roundByToFixed(moveOfBar * Math.sqrt(horizonBars)) : null;
   const compareTo = (move: number | null) =>
-    move !== null && move > 0 ? roundTo(targetPercent / move) : null;
+    move !== null && move > 0 ? roundByToFixed(targetPercent / move) : null;
   const targetToProjectedMoveRatio = compareTo(projectedMove);
   return {
     targetPercent,
-    upTargetDistancePct: roundTo(((upTargetPrice - referencePrice) / referencePrice) * 100),
-    downTargetDistancePct: roundTo(((referencePrice - downTargetPrice) / referencePrice) * 100),
+    upTargetDistancePct: roundByToFixed(((upTargetPrice - referencePrice) / referencePrice) * 100),
+    downTargetDistancePct: roundByToFixed(
+      ((referencePrice - downTargetPrice) / referencePrice) * 100,
+    ),
     atrPct,
     averageRange20Pct,
     realizedVolatility10Pct,
-    bestRecentPerBarMovePct: roundTo(moveOfBar || null),
+    bestRecentPerBarMovePct: roundByToFixed(moveOfBar || null),
     projectedOneSigmaMovePct: projectedMove,
     targetToAtrRatio: compareTo(atrPct),
     targetToAverageRange20Ratio: compareTo(averageRange20Pct),
@@ -146,7 +148,9 @@ function measureMomentum(bars: readonly RecentBar[], indicator: ReadFigure) {
     directionalBarsLast10: countDirections(bars, 10),
     rsi14Latest,
     rsi14Change5Bars:
-      rsi14Latest === null || earlierRsi === null ? null : roundTo(rsi14Latest - earlierRsi, 2),
+      rsi14Latest === null || earlierRsi === null
+        ? null
+        : roundByToFixed(rsi14Latest - earlierRsi, 2),
   };
 }
 

@@ -1,8 +1,8 @@
 import type { AiProviderCatalog } from '../../ai-provider-config';
 import type { PromptRunner } from '../../ai_service';
+import { readPromptTemplate, renderPrompt, resolvePromptFile } from '../../ai_service';
 import { replaceFile } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
-import { readPromptTemplate, renderPrompt, resolvePromptFile } from '../../prompt-templates';
 import type { DirectionPredictionReply } from '../../shared/direction-predictions';
 import { readDirectionSettings, type DirectionSettings } from '../config';
 import { parseAnswer, predictionSchema, readPrediction } from './answer';
@@ -19,7 +19,7 @@ const logger = createLogger('AIDirectionPredictor');
 
 export interface DirectionServices {
   aiService: PromptRunner;
-  aiProviders: Pick<AiProviderCatalog, 'resolveSelection'>;
+  aiProviders: Pick<AiProviderCatalog, 'resolveProviderRuntimeConfig'>;
 }
 
 export async function predictDirection(

@@ -1,7 +1,7 @@
 import { toBooleanFlag } from '../../shared/value-readers';
 import { readFields, readSymbol, readTextField } from '../request-fields';
 
-const LONGEST_COMPANY_NAME = 120;
+const MAX_COMPANY_NAME = 120;
 
 export type NewsRequest = ReturnType<typeof readNewsRequest>;
 
@@ -11,7 +11,7 @@ export function readNewsRequest(body: unknown) {
   return {
     symbol: readSymbol(fields),
     provider: isForClaude ? ('claude' as const) : ('codex' as const),
-    companyName: readTextField(fields, 'companyName').slice(0, LONGEST_COMPANY_NAME),
+    companyName: readTextField(fields, 'companyName').slice(0, MAX_COMPANY_NAME),
     maxItems: readItemCount(fields['maxItems']),
     forceRefresh: toBooleanFlag(fields['forceRefresh']),
     cacheOnly: toBooleanFlag(fields['cacheOnly']),

@@ -1,6 +1,6 @@
 import path from 'node:path';
-import { resolveCliCommand } from '../../agent-tools';
 import type { AiProviderCatalog } from '../../ai-provider-config';
+import { resolveCliCommand } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
 import { APP_FILES_ROOT, resolveRuntimeDataPath, runPythonScript } from '../../python-runtime';
 import { readNewsModel } from '../config';
@@ -15,7 +15,7 @@ const TIMEOUT_MS = 300_000;
 const logger = createLogger('AINews');
 
 export interface NewsResearchOptions {
-  aiProviders: Pick<AiProviderCatalog, 'resolveSelection'>;
+  aiProviders: Pick<AiProviderCatalog, 'resolveProviderRuntimeConfig'>;
   timeoutMs?: number;
 }
 

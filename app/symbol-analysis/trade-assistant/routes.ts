@@ -1,7 +1,7 @@
 import type { Express, Request, Response } from 'express';
 import type { PromptRunner } from '../../ai_service';
+import { readPromptTemplate, renderPrompt, resolvePromptFile } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
-import { readPromptTemplate, renderPrompt, resolvePromptFile } from '../../prompt-templates';
 import type { TradeAssistantReply } from '../../shared/trade-assistant';
 import { getTradeAssistantPromptSetting, readOverviewSettings } from '../config';
 import { explainFailure } from '../failure';

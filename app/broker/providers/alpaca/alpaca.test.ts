@@ -3,7 +3,7 @@ import type { Fault } from '../../../../stand-ins/market-feed';
 import { startAlpacaStandIn, type AlpacaStandIn } from '../../../../stand-ins/alpaca';
 import type { BrokerOrder } from '../../../shared/broker-records';
 import { getBrokerConfig } from '../../config';
-import { buildManualOrder } from '../../manual-order';
+import { buildManualOrderRequest } from '../../manual-order';
 import { buildOrderBody } from './order-body';
 import { AlpacaBrokerProvider } from './provider';
 
@@ -13,7 +13,7 @@ let references = 0;
 
 function order(terms: object) {
   const orderRef = `test-${++references}`;
-  return buildManualOrder({ symbol: 'AAPL', quantity: 10, orderRef, ...terms }, time);
+  return buildManualOrderRequest({ symbol: 'AAPL', quantity: 10, orderRef, ...terms }, time);
 }
 
 describe('at the trading API', () => {

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { AppError, errorMessage } from '../../../shared/errors';
+import { UnansweredError, AppError, errorMessage } from '../../../shared/errors';
+import { parseJson } from '../../../shared/json';
 import type { AlpacaBrokerConfig } from '../../types';
-import { UnansweredError } from '../../unanswered';
 
 export interface AlpacaRequest<Answer> {
   method: 'GET' | 'POST' | 'PATCH' | 'DELETE';
@@ -21,14 +21,6 @@ const refusalSchema = z.object({
   message: z.string().optional().catch(undefined),
   error: z.string().optional().catch(undefined),
 });
-
-function parseJson(text: string): unknown {
-  try {
-    return text === '' ? null : JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
 
 /** Alpaca's own words, where it has any. */
 function describeRefusal(status: number, text: string, answer: unknown): string {
@@ -85,7 +77,7 @@ export function createAlpacaClient(timeoutMs: number): AlpacaClient {
 
   return async (access, request) => {
     const { status, text } = await exchange(access, request);
-    const answer = parseJson(text);
+    const answer = text === '' ? null : parseJson(text);
     if (status < 200 || status > 299) {
       const Failure = status < 500 ? AppError : UnansweredError;
       throw new Failure(describeRefusal(status, text, answer));

@@ -1,5 +1,9 @@
 import type { IbConnectionState } from '../../../ib-connection';
-import { describeIbConnection, readIbOrderTimeoutSeconds } from '../../../ib-connection-config';
+import {
+  type SendIbServiceCommand,
+  describeIbConnection,
+  readIbOrderTimeoutSeconds,
+} from '../../../ib-connection';
 import type {
   AccountReply,
   BrokerActionResult,
@@ -13,7 +17,6 @@ import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { readBrokerMeta } from '../../broker-meta';
 import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
 import { warnOfLostOrder } from '../../unanswered';
-import type { SendIbServiceCommand } from './commands';
 
 /** The service's own limit for an order, and time for its answer. */
 const MARGIN_MS = 5_000;
@@ -30,7 +33,7 @@ function readOrderId(orderId: string): number {
 }
 
 /** The user's account at Interactive Brokers, through an IB Gateway or workstation. */
-export class IbBrokerProvider implements BrokerProvider {
+export class IBBrokerProvider implements BrokerProvider {
   readonly id = 'ib';
   readonly label = 'Interactive Brokers';
   /** As it was last seen, and how it was reached. */

@@ -8,19 +8,19 @@ export function withoutTrace(value: number): number {
   return Number(value.toPrecision(15));
 }
 
-function roundTo(unitsPerOne: number, value: number): number {
+function roundHalfUp(unitsPerOne: number, value: number): number {
   // Adding 0 makes a negative zero an ordinary one.
   return Math.round(withoutTrace(value * unitsPerOne)) / unitsPerOne + 0;
 }
 
 /** To whole cents. */
-export const roundMoney = (value: number): number => roundTo(100, value);
+export const roundMoney = (value: number): number => roundHalfUp(100, value);
 
 /** To hundredths of a cent, like all prices and percentages. */
-export const roundPrice = (value: number): number => roundTo(10_000, value);
+export const roundPrice = (value: number): number => roundHalfUp(10_000, value);
 
 /** To billionths: coins are traded in a hundred millionths. */
-export const roundQuantity = (value: number): number => roundTo(1e9, value);
+export const roundQuantity = (value: number): number => roundHalfUp(1e9, value);
 
 /** The lowest price that can be told from none. */
 export const LOWEST_PRICE = 0.0001;

@@ -4,8 +4,8 @@ import { normalizeSymbol } from '../../../shared/symbols';
 import { firstPresent, readText, toAmountOrNull } from '../../../shared/value-readers';
 import { roundMoney, roundPrice, roundQuantity } from './figures';
 
-const MOST_ENTRIES = 250;
-const LONGEST_SOURCE = 80;
+const MAX_ENTRIES = 250;
+const MAX_SOURCE = 80;
 
 type Fields = Record<string, unknown>;
 
@@ -30,7 +30,7 @@ function openBody(body: unknown): Fields {
 
 /** Who asks for the change; mostly the copilot, after the user has agreed. */
 function readSource({ source }: Fields): string {
-  return readText(source).trim().slice(0, LONGEST_SOURCE) || 'copilot';
+  return readText(source).trim().slice(0, MAX_SOURCE) || 'copilot';
 }
 
 function readPrice(fields: Fields, ...names: string[]): number | null {
@@ -51,7 +51,7 @@ function readEntries<Entry extends { symbol: string }>(
   read: (entry: unknown, place: number) => Entry,
 ): Entry[] {
   if (!Array.isArray(list) || list.length === 0) throw new InvalidInputError(texts.none);
-  if (list.length > MOST_ENTRIES) throw new InvalidInputError(texts.tooMany);
+  if (list.length > MAX_ENTRIES) throw new InvalidInputError(texts.tooMany);
   const symbols = new Set<string>();
   return list.map((item, index) => {
     const entry = read(item, index + 1);
@@ -99,7 +99,7 @@ export function readPortfolioImport(body: unknown): PortfolioImport {
   const fields = openBody(body);
   const texts = {
     none: 'At least one imported position is required.',
-    tooMany: `Simulation portfolio import supports up to ${MOST_ENTRIES} positions.`,
+    tooMany: `Simulation portfolio import supports up to ${MAX_ENTRIES} positions.`,
     duplicate: (symbol: string) => `Imported portfolio contains duplicate symbol ${symbol}.`,
   };
   const positions = readEntries(fields['positions'], texts, readPosition);
@@ -119,7 +119,7 @@ export function readRemoval(body: unknown): { symbols: string[]; source: string 
   const fields = openBody(body);
   const texts = {
     none: 'At least one symbol is required to remove positions.',
-    tooMany: `Simulation portfolio removal supports up to ${MOST_ENTRIES} symbols.`,
+    tooMany: `Simulation portfolio removal supports up to ${MAX_ENTRIES} symbols.`,
     duplicate: (symbol: string) => `Removal request contains duplicate symbol ${symbol}.`,
   };
   const entries = readEntries(fields['symbols'], texts, (entry, place) => {

@@ -6,7 +6,7 @@ import type { BrokerRouter } from '../../router';
 import type { BrokerConfig, SimulationProvider, SimulationReply } from '../../types';
 
 const logger = createLogger('SimulationBroker');
-const LONGEST_REASON = 80;
+const MAX_REASON = 80;
 
 interface SimulationRoute {
   method: 'get' | 'post';
@@ -26,7 +26,7 @@ interface SimulationRoute {
 
 function readReason(body: unknown): string {
   const { reason } = (body ?? {}) as { reason?: unknown };
-  return readText(reason).trim().slice(0, LONGEST_REASON) || 'manual_reset';
+  return readText(reason).trim().slice(0, MAX_REASON) || 'manual_reset';
 }
 
 const routes: SimulationRoute[] = [

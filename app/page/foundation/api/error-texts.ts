@@ -1,5 +1,5 @@
+import { parseJson } from '../../../shared/json';
 import { ApiRequestError } from './http-client';
-import { parseJson } from './parse-json';
 
 const longestText = 600;
 

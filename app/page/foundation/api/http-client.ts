@@ -1,5 +1,5 @@
+import { parseJson } from '../../../shared/json';
 import type { SettledRequest } from '../telemetry';
-import { parseJson } from './parse-json';
 
 export interface RequestOptions {
   /** Fields without a value are left out. */

@@ -21,7 +21,7 @@ import type {
 import { apiHttp } from './api-http';
 
 const labPath = '/api/python-strategies';
-const pictureLimitMs = 300_000;
+const infographicTimeoutMs = 300_000;
 
 const pathOf = (id: string) => `${labPath}/${encodeURIComponent(id)}`;
 
@@ -79,9 +79,9 @@ export async function fetchStrategyPerformance(id: string): Promise<StrategyPerf
   return (await apiHttp.get<StrategyPerformanceReply>(`${pathOf(id)}/performance`)).performance;
 }
 
-/** Has a picture of the strategy drawn, which takes minutes. */
+/** Has an infographic of the strategy drawn, which takes minutes. */
 export function postStrategyInfographic(id: string): Promise<PythonStrategyInfographicReply> {
-  return apiHttp.post(`${pathOf(id)}/infographic`, {}, { timeoutMs: pictureLimitMs });
+  return apiHttp.post(`${pathOf(id)}/infographic`, {}, { timeoutMs: infographicTimeoutMs });
 }
 
 export async function fetchStrategySignals(

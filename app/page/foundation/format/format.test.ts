@@ -8,7 +8,7 @@ import {
   formatPlainMoney,
   formatSignedFixed,
   formatSignedPercent,
-  roundTo,
+  roundHalfAwayFromZero,
 } from './index';
 
 describe('rounding', () => {
@@ -24,14 +24,14 @@ describe('rounding', () => {
       [0.00012345, 6, 0.000123],
     ];
     for (const [value, decimals, expected] of cases) {
-      expect(roundTo(value, decimals), String(value)).toBe(expected);
+      expect(roundHalfAwayFromZero(value, decimals), String(value)).toBe(expected);
     }
   });
 
   it('agrees with the digits for every half cent up to 100 dollars', () => {
     for (let cents = 0; cents < 10_000; cents++) {
       const price = Number(`${Math.floor(cents / 100)}.${String(cents % 100).padStart(2, '0')}5`);
-      expect(roundTo(price)).toBe((cents + 1) / 100);
+      expect(roundHalfAwayFromZero(price)).toBe((cents + 1) / 100);
     }
   });
 });

@@ -8,7 +8,7 @@ export {
   formatSignedFixed,
   formatSignedPercent,
   isFigure,
-  roundTo,
+  roundHalfAwayFromZero,
   type CompactStep,
   type Figure,
 } from './numbers';

@@ -3,7 +3,7 @@ import {
   formatCompact,
   formatFixed,
   isFigure,
-  roundTo,
+  roundHalfAwayFromZero,
   type CompactStep,
   type Figure,
 } from './numbers';
@@ -16,7 +16,7 @@ const dollarSteps: readonly CompactStep[] = [
 /** Signed: +$12.50 or -$12.50. Unsigned: $12.50, and a negative amount in parentheses. */
 export function formatMoney(value: Figure, signed = false): string {
   if (!isFigure(value)) return absentFigure;
-  const negative = roundTo(value) < 0;
+  const negative = roundHalfAwayFromZero(value) < 0;
   const amount = `$${formatFixed(Math.abs(value))}`;
   if (signed) return (negative ? '-' : '+') + amount;
   return negative ? `(${amount})` : amount;
@@ -25,7 +25,7 @@ export function formatMoney(value: Figure, signed = false): string {
 /** $12.50 or -$12.50. An absent amount counts as none. */
 export function formatPlainMoney(value: Figure): string {
   const amount = isFigure(value) ? value : 0;
-  return `${roundTo(amount) < 0 ? '-' : ''}$${formatFixed(Math.abs(amount))}`;
+  return `${roundHalfAwayFromZero(amount) < 0 ? '-' : ''}$${formatFixed(Math.abs(amount))}`;
 }
 
 /** For narrow places: $950, $1.3k, -$2.5M. */

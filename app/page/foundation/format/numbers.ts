@@ -30,18 +30,18 @@ export function isFigure(value: Figure): value is number {
 }
 
 /** Halves away from zero; never negative zero. */
-export function roundTo(value: number, decimals = 2): number {
+export function roundHalfAwayFromZero(value: number, decimals = 2): number {
   return Number(formatterFor(decimals, false).format(asWritten(value))) || 0;
 }
 
 /** Exactly that many decimals, in groups of three: 1,234.50. */
 export function formatFixed(value: number, decimals = 2): string {
-  return formatterFor(decimals, true).format(asWritten(roundTo(value, decimals)));
+  return formatterFor(decimals, true).format(asWritten(roundHalfAwayFromZero(value, decimals)));
 }
 
 /** With a sign always, judged after rounding: -0.004 reads +0.00. Not grouped. */
 export function formatSignedFixed(value: number, decimals = 2): string {
-  const rounded = roundTo(value, decimals);
+  const rounded = roundHalfAwayFromZero(value, decimals);
   return (rounded < 0 ? '' : '+') + formatterFor(decimals, false).format(asWritten(rounded));
 }
 
@@ -51,7 +51,7 @@ export function formatInteger(value: Figure): string {
 
 export function formatPercent(value: Figure, decimals = 1): string {
   if (!isFigure(value)) return absentFigure;
-  return `${formatterFor(decimals, false).format(asWritten(roundTo(value, decimals)))}%`;
+  return `${formatterFor(decimals, false).format(asWritten(roundHalfAwayFromZero(value, decimals)))}%`;
 }
 
 export function formatSignedPercent(value: Figure, decimals = 2): string {

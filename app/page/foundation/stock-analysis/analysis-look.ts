@@ -1,5 +1,5 @@
 import type { StockAnalysis, StockAnalysisLevel } from '../../../shared/stock-analysis';
-import { isFigure, roundTo, type Figure } from '../format';
+import { isFigure, roundHalfAwayFromZero, type Figure } from '../format';
 import { isTextKey, type Translate } from '../i18n';
 import type { Tone } from '../ui';
 
@@ -46,5 +46,7 @@ export const strengthTones: Readonly<Record<StockAnalysisLevel['strength'], Tone
 /** As many decimals as the price needs: 184.50, 12.5, 0.1235. */
 export function formatAnalysisPrice(price: Figure): string {
   if (!isFigure(price)) return '--';
-  return Math.abs(price) >= 100 ? roundTo(price).toFixed(2) : String(roundTo(price, 4));
+  return Math.abs(price) >= 100
+    ? roundHalfAwayFromZero(price).toFixed(2)
+    : String(roundHalfAwayFromZero(price, 4));
 }

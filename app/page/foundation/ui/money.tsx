@@ -4,7 +4,7 @@ import {
   formatMoney,
   formatPlainMoney,
   isFigure,
-  roundTo,
+  roundHalfAwayFromZero,
   type Figure,
 } from '../format';
 import { classNames } from './class-names';
@@ -29,7 +29,7 @@ interface MoneyProps {
 }
 
 export function Money({ value, form = 'plain', coloured = false, className }: MoneyProps) {
-  const cents = isFigure(value) ? roundTo(value) : 0;
+  const cents = isFigure(value) ? roundHalfAwayFromZero(value) : 0;
   const colour = cents > 0 ? 'text-gain' : cents < 0 ? 'text-loss' : 'text-muted';
   return (
     <span className={classNames('figure', coloured && colour, className)}>

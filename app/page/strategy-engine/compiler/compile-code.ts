@@ -22,7 +22,7 @@ type Program = (module: { exports: unknown }, exports: unknown, check: () => voi
 
 /** Reading a text takes a hundred times as long as running its top level. */
 const programs = new Map<string, Program>();
-const MOST_PROGRAMS = 500;
+const MAX_PROGRAMS = 500;
 
 function readProgram(code: string): Program {
   if (!code.trim()) throw new InvalidInputError('Strategy code is empty.');
@@ -50,7 +50,7 @@ export function compileClientStrategyCode(code: string): StrategyModule {
   let program = programs.get(code);
   if (!program) {
     program = readProgram(code);
-    if (programs.size >= MOST_PROGRAMS) programs.clear();
+    if (programs.size >= MAX_PROGRAMS) programs.clear();
     programs.set(code, program);
   }
   const run = program;

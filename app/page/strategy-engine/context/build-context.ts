@@ -9,6 +9,7 @@ import {
 } from '../../../shared/market-time';
 import type { StrategyContext, StrategySymbolContext } from '../../../shared/strategy-context';
 import { normalizeSymbol } from '../../../shared/symbols';
+import { sessionPhase } from '../../../shared/trading-calendar';
 import { safeIsoDate } from '../../../shared/value-readers';
 import { fieldsWhenRead } from '../fields-when-read';
 import {
@@ -24,13 +25,7 @@ import { percentDistance, ratio, roundHalfAway } from '../indicators/rounding';
 import type { StrategyContextInput } from './context-input';
 import { barsToFeatureCsv } from './feature-table';
 import { normalizePositionPrices } from './position-prices';
-import {
-  findSessionLevels,
-  REGULAR_END,
-  REGULAR_START,
-  sessionPhase,
-  sessionTimeBucket,
-} from './session';
+import { findSessionLevels, REGULAR_END, REGULAR_START, sessionTimeBucket } from './session';
 import { buildSymbolContext } from './symbol-context';
 
 /** A large table that few strategies read. */

@@ -1,12 +1,13 @@
 import { describe, expect, it } from 'vitest';
 import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
+import { sessionPhase } from '../../../shared/trading-calendar';
 import { minuteBars } from '../fixtures/candles';
 import { makeContext } from '../fixtures/make-context';
 import { ema, rsi, vwap } from '../indicators/indicators';
 import { buildStrategyContext } from './build-context';
 import { barsToFeatureCsv } from './feature-table';
-import { sessionPhase, sessionTimeBucket } from './session';
+import { sessionTimeBucket } from './session';
 
 /** Bars at these times of day in New York in winter, whose prices tell their place in the list. */
 function barsAt(date: string, ...times: string[]): MarketBar[] {

@@ -9,15 +9,6 @@ const PREMARKET_START = 4 * 60;
 export const REGULAR_START = 9 * 60 + 30;
 export const REGULAR_END = 16 * 60;
 
-/** The first hour stands out; all that follows, the night too, is `intraday`. */
-export function sessionPhase(time: Instant | null): 'premarket' | 'open' | 'intraday' {
-  const minutes = etMinutesOfDay(time);
-  if (minutes === null || minutes < PREMARKET_START || minutes >= REGULAR_START + 60) {
-    return 'intraday';
-  }
-  return minutes < REGULAR_START ? 'premarket' : 'open';
-}
-
 const timeBuckets: [until: number, name: string][] = [
   [PREMARKET_START, 'after_hours'],
   [REGULAR_START, 'premarket'],

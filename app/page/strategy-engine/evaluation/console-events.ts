@@ -5,13 +5,13 @@ import type {
   StrategyEvaluationReport,
 } from '../../../shared/strategy-evaluations';
 
-const MOST_EVENTS = 400;
+const MAX_EVENTS = 400;
 /** Some 20 MB. */
-const MOST_EVENTS_OF_ALL = 40_000;
+const MAX_EVENTS_OF_ALL = 40_000;
 
 /** How many events each console keeps when there are so many of them. */
 export function consoleLengthFor(consoles: number): number {
-  return Math.min(MOST_EVENTS, Math.ceil(MOST_EVENTS_OF_ALL / consoles));
+  return Math.min(MAX_EVENTS, Math.ceil(MAX_EVENTS_OF_ALL / consoles));
 }
 
 type NewEvent = Pick<StrategyConsoleEvent, 'level' | 'label' | 'message' | 'details'>;

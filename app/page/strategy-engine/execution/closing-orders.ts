@@ -8,7 +8,7 @@ import { hasOrderEnded } from '../../../shared/submitted-orders';
 import type { ExecutionApi } from './execution-api';
 
 const LOOK_AGAIN_MS = 250;
-const MOST_LOOKS = 20;
+const MAX_LOOKS = 20;
 
 /** Of a take-profit and a stop-loss only one will trade. */
 function countShares(orders: readonly BrokerOrder[]): number {
@@ -58,7 +58,7 @@ export async function fitExit(
   onTakenBack: () => void,
 ): Promise<StrategyOrderIntent> {
   const { symbol, side, quantity } = order;
-  for (let look = 1; look <= MOST_LOOKS; look += 1) {
+  for (let look = 1; look <= MAX_LOOKS; look += 1) {
     const [position, openOrders] = await Promise.all([
       api.readPosition(symbol),
       api.readOpenOrders(symbol),
@@ -70,7 +70,7 @@ export async function fitExit(
     if (!replaced) throw new Error(closedByOthers);
     // A broker may go on listing for long what it has agreed to cancel.
     const isLeaving = replaced.every(({ status }) => /^pending_?cancel$/i.test(status));
-    if (replaced.length === 0 || (isLeaving && look === MOST_LOOKS)) return fitted;
+    if (replaced.length === 0 || (isLeaving && look === MAX_LOOKS)) return fitted;
     if (look === 1) {
       onTakenBack();
       // What the broker lists counts, not what it answers: one exit may take the other along.

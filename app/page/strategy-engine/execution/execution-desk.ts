@@ -47,8 +47,8 @@ export interface ExecutionView {
   executionHistoryLoaded: boolean;
 }
 
-const MOST_RECORDS = 50;
-const MOST_HISTORY = 2000;
+const MAX_RECORDS = 50;
+const MAX_HISTORY = 2000;
 const LOOK_EVERY_MS = 60_000;
 const RETRY_AFTER_MS = 30_000;
 
@@ -95,7 +95,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const isShown = records.some(({ id }) => id === record.id);
     records = isShown
       ? records.map((shown) => (shown.id === record.id ? record : shown))
-      : [record, ...records].slice(0, MOST_RECORDS);
+      : [record, ...records].slice(0, MAX_RECORDS);
     publish();
   }
 
@@ -199,7 +199,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   /** Goes on where an earlier page has stopped. */
   function takeOver(entries: readonly StrategyExecutionLogEntry[]): void {
     const today = etDateOf(now());
-    if (entries.length >= MOST_HISTORY && etDateOf(entries.at(-1)?.createdAt) === today) {
+    if (entries.length >= MAX_HISTORY && etDateOf(entries.at(-1)?.createdAt) === today) {
       throw new Error('The log of today is too long to be read whole.');
     }
     sender.takeOver(entries);
@@ -212,7 +212,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       (record) => !known.has(pendingIntentKey(record)),
     );
     pending = [...pending, ...restored];
-    records = [...restored, ...records].slice(0, MOST_RECORDS);
+    records = [...restored, ...records].slice(0, MAX_RECORDS);
   }
 
   function expireOld(): void {
@@ -245,7 +245,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       let isOpen = true;
       async function loadHistory(): Promise<void> {
         try {
-          takeOver(await api.loadHistory(MOST_HISTORY));
+          takeOver(await api.loadHistory(MAX_HISTORY));
           history = 'loaded';
         } catch (error) {
           logger.warn('Failed to load execution history:', error);

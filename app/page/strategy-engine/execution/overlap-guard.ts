@@ -1,7 +1,7 @@
 import { orderIntentKey, strategySymbolKey, type StrategyOrderOwner } from './records';
 
 /** What is told of an order on its way, whose end nobody knows. */
-const LONGEST_SECONDS = 60;
+const MAX_SECONDS = 60;
 
 /**
  * Keeps a strategy from sending two orders for a symbol at once or shortly one after the other: the
@@ -13,7 +13,7 @@ export function createOverlapGuard(now: () => number) {
 
   function remainingOf(key: string): string | null {
     const seconds = Math.ceil(((locks.get(key) ?? 0) - now()) / 1000);
-    return seconds > 0 ? `${Math.min(seconds, LONGEST_SECONDS)}s` : null;
+    return seconds > 0 ? `${Math.min(seconds, MAX_SECONDS)}s` : null;
   }
 
   return {

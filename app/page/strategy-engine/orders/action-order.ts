@@ -13,7 +13,7 @@ import { readsAsExit } from './exit-words';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
 import { currentPriceOf, isAgainstPosition, positionOf } from './position';
 
-const USUAL_QUANTITY = 100;
+const DEFAULT_QUANTITY = 100;
 
 /** The order that an action describes, as its author wrote it. */
 type Described = Partial<
@@ -41,7 +41,7 @@ function usualQuantity(
   if (entry?.quantityMode === 'position_size') {
     return sharesFor(resolvePositionCash({ entry, ...definition }), price);
   }
-  return toPositive(entry?.quantity) ?? USUAL_QUANTITY;
+  return toPositive(entry?.quantity) ?? DEFAULT_QUANTITY;
 }
 
 function resolveQuantity(

@@ -24,7 +24,7 @@ import type { StrategyState } from './strategy-state';
 type Price = number | null | undefined;
 
 /** As many as its console shows: a loop that logs for ever fills no memory. */
-const MOST_LOGS = 400;
+const MAX_LOGS = 400;
 
 /** Frozen like all groups here: they serve every strategy. */
 const math = Object.freeze({
@@ -98,7 +98,7 @@ export function createStrategySdk({ state, logs, schedule }: StrategySdkOptions)
     state: state.object,
     schedule: createScheduleHelpers(schedule, state.values),
     log(level: string, message: string, context?: unknown): void {
-      if (logs.length >= MOST_LOGS) logs.shift();
+      if (logs.length >= MAX_LOGS) logs.shift();
       logs.push({ level, message, context });
     },
   };

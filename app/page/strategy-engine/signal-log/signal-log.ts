@@ -49,7 +49,7 @@ export interface SignalLogEntry extends SignalDetails {
   type: SignalType;
 }
 
-const MOST_ENTRIES = 20;
+const MAX_ENTRIES = 20;
 
 const logger = createLogger('SignalLog');
 
@@ -74,7 +74,7 @@ export function putFirst(
 ): readonly SignalLogEntry[] {
   const { dedupeKey } = signal;
   if (dedupeKey && signals.some((known) => known.dedupeKey === dedupeKey)) return signals;
-  return [signal, ...signals].slice(0, MOST_ENTRIES);
+  return [signal, ...signals].slice(0, MAX_ENTRIES);
 }
 
 export function isFollowed({ type, trackingExpires = 0 }: SignalLogEntry): boolean {

@@ -5,7 +5,7 @@ import {
   formatMoney,
   formatPercent,
   formatPlainMoney,
-  roundTo,
+  roundHalfAwayFromZero,
 } from '../../foundation/format';
 import type { DailyTradesView } from '../../foundation/api';
 import { BidiText, useI18n } from '../../foundation/i18n';
@@ -23,7 +23,7 @@ import { formatOrderPrice } from '../order-prices';
 import { groupExecutions, sumUpDay, tagOf, type DailyTradeGroup } from './group-executions';
 
 const resultColour = (result: number | null) =>
-  result === null ? 'text-muted' : roundTo(result) < 0 ? 'text-loss' : 'text-gain';
+  result === null ? 'text-muted' : roundHalfAwayFromZero(result) < 0 ? 'text-loss' : 'text-gain';
 
 function Total({
   title,

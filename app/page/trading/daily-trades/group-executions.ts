@@ -1,5 +1,5 @@
 import type { BrokerExecution, OrderAction } from '../../../shared/broker-records';
-import { roundTo } from '../../foundation/format';
+import { roundHalfAwayFromZero } from '../../foundation/format';
 import { parseBrokerTime } from '../broker-time';
 
 /** Null when nothing is known of any. */
@@ -54,8 +54,8 @@ export function groupExecutions(executions: BrokerExecution[]): DailyTradeGroup[
       realizedPnL,
       isClosing:
         realizedPnL !== null &&
-        roundTo(realizedPnL) !== 0 &&
-        roundTo(realizedPnL + commission) !== 0,
+        roundHalfAwayFromZero(realizedPnL) !== 0 &&
+        roundHalfAwayFromZero(realizedPnL + commission) !== 0,
       orderRef: fills.find(({ orderRef }) => orderRef)?.orderRef ?? null,
       fillCount: fills.length,
     };

@@ -6,7 +6,7 @@ import {
   formatFixed,
   formatSignedPercent,
   isFigure,
-  roundTo,
+  roundHalfAwayFromZero,
   type Figure,
 } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
@@ -20,18 +20,18 @@ import type { PositionFigures, Result } from './position-figures';
 const formatValue = (value: Figure) => `$${isFigure(value) ? formatFixed(value) : absentFigure}`;
 
 function formatDailyResult(amount: number): string {
-  const rounded = roundTo(amount);
+  const rounded = roundHalfAwayFromZero(amount);
   const sign = rounded === 0 ? '' : rounded < 0 ? '-' : '+';
   return `${sign}$${formatFixed(Math.abs(rounded))}`;
 }
 
 function formatUnrealized(amount: number | null): string {
-  const rounded = roundTo(amount ?? 0);
+  const rounded = roundHalfAwayFromZero(amount ?? 0);
   return (rounded < 0 ? '' : '+') + formatValue(rounded);
 }
 
 function ResultFigure({ result, children }: { result: Result; children: ReactNode }) {
-  const isLoss = roundTo(result.amount ?? 0) < 0;
+  const isLoss = roundHalfAwayFromZero(result.amount ?? 0) < 0;
   const Arrow = isLoss ? ArrowDown : ArrowUp;
   return (
     <span className={classNames('flex flex-col', isLoss ? 'text-loss' : 'text-gain')}>

@@ -9,7 +9,7 @@ import { readBar } from './read-bars';
 import { repairBarSpikes } from './repair-spikes';
 
 /** Ten hours of one-minute bars. */
-const MOST_BARS = 600;
+const MAX_BARS = 600;
 const SHORT_BARS_SPAN_SECONDS = 2 * 3600;
 /** How far a price's own time may lie behind the newest bar and still belong to it. */
 const LATE_PRICE_SECONDS = 300;
@@ -17,7 +17,7 @@ const LATE_PRICE_SECONDS = 300;
 /** How many bars strategies and alerts get to read: bars below a minute span two hours. */
 export function liveBarLimit(barSize: string): number {
   const seconds = barSizeToSeconds(barSize) ?? 60;
-  return seconds >= 60 ? MOST_BARS : Math.ceil(SHORT_BARS_SPAN_SECONDS / seconds);
+  return seconds >= 60 ? MAX_BARS : Math.ceil(SHORT_BARS_SPAN_SECONDS / seconds);
 }
 
 interface Place {

@@ -6,7 +6,7 @@ import type {
 import type { AiChartAnnotation } from '../types';
 
 /** More would hide the chart. */
-const MOST_ANNOTATIONS = 8;
+const MAX_ANNOTATIONS = 8;
 
 const green = 'var(--color-gain)';
 const red = 'var(--color-loss)';
@@ -115,5 +115,5 @@ export function toChartAnnotations({
       label: cleanLabel(label, price, fallback),
     });
   }
-  return drawn.slice(0, MOST_ANNOTATIONS);
+  return drawn.slice(0, MAX_ANNOTATIONS);
 }

@@ -24,13 +24,13 @@ function readAll(): StoredDrawings {
 }
 
 /** A last session stays on the chart over a long weekend. */
-const LONGEST_SHOWN_MS = 5 * 86_400_000;
+const MAX_SHOWN_MS = 5 * 86_400_000;
 
 /** A level holds until it is cleared, everything else as long as its time may be on the chart. */
 function isStillShown(drawing: ChartDrawing): boolean {
   if (drawing.kind === 'horizontal') return true;
   const { time } = drawing.kind === 'note' ? drawing.point : drawing.end;
-  return time * 1000 > Date.now() - LONGEST_SHOWN_MS;
+  return time * 1000 > Date.now() - MAX_SHOWN_MS;
 }
 
 export function loadDrawings(symbol: string): ChartDrawing[] {

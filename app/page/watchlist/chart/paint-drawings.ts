@@ -20,7 +20,7 @@ export interface Places {
 const LABEL_HEIGHT = 13;
 const NOTE_HEIGHT = 22;
 const NOTE_PADDING = 9;
-const LONGEST_NOTE = 34;
+const MAX_NOTE = 34;
 
 /** An analysis may name a token of the page, which a canvas doesn't know. */
 function resolveColor(color: string): string {
@@ -32,7 +32,7 @@ function resolveColor(color: string): string {
 const sharp = (pixels: number) => Math.round(pixels) + 0.5;
 
 function shorten(text: string): string {
-  return text.length > LONGEST_NOTE ? `${text.slice(0, LONGEST_NOTE - 3).trim()}...` : text;
+  return text.length > MAX_NOTE ? `${text.slice(0, MAX_NOTE - 3).trim()}...` : text;
 }
 
 /** Paints what the user and the analyses have put on the chart, levels of the user left out. */

@@ -2,7 +2,7 @@ import type { MarketBar } from '../../../shared/market-bars';
 import type { VisibleChartBar } from '../types';
 
 /** As many as an agent gets to read. */
-const MOST_BARS = 160;
+const MAX_BARS = 160;
 
 /** The newest bars within what the chart shows; its ends in seconds since 1970. */
 export function pickVisibleBars(
@@ -16,6 +16,6 @@ export function pickVisibleBars(
   };
   return bars
     .filter(isVisible)
-    .slice(-MOST_BARS)
+    .slice(-MAX_BARS)
     .map(({ date, open, high, low, close, volume }) => ({ date, open, high, low, close, volume }));
 }

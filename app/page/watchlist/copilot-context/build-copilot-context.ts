@@ -9,11 +9,11 @@ import { describeNews } from './describe-news';
 import type { WatchlistCopilotContext } from './types';
 
 const RECENT_BARS = 120;
-const MOST_VISIBLE_BARS = 160;
+const MAX_VISIBLE_BARS = 160;
 /** Stand in for the visible bars while there is no chart. */
 const LAST_BARS = 80;
-const MOST_SIGNALS = 12;
-const MOST_RUNS = 12;
+const MAX_SIGNALS = 12;
+const MAX_RUNS = 12;
 
 function describeChart(desk: Desk): WatchlistCopilotContext['chart'] {
   const chart = desk.chart.get();
@@ -37,7 +37,7 @@ function describeChart(desk: Desk): WatchlistCopilotContext['chart'] {
     loading: chart.isLoading,
     hoveredBar: chart.hoveredBar,
     latestBar: recentBars.at(-1) ?? null,
-    visibleBars: visibleBars.slice(-MOST_VISIBLE_BARS),
+    visibleBars: visibleBars.slice(-MAX_VISIBLE_BARS),
     recentBars,
     aiDirectionContext: readDirectionContext(desk),
   };
@@ -125,9 +125,9 @@ export function buildCopilotContext(desk: Desk): WatchlistCopilotContext {
     strategy: {
       selectedSignals: signals
         .filter((signal) => isSelected(signal) && signal.source === 'CLIENT_STRATEGY')
-        .slice(0, MOST_SIGNALS)
+        .slice(0, MAX_SIGNALS)
         .map(describeSignal),
-      activeRuns: runs.slice(0, MOST_RUNS).map(describeRun),
+      activeRuns: runs.slice(0, MAX_RUNS).map(describeRun),
     },
     news: describeNews(desk.news.get(), now),
   };

@@ -4,7 +4,7 @@ import type { NewsState } from '../desk/states';
 import type { WatchlistCopilotContext } from './types';
 
 const FRESH_HOURS = 24;
-const MOST_ITEMS = 8;
+const MAX_ITEMS = 8;
 
 const timeOf = ({ publishedAtUtc, ingestedAtUtc }: RealtimeNewsItem) =>
   toMilliseconds(publishedAtUtc || ingestedAtUtc);
@@ -23,7 +23,7 @@ export function describeNews(
     freshnessWindowHours: FRESH_HOURS,
     omittedStaleItemCount: items.length - fresh.length,
     brief: fresh.length > 0 ? brief : null,
-    items: fresh.slice(0, MOST_ITEMS).map((item) => ({
+    items: fresh.slice(0, MAX_ITEMS).map((item) => ({
       id: item.itemUid,
       sourceName: item.sourceName,
       provider: item.provider,

@@ -1,0 +1,89 @@
+/** Finds the answer in what an agent tool prints: JSON lines, banners and text in any mixture. */
+import { removeTerminalColors } from '../../shared/agent-texts';
+import { parseJsonRecord } from '../../shared/json';
+import { firstPresent, isRecord, readText } from '../../shared/value-readers';
+import type { StructuredAnswer } from './types';
+
+/** Lines with which the tools talk about themselves. */
+const noise = [
+  /^$/,
+  /^Reading additional input from stdin/i,
+  /^\d{4}-\d{2}-\d{2}t.*\bwarn\b/i,
+  /^(openai codex|codex|tokens used)$/i,
+  /^(workdir|model|provider|approval|sandbox|reasoning effort|reasoning summaries|session id):$/i,
+  /^-{4,}$/,
+  /codex_core_(skills|plugins)|ignoring interface\.icon/i,
+];
+
+export function isNoise(line: string): boolean {
+  const text = removeTerminalColors(line).trim();
+  return noise.some((pattern) => pattern.test(text));
+}
+
+/** The last answer in the output: the text of an event, or lines that are none and belong together. */
+export function findTextAnswer(output: string): string {
+  let answer = '';
+  let isLines = false;
+  for (const line of removeTerminalColors(output).split(/\r?\n/)) {
+    const event = parseJsonRecord(line);
+    const eventText = event && readEventText(event);
+    if (eventText) {
+      answer = eventText;
+      isLines = false;
+    } else if (isLines && !line.trim()) {
+      answer += '\n';
+    } else if (!event && !isNoise(line)) {
+      answer = isLines ? `${answer}\n${line}` : line;
+      isLines = true;
+    }
+  }
+  return answer.trim();
+}
+
+function readEventText(event: Record<string, unknown>): string {
+  const item = isRecord(event['item']) ? event['item'] : event;
+  const type = readText(item['type'] || event['type']);
+  if (/thread|turn|session|token|reasoning/i.test(type)) return '';
+  const text =
+    firstPresent(item, ['text', 'content']) ??
+    firstPresent(event, ['text', 'content', 'message', 'result']);
+  return typeof text === 'string' ? text.trim() : '';
+}
+
+/**
+ * The last object in the text that has a text as its `assistantMessage`: the text itself, else one
+ * in a code fence, else any other.
+ */
+export function parseWatchlistCopilotJson(output: string): StructuredAnswer | null {
+  const text = removeTerminalColors(output).trim();
+  const fenced = [...text.matchAll(/```(?:json)?\s*(.*?)```/gis)].map(([, block = '']) => block);
+  for (const candidate of [text, ...fenced.reverse(), ...findObjects(text).reverse()]) {
+    const answer = parseJsonRecord(candidate);
+    if (typeof answer?.['assistantMessage'] === 'string') return answer as StructuredAnswer;
+  }
+  return null;
+}
+
+/** What stands in braces, with the braces inside it. Quotes count only there: prose has odd ones. */
+function findObjects(text: string): string[] {
+  const objects: string[] = [];
+  let start = 0;
+  let depth = 0;
+  let isQuoted = false;
+  for (let at = 0; at < text.length; at += 1) {
+    const letter = text[at];
+    if (isQuoted) {
+      if (letter === '\\') at += 1;
+      else isQuoted = letter !== '"';
+    } else if (letter === '"') {
+      isQuoted = depth > 0;
+    } else if (letter === '{') {
+      if (depth === 0) start = at;
+      depth += 1;
+    } else if (letter === '}' && depth > 0) {
+      depth -= 1;
+      if (depth === 0) objects.push(text.slice(start, at + 1));
+    }
+  }
+  return objects;
+}

@@ -1,0 +1,51 @@
+import { resolveCliCommand } from '../../ai_service';
+import { createLogger } from '../../platform/logger';
+import { readReasoningEffort } from '../../shared/agent-texts';
+import { isRecord, readText } from '../../shared/value-readers';
+import { readCopilotSettings } from './config';
+import { runTurnProcess, type TurnProcess } from './turn-process';
+import type { CopilotTurnOptions, CopilotTurnResult } from './types';
+
+const logger = createLogger('WatchlistCopilot');
+
+export function runClaudeTurn(options: CopilotTurnOptions): Promise<CopilotTurnResult> {
+  const { prompt, selection, responseSchema } = options;
+  const model = selection.model.trim();
+  const effort = readReasoningEffort(selection.reasoningEffort);
+  const tools = readCopilotSettings().claudeTools;
+  const command = resolveCliCommand('claude', 'QELT_CLAUDE_CODE_CLI');
+  const facts = { command, model, effort, tools, promptLength: prompt.length };
+  logger.info('Using Claude Code', JSON.stringify(facts));
+  const args = [
+    '--print',
+    '--verbose',
+    '--output-format',
+    'stream-json',
+    ...(responseSchema ? [] : ['--include-partial-messages']),
+    ...(model ? ['--model', model] : []),
+    ...(effort ? ['--effort', effort] : []),
+    // Nobody could allow each use of a tool.
+    ...(tools
+      ? ['--tools', tools, '--allowedTools', tools, '--permission-mode', 'bypassPermissions']
+      : []),
+    '-p',
+  ];
+  const run = { label: 'Claude Code', command, args, input: prompt, model, readEvent };
+  return runTurnProcess(run, options);
+}
+
+const readEvent: TurnProcess['readEvent'] = ({ type, event, message, result }, streamer) => {
+  if (type === 'stream_event' && isRecord(event) && event['type'] === 'content_block_delta') {
+    streamer.text(readBlock(event['delta'], 'text_delta'));
+  }
+  // What was shown piece by piece comes as a whole once more.
+  if (type === 'assistant' && isRecord(message) && !streamer.hasStreamed) {
+    const blocks: unknown[] = Array.isArray(message['content']) ? message['content'] : [];
+    streamer.text(blocks.map((block) => readBlock(block, 'text')).join(''));
+  }
+  return type === 'result' ? readText(result) : undefined;
+};
+
+function readBlock(block: unknown, type: string): string {
+  return isRecord(block) && block['type'] === type ? readText(block['text']) : '';
+}

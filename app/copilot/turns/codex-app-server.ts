@@ -1,0 +1,94 @@
+import { resolveCliCommand, extractStderrTail } from '../../ai_service';
+import { startLineProcess } from '../../platform/line-process';
+import { createLogger } from '../../platform/logger';
+import { APP_FILES_ROOT, buildChildProcessEnv } from '../../python-runtime';
+import { parseWatchlistCopilotJson } from './agent-output';
+import { createAnswerStreamer, type AnswerStreamer } from './answer-streamer';
+import { createCodexConversation } from './codex-conversation';
+import { readCopilotSettings } from './config';
+import {
+  CopilotError,
+  createWatchlistCopilotAbortError,
+  createTimeoutError,
+} from './copilot-error';
+import { createStructuredResult, createTextResult } from './turn-result';
+import type { CopilotTurnOptions, CopilotTurnResult } from './types';
+
+const logger = createLogger('WatchlistCopilot');
+
+/** In characters, more than enough for the reason of a failure. */
+const KEPT_ERROR_OUTPUT = 10_000;
+
+/** Codex serves conversations until it is stopped. One turn is all that we ask of each. */
+export async function runWatchlistCopilotCodexAppServer(
+  options: CopilotTurnOptions,
+): Promise<CopilotTurnResult> {
+  const streamer = createAnswerStreamer(options);
+  const answer = (await converse(options, streamer)).trim();
+  const facts = { model: options.selection.model.trim(), streamed: streamer.hasStreamed };
+  if (!answer) throw new CopilotError('Codex app-server completed without assistant text.');
+  if (!options.responseSchema) return createTextResult(answer, facts);
+  const object = parseWatchlistCopilotJson(answer);
+  if (object?.assistantMessage) return createStructuredResult(object, facts);
+  throw new CopilotError(
+    'Codex completed but no valid copilot JSON was found in the streamed response.',
+  );
+}
+
+/** Answers the text of the turn, and leaves no process behind, however it ends. */
+async function converse(options: CopilotTurnOptions, streamer: AnswerStreamer): Promise<string> {
+  const { prompt, selection, signal } = options;
+  if (signal?.aborted) throw createWatchlistCopilotAbortError();
+  const { timeoutMs, codexSandbox } = readCopilotSettings();
+  const command = resolveCliCommand('codex', 'QELT_CODEX_CLI');
+  const facts = { command, ...selection, sandbox: codexSandbox, promptLength: prompt.length };
+  logger.info('Using Codex app-server', JSON.stringify(facts));
+
+  let finish!: (answer: string) => void;
+  let fail!: (error: Error) => void;
+  const answer = new Promise<string>((resolve, reject) => {
+    finish = resolve;
+    fail = reject;
+  });
+  let isOver = false;
+  let stderr = '';
+  const conversation = createCodexConversation(options, streamer, (message) =>
+    server.send(message),
+  );
+  const server = startLineProcess(command, ['app-server', '--listen', 'stdio://'], {
+    cwd: APP_FILES_ROOT,
+    env: buildChildProcessEnv(),
+    onLine: (line) => {
+      if (!isOver && conversation.read(line)) finish(conversation.answer);
+    },
+    onErrorOutput: (text) => (stderr = (stderr + text).slice(-KEPT_ERROR_OUTPUT)),
+    onError: (error) => fail(hasStarted ? error : explainMissingStart(error)),
+    onExit: ({ code }) => fail(explainEarlyExit(code, stderr, conversation.answer)),
+  });
+  const hasStarted = server.isRunning;
+  const onAbort = (): void => fail(createWatchlistCopilotAbortError());
+  signal?.addEventListener('abort', onAbort);
+  const limit = setTimeout(() => fail(createTimeoutError(timeoutMs)), timeoutMs);
+  try {
+    if (hasStarted) conversation.begin();
+    return await answer;
+  } finally {
+    isOver = true;
+    clearTimeout(limit);
+    signal?.removeEventListener('abort', onAbort);
+    server.stop();
+  }
+}
+
+function explainMissingStart(error: Error): CopilotError {
+  const message = `Failed to start Codex app-server for watchlist copilot: ${error.message}`;
+  return new CopilotError(message, { cause: error });
+}
+
+function explainEarlyExit(code: number | null, stderr: string, answer: string): CopilotError {
+  if (code === 0 && !answer.trim()) {
+    return new CopilotError('Codex app-server closed before returning assistant text.');
+  }
+  const reason = code === 0 ? null : extractStderrTail(stderr);
+  return new CopilotError(reason ?? `Codex app-server exited with code ${code}`);
+}

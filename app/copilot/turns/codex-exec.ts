@@ -1,0 +1,52 @@
+import { writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { resolveCliCommand, withTemporaryFolder } from '../../ai_service';
+import { readTextFile } from '../../platform/files';
+import { createLogger } from '../../platform/logger';
+import { readReasoningEffort, requireAllProperties } from '../../shared/agent-texts';
+import { isRecord, readText } from '../../shared/value-readers';
+import { readCopilotSettings } from './config';
+import { runTurnProcess, type TurnProcess } from './turn-process';
+import type { CopilotTurnOptions, CopilotTurnResult } from './types';
+
+const logger = createLogger('WatchlistCopilot');
+
+/** Answers by a schema in one run. It tells less of its work than the conversation does. */
+export function runWatchlistCopilotCodexExec(
+  options: CopilotTurnOptions,
+): Promise<CopilotTurnResult> {
+  const { prompt, selection, responseSchema } = options;
+  return withTemporaryFolder('watchlist-copilot-', async (folder) => {
+    const answerFile = path.join(folder, 'response.json');
+    const schemaFile = path.join(folder, 'schema.json');
+    await writeFile(schemaFile, JSON.stringify(requireAllProperties(responseSchema), null, 2));
+    const command = resolveCliCommand('codex', 'QELT_CODEX_CLI');
+    const model = selection.model.trim();
+    const effort = readReasoningEffort(selection.reasoningEffort);
+    const { codexSandbox } = readCopilotSettings();
+    const facts = { command, model, effort, promptLength: prompt.length };
+    logger.info('Using Codex', JSON.stringify(facts));
+    const run: TurnProcess = {
+      label: 'Codex',
+      command,
+      args: [
+        ...['--search', 'exec', '--json'],
+        ...(model ? ['-m', model] : []),
+        ...(effort && effort !== 'max' ? ['-c', `model_reasoning_effort="${effort}"`] : []),
+        ...(codexSandbox === 'danger-full-access'
+          ? ['--dangerously-bypass-approvals-and-sandbox']
+          : ['--sandbox', codexSandbox]),
+        ...['-o', answerFile, '--output-schema', schemaFile, '--skip-git-repo-check', '-'],
+      ],
+      input: prompt,
+      model,
+      readEvent: ({ item, text, content, message }, streamer) => {
+        const ofItem = isRecord(item) ? item['text'] : undefined;
+        streamer.text(readText(ofItem || text || content || message));
+        return undefined;
+      },
+      readAnswerFile: () => readTextFile(answerFile),
+    };
+    return runTurnProcess(run, options);
+  });
+}

@@ -1,0 +1,30 @@
+import { AppError, type AppErrorOptions } from '../../shared/errors';
+
+/** A turn of the copilot gave no answer. */
+export class CopilotError extends AppError {
+  override name = 'CopilotError';
+  /** When a used-up limit ends, as far as the agent tells: ISO 8601. */
+  readonly retryAt: string | null;
+
+  constructor(message: string, options: AppErrorOptions & { retryAt?: string | null } = {}) {
+    super(message, options);
+    this.retryAt = options.retryAt ?? null;
+  }
+}
+
+/** The caller has given up the turn. Known by its name, as every abort is. */
+export function createWatchlistCopilotAbortError(): Error {
+  return Object.assign(new Error('Request aborted.'), { name: 'AbortError', code: 'ABORT_ERR' });
+}
+
+export function createTimeoutError(timeoutMs: number): CopilotError {
+  return new CopilotError(`Watchlist copilot timed out after ${timeoutMs}ms`, { httpStatus: 504 });
+}
+
+/** Whether a turn failed because the agent's command isn't there. */
+export function isWatchlistCopilotMissingCliError(error: unknown): boolean {
+  if (typeof error !== 'object' || error === null) return false;
+  const { code, message } = error as { code?: unknown; message?: unknown };
+  const signs = /\bENOENT\b|command not found|is not recognized|no such file or directory/i;
+  return code === 'ENOENT' || (typeof message === 'string' && signs.test(message));
+}

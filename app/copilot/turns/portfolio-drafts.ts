@@ -1,0 +1,82 @@
+/** Changes of the demo account as an agent proposes them. */
+import { readTextList } from '../../shared/agent-texts';
+import type {
+  PortfolioCashDraft,
+  PortfolioImportDraft,
+  PortfolioIntent,
+  PortfolioRemoveDraft,
+} from '../../shared/copilot-messages';
+import { normalizeSymbol } from '../../shared/symbols';
+import { firstPresent, isRecord, readText, toFiniteNumberOrNull } from '../../shared/value-readers';
+
+const MAX_ROWS = 250;
+const MAX_WARNINGS = 12;
+const MAX_ROW_WARNINGS = 5;
+
+const costNames = ['averageCost', 'importPrice', 'positionPrice', 'price'];
+
+const portfolioIntents: readonly PortfolioIntent[] = [
+  'question',
+  'import_positions',
+  'remove_positions',
+  'set_cash',
+  'cancel',
+  'unknown',
+];
+
+/** A text without a figure is no zero: that would empty an account. */
+function readAmount(value: unknown): number | null {
+  return toFiniteNumberOrNull(readText(value).trim());
+}
+
+function readCommon(draft: Record<string, unknown>) {
+  return {
+    warnings: readTextList(draft['warnings'], MAX_WARNINGS),
+    readyToConfirm: draft['readyToConfirm'] === true,
+  };
+}
+
+export function readImportDraft(draft: unknown): PortfolioImportDraft | null {
+  if (!isRecord(draft)) return null;
+  const rows: unknown[] = Array.isArray(draft['positions']) ? draft['positions'] : [];
+  const positions = rows.slice(0, MAX_ROWS).map((entry) => {
+    const row = isRecord(entry) ? entry : {};
+    const symbol = row['symbol'] ?? null;
+    return {
+      symbol: symbol === null ? null : readText(symbol).trim().toUpperCase(),
+      quantity: readAmount(row['quantity']),
+      averageCost: readAmount(firstPresent(row, costNames)),
+      warnings: readTextList(row['warnings'], MAX_ROW_WARNINGS),
+    };
+  });
+  return { positions, cashBalance: readAmount(draft['cashBalance']), ...readCommon(draft) };
+}
+
+export function readRemoveDraft(draft: unknown): PortfolioRemoveDraft | null {
+  if (!isRecord(draft)) return null;
+  const names: unknown[] = Array.isArray(draft['symbols']) ? draft['symbols'] : [];
+  const symbols = [...new Set(names.map(normalizeSymbol))].filter(Boolean).slice(0, MAX_ROWS);
+  return { symbols, ...readCommon(draft) };
+}
+
+export function readCashDraft(draft: unknown): PortfolioCashDraft | null {
+  if (!isRecord(draft)) return null;
+  return { cashBalance: readAmount(draft['cashBalance']), ...readCommon(draft) };
+}
+
+/** What the user wants, as the agent says or as its drafts show. */
+export function normalizeWatchlistPortfolioIntent(
+  intent: unknown,
+  drafts: {
+    portfolioImportDraft: PortfolioImportDraft | null;
+    portfolioRemoveDraft: PortfolioRemoveDraft | null;
+    portfolioCashDraft: PortfolioCashDraft | null;
+  },
+): PortfolioIntent {
+  const named = readText(intent).trim().toLowerCase();
+  const known = portfolioIntents.find((candidate) => candidate === named);
+  if (known) return known;
+  if (drafts.portfolioImportDraft?.positions.length) return 'import_positions';
+  if (drafts.portfolioRemoveDraft?.symbols.length) return 'remove_positions';
+  return (drafts.portfolioCashDraft?.cashBalance ?? null) === null ? 'question' : 'set_cash';
+}

@@ -1,0 +1,34 @@
+import type { CopilotToolCall } from '../../shared/copilot-messages';
+import { isRecord, readText } from '../../shared/value-readers';
+
+const MAX_CALLS = 8;
+
+/** What the copilot can ask the app to do. */
+export const copilotTools = [
+  'create_informational_alert_draft',
+  'draft_simulation_portfolio_import',
+  'remove_simulation_portfolio_positions',
+  'set_simulation_cash',
+  'render_chart',
+  'create_strategy_draft',
+  'deploy_strategy',
+  'undeploy_strategy',
+] as const;
+
+export type CopilotToolName = (typeof copilotTools)[number];
+
+/** The calls that name a tool of ours. One without an id gets its place in the list as one. */
+export function normalizeWatchlistCopilotToolCalls(
+  value: unknown,
+): (CopilotToolCall & { name: CopilotToolName })[] {
+  const entries: unknown[] = Array.isArray(value) ? value : [];
+  return entries
+    .flatMap((entry, index) => {
+      const call = isRecord(entry) ? entry : {};
+      const name = copilotTools.find((tool) => tool === readText(call['name']).trim());
+      if (!name) return [];
+      const id = readText(call['id']).trim() || `tool_${index + 1}_${name}`;
+      return [{ id, name, arguments: isRecord(call['arguments']) ? call['arguments'] : {} }];
+    })
+    .slice(0, MAX_CALLS);
+}

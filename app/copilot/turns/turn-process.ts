@@ -1,0 +1,110 @@
+import { extractStderrTail } from '../../ai_service';
+import { createLogger } from '../../platform/logger';
+import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
+import { APP_FILES_ROOT, buildChildProcessEnv } from '../../python-runtime';
+import { errorMessage } from '../../shared/errors';
+import { parseJsonRecord } from '../../shared/json';
+import { explainExit } from './agent-failure';
+import { parseWatchlistCopilotJson, findTextAnswer } from './agent-output';
+import { createAnswerStreamer, type AnswerStreamer } from './answer-streamer';
+import { readCopilotSettings } from './config';
+import {
+  CopilotError,
+  createWatchlistCopilotAbortError,
+  createTimeoutError,
+} from './copilot-error';
+import { createStructuredResult, createTextResult } from './turn-result';
+import type { CopilotTurnOptions, CopilotTurnResult } from './types';
+
+const logger = createLogger('WatchlistCopilot');
+
+export interface TurnProcess {
+  /** The agent's name for the user. */
+  label: string;
+  command: string;
+  args: readonly string[];
+  /** Written to the standard input. */
+  input?: string;
+  folder?: string;
+  model: string;
+  /** Shows what an event tells of the answer. Answers the whole of it when the event has that. */
+  readEvent: (event: Record<string, unknown>, streamer: AnswerStreamer) => string | undefined;
+  /** Reads an answer that the agent leaves elsewhere than in its output. */
+  readAnswerFile?: () => Promise<string | null>;
+}
+
+/** Runs an agent that answers one question and ends. */
+export async function runTurnProcess(
+  turn: TurnProcess,
+  options: CopilotTurnOptions,
+): Promise<CopilotTurnResult> {
+  const { label, model } = turn;
+  const streamer = createAnswerStreamer(options);
+  const answers: string[] = [];
+  let lastLine = '';
+
+  function readLine(line: string): void {
+    const event = parseJsonRecord(line);
+    if (event) answers.push(turn.readEvent(event, streamer) ?? '');
+    else streamer.line(line);
+  }
+
+  const { exitCode, stdout, stderr } = await runWithinLimit(turn, options, (text) => {
+    const lines = (lastLine + text).split('\n');
+    lastLine = lines.pop() ?? '';
+    for (const line of lines) readLine(line.replace(/\r$/, ''));
+  });
+  if (lastLine) readLine(lastLine);
+
+  const facts = { model, streamed: streamer.hasStreamed };
+  const answer = answers.join('\n').trim();
+  const failure = exitCode === 0 ? null : explainExit({ label, exitCode, stdout, stderr });
+  if (!options.responseSchema) {
+    if (failure) throw failure;
+    const text = answer || (await readAnswerFile(turn)) || findTextAnswer(stdout);
+    if (text) return createTextResult(text, facts);
+    throw new CopilotError(
+      `${label} finished but no copilot response text was found in the output.`,
+    );
+  }
+  for (const text of [answer, await readAnswerFile(turn), stdout, stderr]) {
+    const object = parseWatchlistCopilotJson(text);
+    // A whole answer counts, whatever went wrong after it.
+    if (object?.assistantMessage) return createStructuredResult(object, facts);
+  }
+  const tail = extractStderrTail(`${stderr}\n${stdout}`) ?? '';
+  const message = `${label} finished but no valid copilot JSON was found in the output. ${tail}`;
+  throw failure ?? new CopilotError(message.trim());
+}
+
+async function runWithinLimit(
+  { label, command, args, input, folder = APP_FILES_ROOT }: TurnProcess,
+  { signal }: CopilotTurnOptions,
+  onOutput: (text: string) => void,
+): Promise<RunResult> {
+  const { timeoutMs } = readCopilotSettings();
+  const env = buildChildProcessEnv();
+  try {
+    const options = { cwd: folder, env, timeoutMs, input, signal, onOutput };
+    const result = await runToCompletion(command, args, options);
+    if (result.timedOut) throw createTimeoutError(timeoutMs);
+    return result;
+  } catch (error) {
+    if (signal?.aborted) throw createWatchlistCopilotAbortError();
+    // Only the system's own errors mean that nothing has run.
+    if (!(error instanceof Error && 'syscall' in error)) throw error;
+    throw new CopilotError(
+      `Failed to start ${label} for watchlist copilot: ${error.message}. Tried: ${command}`,
+      { cause: error },
+    );
+  }
+}
+
+async function readAnswerFile({ label, readAnswerFile }: TurnProcess): Promise<string> {
+  try {
+    return (await readAnswerFile?.())?.trim() ?? '';
+  } catch (error) {
+    logger.warn(`Failed to recover ${label} output:`, errorMessage(error, 'unknown reason'));
+    return '';
+  }
+}

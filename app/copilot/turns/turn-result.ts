@@ -1,0 +1,44 @@
+import {
+  readCashDraft,
+  readImportDraft,
+  normalizeWatchlistPortfolioIntent,
+  readRemoveDraft,
+} from './portfolio-drafts';
+import { normalizeWatchlistCopilotToolCalls } from './tool-calls';
+import type { CopilotTurnResult, StructuredAnswer } from './types';
+
+type TurnFacts = Pick<CopilotTurnResult, 'model' | 'streamed'>;
+
+export function createTextResult(answer: string, facts: TurnFacts): CopilotTurnResult {
+  return {
+    assistantMessage: answer,
+    toolCalls: [],
+    portfolioIntent: null,
+    portfolioImportDraft: null,
+    portfolioRemoveDraft: null,
+    portfolioCashDraft: null,
+    alertDraft: null,
+    parsedResponse: null,
+    ...facts,
+  };
+}
+
+export function createStructuredResult(
+  answer: StructuredAnswer,
+  facts: TurnFacts,
+): CopilotTurnResult {
+  const drafts = {
+    portfolioImportDraft: readImportDraft(answer['portfolioImportDraft']),
+    portfolioRemoveDraft: readRemoveDraft(answer['portfolioRemoveDraft']),
+    portfolioCashDraft: readCashDraft(answer['portfolioCashDraft']),
+  };
+  return {
+    assistantMessage: answer.assistantMessage,
+    toolCalls: normalizeWatchlistCopilotToolCalls(answer['toolCalls']),
+    portfolioIntent: normalizeWatchlistPortfolioIntent(answer['portfolioIntent'], drafts),
+    ...drafts,
+    alertDraft: answer['alertDraft'] ?? null,
+    parsedResponse: answer,
+    ...facts,
+  };
+}

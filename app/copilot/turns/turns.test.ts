@@ -1,0 +1,282 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { installAgentToolStandIns, type AgentToolStandIns } from '../../../stand-ins/agent-tools';
+import { isProcessAlive } from '../../../tests/helpers/is-process-alive';
+import { APP_FILES_ROOT } from '../../python-runtime';
+import type { AiProviderId } from '../../shared/ai-providers';
+import type { AnswerProgressEvent } from '../../shared/copilot-messages';
+import { isWatchlistCopilotMissingCliError } from './copilot-error';
+import { runWatchlistCopilotModel } from './run-turn';
+import { DRAFT_BEGIN, DRAFT_END, WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN } from './stream-markers';
+import { createWatchlistCopilotToolCallBlockFilter } from './tool-call-filter';
+import type { CopilotTurnOptions } from './types';
+
+// Starting processes takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 });
+
+const context = '{"selectedSymbol":"TSLA","watchlist":[{"symbol":"TSLA","lastPrice":250.5}]}';
+const chat = `${context}\nUser question:\nShow me a chart of TSLA\n\nAppend ${WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN} …`;
+const analysis = `${context}\nAnswer with "tradeIdea" after ${DRAFT_BEGIN}headline${DRAFT_END}.`;
+const responseSchema = { type: 'object', properties: { tradeIdea: { type: 'object' } } };
+
+const agentsByName = [
+  ['codex', 'codex', 'Codex'],
+  ['claude', 'claude', 'Claude Code'],
+  ['gemini', 'agy', 'Gemini'],
+] as const;
+
+let agents: AgentToolStandIns;
+let folder: string;
+let temporaryFolder: string;
+let events: AnswerProgressEvent[];
+
+beforeEach(() => {
+  vi.spyOn(console, 'info').mockReturnValue();
+  agents = installAgentToolStandIns();
+  folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-copilot-'));
+  temporaryFolder = path.join(folder, 'tmp');
+  mkdirSync(temporaryFolder);
+  events = [];
+  const env = { ...agents.env, HOME: folder, TMPDIR: temporaryFolder };
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
+});
+
+/** Whatever a turn has come to, nothing of it is left. */
+afterEach(async () => {
+  const pids = agents.readCalls().flatMap(({ pid, childPid }) => [pid, childPid ?? pid]);
+  await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]), 5_000);
+  expect(readdirSync(temporaryFolder)).toEqual([]);
+  agents.stop();
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+const ask = (provider: AiProviderId, options: Partial<CopilotTurnOptions> = {}) =>
+  runWatchlistCopilotModel(provider, {
+    prompt: chat,
+    selection: { model: '', reasoningEffort: '' },
+    onProgress: (event) => events.push(event),
+    ...options,
+  });
+
+const listDeltas = () =>
+  events.filter(({ type }) => type === 'assistant_delta').map(({ content }) => content);
+
+describe.each(agentsByName)('%s', (provider, tool, label) => {
+  it('shows a chat while it is written, without the calls of our tools', async () => {
+    const result = await ask(provider);
+    expect(result).toMatchObject({ toolCalls: [], parsedResponse: null, streamed: true });
+    expect(result.assistantMessage).toMatch(/TSLA trades at 250.5[^]*"render_chart"/);
+    expect(listDeltas().join('').trim()).toBe(result.assistantMessage);
+
+    const filter = createWatchlistCopilotToolCallBlockFilter();
+    const shown = [...listDeltas().flatMap((text) => filter.push(text)), ...filter.flush()].join(
+      '',
+    );
+    expect(shown).toContain('TSLA trades at 250.5');
+    expect(shown).not.toContain('{');
+    expect(JSON.parse(filter.getHiddenText())).toHaveProperty('toolCalls');
+  });
+
+  it('answers by a schema, and shows only the draft of that', async () => {
+    const result = await ask(provider, { prompt: analysis, responseSchema });
+    expect(result).toMatchObject({
+      streamed: true,
+      portfolioIntent: 'question',
+      parsedResponse: { symbol: 'TSLA', assistantMessage: result.assistantMessage },
+    });
+    expect(listDeltas().join('')).toBe(result.assistantMessage);
+  });
+
+  it.each([
+    ['refuse', "I can't help with that request."],
+    ['garbage', 'Half an ans'],
+  ] as const)('that chats oddly (%s) is heard all the same', async (trait, answer) => {
+    agents.behave(tool, trait);
+    expect((await ask(provider)).assistantMessage).toContain(answer);
+  });
+
+  it.each(['refuse', 'garbage', 'silent'] as const)(
+    'that owes an object (%s) has failed',
+    async (trait) => {
+      agents.behave(tool, trait);
+      await expect(ask(provider, { prompt: analysis, responseSchema })).rejects.toThrow(
+        /no valid copilot JSON was found|without assistant text/,
+      );
+    },
+  );
+
+  it('that says nothing has failed', async () => {
+    agents.behave(tool, 'silent');
+    await expect(ask(provider)).rejects.toThrow(
+      /^(Codex app-server completed without assistant text|.* no copilot response text was found)/,
+    );
+  });
+
+  it('ends when the user leaves', async () => {
+    agents.behave(tool, 'hang', 'leave-child');
+    const user = new AbortController();
+    const answer = ask(provider, { signal: user.signal });
+    const failure = expect(answer).rejects.toMatchObject({ name: 'AbortError', code: 'ABORT_ERR' });
+    await vi.waitFor(() => expect(agents.readCalls()[0]?.childPid).toBeDefined(), 10_000);
+    user.abort();
+    await failure;
+    await expect(ask(provider, { signal: user.signal })).rejects.toThrow('Request aborted.');
+    expect(agents.readCalls()).toHaveLength(1);
+  });
+
+  it('that cannot be started is told apart from one that fails', async () => {
+    const program = path.join(folder, 'program');
+    writeFileSync(program, '#!/none/such\n', { mode: 0o700 });
+    for (const name of Object.keys(agents.env).slice(0, 4)) vi.stubEnv(name, program);
+    const error: unknown = await ask(provider).catch((reason: unknown) => reason);
+    expect(error).toMatchObject({
+      message: expect.stringMatching(`^Failed to start ${label}.* ENOENT`) as string,
+    });
+    expect(isWatchlistCopilotMissingCliError(error)).toBe(true);
+  });
+});
+
+test('a turn ends at its time-out with all that the agent has started', async () => {
+  vi.stubEnv('WATCHLIST_COPILOT_TIMEOUT_MS', '2000');
+  for (const [, tool] of agentsByName) agents.behave(tool, 'hang', 'ignore-sigterm', 'leave-child');
+  const turns = agentsByName.map(([provider]) => ask(provider));
+  const reason = { message: 'Watchlist copilot timed out after 2000ms' };
+  const failure = { status: 'rejected', reason };
+  expect(await Promise.allSettled(turns)).toMatchObject([failure, failure, failure]);
+});
+
+const limit = 'You have hit your usage limit. It resets in one hour.';
+const login = 'Authentication failed: 401 Unauthorized. Sign in again.';
+
+test.each([
+  ['claude', 'login', { code: 'authentication_failed', httpStatus: 401 }, /"claude auth login/],
+  ['gemini', 'login', { code: 'authentication_failed', httpStatus: 401 }, /Sign in to Gemini/],
+  ['codex', 'login', {}, login],
+  [
+    'claude',
+    'rate-limit',
+    { code: 'rate_limited', httpStatus: 429, retryAt: expect.stringMatching(/Z$/) as string },
+    `Claude Code: ${limit}`,
+  ],
+  ['gemini', 'rate-limit', {}, `Gemini exited with code 1. ${limit}`],
+  ['codex', 'rate-limit', {}, limit],
+] as const)('%s says why it fails (%s)', async (provider, trait, expected, message) => {
+  agents.behave(provider === 'gemini' ? 'agy' : provider, trait);
+  const answer = ask(provider);
+  await expect(answer).rejects.toMatchObject({ name: 'CopilotError', ...expected });
+  await expect(answer).rejects.toThrow(message);
+});
+
+describe('the command line', () => {
+  const readArguments = () =>
+    agents
+      .readCalls()[0]
+      ?.args.map((argument) => argument.replaceAll(/\S*\/[\w-]+-\w{6}\//g, '…/'));
+  const selection = { model: 'a-model', reasoningEffort: 'Max' };
+  const tools = 'Read,Bash,RunCommand,WebSearch,WebFetch';
+  const claude = ['--print', '--verbose', '--output-format', 'stream-json'];
+
+  it.each([
+    [
+      'claude',
+      {},
+      {},
+      [
+        ...[...claude, '--include-partial-messages', '--tools', tools, '--allowedTools', tools],
+        ...['--permission-mode', 'bypassPermissions', '-p'],
+      ],
+    ],
+    [
+      'claude',
+      { selection, responseSchema, prompt: analysis },
+      { WATCHLIST_COPILOT_CLAUDE_TOOLS: ' ' },
+      [...claude, '--model', 'a-model', '--effort', 'max', '-p'],
+    ],
+    [
+      'gemini',
+      { selection, workspaceDirs: ['/pictures'] },
+      { WATCHLIST_COPILOT_TIMEOUT_MS: 'soon' },
+      [
+        ...['--log-file', '…/agy.log', '--add-dir', '/pictures', '--print-timeout', '600s'],
+        ...['--dangerously-skip-permissions', '--prompt', chat],
+      ],
+    ],
+    [
+      'codex',
+      { selection, responseSchema, prompt: analysis },
+      { WATCHLIST_COPILOT_CODEX_STRUCTURED_STREAM: '0' },
+      [
+        ...['--search', 'exec', '--json', '-m', 'a-model'],
+        ...['--dangerously-bypass-approvals-and-sandbox', '-o', '…/response.json'],
+        ...['--output-schema', '…/schema.json', '--skip-git-repo-check', '-'],
+      ],
+    ],
+    ['codex', {}, {}, ['app-server', '--listen', 'stdio://']],
+  ] as const)('of %s with %j and %j', async (provider, options, env, expected) => {
+    for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
+    // The tool takes stricter schemas than the others.
+    const schema = { ...responseSchema, additionalProperties: false };
+    await ask(
+      provider,
+      'responseSchema' in options ? { ...options, responseSchema: schema } : options,
+    );
+    expect(readArguments()).toEqual(expected);
+  });
+});
+
+describe('the conversation with Codex', () => {
+  it('goes through its steps, and tells what the agent thinks', async () => {
+    vi.stubEnv('WATCHLIST_COPILOT_CODEX_SANDBOX', 'workspace-write');
+    await ask('codex', { selection: { model: ' a-model ', reasoningEffort: 'max' } });
+    const sent = agents.readCalls()[0]?.input.trimEnd().split('\n');
+    const common = { cwd: APP_FILES_ROOT, approvalPolicy: 'never', model: 'a-model' };
+    expect(sent?.map((line) => JSON.parse(line) as object)).toMatchObject([
+      { id: '1', method: 'initialize', params: { capabilities: { experimentalApi: true } } },
+      { method: 'initialized' },
+      {
+        id: '2',
+        method: 'thread/start',
+        params: { ...common, sandbox: 'workspace-write', ephemeral: true },
+      },
+      {
+        id: '3',
+        method: 'turn/start',
+        params: {
+          ...common,
+          threadId: 'thread-1',
+          input: [{ type: 'text', text: chat }],
+          sandboxPolicy: { type: 'workspaceWrite', writableRoots: [APP_FILES_ROOT] },
+          effort: 'max',
+        },
+      },
+    ]);
+    expect(events[0]).toEqual({
+      type: 'status',
+      content: 'Reading the figures of the demo.',
+      source: 'provider_progress',
+    });
+  });
+
+  const delta = '{"method":"item/agentMessage/delta","params":{"delta":"Buy"}}';
+  it.each([
+    ['echo no login >&2; exit 3', 'no login'],
+    ['exit 3', 'Codex app-server exited with code 3'],
+    ['exit 0', 'Codex app-server closed before returning assistant text.'],
+    [`echo '${delta}'; exit 0`, 'Codex app-server exited with code 0'],
+    [`echo '{"id":"1","error":{"message":"unknown model"}}'; sleep 20`, 'unknown model'],
+    [`echo '{"id":1,"error":{}}'; sleep 20`, 'Codex app-server request 1 failed.'],
+    [
+      `echo '${delta}'; echo '{"method":"turn/completed","params":{"turn":{"error":{"message":"{\\"error\\":{\\"message\\":\\"overloaded\\"}}"}}}}'; sleep 20`,
+      'overloaded',
+    ],
+  ])('fails at once after: %s', async (script, message) => {
+    const program = path.join(folder, 'codex');
+    writeFileSync(program, `#!/bin/sh\nread line\n${script}\n`, { mode: 0o700 });
+    vi.stubEnv('QELT_CODEX_CLI', program);
+    await expect(ask('codex')).rejects.toThrow(message);
+  });
+});

@@ -1,0 +1,162 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { UnansweredError } from '../shared/errors';
+import { createIbConnectionState, type IbConnectionState } from './state';
+import type { ManualOrderPayload } from '../shared/manual-orders';
+import { getBrokerConfig } from '../broker/config';
+import { IBBrokerProvider } from '../broker/providers/ib/provider';
+import { createIbServiceLink, type IbServiceLink } from './service-link';
+
+// Starting processes takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 });
+
+/** Notes what it is told, and answers as the command itself wishes. */
+const service = `#!${process.execPath}
+const { appendFileSync } = require('fs');
+appendFileSync(__dirname + '/starts', process.argv.slice(3).join(' ') + '\\n');
+require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+  appendFileSync(__dirname + '/commands', line + '\\n');
+  const command = JSON.parse(line);
+  const { say = [{ data: { success: true } }], after = 0, exits } = command.payload ?? command;
+  setTimeout(() => {
+    for (const words of say) {
+      const { requestId } = command;
+      console.log(typeof words === 'string' ? words : JSON.stringify({ requestId, ...words }));
+    }
+    if (exits) process.exit(3);
+  }, after);
+});`;
+
+let folder: string;
+let ib: IbConnectionState;
+let link: IbServiceLink;
+let prepare: () => Promise<unknown>;
+const onEvent = vi.fn();
+
+beforeEach(() => {
+  for (const method of ['info', 'warn'] as const) {
+    vi.spyOn(console, method).mockImplementation(() => undefined);
+  }
+  folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-ib-'));
+  writeFileSync(path.join(folder, 'python'), service, { mode: 0o700 });
+  for (const name of ['commands', 'starts']) writeFileSync(path.join(folder, name), '');
+  vi.stubEnv('QELT_PYTHON_RUNNER', path.join(folder, 'python'));
+  vi.stubEnv('BROKER_PROFILE', 'ib');
+  vi.stubEnv('IB_PORT', '7497');
+  ib = createIbConnectionState();
+  prepare = async () => undefined;
+  link = createIbServiceLink({ ib, prepare: () => prepare(), onEvent, now: () => 5 });
+});
+afterEach(() => {
+  link.stop();
+  rmSync(folder, { recursive: true });
+  vi.unstubAllEnvs();
+  onEvent.mockReset();
+});
+
+const readLines = (name: string) =>
+  readFileSync(path.join(folder, name), 'utf8').split('\n').filter(Boolean);
+const readActions = () =>
+  readLines('commands').map((line) => (JSON.parse(line) as { action: string }).action);
+const received = (count: number) =>
+  vi.waitFor(() => expect(readActions()).toHaveLength(count), { timeout: 20_000 });
+
+/** An order that the service treats as `plan` says. */
+function submit(plan: object) {
+  const provider = new IBBrokerProvider({ ...ib, send: link.send });
+  const payload = plan as ManualOrderPayload;
+  return provider.submitOrder(payload, getBrokerConfig());
+}
+
+test('the same question is asked once at a time, an order as often as it is given', async () => {
+  const answers = [link.send('get_positions', { after: 200 }), link.send('get_positions')];
+  const orders = [submit({}), submit({})];
+  expect(await answers[1]).toBe(await answers[0]);
+  await Promise.all(orders);
+  expect(readActions().sort()).toEqual([
+    'get_positions',
+    'submit_manual_order',
+    'submit_manual_order',
+  ]);
+  expect(readLines('commands')[0]).toMatch(/^{"requestId":"req_1_5","action":"get_positions"/);
+  expect(readLines('starts')).toEqual([
+    expect.stringMatching(
+      /ib_persistent_service\.py --host 127\.0\.0\.1 --port 7497 --client-id 910 --submit-client-id 1233 --cancel-client-id 101$/,
+    ),
+  ]);
+});
+
+test("a question after a change isn't answered with what was read before it", async () => {
+  const change = JSON.stringify({ event: 'broker_update', payload: { scopes: ['orders'] } });
+  await link.send('ping');
+  const before = link.send('get_orders', { after: 300 });
+  await link.send('ping', { say: [change, 'no JSON', { data: {} }] });
+  expect(onEvent).toHaveBeenCalledExactlyOnceWith('broker_update', { scopes: ['orders'] });
+  await Promise.all([before, link.send('get_orders')]);
+  expect(readActions()).toEqual(['ping', 'get_orders', 'ping', 'get_orders']);
+});
+
+test('an answer that comes too late is dropped, and the service goes on', async () => {
+  await link.send('ping');
+  const late = link.send('submit_manual_order', { after: 300 }, 50);
+  await expect(late).rejects.toThrow(
+    new UnansweredError('IB service request timed out: submit_manual_order'),
+  );
+  await link.send('get_orders', { after: 400 });
+  expect(readLines('starts')).toHaveLength(1);
+});
+
+const advice =
+  '. The order may still have reached the broker. Check your open orders before you send it again.';
+test.each([
+  ['the service ends', { exits: true, say: [] }, `IB service process exited${advice}`],
+  ['the service stumbles', { say: [{ error: 'oops', data: {} }] }, `oops${advice}`],
+  ['IB refuses', { say: [{ data: { success: false, error: 'Too much.' } }] }, 'Too much.'],
+  ['IB refuses without a word', { say: [{ data: {} }] }, 'Order router reported failure.'],
+])('an order fails when %s, and is never sent again', async (_, plan, message) => {
+  await expect(submit(plan)).rejects.toThrow(expect.objectContaining({ message }));
+  await link.send('ping');
+  expect(readActions()).toEqual(['submit_manual_order', 'ping']);
+});
+
+test('a reset ends all that waits; the old process disturbs the new one no more', async () => {
+  const order = submit({ after: 60_000 });
+  await received(1);
+  ib.setError('not connected');
+  link.reset('Settings changed.');
+  await expect(order).rejects.toThrow(`Settings changed${advice}`);
+  expect([link.getPort(), ib.getStatus().status]).toEqual([null, 'ok']);
+  const next = link.send('get_orders', { after: 1_000 });
+  expect(await next).toEqual({ success: true });
+  expect([link.getPort(), ib.getStatus().status]).toEqual([7497, 'ok']);
+});
+
+test('the end of the service is a lost connection, until the next command starts it anew', async () => {
+  const waiting = [link.send('get_orders'), link.send('ping', { after: 60_000 })];
+  await waiting[0];
+  const last = link.send('get_daily_trades', { exits: true, say: [] });
+  for (const one of [waiting[1], last]) {
+    await expect(one).rejects.toThrow('IB service process exited');
+  }
+  expect(ib.getStatus().error).toBe('IB service process stopped. Reconnecting automatically.');
+  expect(await link.send('ping')).toEqual({ success: true });
+  expect(readLines('starts')).toHaveLength(2);
+  link.stop();
+  await expect(link.send('ping')).rejects.toThrow('The server is shutting down.');
+});
+
+test('an order for one account never reaches another that was found meanwhile', async () => {
+  prepare = async () => vi.stubEnv('IB_PORT', '4001');
+  await expect(submit({})).rejects.toThrow('Interactive Brokers is reached another way now.');
+  await link.send('get_orders');
+  expect(readActions()).toEqual(['get_orders']);
+
+  link.reset('');
+  vi.stubEnv('IB_PORT', '70000');
+  prepare = async () => undefined;
+  await expect(link.send('ping')).rejects.toThrow(
+    'IB_PORT must be an integer port between 1 and 65535.',
+  );
+});

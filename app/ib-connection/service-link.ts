@@ -1,0 +1,153 @@
+/** The server's one way to the orders and the account at Interactive Brokers. */
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type { IbConnectionState } from './state';
+import { assertValidIbPort, describeIbConnection, readIbAddress, readIbClientIds } from './config';
+import { createLogger } from '../platform/logger';
+import { APP_FILES_ROOT, getPythonCandidates } from '../python-runtime';
+import { AppError } from '../shared/errors';
+import type { IbServiceAnswers, SendIbServiceCommand } from './commands';
+import { startIbServiceProcess, type IbServiceProcess } from './service-process';
+
+const logger = createLogger('IB Service');
+const SCRIPT = path.join(APP_FILES_ROOT, 'ib_persistent_service.py');
+const ANSWER_LIMIT_MS = 15_000;
+
+type Action = keyof IbServiceAnswers;
+
+/** They take no parameters. Who asks while an answer is under way gets that one. */
+const sharedReads: readonly Action[] = ['ping', 'get_positions', 'get_orders', 'get_daily_trades'];
+const changes: readonly Action[] = ['submit_manual_order', 'modify_order', 'cancel_order'];
+
+export interface IbServiceLinkOptions {
+  ib: Pick<IbConnectionState, 'setError' | 'clearError' | 'detectError'>;
+  /** Runs before each start of the service: finds the API's port. */
+  prepare: () => Promise<unknown>;
+  onEvent: (event: string, payload: { scopes?: unknown }) => void;
+  now?: () => number;
+}
+
+export interface IbServiceLink {
+  send: SendIbServiceCommand;
+  /** The port that the running service was started with; null without one. */
+  getPort: () => number | null;
+  /** Ends the service, and with this reason all that waits for it. The next command starts another. */
+  reset: (reason: string) => void;
+  /** Ends the service for good. */
+  stop: () => void;
+}
+
+export function createIbServiceLink({
+  ib,
+  prepare,
+  onEvent,
+  now = Date.now,
+}: IbServiceLinkOptions): IbServiceLink {
+  let service: { process: IbServiceProcess; port: number } | null = null;
+  let commandsSent = 0;
+  let isStopped = false;
+  const underWay = new Map<Action, Promise<unknown>>();
+
+  function launch(interpreter: string, port: number): IbServiceProcess {
+    const { host } = readIbAddress();
+    const clientIds = readIbClientIds();
+    const launched = startIbServiceProcess({
+      interpreter,
+      args: [
+        ...[SCRIPT, '--host', host, '--port', String(port)],
+        ...['--client-id', String(clientIds.reading)],
+        ...['--submit-client-id', String(clientIds.placing)],
+        ...['--cancel-client-id', String(clientIds.cancelling)],
+      ],
+      onEvent(event, payload) {
+        // Reads that began before the change may not know of it.
+        underWay.clear();
+        onEvent(event, payload);
+      },
+      onComplaint: ib.detectError,
+      onExit() {
+        if (service?.process !== launched) return;
+        service = null;
+        ib.setError('IB service process stopped. Reconnecting automatically.');
+      },
+    });
+    return launched;
+  }
+
+  function ensure(): IbServiceProcess {
+    if (service?.process.isRunning) return service.process;
+    if (isStopped) throw new AppError('The server is shutting down.');
+    if (!existsSync(SCRIPT)) throw new AppError('IB persistent service script not found.');
+    assertValidIbPort();
+    const { port } = readIbAddress();
+    for (const interpreter of getPythonCandidates()) {
+      const process = launch(interpreter, port);
+      if (process.isRunning) {
+        logger.info('Started persistent IB service');
+        service = { process, port };
+        return process;
+      }
+      logger.warn(`Failed to start IB persistent service with ${interpreter}`);
+    }
+    throw new AppError('Failed to start IB persistent service.');
+  }
+
+  async function dispatch(
+    action: Action,
+    parameters: Record<string, unknown>,
+    timeoutMs: number,
+  ): Promise<unknown> {
+    if (!service?.process.isRunning) {
+      const connection = describeIbConnection();
+      await prepare();
+      // Another port is another account, and an order is meant for the one that its sender saw.
+      if (changes.includes(action) && describeIbConnection() !== connection) {
+        throw new AppError(
+          'Interactive Brokers is reached another way now. Check the account, then try again.',
+        );
+      }
+    }
+    const requestId = `req_${++commandsSent}_${now()}`;
+    return ensure().ask({ requestId, action, ...parameters }, timeoutMs);
+  }
+
+  function share(action: Action, ask: () => Promise<unknown>): Promise<unknown> {
+    const shared = underWay.get(action);
+    if (shared) return shared;
+    const answer = ask().finally(() => {
+      if (underWay.get(action) === answer) underWay.delete(action);
+    });
+    underWay.set(action, answer);
+    return answer;
+  }
+
+  function end(reason: string): void {
+    underWay.clear();
+    service?.process.stop(reason);
+    service = null;
+  }
+
+  const send = (
+    action: Action,
+    parameters: Record<string, unknown> = {},
+    timeoutMs = ANSWER_LIMIT_MS,
+  ): Promise<unknown> => {
+    const ask = () => dispatch(action, parameters, timeoutMs);
+    return sharedReads.includes(action) ? share(action, ask) : ask();
+  };
+
+  return {
+    // The script's answers are taken as they are agreed on.
+    send: send as SendIbServiceCommand,
+    getPort: () => (service?.process.isRunning ? service.port : null),
+    reset(reason) {
+      if (service?.process.isRunning) logger.info(`Restart requested: ${reason}`);
+      end(reason);
+      ib.clearError();
+    },
+    stop() {
+      isStopped = true;
+      end('The server is shutting down.');
+    },
+  };
+}

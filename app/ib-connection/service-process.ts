@@ -1,0 +1,128 @@
+import { startLineProcess } from '../platform/line-process';
+import { createLogger } from '../platform/logger';
+import { APP_FILES_ROOT, buildPythonEnv } from '../python-runtime';
+import { UnansweredError } from '../shared/errors';
+
+const logger = createLogger('IB Service');
+
+/** A line of the service: the answer to a command, or an event that nobody asked for. */
+interface ServiceLine {
+  requestId?: string;
+  data?: unknown;
+  error?: string;
+  event?: string;
+  payload?: { scopes?: unknown };
+}
+
+interface PendingCommand {
+  resolve: (data: unknown) => void;
+  reject: (reason: Error) => void;
+  timer: NodeJS.Timeout;
+}
+
+export interface IbCommand {
+  requestId: string;
+  action: string;
+  [parameter: string]: unknown;
+}
+
+export interface IbServiceProcessOptions {
+  interpreter: string;
+  /** With the script. */
+  args: string[];
+  onEvent: (event: string, payload: { scopes?: unknown }) => void;
+  /** What the service tells people: why a connection was lost. */
+  onComplaint: (text: string) => void;
+  /** It ended by itself. */
+  onExit: () => void;
+}
+
+export interface IbServiceProcess {
+  readonly isRunning: boolean;
+  /** Answers are matched by `requestId`, in whatever order they come. */
+  ask: (command: IbCommand, timeoutMs: number) => Promise<unknown>;
+  /** Commands without an answer fail with the reason, and nothing is heard of the process any more. */
+  stop: (reason: string) => void;
+}
+
+export function startIbServiceProcess({
+  interpreter,
+  args,
+  onEvent,
+  onComplaint,
+  onExit,
+}: IbServiceProcessOptions): IbServiceProcess {
+  const pending = new Map<string, PendingCommand>();
+  let isStopped = false;
+
+  function take(requestId: string): PendingCommand | undefined {
+    const command = pending.get(requestId);
+    clearTimeout(command?.timer);
+    pending.delete(requestId);
+    return command;
+  }
+
+  function failAll(reason: string): void {
+    for (const requestId of [...pending.keys()]) {
+      take(requestId)?.reject(new UnansweredError(reason));
+    }
+  }
+
+  function readLine(line: string): void {
+    let message: ServiceLine | null;
+    try {
+      message = JSON.parse(line) as ServiceLine | null;
+    } catch {
+      logger.warn('Failed to parse response:', line);
+      return;
+    }
+    const { requestId, data, error, event, payload = {} } = message ?? {};
+    if (requestId) {
+      // Without a command it comes after the time-out.
+      const command = take(requestId);
+      if (error) command?.reject(new UnansweredError(error));
+      else command?.resolve(data);
+    } else if (event && !isStopped) {
+      onEvent(event, payload);
+    }
+  }
+
+  const child = startLineProcess(interpreter, ['-u', ...args], {
+    cwd: APP_FILES_ROOT,
+    env: buildPythonEnv(),
+    onLine: readLine,
+    onErrorOutput(output) {
+      const text = output.trim();
+      if (!text) return;
+      logger.info(text);
+      if (!isStopped) onComplaint(text);
+    },
+    onError: (error) => logger.warn(`${interpreter}:`, error.message),
+    onExit({ code, signal }) {
+      logger.info(`Process exited (code=${code}, signal=${signal})`);
+      failAll('IB service process exited');
+      if (!isStopped) onExit();
+    },
+  });
+
+  return {
+    get isRunning() {
+      return child.isRunning;
+    },
+    ask: (command, timeoutMs) =>
+      new Promise((resolve, reject) => {
+        const { requestId, action } = command;
+        child.send(command);
+        const timer = setTimeout(() => {
+          take(requestId);
+          reject(new UnansweredError(`IB service request timed out: ${action}`));
+        }, timeoutMs);
+        pending.set(requestId, { resolve, reject, timer });
+      }),
+    stop(reason) {
+      isStopped = true;
+      failAll(reason);
+      child.stop();
+    },
+  };
+}

@@ -1,0 +1,110 @@
+/** An older way to bars of the past, kept for callers outside: the fetcher script, bars alone. */
+import path from 'node:path';
+import { createLogger } from '../platform/logger';
+import { runToCompletion, type RunResult } from '../platform/run-to-completion';
+import { APP_FILES_ROOT, buildPythonEnv, getPythonCandidates } from '../python-runtime';
+import { AppError } from '../shared/errors';
+import type { MarketBar } from '../shared/market-bars';
+
+const logger = createLogger('MarketData');
+const TIMEOUT_MS = 300_000;
+
+/** YYYYMMDD or any date and time; otherwise now. */
+function readEnd(text: string, now: number): Date {
+  const [, year, month, day] = /^(\d{4})(\d\d)(\d\d)$/.exec(text) ?? [];
+  const end = new Date(year ? `${year}-${month}-${day}T12:00:00Z` : text);
+  return Number.isNaN(end.getTime()) ? new Date(now) : end;
+}
+
+/** `3 M` before the end. A unit that isn't Y, M or W counts days. */
+function subtractDuration(end: Date, duration: string): Date {
+  const [, digits = '1', unit = 'D'] = /^\s*(\d+)\s*([a-z]+)/i.exec(duration) ?? [];
+  const count = Number(digits);
+  const start = new Date(end);
+  const letter = unit.charAt(0).toUpperCase();
+  if (letter === 'Y') start.setFullYear(start.getFullYear() - count);
+  else if (letter === 'M') start.setMonth(start.getMonth() - count);
+  else start.setDate(start.getDate() - count * (letter === 'W' ? 7 : 1));
+  return start;
+}
+
+const toDateInput = (date: Date) => date.toISOString().slice(0, 10);
+
+function readBars(output: string): MarketBar[] {
+  let document: unknown;
+  try {
+    document = JSON.parse(output);
+  } catch (error) {
+    logger.error('Failed to parse historical data:', error);
+    throw new AppError('Failed to parse historical data from Python script.', { cause: error });
+  }
+  if (Array.isArray(document)) return document as MarketBar[];
+  const { success, error, data } = (document ?? {}) as {
+    success?: boolean;
+    error?: string;
+    data?: MarketBar[];
+  };
+  if (success === false) {
+    throw new AppError(error || 'Historical data fetcher returned an unsuccessful response.');
+  }
+  return data ?? [];
+}
+
+export interface IBApiServiceOptions {
+  script?: string;
+  getInterpreters?: () => string[];
+  now?: () => number;
+}
+
+export class IBApiService {
+  private readonly options: Required<IBApiServiceOptions>;
+
+  constructor({
+    script = path.join(APP_FILES_ROOT, 'historical_data_fetcher.py'),
+    getInterpreters = getPythonCandidates,
+    now = Date.now,
+  }: IBApiServiceOptions = {}) {
+    this.options = { script, getInterpreters, now };
+    logger.info('IBApiService initialized. Using Python backend for data fetching.');
+  }
+
+  async getHistoricalData(
+    symbol: string,
+    barSize = '15 secs',
+    duration = '1 D',
+    whatToShow = 'TRADES',
+    endDateTime = '',
+  ): Promise<MarketBar[]> {
+    const { script, getInterpreters, now } = this.options;
+    const end = readEnd(endDateTime, now());
+    const [startDate, endDate] = [toDateInput(subtractDuration(end, duration)), toDateInput(end)];
+    logger.info(`Running ${script} for ${symbol}, ${startDate} to ${endDate}, ${barSize}`);
+    let result: RunResult;
+    try {
+      result = await runToCompletion(
+        getInterpreters()[0] ?? 'python3',
+        [
+          ...['-u', script, '--symbol', symbol],
+          ...['--start-date', startDate, '--end-date', endDate],
+          ...['--bar-size', barSize, '--what-to-show', whatToShow],
+        ],
+        { cwd: path.dirname(script), env: buildPythonEnv(), timeoutMs: TIMEOUT_MS },
+      );
+    } catch (error) {
+      throw new AppError('Failed to start Python process for data fetching.', { cause: error });
+    }
+    if (result.exitCode !== 0) {
+      logger.error(`The script ended with status ${result.exitCode}:`, result.stderr);
+      throw new AppError(`Python script failed: ${result.timedOut ? 'timed out' : result.stderr}`);
+    }
+    const bars = readBars(result.stdout);
+    logger.info(`Received ${bars.length} bars of ${symbol}`);
+    return bars;
+  }
+
+  async healthCheck() {
+    return { connected: true, status: 'OK (using Python backend)' };
+  }
+}
+
+export const ibApiService = new IBApiService();

@@ -1,0 +1,116 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { io, type Socket } from 'socket.io-client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createEventChannel, type EventChannel } from '../../platform/event-channel';
+import type { LiveBarsSource } from '../../shared/live-bars';
+import { serveLiveBars } from './live-socket';
+
+const source: LiveBarsSource = {
+  provider: 'yf',
+  providerLabel: 'YF',
+  dataMode: 'delayed',
+  dataDelay: 0,
+  fallbackChain: ['ib', 'yf'],
+};
+const aapl = { symbol: 'AAPL', barSize: '1 min' };
+
+let channel: EventChannel;
+/** Untyped, as any program of this computer may send what it likes. */
+let page: Socket;
+/** What the streams were asked, in order. */
+let calls: string[];
+let answerProbe: () => void;
+let probes: number;
+
+beforeEach(async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => undefined);
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  calls = [];
+  probes = 0;
+  const httpServer = createServer();
+  channel = createEventChannel({ httpServer, isAllowedOrigin: () => true });
+  serveLiveBars(channel, {
+    streams: {
+      subscribeSocketToLiveBars(_connection, { symbol, barSize }) {
+        if (!symbol) throw new Error('Symbol and barSize are required for live subscription.');
+        if (symbol === 'ODD') throw new Error('');
+        calls.push(`+${symbol} ${barSize}`);
+        return source;
+      },
+      unsubscribeSocketFromLiveBars: (_connection, { symbol, barSize }) =>
+        void calls.push(`-${symbol} ${barSize}`),
+      cleanupSocket: () => void calls.push('gone'),
+    },
+    router: {
+      resolveChain: (_capability, request) => (request?.symbol === 'BTC-USD' ? ['yf'] : ['ib']),
+    },
+    probeIb: () => {
+      probes += 1;
+      return new Promise<void>((resolve) => (answerProbe = resolve));
+    },
+  });
+  httpServer.listen(0, '127.0.0.1');
+  await once(httpServer, 'listening');
+  const { port } = httpServer.address() as AddressInfo;
+  page = io(`http://127.0.0.1:${port}`, { forceNew: true, transports: ['websocket'] });
+});
+afterEach(async () => {
+  page.disconnect();
+  await channel.close();
+  vi.restoreAllMocks();
+});
+
+const probed = (times: number) => vi.waitFor(() => expect(probes).toBe(times));
+
+test('greets a page, and tells it which source serves its bars', async () => {
+  const greeting = new Promise((resolve) => page.once('test-connection', resolve));
+  expect(await greeting).toEqual({ message: 'WebSocket connection established' });
+
+  const acknowledged = page.emitWithAck('subscribe-live-bars', { ...aapl, provider: 'yf' });
+  await probed(1);
+  expect(calls).toEqual([]);
+  answerProbe();
+  expect(await acknowledged).toEqual({ success: true, ...source });
+
+  const pair = { symbol: 'BTC-USD', barSize: '1 min' };
+  expect(await page.emitWithAck('subscribe-live-bars', pair)).toMatchObject({ success: true });
+  expect(probes).toBe(1);
+  expect(await page.emitWithAck('unsubscribe-live-bars', pair)).toEqual({ success: true });
+  expect(calls).toEqual(['+AAPL 1 min', '+BTC-USD 1 min', '-BTC-USD 1 min']);
+});
+
+test('a symbol given up while its subscription waits is given up after it', async () => {
+  page.emit('subscribe-live-bars', aapl);
+  const left = page.emitWithAck('unsubscribe-live-bars', { symbol: 'aapl', barSize: '1 min' });
+  await page.emitWithAck('unsubscribe-live-bars', { symbol: 'MSFT', barSize: '1 min' });
+  await probed(1);
+  answerProbe();
+  expect(await left).toEqual({ success: true });
+  expect(calls).toEqual(['-MSFT 1 min', '+AAPL 1 min', '-aapl 1 min']);
+});
+
+test('a page that leaves while its subscription waits gets none', async () => {
+  page.emit('subscribe-live-bars', aapl);
+  await probed(1);
+  page.disconnect();
+  await vi.waitFor(() => expect(calls).toEqual(['gone']));
+  answerProbe();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(calls).toEqual(['gone']);
+});
+
+test.each([
+  ['nothing', undefined, 'Symbol and barSize are required for live subscription.'],
+  ['null', null, 'Symbol and barSize are required for live subscription.'],
+  ['a text', 'AAPL', 'Symbol and barSize are required for live subscription.'],
+  ['an odd symbol', { symbol: 'ODD' }, 'Subscription failed'],
+])('%s instead of a request is refused, and the page may go on', async (_, payload, error) => {
+  const given = payload === undefined ? [] : [payload];
+  const refused = page.emitWithAck('subscribe-live-bars', ...given);
+  await probed(1);
+  answerProbe();
+  expect(await refused).toEqual({ success: false, error });
+  expect(await page.emitWithAck('unsubscribe-live-bars', ...given)).toEqual({ success: true });
+});

@@ -1,0 +1,122 @@
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createAppSettings } from '../../app-settings/store';
+import { createHttpApplication, parseJsonBodies } from '../../platform/http-application';
+import { createMemorySecretStore } from '../../platform/secret-store';
+import { SECRET_VALUE_MASK, type SettingsPayload } from '../../shared/settings';
+import { registerSettingsRoutes } from './settings';
+
+const SECRET = 'ALPACA_API_SECRET_KEY';
+const saved = 'IB_PORT=7497\nSIM_SLIPPAGE_BPS=5\n';
+
+const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-settings-'));
+const settingsFile = path.join(folder, 'settings.env');
+const secretStore = createMemorySecretStore();
+const settings = createAppSettings({
+  settingsFile,
+  projectEnvFile: path.join(folder, '.env'),
+  secretStore,
+});
+const { application, httpServer } = createHttpApplication();
+const isIbLost = vi.fn(() => false);
+const resetIb = vi.fn();
+const refreshRuntime = vi.fn();
+let url = '';
+
+beforeAll(async () => {
+  application.use(parseJsonBodies());
+  registerSettingsRoutes(application, { settings, isIbLost, resetIb, refreshRuntime });
+  httpServer.listen(0, '127.0.0.1');
+  await once(httpServer, 'listening');
+  url = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}/api/settings`;
+});
+afterAll(() => {
+  httpServer.close();
+  rmSync(folder, { recursive: true });
+});
+beforeEach(() => {
+  for (const name of ['BROKER_PROFILE', 'IB_PORT', 'IB_HOST', 'SIM_SLIPPAGE_BPS', SECRET]) {
+    vi.stubEnv(name, '');
+  }
+  writeFileSync(settingsFile, saved);
+  secretStore.set(SECRET, 'hunter2');
+  settings.applySavedSettingsToEnv();
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.resetAllMocks();
+});
+
+async function save(body: unknown) {
+  const reply = await fetch(url, {
+    method: 'PUT',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+  });
+  return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
+}
+
+test('the form as loaded changes nothing and tells no secret', async () => {
+  const loaded = (await (await fetch(url)).json()) as SettingsPayload;
+  const values = Object.fromEntries(loaded.fields.map(({ key, value }) => [key, value]));
+  expect(values).toMatchObject({ IB_PORT: '7497', [SECRET]: SECRET_VALUE_MASK });
+
+  const { status, body } = await save({ values });
+  expect(status).toBe(200);
+  expect(body).toEqual({
+    success: true,
+    savedValues: { IB_PORT: '7497', SIM_SLIPPAGE_BPS: '5', [SECRET]: SECRET_VALUE_MASK },
+    settings: loaded,
+    restartRequired: true,
+  });
+  expect(JSON.stringify([loaded, body])).not.toContain('hunter2');
+  expect(secretStore.get(SECRET)).toBe('hunter2');
+  expect(resetIb).not.toHaveBeenCalled();
+  expect(refreshRuntime).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['another IB port', { IB_PORT: '4002' }, false, 1],
+  ['another broker', { IB_PORT: '7497', BROKER_PROFILE: 'simulation' }, false, 1],
+  ['another slippage', { IB_PORT: '7497', SIM_SLIPPAGE_BPS: '7' }, false, 0],
+  ['another slippage while IB is lost', { IB_PORT: '7497', SIM_SLIPPAGE_BPS: '7' }, true, 1],
+])('%s holds at once, and starts the IB connection anew when it must', async (...given) => {
+  const [, values, isLost, resets] = given;
+  isIbLost.mockReturnValue(isLost);
+  expect(await save({ values })).toMatchObject({ status: 200 });
+  expect(process.env).toMatchObject(values);
+  expect(resetIb).toHaveBeenCalledTimes(resets);
+  if (resets) expect(resetIb).toHaveBeenCalledWith('IB connection settings changed in Settings.');
+});
+
+test.each([
+  [undefined, 'values must be a record of settings.'],
+  [{}, 'values must be a record of settings.'],
+  [{ values: null }, 'values must be a record of settings.'],
+  [{ values: [['IB_PORT', '4002']] }, 'values must be a record of settings.'],
+  [{ values: { BROKER_PROFILE: 'x' } }, 'Active Broker must be one of: ib, alpaca, simulation.'],
+  [{ values: { IB_PORT: '4002abc' } }, 'IB API Port must be a valid number.'],
+  [{ values: { IB_PORT: '70000' } }, 'IB_PORT must be an integer port between 1 and 65535.'],
+])('%j is refused and changes nothing', async (body, error) => {
+  expect(await save(body)).toEqual({ status: 400, body: { success: false, error } });
+  expect(readFileSync(settingsFile, 'utf8')).toBe(saved);
+  expect(secretStore.get(SECRET)).toBe('hunter2');
+  expect(process.env['IB_PORT']).toBe('7497');
+  expect(resetIb).not.toHaveBeenCalled();
+  expect(refreshRuntime).not.toHaveBeenCalled();
+});
+
+test('an empty record clears all but the held secret', async () => {
+  const { status, body } = await save({ values: {} });
+  expect({ status, values: body['savedValues'] }).toEqual({
+    status: 200,
+    values: { [SECRET]: SECRET_VALUE_MASK },
+  });
+  expect(readFileSync(settingsFile, 'utf8')).not.toContain('=');
+  // What was in force stays so until the next start.
+  expect(process.env['IB_PORT']).toBe('7497');
+});

@@ -1,0 +1,49 @@
+import type { Express } from 'express';
+import { z } from 'zod';
+import type { AppSettings } from '../../app-settings';
+import { describeIbConnection } from '../../ib-connection';
+import { InvalidInputError, toApiErrorReply } from '../../shared/errors';
+import type { SettingsSaveReply } from '../../shared/settings';
+
+export interface SettingsRouteOptions {
+  settings: AppSettings;
+  isIbLost: () => boolean;
+  /** Takes up the connection to Interactive Brokers anew. */
+  resetIb: (reason: string) => void;
+  /** Tells the services that hold on to settings to read them again. */
+  refreshRuntime: () => void;
+}
+
+const saveRequestSchema = z.object({ values: z.record(z.string(), z.unknown()) });
+
+export function registerSettingsRoutes(
+  application: Express,
+  { settings, isIbLost, resetIb, refreshRuntime }: SettingsRouteOptions,
+): void {
+  /** Runs in one go, so that the reply tells what this save has left. */
+  function save(body: unknown): SettingsSaveReply {
+    const { success, data } = saveRequestSchema.safeParse(body);
+    // An empty record would clear all settings: a body without one must not pass for it.
+    if (!success) throw new InvalidInputError('values must be a record of settings.');
+    const connectionBefore = describeIbConnection();
+    const savedValues = settings.writeSavedSettings(data.values);
+    settings.applySavedSettingsToEnv({ override: true });
+    if (describeIbConnection() !== connectionBefore || isIbLost()) {
+      resetIb('IB connection settings changed in Settings.');
+    }
+    refreshRuntime();
+    const payload = settings.getSettingsPayload();
+    return { success: true, savedValues, settings: payload, restartRequired: true };
+  }
+
+  application.get('/api/settings', (_request, reply) => {
+    reply.json(settings.getSettingsPayload());
+  });
+  application.put('/api/settings', (request, reply) => {
+    try {
+      reply.json(save(request.body));
+    } catch (error) {
+      reply.status(400).json(toApiErrorReply(error, 'Failed to save settings.'));
+    }
+  });
+}
