@@ -23,3 +23,19 @@ export function isCryptoPair(symbol: string): boolean {
 export function isShareTicker(symbol: string): boolean {
   return /^(?=.*[A-Z])[A-Z.-]{1,15}$/.test(symbol);
 }
+
+/**
+ * The key under which to compare or index a symbol: trimmed, upper case, and a share class (one
+ * letter after a point or hyphen) spelled with the point. Yahoo writes BRK-B, brokers BRK.B.
+ */
+export function canonicalSymbol(symbol: string): string {
+  return symbol
+    .trim()
+    .toUpperCase()
+    .replace(/^([A-Z0-9]+)-([A-Z])$/, '$1.$2');
+}
+
+/** Whether two symbols name the same security, however each spells its share class. */
+export function isSameSymbol(first: string, second: string): boolean {
+  return canonicalSymbol(first) === canonicalSymbol(second);
+}
