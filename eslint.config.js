@@ -1,6 +1,7 @@
 import js from '@eslint/js';
 import reactHooks from 'eslint-plugin-react-hooks';
 import tseslint from 'typescript-eslint';
+import noAreaCycles from './eslint/no-area-cycles.js';
 import oneWayImports from './eslint/one-way-imports.js';
 
 export default tseslint.config(
@@ -12,8 +13,11 @@ export default tseslint.config(
     languageOptions: {
       parserOptions: { projectService: true, tsconfigRootDir: import.meta.dirname },
     },
-    plugins: { nimbrel: { rules: { 'one-way-imports': oneWayImports } } },
+    plugins: {
+      nimbrel: { rules: { 'no-area-cycles': noAreaCycles, 'one-way-imports': oneWayImports } },
+    },
     rules: {
+      'nimbrel/no-area-cycles': 'error',
       'nimbrel/one-way-imports': 'error',
       '@typescript-eslint/no-floating-promises': 'error',
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_' }],

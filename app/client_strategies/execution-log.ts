@@ -7,7 +7,6 @@ import { AppError, NotFoundError } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 import { etDateOf } from '../shared/market-time';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
-import { isRecord } from '../shared/value-readers';
 import { EXECUTIONS_FILE } from './config';
 
 type Entry = StrategyExecutionLogEntry;
