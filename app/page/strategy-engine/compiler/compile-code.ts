@@ -1,22 +1,10 @@
+import { findForbiddenCode, HIDDEN_GLOBALS } from '../../../shared/code-screen';
 import { InvalidInputError } from '../../../shared/errors';
 import { readText } from '../../../shared/value-readers';
 import { isPlainRecord } from '../plain-data';
 import type { StrategyModule, StrategyModuleMetadata } from '../types';
-import { findForbiddenCode } from './code-screen';
 import { addTimeChecks } from './time-checks';
 import { checkTime, runWithTimeLimit, StrategyTimeLimitError } from './time-limit';
-
-/** Names that mean nothing inside a strategy, though the page has them. */
-const hiddenNames = [
-  'window',
-  'document',
-  'fetch',
-  'localStorage',
-  'sessionStorage',
-  'XMLHttpRequest',
-  'WebSocket',
-  'globalThis',
-];
 
 type Program = (module: { exports: unknown }, exports: unknown, check: () => void) => void;
 
@@ -26,7 +14,7 @@ const MAX_PROGRAMS = 500;
 
 function readProgram(code: string): Program {
   if (!code.trim()) throw new InvalidInputError('Strategy code is empty.');
-  const forbidden = findForbiddenCode(code);
+  const forbidden = findForbiddenCode(code, 'client strategy');
   if (forbidden) throw new InvalidInputError(forbidden);
 
   let check = 'checkTime';
@@ -37,7 +25,7 @@ function readProgram(code: string): Program {
     'module',
     'exports',
     check,
-    ...hiddenNames,
+    ...HIDDEN_GLOBALS,
     `'use strict';\n${addTimeChecks(code, check)}`,
   ) as Program;
 }

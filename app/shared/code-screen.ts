@@ -1,5 +1,24 @@
-/** What code that trades has no business with, in the order in which it is looked for. */
-const forbidden: [pattern: RegExp, what: string][] = [
+/**
+ * Screens strategy and alert code for facilities that it must not use. This catches what an author,
+ * or an agent writing for one, does by mistake. It doesn't stop anyone who means to get around it.
+ */
+
+type CodeKind = 'client strategy' | 'alert';
+
+/** Globals of the page that a module gets as undefined parameters. */
+export const HIDDEN_GLOBALS = [
+  'window',
+  'document',
+  'fetch',
+  'localStorage',
+  'sessionStorage',
+  'XMLHttpRequest',
+  'WebSocket',
+  'globalThis',
+];
+
+/** In the order in which they are checked. */
+const forbidden: [pattern: RegExp, what: string, onlyIn?: CodeKind][] = [
   [/\bimport[\s(]/i, 'ES module imports are'],
   [/\brequire\s*\(/i, 'require() is'],
   [/\bfetch\s*\(/i, 'Network access is'],
@@ -9,19 +28,20 @@ const forbidden: [pattern: RegExp, what: string][] = [
   [/\bsessionStorage\b/i, 'Direct sessionStorage access is'],
   [/\bdocument\b/i, 'DOM access is'],
   [/\bwindow\b/i, 'window access is'],
+  [/\bglobalThis\b/i, 'globalThis access is', 'alert'],
+  [/\b(?:set|clear)(?:Timeout|Interval)\s*\(/, 'Timers are', 'alert'],
   [/\beval\s*\(/i, 'eval() is'],
   // In lower case the word begins every function.
   [/\bFunction\s*\(/, 'Dynamic Function() creation is'],
 ];
 
-/**
- * Catches what an author, or an agent that writes for one, does by mistake. It doesn't stop anyone
- * who means to get around it.
- */
-export function findForbiddenCode(code: string): string | null {
+/** Returns the message for the first forbidden facility outside strings and comments, or null. */
+export function findForbiddenCode(code: string, kind: CodeKind): string | null {
   const text = blankStringsAndComments(code);
-  const found = forbidden.find(([pattern]) => pattern.test(text));
-  return found ? `${found[1]} not allowed inside client strategy code.` : null;
+  const found = forbidden.find(
+    ([pattern, , onlyIn = kind]) => onlyIn === kind && pattern.test(text),
+  );
+  return found ? `${found[1]} not allowed inside ${kind} code.` : null;
 }
 
 const blank = (text: string) => text.replace(/[^\n]/g, ' ');
