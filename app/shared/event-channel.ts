@@ -8,6 +8,7 @@ import type {
   LiveTickEvent,
 } from './live-bars';
 import type { StrategySignal } from './python-strategy-signals';
+import type { ScannerRow } from './scanner';
 
 /** What the page sends. The server can't rely on the types: other local callers connect too. */
 export interface PageToServerEvents {
@@ -19,6 +20,7 @@ export interface PageToServerEvents {
     request: LiveBarsRequest,
     acknowledge?: (reply: LiveBarsUnsubscribeAck) => void,
   ) => void;
+  'subscribe-scanner-alerts': () => void;
 }
 
 export interface ServerToPageEvents {
@@ -29,6 +31,10 @@ export interface ServerToPageEvents {
   'live-bar': (event: LiveBarEvent) => void;
   'live-tick': (event: LiveTickEvent) => void;
   'live-bar-status': (event: LiveBarStatusEvent) => void;
+
+  // To the subscribers of scanner alerts: those of the last scan, then each scan's new ones.
+  'scanner-alerts-snapshot': (alerts: ScannerRow[]) => void;
+  'scanner-new-alerts': (alerts: ScannerRow[]) => void;
 
   // To every page.
   'positions-updated': (account: AccountReply) => void;

@@ -1,11 +1,10 @@
 type Figure = number | null | undefined;
 
-/** The reply of GET `/api/ai/research-fundamentals/:symbol`. Prices are in dollars a share. */
-export interface IbFundamentalsReply {
+/** Valuation ratios and analyst opinions. Prices are in dollars a share. */
+export interface IbFundamentalsRecord {
   /** False also in an answer, when the source had nothing. */
   success: boolean;
   error?: string;
-  warning?: string;
   notes?: string[];
   source?: string;
   fetchedAt?: string;
@@ -43,5 +42,33 @@ export interface IbFundamentalsReply {
     currentPriceTarget?: Figure;
     priorPriceTarget?: Figure;
   }[];
+}
+
+/** The reply of GET `/api/ai/research-fundamentals/:symbol`. */
+export interface IbFundamentalsReply extends IbFundamentalsRecord {
+  /** Why a stored copy is served in place of a fresh one. */
+  warning?: string;
   cache: { fromCache: boolean; isStale: boolean };
+}
+
+const SUPPLEMENTAL_FIELDS = [
+  'forwardPe',
+  'trailingPe',
+  'pegRatio',
+  'priceToBook',
+  'priceToSales',
+  'dividendYieldPct',
+  'beta',
+  'marketCap',
+  'sharesOutstanding',
+  'analystTargetMean',
+  'analystTargetHigh',
+  'analystTargetLow',
+  'analystRating',
+  'analystRatingScale',
+] as const;
+
+/** Whether the record holds any figure worth showing or storing. */
+export function hasSupplementalFundamentalValues(record: Partial<IbFundamentalsRecord>): boolean {
+  return SUPPLEMENTAL_FIELDS.some((field) => (record[field] ?? null) !== null);
 }

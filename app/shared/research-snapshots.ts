@@ -46,24 +46,34 @@ export interface ResearchMarketSnapshot {
 }
 
 /** A figure of a company report. */
-export interface ResearchFact {
+export interface ResearchFactRow {
+  /** The XBRL concept. */
+  concept: string;
+  unit: string;
   value: number;
   end: string;
   filed: string;
   form: string;
+  /** Fiscal year and period of the filing, which may repeat older figures. */
+  fy: number | null;
+  fp: string;
+  frame: string;
 }
 
-export interface ResearchFactPair {
-  latest: ResearchFact | null;
-  previous: ResearchFact | null;
+export interface ResearchFactPick {
+  latest: ResearchFactRow | null;
+  /** A year before `latest`. */
+  previous: ResearchFactRow | null;
 }
 
 export interface ResearchQuarter {
   periodEnd: string | null;
   filed: string | null;
-  revenue: ResearchFactPair;
-  netIncome: ResearchFactPair;
-  epsDiluted: ResearchFactPair;
+  revenue: ResearchFactPick;
+  grossProfit: ResearchFactPick;
+  operatingIncome: ResearchFactPick;
+  netIncome: ResearchFactPick;
+  epsDiluted: ResearchFactPick;
   revenueChangePct: number | null;
   netIncomeChangePct: number | null;
   grossMarginPct: number | null;
@@ -74,13 +84,17 @@ export interface ResearchQuarter {
 export interface ResearchFundamentals {
   currency: string;
   latestQuarter: ResearchQuarter;
-  annual: { revenue: ResearchFactPair; revenueChangePct: number | null };
+  annual: { revenue: ResearchFactPick; revenueChangePct: number | null };
   balanceSheet: {
     periodEnd: string | null;
-    cash: ResearchFactPair;
-    equity: ResearchFactPair;
-    assets: ResearchFactPair;
-    sharesOutstanding: ResearchFactPair;
+    filed: string | null;
+    liabilities: ResearchFactPick;
+    debtCurrent: ResearchFactPick;
+    debtLongTerm: ResearchFactPick;
+    cash: ResearchFactPick;
+    equity: ResearchFactPick;
+    assets: ResearchFactPick;
+    sharesOutstanding: ResearchFactPick;
     totalDebt: number | null;
     netCash: number | null;
   };
