@@ -3,6 +3,7 @@
  * settings, credentials and folders of its own, so that it never meets a running Nimbrel. Another
  * one beside it: `npm run demo -- --port N`, with `--folder PATH` to choose where its data lies.
  */
+import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { parseArgs } from 'node:util';
 import { replaceFileSync } from '../app/platform/files';
@@ -54,18 +55,22 @@ const [cloud, feed, gateway] = await Promise.all([
 const alpaca = await startAlpacaStandIn({ market: feed.market });
 const agentTools = installAgentToolStandIns();
 
-// Saved settings go before the project's, so another broker can be chosen: each of them plays here.
+// Any broker can be chosen later: each of them has a stand-in here.
+const settingsFile = path.join(folder, 'settings.env');
 const projectFile = path.join(folder, 'project.env');
-replaceFileSync(projectFile, 'BROKER_PROFILE=simulation\n');
+for (const file of [settingsFile, projectFile]) {
+  if (!existsSync(file)) replaceFileSync(file, 'BROKER_PROFILE=simulation\n');
+}
 
 process.exitCode = await runApp({
   env: {
     ...process.env,
-    ...pointAtCloud(cloud, { firstWatchlist }),
+    ...pointAtCloud(cloud, { firstWatchlist, skipsOnboarding: true }),
     ...feed.environment,
     ...alpaca.environment,
     ...agentTools.env,
-    QELT_SETTINGS_FILE: path.join(folder, 'settings.env'),
+    NIMBREL_DEMO: '1',
+    QELT_SETTINGS_FILE: settingsFile,
     QELT_ENV_FILE: projectFile,
     QELT_DATA_ROOT: folder,
     QELT_USER_DATA_DIR: path.join(folder, 'user'),

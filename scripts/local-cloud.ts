@@ -21,7 +21,7 @@ export async function startCloudWhereNeeded(): Promise<CloudStandIn | null> {
 /** Points the app at a cloud on this computer. */
 export function pointAtCloud(
   cloud: CloudStandIn,
-  { firstWatchlist }: Pick<LocalCloud, 'firstWatchlist'> = {},
+  firstRun: Pick<LocalCloud, 'firstWatchlist' | 'skipsOnboarding'> = {},
 ): NodeJS.ProcessEnv {
   // Nobody is asked to choose an account: there is one.
   const signIn = new URL(cloud.googleAuthorizationUrl);
@@ -33,7 +33,7 @@ export function pointAtCloud(
       ...cloud,
       serviceAccount: undefined,
       googleAuthorizationUrl: signIn.href,
-      firstWatchlist,
+      ...firstRun,
     }),
   };
 }

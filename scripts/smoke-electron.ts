@@ -37,7 +37,7 @@ const app = startProcess(electron, [`--remote-debugging-port=${debuggingPort}`, 
   env: {
     ...process.env,
     ...display.env,
-    ...pointAtCloud(cloud),
+    ...pointAtCloud(cloud, { skipsOnboarding: true }),
     PORT: String(port),
     QELT_SETTINGS_FILE: path.join(folder, 'settings.env'),
     QELT_DATA_ROOT: folder,

@@ -27,7 +27,7 @@ test('the packed app signs in, trades and draws prices', { timeout: 180_000 }, a
   ]);
   const app = await startDesktopApp({
     main: path.join(archive, 'dist/desktop/main.js'),
-    env: { ...display.env, ...pointAtCloud(cloud), ...feed.environment },
+    env: { ...display.env, ...pointAtCloud(cloud, { skipsOnboarding: true }), ...feed.environment },
   });
   try {
     const page = await app.join();

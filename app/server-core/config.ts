@@ -20,6 +20,7 @@ const localCloudSchema = z.object({
   googleClientId: text,
   googleCredentialUrl: text,
   firstWatchlist: z.array(text).optional(),
+  skipsOnboarding: z.boolean().optional(),
 }) satisfies z.ZodType<LocalCloud>;
 
 export interface ServerConfig {

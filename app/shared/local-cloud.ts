@@ -12,6 +12,8 @@ export interface LocalCloud {
   googleCredentialUrl: string;
   /** What a new user's watchlist begins with, where it shows more than the usual three. */
   firstWatchlist?: string[] | undefined;
+  /** The page begins at the sign-in, unless its address asks for the first-run wizard. */
+  skipsOnboarding?: boolean | undefined;
 }
 
 /** The id of the script element. It is missing wherever a Firebase project serves the page. */

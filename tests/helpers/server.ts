@@ -17,6 +17,8 @@ export interface ServerOptions {
   env?: NodeJS.ProcessEnv;
   /** Who signs in, and for how long. */
   cloud?: CloudOptions;
+  /** False lets a new page begin with the first-run wizard, as it does for users. */
+  skipsOnboarding?: boolean;
 }
 
 export interface Call {
@@ -28,7 +30,11 @@ export interface Call {
 }
 
 /** Starts the server from its source and waits until it answers. Whoever starts it stops it. */
-export async function startServer({ env = {}, cloud: cloudOptions }: ServerOptions = {}) {
+export async function startServer({
+  env = {},
+  cloud: cloudOptions,
+  skipsOnboarding = true,
+}: ServerOptions = {}) {
   const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-server-'));
   const settingsFile = path.join(folder, 'settings.env');
   const cloud = await startCloudStandIn(cloudOptions);
@@ -51,7 +57,11 @@ export async function startServer({ env = {}, cloud: cloudOptions }: ServerOptio
         NIMBREL_CREDENTIAL_SERVICE: path.basename(folder),
         FIREBASE_PROJECT_ID: cloud.projectId,
         FIREBASE_TOKEN_KEYS_URL: cloud.tokenKeysUrl,
-        NIMBREL_LOCAL_CLOUD: JSON.stringify({ ...cloud, serviceAccount: undefined }),
+        NIMBREL_LOCAL_CLOUD: JSON.stringify({
+          ...cloud,
+          serviceAccount: undefined,
+          skipsOnboarding,
+        }),
         BROKER_PROFILE: 'simulation',
         ...env,
       },

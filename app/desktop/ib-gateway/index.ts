@@ -1,4 +1,5 @@
 /** Starts IB Gateway, where the user then signs in at Interactive Brokers. */
+import { isDemoRun } from '../../platform/demo';
 import { createLogger } from '../../platform/logger';
 import type { IBGatewayActionResult } from '../../shared/desktop-bridge';
 import { openOnMac, stopOnMac } from './mac';
@@ -31,7 +32,10 @@ export async function runIBGatewayAction(
   action: IBGatewayActionResult['action'],
   system: GatewaySystem,
 ): Promise<IBGatewayActionResult> {
-  const { platform } = system;
+  const { platform, env } = system;
+  if (isDemoRun(env)) {
+    throw new Error('The demo neither starts nor ends IB Gateway: it trades at its own stand-in.');
+  }
   const controls = platforms[platform];
   if (!controls) {
     throw new Error('IB Gateway desktop controls are available on macOS and Windows.');
