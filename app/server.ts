@@ -15,6 +15,7 @@ import {
   IBBrokerProvider,
   registerBrokerRoutes,
   registerSimulationRoutes,
+  resolveAlpacaTestTarget,
   SimulationBrokerProvider,
 } from './broker';
 import {
@@ -33,7 +34,12 @@ import {
   guardApi,
   openPageBuild,
 } from './server-core';
-import { createIbConnection, followMarketData, registerIbConnectionRoutes } from './ib-connection';
+import {
+  createIbConnection,
+  describeIbConnection,
+  followMarketData,
+  registerIbConnectionRoutes,
+} from './ib-connection';
 import { createLocalTradeStoreService } from './local_trade_store_service';
 import {
   createMarketDataProviders,
@@ -43,6 +49,7 @@ import {
   registerMarketDataRoutes,
 } from './market_data';
 import { registerMarketStatusRoute } from './market_status_service';
+import { registerOnboardingRoutes } from './onboarding-probes';
 import { endAllProcesses } from './platform/child-process';
 import { createEventChannel } from './platform/event-channel';
 import { createHttpApplication, parseJsonBodies } from './platform/http-application';
@@ -136,6 +143,13 @@ registerSettingsRoutes(application, {
   settings,
   isIbLost: () => ib.getStatus().blocked,
   resetIb: ib.reset,
+  refreshRuntime,
+});
+registerOnboardingRoutes(application, {
+  settings,
+  resolveAlpacaTestTarget,
+  describeIbConnection,
+  resetIBService: ib.reset,
   refreshRuntime,
 });
 registerStrategyLabServer(application);

@@ -1,10 +1,12 @@
 /** The user's settings: a text file, with secrets in the system's keychain instead. */
+import { isDemoRun } from '../platform/demo';
 import { fillUnsetVariables, parseEnvText, readEnvFile } from '../platform/env-file';
 import { readTextFileSync, replaceFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import type { SecretStore } from '../platform/secret-store';
 import { errorMessage } from '../shared/errors';
 import { SECRET_VALUE_MASK, type SettingField, type SettingsPayload } from '../shared/settings';
+import { createSaveOrder } from './save-order';
 import { SECRET_SETTING_KEYS, SETTING_KEYS, SETTINGS_DEFINITIONS } from './schema';
 import { formatSettings, keepValidSettings, normalizeSettings, type SettingValues } from './values';
 
@@ -12,6 +14,12 @@ const logger = createLogger('Settings');
 
 /** Names the settings that the user's own environment holds. */
 const GIVEN_SETTINGS = 'NIMBREL_GIVEN_SETTINGS';
+
+/** These decide whether Alpaca orders are live, so an emptied one must not stay in force. */
+const LIVE_TRADING_KEYS = ['ALPACA_TRADING_MODE', 'ALPACA_LIVE_TRADING_ACK'];
+
+/** The demo is started with its stand-in's address in these, and no save replaces it. */
+const DEMO_PINNED_KEYS = ['IB_HOST', 'IB_PORT'];
 
 export interface AppSettingsOptions {
   settingsFile: string;
@@ -35,6 +43,8 @@ export function createAppSettings({
 }: AppSettingsOptions) {
   /** What was last told of the keychain: it is asked again and again. */
   let complaint = '';
+  /** The settings that the process was started with. */
+  let givenValues: SettingValues = {};
 
   function readHeldSecret(key: string): string {
     try {
@@ -103,22 +113,44 @@ export function createAppSettings({
       if (!given.includes(key)) delete env[key];
     }
     env[GIVEN_SETTINGS] = given.join(',');
+    givenValues = pickSettings(env as SettingValues);
+  }
+
+  function overrideEnv(saved: SettingValues): void {
+    Object.assign(env, saved);
+    const emptied = LIVE_TRADING_KEYS.filter((key) => !saved[key]);
+    for (const key of [...emptied, ...(isDemoRun(env) ? DEMO_PINNED_KEYS : [])]) {
+      if (givenValues[key]) env[key] = givenValues[key];
+      else delete env[key];
+    }
   }
 
   /**
    * Gives the environment the saved settings, then the project's. At the start, variables that are
-   * set win; after a save the settings do (`override`). A removed setting stays until a restart.
+   * set win; after a save the settings do (`override`). A removed setting stays until a restart,
+   * except for `LIVE_TRADING_KEYS`.
    */
   function applySavedSettingsToEnv({ override = false } = {}): Record<string, string> {
     const saved = readSavedSettings();
     if (override) {
-      Object.assign(env, saved);
+      overrideEnv(saved);
     } else {
       forgetInheritedSettings();
       fillUnsetVariables(env, saved);
     }
     fillUnsetVariables(env, readProjectEnvSettings());
     return saved;
+  }
+
+  /** Saves some values beside the saved ones and applies them. A blank value clears nothing. */
+  function mergeAndWriteSettings(values: SettingValues): void {
+    const changes = Object.entries(values).filter(([, value]) => value.trim());
+    // Left out, a held secret is kept without a write to the keychain, which may refuse.
+    const kept = Object.entries(readSavedSettings()).filter(
+      ([key]) => !SECRET_SETTING_KEYS.includes(key),
+    );
+    writeSavedSettings(Object.fromEntries([...kept, ...changes]));
+    applySavedSettingsToEnv({ override: true });
   }
 
   function getSettingsPayload(): SettingsPayload {
@@ -145,6 +177,8 @@ export function createAppSettings({
     readSavedSettings,
     readProjectEnvSettings,
     writeSavedSettings,
+    mergeAndWriteSettings,
+    beginSave: createSaveOrder(),
     applySavedSettingsToEnv,
     getSettingsPayload,
   };

@@ -1,6 +1,7 @@
 /** The settings of the brokers, read at each call: they change while the app runs. */
 import { readIbTradingMode } from '../ib-connection';
 import { readEnvNumber } from '../platform/environment';
+import { namesLoopbackHost } from '../platform/loopback';
 import type { BrokerId } from '../shared/broker-records';
 import { toAmountOrNull } from '../shared/value-readers';
 import type {
@@ -44,13 +45,29 @@ function readIbConfig(env: Environment): IbBrokerConfig {
   };
 }
 
+const normalizeAlpacaTradingMode = (text: string | undefined) =>
+  readWord(text) === 'live' ? ('live' as const) : ('paper' as const);
+
+const readAlpacaBaseUrl = (env: Environment) =>
+  (env['ALPACA_BASE_URL'] ?? '').trim().replace(/\/+$/, '');
+
+/**
+ * Where typed keys are tested. The test needs no sign-in, so `ALPACA_BASE_URL` counts only when it
+ * names this computer.
+ */
+export function resolveAlpacaTestTarget(mode: string, env: Environment = process.env) {
+  const tradingMode = normalizeAlpacaTradingMode(mode);
+  const override = readAlpacaBaseUrl(env);
+  const isLocal = URL.canParse(override) && namesLoopbackHost(new URL(override).host);
+  return { tradingMode, baseUrl: isLocal ? override : ALPACA_BASE_URLS[tradingMode] };
+}
+
 function readAlpacaConfig(env: Environment): AlpacaBrokerConfig {
-  const tradingMode = readWord(env['ALPACA_TRADING_MODE']) === 'live' ? 'live' : 'paper';
-  const baseUrl = (env['ALPACA_BASE_URL'] ?? '').trim().replace(/\/+$/, '');
+  const tradingMode = normalizeAlpacaTradingMode(env['ALPACA_TRADING_MODE']);
   return {
     tradingMode,
     paper: tradingMode === 'paper',
-    baseUrl: baseUrl || ALPACA_BASE_URLS[tradingMode],
+    baseUrl: readAlpacaBaseUrl(env) || ALPACA_BASE_URLS[tradingMode],
     apiKeyId: (env['ALPACA_API_KEY_ID'] ?? '').trim(),
     apiSecretKey: (env['ALPACA_API_SECRET_KEY'] ?? '').trim(),
     liveTradingAcknowledged: switchedOn.includes(readWord(env['ALPACA_LIVE_TRADING_ACK'])),

@@ -1,6 +1,6 @@
 export type * from './types';
 export { readBrokerMeta } from './broker-meta';
-export { getBrokerConfig } from './config';
+export { getBrokerConfig, resolveAlpacaTestTarget } from './config';
 export { AlpacaBrokerProvider } from './providers/alpaca/provider';
 export { IBBrokerProvider } from './providers/ib/provider';
 export { SimulationBrokerProvider } from './providers/simulation/provider';

@@ -1,3 +1,4 @@
+import { isDemoRun } from '../platform/demo';
 import { readText } from '../shared/value-readers';
 import { runIbProbe, type IbProbeQuestion } from './ib-probe';
 
@@ -31,20 +32,29 @@ function readPort(value: unknown): number {
 
 /** The wanted ports first, then that of the settings, then the standard ones; each once. */
 export function listIbPorts(wanted: readonly unknown[]): number[] {
-  const ports = [...wanted, process.env['IB_PORT'], ...standardPorts].map(readPort);
+  const configured = process.env['IB_PORT'];
+  // The demo's own port leads to its stand-in; any other may lead to a real account.
+  const ports = (isDemoRun() ? [configured] : [...wanted, configured, ...standardPorts]).map(
+    readPort,
+  );
   return [...new Set(ports)].filter((port) => port > 0);
+}
+
+/** The host to test: this computer for a blank one, and always in the demo. */
+export function resolveIbHost(wanted: string): string {
+  return (!isDemoRun() && wanted.trim()) || '127.0.0.1';
 }
 
 /** Asks at one port after the other until the API answers. */
 export async function discoverIbConnection(
   ports: readonly number[],
-  { host, clientId }: Omit<IbProbeQuestion, 'port'>,
+  question: Omit<IbProbeQuestion, 'port'>,
 ): Promise<IbDiscovery> {
   const attemptedPorts: number[] = [];
   const reasons: string[] = [];
   for (const port of ports) {
     attemptedPorts.push(port);
-    const { success, error, ...found } = await runIbProbe({ host, port, clientId });
+    const { success, error, ...found } = await runIbProbe({ ...question, port });
     if (success) return { ...found, success, port, attemptedPorts };
     reasons.push(`${port}: ${error || 'Connection failed.'}`);
   }

@@ -3,6 +3,8 @@ import path from 'node:path';
 import { runToCompletion } from '../platform/run-to-completion';
 import { APP_FILES_ROOT, buildPythonEnv, getPythonCandidates } from '../python-runtime';
 import { errorMessage } from '../shared/errors';
+import { parseJsonRecord } from '../shared/json';
+import { tail } from './output';
 
 const SCRIPT = path.join(APP_FILES_ROOT, 'ib_onboarding_probe.py');
 /** For the API's answer. */
@@ -14,6 +16,7 @@ export interface IbProbeQuestion {
   host: string;
   port: number;
   clientId: number;
+  signal?: AbortSignal;
 }
 
 /** As the script tells it. */
@@ -31,25 +34,18 @@ export interface IbProbeResult extends ScriptAnswer {
   python?: string;
 }
 
-const tail = (text: string) => text.trim().slice(-600);
-
 /** The last line that is a JSON object. Others may stand around it. */
 function findAnswer(output: string): ScriptAnswer | null {
-  for (const line of output.split('\n').reverse()) {
-    try {
-      const value: unknown = JSON.parse(line);
-      if (typeof value === 'object' && value !== null) return value as ScriptAnswer;
-    } catch {
-      // Not this one.
-    }
-  }
-  return null;
+  const answer = output.split('\n').map(parseJsonRecord).findLast(Boolean);
+  return (answer as ScriptAnswer | undefined) ?? null;
 }
 
+/** Rejects only when the signal aborts. */
 export async function runIbProbe({
   host,
   port,
   clientId,
+  signal,
 }: IbProbeQuestion): Promise<IbProbeResult> {
   const address = ['--host', host, '--port', String(port), '--client-id', String(clientId)];
   let failure = 'No Python interpreter was available.';
@@ -58,12 +54,13 @@ export async function runIbProbe({
       const { stdout, stderr } = await runToCompletion(
         python,
         ['-u', SCRIPT, ...address, '--timeout', String(ANSWER_SECONDS)],
-        { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs: RUN_LIMIT_MS },
+        { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs: RUN_LIMIT_MS, signal },
       );
       const answer = findAnswer(stdout);
       if (answer) return { ...answer, python };
       failure = tail(stderr) || tail(stdout) || 'IB probe did not return JSON.';
     } catch (error) {
+      signal?.throwIfAborted();
       failure = errorMessage(error, `${python} could not be started.`);
     }
   }

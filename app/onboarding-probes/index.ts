@@ -1,1 +1,2 @@
 export { detectIBPort, type IbDiscovery } from './ib-ports';
+export { registerOnboardingRoutes } from './routes';

@@ -32,7 +32,7 @@ export function createKeychainSecretStore(service: string): SecretStore {
       const reason = errorMessage(error, 'unknown error');
       throw new AppError(
         `The system's keychain could not ${action} ${name}.${advice} (${reason})`,
-        { code: 'SECRET_STORE_UNAVAILABLE', cause: error },
+        { httpStatus: 503, code: 'SECRET_STORE_UNAVAILABLE', cause: error },
       );
     }
   }

@@ -36,7 +36,7 @@ interface ConnectionTestReply {
   status: 'ok' | 'hard_fail';
   latencyMs?: number;
   error?: string;
-  /** The settings were saved. */
+  /** The settings were saved. False after a passed test when a later choice was saved first. */
   persisted: boolean;
   restartRequired: false;
 }
@@ -56,7 +56,7 @@ export interface AlpacaTestReply extends ConnectionTestReply {
   accountId?: string;
   tradingMode?: TradingMode;
   paper?: boolean;
-  accountStatus?: string;
+  accountStatus?: string | null;
   httpStatus?: number;
 }
 
@@ -74,6 +74,8 @@ export interface IbTestReply extends ConnectionTestReply {
   attemptedPorts: number[];
   /** What was found, in a line. */
   sample?: string;
+  /** The interpreter that ran the probe. */
+  python?: string;
 }
 
 /** The reply of POST `/api/onboarding/brokers/simulation/apply`. */

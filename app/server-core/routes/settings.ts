@@ -27,6 +27,8 @@ export function registerSettingsRoutes(
     if (!success) throw new InvalidInputError('values must be a record of settings.');
     const connectionBefore = describeIbConnection();
     const savedValues = settings.writeSavedSettings(data.values);
+    // Connection tests that are still running will save nothing now.
+    settings.beginSave().markWritten();
     settings.applySavedSettingsToEnv({ override: true });
     if (describeIbConnection() !== connectionBefore || isIbLost()) {
       resetIb('IB connection settings changed in Settings.');

@@ -39,6 +39,10 @@ function explainSilence(error: unknown, { method, path }: AlpacaRequest<unknown>
   if (error instanceof Error && error.name === 'TimeoutError') {
     return new UnansweredError(`Alpaca request timed out: ${method} ${path}`, { cause: error });
   }
+  // Without a cause `fetch` has refused a header, and its message quotes the key.
+  if (error instanceof TypeError && !error.cause) {
+    return new AppError('The Alpaca API key or secret key holds an invalid character.');
+  }
   // `fetch` itself says only that it failed; the reason lies underneath.
   const { cause } = error as Error;
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';

@@ -1,0 +1,125 @@
+import type { Express, Request, Response } from 'express';
+import { signalOfDisconnect } from '../platform/http-application';
+import { toApiErrorReply } from '../shared/errors';
+import type { AlpacaTestReply, IbTestReply, SimulationApplyReply } from '../shared/onboarding';
+import { SECRET_VALUE_MASK } from '../shared/settings';
+import { isRecord, readText } from '../shared/value-readers';
+import { testAlpacaConnection } from './alpaca-probe';
+import { discoverIbConnection, listIbPorts, resolveIbHost } from './ib-ports';
+import type { OnboardingRouteOptions } from './types';
+
+const DEFAULT_IB_CLIENT_ID = 7;
+
+const readBody = ({ body }: Request): Record<string, unknown> => (isRecord(body) ? body : {});
+
+function readClientId(value: unknown): number {
+  const clientId = Number.parseInt(readText(value), 10);
+  return Number.isNaN(clientId) ? DEFAULT_IB_CLIENT_ID : clientId;
+}
+
+export function registerBrokerTestRoutes(
+  application: Express,
+  options: OnboardingRouteOptions,
+): void {
+  const { settings, describeIbConnection, resetIBService, refreshRuntime } = options;
+
+  /**
+   * A test takes seconds, in which the user may choose another broker. `persist` then saves nothing
+   * and returns false, as it does for a caller that has gone or asked for a test only.
+   */
+  function beginTest(request: Request, reply: Response) {
+    const signal = signalOfDisconnect(reply);
+    const save = settings.beginSave();
+    function persist(values: Record<string, string>): boolean {
+      const isWanted = readBody(request)['persist'] !== false && !signal.aborted;
+      if (!isWanted || save.isOvertaken()) return false;
+      settings.mergeAndWriteSettings(values);
+      save.markWritten();
+      return true;
+    }
+    return { signal, persist };
+  }
+
+  application.post('/api/onboarding/brokers/simulation/apply', (_request, reply) => {
+    try {
+      settings.mergeAndWriteSettings({ BROKER_PROFILE: 'simulation' });
+      settings.beginSave().markWritten();
+      refreshRuntime();
+      reply.json({
+        success: true,
+        broker: 'simulation',
+        restartRequired: false,
+      } satisfies SimulationApplyReply);
+    } catch (error) {
+      reply.status(400).json(toApiErrorReply(error, 'Failed to save simulation broker.'));
+    }
+  });
+
+  application.post('/api/onboarding/brokers/alpaca/test', async (request, reply) => {
+    const body = readBody(request);
+    const apiKey = readText(body['apiKey']).trim();
+    const typedSecret = readText(body['secretKey']).trim();
+    const secretKey =
+      typedSecret && typedSecret !== SECRET_VALUE_MASK
+        ? typedSecret
+        : settings.readSavedSettings()['ALPACA_API_SECRET_KEY'];
+    if (!apiKey || !secretKey) {
+      const error = 'Alpaca API key and secret key are required.';
+      reply.status(400).json({ success: false, status: 'hard_fail', error });
+      return;
+    }
+    const { signal, persist } = beginTest(request, reply);
+    const target = options.resolveAlpacaTestTarget(readText(body['mode']));
+    const result = await testAlpacaConnection({ ...target, apiKey, secretKey, signal });
+    const persisted =
+      result.success &&
+      persist({
+        BROKER_PROFILE: 'alpaca',
+        ALPACA_TRADING_MODE: target.tradingMode,
+        ALPACA_API_KEY_ID: apiKey,
+        ALPACA_API_SECRET_KEY: secretKey,
+      });
+    if (persisted) refreshRuntime();
+    reply.json({ ...result, persisted, restartRequired: false } satisfies AlpacaTestReply);
+  });
+
+  application.post('/api/onboarding/brokers/ib/test', async (request, reply) => {
+    const body = readBody(request);
+    const { signal, persist } = beginTest(request, reply);
+    const host = resolveIbHost(readText(body['host']));
+    const furtherPorts: unknown[] = Array.isArray(body['ports']) ? body['ports'] : [];
+    const found = await discoverIbConnection(listIbPorts([body['port'], ...furtherPorts]), {
+      host,
+      clientId: readClientId(body['clientId']),
+      signal,
+    });
+    if (!found.success) {
+      reply.json({
+        ...found,
+        status: 'hard_fail',
+        persisted: false,
+        restartRequired: false,
+      } satisfies IbTestReply);
+      return;
+    }
+
+    const { port, attemptedPorts, latencyMs, sample, python } = found;
+    const connectionBefore = describeIbConnection();
+    const persisted = persist({ BROKER_PROFILE: 'ib', IB_HOST: host, IB_PORT: String(port) });
+    if (describeIbConnection() !== connectionBefore) {
+      resetIBService('IB settings changed during onboarding.');
+    }
+    if (persisted) refreshRuntime();
+    reply.json({
+      success: true,
+      status: 'ok',
+      latencyMs,
+      port,
+      attemptedPorts,
+      sample: [`Detected port ${port}`, sample].filter(Boolean).join(' · '),
+      python,
+      persisted,
+      restartRequired: false,
+    } satisfies IbTestReply);
+  });
+}
