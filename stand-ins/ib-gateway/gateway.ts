@@ -140,8 +140,9 @@ export class Gateway {
       AvailableFunds: figures.available,
       ExcessLiquidity: figures.available,
       PreviousDayEquityWithLoanValue: figures.net - figures.daily,
-      RealizedPnL: figures.realized,
-      UnrealizedPnL: figures.unrealized,
+      // As a new installation names them; an updated one leaves the prefix out.
+      '$LEDGER-RealizedPnL': figures.realized,
+      '$LEDGER-UnrealizedPnL': figures.unrealized,
     };
     const account = this.account.id;
     for (const [key, value] of Object.entries(values)) {

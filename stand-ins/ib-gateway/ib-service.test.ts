@@ -56,6 +56,7 @@ test('carries a group of orders from its submission to its end', async () => {
   expect(await service.ask('get_positions')).toMatchObject({
     ...{ success: true, accountId: 'DU1234567', positions: [] },
     ...{ netLiquidation: 100_000, buyingPower: 200_000, baseCurrency: 'USD', dailyPnL: 0 },
+    ...{ realizedPnL: 0, unrealizedPnL: 0 },
   });
 
   gateway.setLiquidity(0);
@@ -158,6 +159,46 @@ test('a change that IB refuses is told, and the order stays as it was', async ()
     ...{ success: false, error: expect.stringContaining('too far from the market') as string },
   });
   expect(await openOrders()).toMatchObject([{ orderId: 1, lmtPrice: 90 }]);
+});
+
+describe('when the quantity of an entry changes', () => {
+  const quantities = async () => (await openOrders()).map(({ totalQuantity }) => totalQuantity);
+  const resize = (quantity: number, price = 99) =>
+    service.ask('modify_order', { orderId: 1, price, quantity });
+  const submitBracket = (stopLossQuantity: number) =>
+    submit({ ...ticket, ...exits, limitPrice: 99, stopLossQuantity });
+
+  test.each([
+    [100, 150, [150, 150, 150]],
+    [50, 60, [60, 60, 50]],
+    [50, 10, [10, 10, 10]],
+    [200, 100, [100, 100, 200]],
+  ])('with a stop of %i, from 100 to %i, the orders have %j', async (stop, wanted, expected) => {
+    await submitBracket(stop);
+    expect(await resize(wanted)).toMatchObject({ success: true });
+    expect(await quantities()).toEqual(expected);
+  });
+
+  test('a smaller entry that fills at once ends flat, not short', async () => {
+    await submitBracket(100);
+    expect(await resize(10, 100)).toMatchObject({ success: true });
+    gateway.setPrice('AAPL', 110);
+    await vi.waitFor(async () => expect(await quantities()).toEqual([]), 5000);
+    expect(await service.ask('get_positions')).toMatchObject({ positions: [] });
+  });
+
+  test.each(['MANUAL-1', 'MANUAL-1-SL'])('a refusal of %s undoes it all', async (orderRef) => {
+    await submitBracket(100);
+    gateway.refuseNext({ code: 201, text: 'Not today.', orderRef });
+    expect(await resize(10)).toMatchObject({ success: false, error: 'Not today.' });
+    expect(await quantities()).toEqual([100, 100, 100]);
+  });
+
+  test('an exit that could not grow is reported', async () => {
+    await submitBracket(100);
+    gateway.refuseNext({ code: 201, text: 'Not today.', orderRef: 'MANUAL-1-SL' });
+    expect((await resize(150)).error).toContain('an exit may still cover only 100 shares');
+  });
 });
 
 describe('when the Gateway goes away', () => {

@@ -35,7 +35,8 @@ class AccountView:
         if record.get("account") != self.account:
             return
         if name == "accountValue":
-            key, currency = record["key"], record["currency"]
+            # Newly installed Gateways put this prefix before the per-currency values.
+            key, currency = record["key"].removeprefix("$LEDGER-"), record["currency"]
             # Some figures come once per currency, and once for all in the base currency.
             if currency == "BASE" or self._values.get(key, ("", ""))[1] != "BASE":
                 self._values[key] = (record["value"], currency)

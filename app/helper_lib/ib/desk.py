@@ -12,9 +12,10 @@ from .client import IbClient
 from .errors import IbError, IbNotConnected
 from .ledger import OrderLedger
 from .messages import Record
-from .orders import changed_order, order_group
+from .order_changes import change_with_exits
+from .orders import order_group
 from .session import IbSession
-from .trading import OrderState, cancel_order, change_order, submit_group
+from .trading import OrderState, cancel_order, submit_group
 
 # The server waits 5 seconds longer than the time that it gives an order, and never below 20.
 CONNECT_SECONDS = 4.0
@@ -117,7 +118,7 @@ class TradingDesk:
         }
 
     async def cancel(self, order_id: int) -> Record:
-        async with self._owner_of(order_id) as (client, order):
+        async with self._owner_of(order_id) as (client, order, _):
             status = await cancel_order(client, order["orderId"], CONFIRM_SECONDS)
         done = "is being cancelled" if status == "PendingCancel" else "cancelled"
         return {
@@ -128,10 +129,13 @@ class TradingDesk:
         }
 
     async def modify(self, order_id: int, price: float, quantity: Optional[int]) -> Record:
-        async with self._owner_of(order_id) as (client, order):
-            filled = self._ledger.open_order(order)["filled"]
-            values = changed_order({**order, "filled": filled}, price, quantity)
-            changed = await change_order(client, values, CONFIRM_SECONDS)
+        async with self._owner_of(order_id) as (client, order, exits):
+            order, *exits = (
+                {**one, "filled": self._ledger.open_order(one)["filled"]} for one in (order, *exits)
+            )
+            changed = await change_with_exits(
+                client, order, exits, price, quantity, CONFIRM_SECONDS
+            )
         return {
             "success": True,
             "orderId": order_id,
@@ -188,17 +192,28 @@ class TradingDesk:
             await asyncio.sleep(COMMISSIONS_SECONDS / 5)
 
     @asynccontextmanager
-    async def _owner_of(self, order_id: int) -> AsyncIterator[Tuple[IbClient, Record]]:
-        """The order, and a connection under the client id that placed it: IB takes changes and
-        cancels from no other."""
+    async def _owner_of(
+        self, order_id: int
+    ) -> AsyncIterator[Tuple[IbClient, Record, List[Record]]]:
+        """A connection under the client id that placed the order (IB takes changes and cancels
+        from no other), the order, and its open exits."""
         reader = await self._client(self._reading)
-        order = self._find(await reader.open_orders(), order_id)
+        listed = await reader.open_orders()
+        order = self._find(listed, order_id)
         async with self._connection_of(order["clientId"] or 0) as owner:
             if owner.client_id == 0:
                 # Its orders were typed into the workstation. Asked for them it gives them numbers;
                 # without one a change would be a new order.
-                order = self._find(await owner.own_open_orders(), order_id)
-            yield owner, order
+                listed = await owner.own_open_orders()
+                order = self._find(listed, order_id)
+            family = (order["clientId"], order["orderId"])
+            # The Gateway may list an order twice.
+            exits = {
+                one["permId"]: one
+                for one in listed
+                if one["parentId"] and (one["clientId"], one["parentId"]) == family
+            }
+            yield owner, order, list(exits.values())
 
     def _find(self, open_orders: List[Record], order_id: int) -> Record:
         for order in open_orders:

@@ -128,6 +128,12 @@ def changed_order(order: Record, price: float, quantity: Optional[int]) -> Dict[
     return values
 
 
+def resized_order(order: Record, quantity: int) -> Dict[str, Any]:
+    """The fields of `placeOrder` for a working order with a new quantity at its present price."""
+    price = order["auxPrice"] if "STP" in order["orderType"] else order["lmtPrice"]
+    return changed_order(order, price, quantity)
+
+
 def _moved_limit(order: Record, trigger: float) -> float:
     limit, old_trigger = order["lmtPrice"], order["auxPrice"]
     wrong_side = limit < trigger if order["action"] == "BUY" else limit > trigger

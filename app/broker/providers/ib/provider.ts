@@ -21,6 +21,8 @@ import { warnOfLostOrder } from '../../unanswered';
 /** The service's own limit for an order, and time for its answer. */
 const MARGIN_MS = 5_000;
 const SHORTEST_ORDER_LIMIT_MS = 20_000;
+/** A change may take several confirmed steps: exits, entry, and undoing them after a refusal. */
+const MODIFY_LIMIT_MS = 35_000;
 
 export interface IbAccess extends Pick<IbConnectionState, 'getStatus' | 'markResult'> {
   send: SendIbServiceCommand;
@@ -115,7 +117,7 @@ export class IBBrokerProvider implements BrokerProvider {
     config: BrokerConfig,
   ): Promise<BrokerActionResult> {
     const parameters = { orderId: readOrderId(orderId), price, quantity };
-    const answer = await this.ib.send('modify_order', parameters);
+    const answer = await this.ib.send('modify_order', parameters, MODIFY_LIMIT_MS);
     this.ib.markResult(answer, { connectionErrorOnly: true });
     return { ...answer, ...this.readMeta(config) };
   }
