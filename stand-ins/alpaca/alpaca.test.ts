@@ -124,10 +124,10 @@ describe('the trading API', () => {
     });
     expect(parent.legs!.every(({ status }) => status === 'held')).toBe(true);
     await becomes(parent.id, 'filled');
-    // Without its filled parent among the open orders each leg stands alone.
-    expect((await listOrders('open')).map(({ type, status }) => `${type} ${status}`)).toEqual(
-      orderClass === 'bracket' ? ['stop held', 'limit new'] : ['limit new'],
-    );
+    // Without its filled parent among the open orders a leg stands alone, and a held one is left out.
+    expect((await listOrders('open')).map(({ type, status }) => `${type} ${status}`)).toEqual([
+      'limit new',
+    ]);
     const closing = await call('POST', 'orders', order({ symbol: 'WILD', side: 'sell' }));
     expect(closing.reply.message).toContain('insufficient qty available');
 

@@ -24,8 +24,10 @@ function listOrders(orders: Order[], request: Request): Record<string, unknown>[
     orders.filter(
       (order) =>
         (status === 'all' || isOpen(order) === (status === 'open')) &&
+        // A held leg is found only among the legs of its entry.
+        !(status === 'open' && order.status === 'held') &&
         order.submittedAt > after &&
-        order.submittedAt <= until,
+        order.submittedAt < until,
     ),
   );
   const listed = [...matching]

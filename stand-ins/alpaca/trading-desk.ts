@@ -27,6 +27,11 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     return instrument;
   }
 
+  /** A market that never closes has regular hours all week. */
+  function phaseOf({ symbol }: Order) {
+    return market.alwaysOpen ? 'regular' : market.phaseNow(instrumentOf(symbol), now());
+  }
+
   function end(order: Order, status: 'canceled' | 'expired'): void {
     if (!isOpen(order)) return;
     const at = now();
@@ -67,7 +72,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     if (order.status === 'pending_cancel') return end(order, 'canceled');
     if (timeInForce !== 'gtc' && time >= endOfDayOrder(order)) return end(order, 'expired');
     const instrument = instrumentOf(order.symbol);
-    if (!mayTrade(order, market.phaseNow(instrument, time), time)) return;
+    if (!mayTrade(order, phaseOf(order), time)) return;
     if (order.status === 'accepted' || order.status === 'pending_new') {
       Object.assign(order, { status: 'new', updatedAt: time });
       return;
@@ -117,8 +122,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
   }
 
   function accept(order: Order): Order {
-    const phase = market.phaseNow(instrumentOf(order.symbol), now());
-    if (!order.parent && !mayTrade(order, phase, now())) order.status = 'accepted';
+    if (!order.parent && !mayTrade(order, phaseOf(order), now())) order.status = 'accepted';
     orders.push(order, ...order.legs);
     return order;
   }

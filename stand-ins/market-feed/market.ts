@@ -162,6 +162,7 @@ export function createMarket({ seed = 1, alwaysOpen = false }: MarketOptions = {
   }
 
   return {
+    alwaysOpen,
     find,
     pathOf,
     dayOf,

@@ -140,6 +140,62 @@ describe('at the trading API', () => {
     await expect.poll(async () => (await trades()).openCount).toBe(2);
   });
 
+  const DAY_MS = 86_400_000;
+  const restart = () => (provider = new AlpacaBrokerProvider({ now: () => clock }));
+
+  test('the held stop of an earlier day is listed behind a page of newer orders', async () => {
+    const exits = { takeProfitPrice: 9000, stopLossTriggerPrice: 1 };
+    await submit({ orderType: 'market', tif: 'gtc', ...exits });
+    await expect.poll(async () => (await trades()).completedCount).toBe(1);
+    restart();
+    for (let count = 0; count < 510; count += 1) {
+      clock += 1000;
+      await submit({ symbol: 'MSFT', limitPrice: 1 });
+    }
+    clock += 6 * DAY_MS;
+    await expect.poll(async () => (await trades()).openCount).toBe(2);
+
+    restart();
+    // The first read looks far back, the second only as far as the first found necessary.
+    for (const read of [await trades(), await trades()]) {
+      expect(read.openOrders.map(({ role }) => role).sort()).toEqual(['stop-loss', 'take-profit']);
+      expect(read).toMatchObject({ completedOrders: [], executions: [] });
+    }
+  }, 60_000);
+
+  test('a fill counts on its own day, whenever its order or bracket was sent', async () => {
+    const quoteAt = (at: number) => alpaca.market.quote(alpaca.market.find('WILD')!, at);
+    const days = [1, 2, 5, 6, 7, 12, 13].map((count) => time + count * DAY_MS);
+    const later = days.find((at) => Math.abs(quoteAt(at).bid - quoteAt(time).bid) > 0.5)!;
+    const side = quoteAt(later).bid > quoteAt(time).bid ? 'buy' : 'sell';
+    const target = (quoteAt(later).bid + quoteAt(time).bid) / 2;
+    const terms = { symbol: 'WILD', orderType: 'market', tif: 'gtc', takeProfitPrice: target };
+    const { orders } = await submit({ ...terms, side });
+    await expect.poll(async () => (await trades()).completedCount).toBe(1);
+
+    clock = later;
+    const exit = [{ orderId: orders[1]!.orderId }];
+    await expect.poll(trades).toMatchObject({ completedOrders: exit, executions: exit });
+  });
+
+  test('shares filled before an order was cancelled are a fill', async () => {
+    const price = Math.ceil(askOf('WILD')) + 1;
+    await alpaca.stop();
+    alpaca = await startAlpacaStandIn({ now: () => clock, startingCash: 1e12 });
+    await submit({ symbol: 'WILD', quantity: 1e7, limitPrice: price, tif: 'ioc' });
+    await expect.poll(async () => (await trades()).openCount).toBe(0);
+    const { positions } = await provider.getPositions(configure());
+    expect((await trades()).executions).toMatchObject([{ quantity: positions[0]!.position }]);
+  });
+
+  test('the demo, whose prices always move, fills on a weekend', async () => {
+    clock = Date.parse('2026-12-19T18:30:00Z');
+    await alpaca.stop();
+    alpaca = await startAlpacaStandIn({ now: () => clock, alwaysOpen: true });
+    await submit({ orderType: 'market' });
+    await expect.poll(async () => (await trades()).completedCount).toBe(1);
+  });
+
   const maybe =
     '. The order may still have reached the broker. Check your open orders before you send it again.';
   test.each<[string, Fault | null, object, string]>([
@@ -227,6 +283,7 @@ test.each<[object, object]>([
     { orderType: 'stop', stopPrice: 50 },
     { type: 'stop_limit', limit_price: '50', stop_price: '50' },
   ],
+  [{ symbol: 'BRK-B', limitPrice: 9 }, { symbol: 'BRK.B' }],
   [{ limitPrice: 9, tif: 'GTC' }, { time_in_force: 'gtc' }],
   [{ limitPrice: 9, tif: 'soon' }, { time_in_force: 'day' }],
   [{ limitPrice: 9, orderRef: 'r'.repeat(200) }, { client_order_id: 'r'.repeat(128) }],

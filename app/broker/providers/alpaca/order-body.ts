@@ -1,5 +1,6 @@
 import { AppError } from '../../../shared/errors';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
+import { canonicalSymbol } from '../../../shared/symbols';
 
 const timesInForce = ['day', 'gtc', 'opg', 'cls', 'ioc', 'fok'];
 
@@ -9,7 +10,9 @@ function toText(price: number | null): string | undefined {
 }
 
 function readStockSymbol(symbol: string): string {
-  if (/^[A-Z][A-Z0-9.]*$/.test(symbol)) return symbol;
+  // Alpaca spells a share class with the point.
+  const spelled = canonicalSymbol(symbol);
+  if (/^[A-Z][A-Z0-9.]*$/.test(spelled)) return spelled;
   throw new AppError(
     `Alpaca stock trading currently supports equity symbols only. "${symbol}" is not a supported stock symbol.`,
   );

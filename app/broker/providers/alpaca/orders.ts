@@ -81,14 +81,17 @@ const openStatuses = [
 export const isOpen = ({ status }: BrokerOrder): boolean => openStatuses.includes(status);
 export const isFilled = ({ status }: BrokerOrder): boolean => status === 'Filled';
 
+/** A replaced order is missing here: its fills pass to its successor. */
+const finalStatuses = ['filled', 'canceled', 'expired'];
+
 /**
- * Its fills as one, at their average price. Null for an order that hasn't filled. `now` stands in for
- * a time that isn't told.
+ * The fills of an ended order as one, at their average price; null when nothing was filled. `now`
+ * stands in for a missing time.
  */
 export function toExecution(order: AlpacaOrder, now: string): BrokerExecution | null {
   const converted = convertOrder(order, 'parent', null);
   const { filled, avgFillPrice } = converted;
-  if (!isFilled(converted) || filled <= 0) return null;
+  if (!finalStatuses.includes(order.status ?? '') || filled <= 0) return null;
   return {
     execId: order.id,
     orderId: order.id,
@@ -98,7 +101,7 @@ export function toExecution(order: AlpacaOrder, now: string): BrokerExecution | 
     price: avgFillPrice ?? 0,
     avgPrice: avgFillPrice ?? 0,
     cumQty: filled,
-    execTime: order.filled_at ?? order.updated_at ?? now,
+    execTime: order.filled_at ?? order.canceled_at ?? order.expired_at ?? order.updated_at ?? now,
     commission: null,
     realizedPnL: null,
     orderRef: converted.orderRef,

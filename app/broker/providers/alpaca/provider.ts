@@ -16,8 +16,9 @@ import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
 import { warnOfLostOrder } from '../../unanswered';
 import { convertAccount } from './account';
 import { createAlpacaClient, type AlpacaClient } from './client';
+import { createDailyTradesReader } from './daily-trades';
 import { buildOrderBody } from './order-body';
-import { flattenOrder, isFilled, isOpen, toExecution } from './orders';
+import { flattenOrder } from './orders';
 import { accountSchema, orderSchema, positionSchema, type AlpacaOrder } from './records';
 
 const ORDERS_PATH = '/v2/orders';
@@ -50,11 +51,11 @@ export class AlpacaBrokerProvider implements BrokerProvider {
   readonly id = 'alpaca';
   readonly label = 'Alpaca';
   private readonly request: AlpacaClient;
-  private readonly now: () => number;
+  private readonly readDailyTrades: ReturnType<typeof createDailyTradesReader>;
 
   constructor({ timeoutMs = 15_000, now = Date.now }: AlpacaProviderOptions = {}) {
     this.request = createAlpacaClient(timeoutMs);
-    this.now = now;
+    this.readDailyTrades = createDailyTradesReader(this.request, now);
   }
 
   health(config: BrokerConfig): BrokerHealth {
@@ -94,43 +95,9 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     return this.getDailyTrades(config);
   }
 
-  private listOrders(
-    config: BrokerConfig,
-    query: { status: string; after?: string },
-  ): Promise<AlpacaOrder[]> {
-    return this.request(config.alpaca, {
-      method: 'GET',
-      path: ORDERS_PATH,
-      query: { ...query, nested: 'true', limit: '500', direction: 'desc' },
-      answer: z.array(orderSchema),
-    });
-  }
-
-  /** The day begins at midnight UTC. */
   async getDailyTrades(config: BrokerConfig): Promise<DailyTradesSnapshot> {
-    const now = new Date(this.now()).toISOString();
-    const midnight = `${now.slice(0, 10)}T00:00:00.000Z`;
-    const [open, closed] = await Promise.all([
-      this.listOrders(config, { status: 'open' }),
-      this.listOrders(config, { status: 'closed', after: midnight }),
-    ]);
-    const ofClosed = closed.flatMap(flattenOrder);
-    // Once its order has filled, an exit stands alone among the open ones. Its order still names it.
-    const exits = ofClosed.filter(({ role }) => role !== 'parent');
-    const records = [...open.flatMap(flattenOrder), ...exits].filter(isOpen);
-    const openOrders = [...new Map(records.map((order) => [order.orderId, order])).values()];
-    const completedOrders = ofClosed.filter(isFilled);
-    return {
-      success: true,
-      openOrders,
-      openCount: openOrders.length,
-      completedOrders,
-      completedCount: completedOrders.length,
-      executions: closed
-        .map((order) => toExecution(order, now))
-        .filter((execution) => execution !== null),
-      ...readBrokerMeta(this.id, config),
-    };
+    const trades = await this.readDailyTrades(config.alpaca);
+    return { success: true, ...trades, ...readBrokerMeta(this.id, config) };
   }
 
   async submitOrder(

@@ -26,6 +26,8 @@ export const orderSchema = z.looseObject({
   submitted_at: text,
   updated_at: text,
   filled_at: text,
+  canceled_at: text,
+  expired_at: text,
   /** The exits of a bracket, beside their parent. */
   get legs() {
     return z.array(orderSchema).nullish();

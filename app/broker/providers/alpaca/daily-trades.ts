@@ -1,0 +1,116 @@
+/**
+ * Reads the open orders and today's fills. Alpaca filters orders by their time of submission, and
+ * lists a bracket's held stop only under its closed entry, so the closed orders of earlier days
+ * matter too.
+ */
+import { z } from 'zod';
+import type { BrokerExecution } from '../../../shared/broker-records';
+import { toMilliseconds } from '../../../shared/value-readers';
+import type { AlpacaBrokerConfig } from '../../types';
+import type { AlpacaClient } from './client';
+import { flattenOrder, isFilled, isOpen, toExecution } from './orders';
+import { orderSchema, type AlpacaOrder } from './records';
+
+const PAGE_SIZE = 500;
+/** Alpaca cancels a good-till-cancelled order after 90 days. */
+const MAX_ORDER_AGE_MS = 92 * 86_400_000;
+/** `after` is exclusive, and an entry is submitted a moment before its exits. */
+const MARGIN_MS = 60_000;
+
+const withLegs = (order: AlpacaOrder) => [order, ...(order.legs ?? [])];
+
+const submittedAt = (order: AlpacaOrder) =>
+  toMilliseconds(order.submitted_at ?? order.created_at) ?? Infinity;
+
+const earliestSubmission = (orders: AlpacaOrder[]) =>
+  orders.reduce((earliest, order) => Math.min(earliest, submittedAt(order)), Infinity);
+
+export function createDailyTradesReader(request: AlpacaClient, now: () => number) {
+  /**
+   * When the oldest order that mattered at the last read was submitted. Nothing before it can come
+   * back to life, so only an account's first read pages through months of orders.
+   */
+  let horizon: { account: string; since: number } | null = null;
+
+  /** Newest first, page by page. */
+  async function listOrders(
+    access: AlpacaBrokerConfig,
+    filter: { status: string; after?: string },
+  ): Promise<AlpacaOrder[]> {
+    const orders = new Map<string, AlpacaOrder>();
+    let until = Infinity;
+    for (;;) {
+      const page = await request(access, {
+        method: 'GET',
+        path: '/v2/orders',
+        query: {
+          ...filter,
+          ...(until < Infinity && { until: new Date(until).toISOString() }),
+          nested: 'true',
+          limit: String(PAGE_SIZE),
+          direction: 'desc',
+        },
+        answer: z.array(orderSchema),
+      });
+      for (const order of page) orders.set(order.id, order);
+      // Pages overlap by a millisecond, which several orders may share.
+      const next = earliestSubmission(page) + 1;
+      const isFull = page.flatMap(withLegs).length >= PAGE_SIZE;
+      if (!isFull || next >= until || next < now() - MAX_ORDER_AGE_MS) break;
+      until = next;
+    }
+    // A leg stands alone on a page that lacks its entry.
+    for (const { legs } of [...orders.values()]) legs?.forEach(({ id }) => orders.delete(id));
+    return [...orders.values()];
+  }
+
+  /** The day begins at midnight UTC. */
+  return async (access: AlpacaBrokerConfig) => {
+    const time = new Date(now()).toISOString();
+    const midnight = Date.parse(time.slice(0, 10));
+    const account = `${access.baseUrl} ${access.apiKeyId}`;
+    const known = horizon?.account === account ? horizon.since : null;
+
+    // One after the other: an order that ends in between is in both lists, never in neither.
+    const open = await listOrders(access, { status: 'open' });
+    const since = known === null ? null : Math.min(known, earliestSubmission(open)) - MARGIN_MS;
+    const closed = await listOrders(access, {
+      status: 'closed',
+      ...(since !== null && { after: new Date(since).toISOString() }),
+    });
+
+    const findFillOfToday = (order: AlpacaOrder): BrokerExecution[] => {
+      const execution = toExecution(order, time);
+      return execution && Date.parse(execution.execTime) >= midnight ? [execution] : [];
+    };
+    const filledToday = new Set(
+      closed
+        .flatMap(withLegs)
+        .flatMap(findFillOfToday)
+        .map(({ orderId }) => orderId),
+    );
+    const current = closed.filter((order) =>
+      flattenOrder(order).some((one) => isOpen(one) || filledToday.has(one.orderId)),
+    );
+    horizon = { account, since: Math.min(midnight, earliestSubmission([...open, ...current])) };
+
+    // The later record of an order counts; that of an exit also names its entry.
+    const records = [...open, ...closed].flatMap(flattenOrder);
+    const latest = [...new Map(records.map((order) => [order.orderId, order])).values()];
+    const openOrders = latest.filter(isOpen);
+    const completedOrders = current
+      .flatMap(flattenOrder)
+      .filter((order) => isFilled(order) && filledToday.has(order.orderId));
+    // A bracket has one execution a day: its entry's, or on a later day its exit's.
+    const executions = current.flatMap((order) =>
+      (filledToday.has(order.id) ? [order] : (order.legs ?? [])).flatMap(findFillOfToday),
+    );
+    return {
+      openOrders,
+      openCount: openOrders.length,
+      completedOrders,
+      completedCount: completedOrders.length,
+      executions,
+    };
+  };
+}
