@@ -7,6 +7,7 @@ const keys = { ALPACA_API_KEY_ID: ' key ', ALPACA_API_SECRET_KEY: 'secret' };
 test('without settings the broker is Interactive Brokers, taken for real money', () => {
   expect(getBrokerConfig({})).toEqual({
     activeBroker: 'ib',
+    isProfileInvalid: false,
     ib: { port: null, tradingMode: 'live', paper: false, missingCredentials: ['IB_PORT'] },
     alpaca: {
       tradingMode: 'paper',

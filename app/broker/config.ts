@@ -87,8 +87,10 @@ function readSimulationConfig(env: Environment): SimulationBrokerConfig {
 
 export function getBrokerConfig(env: Environment = process.env): BrokerConfig {
   const chosen = readWord(env['BROKER_PROFILE']);
+  const known = brokerIds.find((id) => id === chosen);
   return {
-    activeBroker: brokerIds.find((id) => id === chosen) ?? 'ib',
+    activeBroker: known ?? 'ib',
+    isProfileInvalid: chosen !== '' && !known,
     ib: readIbConfig(env),
     alpaca: readAlpacaConfig(env),
     simulation: readSimulationConfig(env),

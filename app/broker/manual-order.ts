@@ -7,6 +7,7 @@ import type {
   OrderType,
 } from '../shared/manual-orders';
 import { firstPresent, readText, toAmountOrNull, toBooleanFlag } from '../shared/value-readers';
+import { hasOversizedFigure, OVERSIZED_ORDER } from './figure-limit';
 import { computeStopLoss, computeTakeProfit, roundToTick } from './order-prices';
 
 /** An order request that breaks a rule. The route returns 400 for it. */
@@ -170,14 +171,16 @@ export function buildManualOrderRequest(
   const takeProfit = readTakeProfit(body, side, entryPrice);
   const stopLoss = readStopLoss(body, { side, entryPrice, quantity });
 
-  const prices = {
-    capturedPrice,
-    lockCapturedPrice,
+  const exits = {
     takeProfitPrice: takeProfit?.price ?? null,
     stopLossTriggerPrice: stopLoss?.triggerPrice ?? null,
     stopLossLimitPrice: stopLoss?.limitPrice ?? null,
     stopLossQuantity: stopLoss?.quantity ?? null,
   };
+  const entry = [quantity, limitPrice, stopPrice, referencePrice, capturedPrice];
+  refuseUnless(!hasOversizedFigure(...entry, ...Object.values(exits)), OVERSIZED_ORDER);
+
+  const prices = { capturedPrice, lockCapturedPrice, ...exits };
   return {
     payload: {
       symbol,

@@ -66,6 +66,14 @@ export class BrokerRouter {
     return [this.select(this.nameBroker(choice, config) as BrokerId, config), config];
   }
 
+  /** A typo such as "sim" must not trade at the fallback broker, perhaps with real money. */
+  private resolveForTrading(choice: BrokerChoice): [BrokerProvider, BrokerConfig] {
+    if (this.options.getConfig().isProfileInvalid && !readText(choice.broker).trim()) {
+      throw new AppError('BROKER_PROFILE must be ib, alpaca or simulation.');
+    }
+    return this.resolve(choice);
+  }
+
   providerStatus(): BrokerStatusReport {
     const config = this.options.getConfig();
     const providers = Object.values(this.options.providers).map((provider: BrokerProvider) =>
@@ -102,12 +110,12 @@ export class BrokerRouter {
     payload: ManualOrderPayload,
     choice: BrokerChoice = {},
   ): Promise<BrokerSubmitResult> {
-    const [provider, config] = this.resolve(choice);
+    const [provider, config] = this.resolveForTrading(choice);
     return provider.submitOrder(payload, config);
   }
 
   async cancelOrder(orderId: string, choice: BrokerChoice = {}): Promise<BrokerActionResult> {
-    const [provider, config] = this.resolve(choice);
+    const [provider, config] = this.resolveForTrading(choice);
     return provider.cancelOrder(orderId, config);
   }
 
@@ -116,7 +124,7 @@ export class BrokerRouter {
     change: OrderChange,
     choice: BrokerChoice = {},
   ): Promise<BrokerActionResult> {
-    const [provider, config] = this.resolve(choice);
+    const [provider, config] = this.resolveForTrading(choice);
     return provider.modifyOrder(orderId, change, config);
   }
 

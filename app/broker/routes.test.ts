@@ -98,6 +98,34 @@ test('the named broker serves a request, otherwise the active one of this moment
   ]);
 });
 
+test('an unknown BROKER_PROFILE reads at IB, but trades only at a broker that is named', async () => {
+  env['BROKER_PROFILE'] = ' Sim ';
+  const order = { symbol: 'AAPL', quantity: 1, limitPrice: 5, price: 5 };
+  for (const path of ['manual-orders', 'orders/12/modify', 'orders/12/cancel']) {
+    expect((await call(path, { ...order, broker: ' ' })).body).toMatchObject({
+      success: false,
+      error: 'BROKER_PROFILE must be ib, alpaca or simulation.',
+    });
+  }
+  await call('positions');
+  await call('orders/12/cancel', { broker: 'ib' });
+  expect(asked).toEqual([
+    ['ib', 'positions'],
+    ['ib', 'cancel', '12'],
+  ]);
+});
+
+test.each([
+  ['manual-orders', { orderType: 'market', capturedPrice: 1e308 }],
+  ['manual-orders', { limitPrice: 5, quantity: 1e308 }],
+  ['manual-orders', { limitPrice: 5, takeProfitPercent: 1e308 }],
+  ['manual-orders', { limitPrice: 5, stopLossPercent: 1, stopLossQuantity: 1e308 }],
+  ['orders/12/modify', { price: 5, quantity: '1e308' }],
+])('%s with %j would overflow the account and reaches no broker', async (path, terms) => {
+  expect((await call(path, { symbol: 'AAPL', quantity: 1, ...terms })).status).toBe(400);
+  expect(asked).toEqual([]);
+});
+
 const lists = { openOrders: [], completedOrders: [], openCount: 0, completedCount: 0 };
 test.each([
   ['positions?broker=Robin', 'Unknown broker provider: robin', { positions: [] }],

@@ -2,6 +2,8 @@ import type { Express, Request, Response } from 'express';
 import { createLogger, type Logger } from '../platform/logger';
 import type { BrokerActionResult } from '../shared/broker-records';
 import { errorMessage, InvalidInputError } from '../shared/errors';
+import { toAmountOrNull } from '../shared/value-readers';
+import { hasOversizedFigure, OVERSIZED_ORDER } from './figure-limit';
 import { registerManualOrderRoute } from './manual-order-route';
 import type { BrokerRouteContext } from './route-context';
 import type { BrokerChoice } from './router';
@@ -102,6 +104,9 @@ function registerChangeRoutes(application: Express, { router, push }: BrokerRout
     const { orderId, terms, choice } = readOrderTarget(request);
     const { price, quantity } = terms;
     if (price == null) throw new InvalidInputError('Price is required for order modification');
+    if (hasOversizedFigure(toAmountOrNull(price), toAmountOrNull(quantity))) {
+      throw new InvalidInputError(OVERSIZED_ORDER);
+    }
     await answer(reply, 'modify', router.modifyOrder(orderId, { price, quantity }, choice));
   });
 }

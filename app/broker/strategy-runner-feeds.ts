@@ -6,6 +6,7 @@ import { createLogger } from '../platform/logger';
 import type { BrokerReadFailure, DailyTradesSnapshot } from '../shared/broker-records';
 import { AppError, errorMessage } from '../shared/errors';
 import type { MarketBar } from '../shared/market-bars';
+import { isSameSymbol } from '../shared/symbols';
 import { readStrategyRunnerLimits } from './config';
 import type { BrokerRouter } from './router';
 
@@ -99,9 +100,8 @@ export function createStrategyRunnerFeeds({
     async getPosition(symbol) {
       if (!symbol) return null;
       try {
-        const wanted = symbol.toUpperCase();
         const positions = await readPositions();
-        return positions.find((held) => held.symbol.toUpperCase() === wanted)?.position ?? 0;
+        return positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? 0;
       } catch {
         return null;
       }

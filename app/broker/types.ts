@@ -15,6 +15,8 @@ import type { ManualOrderPayload } from '../shared/manual-orders';
 export interface BrokerConfig {
   /** Serves every request that names no broker. */
   activeBroker: BrokerId;
+  /** `BROKER_PROFILE` names no known broker, so `activeBroker` is only the fallback. */
+  isProfileInvalid: boolean;
   ib: IbBrokerConfig;
   alpaca: AlpacaBrokerConfig;
   simulation: SimulationBrokerConfig;

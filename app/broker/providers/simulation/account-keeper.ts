@@ -1,6 +1,7 @@
 import { setImmediate as letOthersRun } from 'node:timers/promises';
 import type { Logger } from '../../../platform/logger';
 import type { MarketPriceEvent } from '../../../shared/live-bars';
+import { canonicalSymbol } from '../../../shared/symbols';
 import type { SimulationBrokerConfig } from '../../types';
 import { LOWEST_PRICE } from './figures';
 import { FillOutbox } from './fill-outbox';
@@ -15,6 +16,7 @@ import {
   type SimulationState,
 } from './state';
 import type { SimulationStores } from './stores';
+import { rekeyBySymbol } from './symbol-keys';
 
 /** An account that can't be read isn't asked for again by each of thousands of prices. */
 const PRICES_REST_MS = 30_000;
@@ -32,9 +34,10 @@ export interface AccountKeeperOptions {
 function listOpenOrders({ orders }: SimulationState): Map<string, SimulationOrder[]> {
   const bySymbol = new Map<string, SimulationOrder[]>();
   for (const order of orders.filter(isOpen)) {
-    const others = bySymbol.get(order.symbol);
+    const key = canonicalSymbol(order.symbol);
+    const others = bySymbol.get(key);
     if (others) others.push(order);
-    else bySymbol.set(order.symbol, [order]);
+    else bySymbol.set(key, [order]);
   }
   return bySymbol;
 }
@@ -52,7 +55,7 @@ export class AccountKeeper {
   /** Prices that wait together, as long as nothing else was asked for after them. */
   private batch: { events: MarketPriceEvent[]; done: Promise<void> } | null = null;
   private pricesRestUntil = 0;
-  /** By symbol; made anew after a change. */
+  /** By `canonicalSymbol`; rebuilt after a change. */
   private openOrders: Map<string, SimulationOrder[]> | null = null;
 
   constructor(options: AccountKeeperOptions) {
@@ -125,7 +128,7 @@ export class AccountKeeper {
     if (this.state && !needsReset) return this.state;
     const stored = this.state ?? (await this.options.stores.loadAccount());
     let state = stored;
-    if (state && !needsReset) this.adopt(state);
+    if (state && !needsReset) this.adopt(rekeyBySymbol(state));
     else state = await this.beginEpoch(settings, needsReset ? 'reset_on_start' : 'created');
     // The last run of the app may have ended before they were sent.
     this.outbox.note(stored?.executions ?? []);
@@ -182,7 +185,7 @@ export class AccountKeeper {
     const { symbol, price } = event;
     const hasDayBegun = takeMarketPrice(state, event);
     this.openOrders ??= listOpenOrders(state);
-    const orders = this.openOrders.get(symbol);
+    const orders = this.openOrders.get(canonicalSymbol(symbol));
     if (!orders?.some((order) => judgeOrder(order, price))) return hasDayBegun;
     matchOrders(state, symbol, price, this.observe(settings));
     this.openOrders = null;

@@ -1,4 +1,5 @@
 import type { AccountSnapshot, BrokerMeta, BrokerPosition } from '../../../shared/broker-records';
+import { canonicalSymbol } from '../../../shared/symbols';
 import type { DailyBaseline } from './daily-baseline';
 import { roundMoney, roundPrice } from './figures';
 import { getMarkPrice } from './prices';
@@ -39,7 +40,7 @@ export function takeSnapshot(
     const mark = getMarkPrice(state, position);
     const gain = (mark - averageCost) * quantity;
     const daily = computeDailyResult(position, quantity, mark);
-    const previousClose = state.lastPrices[symbol]?.previousClose ?? null;
+    const previousClose = state.lastPrices[canonicalSymbol(symbol)]?.previousClose ?? null;
     unrealized += gain;
     dailyUnrealized += daily?.amount ?? 0;
     return {

@@ -1,4 +1,5 @@
 import { InvalidInputError } from '../../../shared/errors';
+import { canonicalSymbol } from '../../../shared/symbols';
 import { takeSnapshot } from './account-snapshot';
 import { roundMoney } from './figures';
 import type { Circumstances, SimulationOrder, SimulationState } from './state';
@@ -10,7 +11,7 @@ export function assertBuyingPower(
   price: number,
   circumstances: Circumstances,
 ): void {
-  const held = state.positions[symbol]?.quantity ?? 0;
+  const held = state.positions[canonicalSymbol(symbol)]?.quantity ?? 0;
   const closable = Math.max(0, side === 'buy' ? -held : held);
   const opened = quantity - Math.min(quantity, closable);
   if (opened === 0) return;

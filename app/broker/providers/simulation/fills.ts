@@ -1,4 +1,5 @@
 /** What a filled order does to the account. */
+import { canonicalSymbol } from '../../../shared/symbols';
 import { noBaseline } from './daily-baseline';
 import { LOWEST_PRICE, roundMoney, roundPrice } from './figures';
 import { actions, isOpen, orderTypeLabels } from './order-records';
@@ -30,7 +31,8 @@ export function fillOrder(
   const price = findFillPrice(order, marketPrice, settings.slippageBps);
   const commission = roundMoney(quantity * settings.commissionPerShare);
   const signedQuantity = side === 'buy' ? quantity : -quantity;
-  const before = state.positions[symbol] ?? {
+  const key = canonicalSymbol(symbol);
+  const before = state.positions[key] ?? {
     ...noBaseline,
     symbol,
     quantity: 0,
@@ -48,9 +50,9 @@ export function fillOrder(
 
   if (position) {
     const total = roundMoney(position.realizedPnL + realizedPnL);
-    state.positions[symbol] = { ...position, realizedPnL: total };
+    state.positions[key] = { ...position, realizedPnL: total };
   } else {
-    delete state.positions[symbol];
+    delete state.positions[key];
   }
   state.cash = roundMoney(state.cash - signedQuantity * price - commission);
   state.realizedPnL = roundMoney(state.realizedPnL + realizedPnL);
@@ -60,7 +62,8 @@ export function fillOrder(
     execId: `SIM-FILL-${state.nextExecSeq}`,
     orderId,
     brokerOrderId: orderId,
-    symbol,
+    // One spelling for all fills of a position, or the reports would list it twice.
+    symbol: before.symbol,
     action: actions[side],
     quantity,
     price,

@@ -1,4 +1,5 @@
 /** When a resting order fills. */
+import { isSameSymbol } from '../../../shared/symbols';
 import { fillOrder } from './fills';
 import type { Circumstances, SimulationOrder, SimulationState } from './state';
 
@@ -36,7 +37,7 @@ export function matchOrders(
 ): void {
   // Fills replace orders further down the list: each is read when its turn comes.
   for (const [index, order] of state.orders.entries()) {
-    if (order.symbol !== symbol) continue;
+    if (!isSameSymbol(order.symbol, symbol)) continue;
     const reaction = judgeOrder(order, price);
     if (reaction === 'fill') fillOrder(state, order, price, circumstances);
     if (reaction === 'trigger') {

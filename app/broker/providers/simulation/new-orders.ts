@@ -5,7 +5,7 @@ import { normalizeSymbol } from '../../../shared/symbols';
 import { assertBuyingPower } from './buying-power';
 import { LOWEST_PRICE } from './figures';
 import { matchOrders } from './matching';
-import { getLastPrice, getReferencePrice } from './prices';
+import { getTradablePrice } from './prices';
 import type { Circumstances, SimulationOrder, SimulationState } from './state';
 
 type OrderTerms = Pick<SimulationOrder, 'symbol' | 'side' | 'orderType' | 'quantity'> &
@@ -94,7 +94,8 @@ export function submitOrder(
   if (!symbol) throw new InvalidInputError('Symbol is required.');
   if (!(quantity > 0)) throw new InvalidInputError('Quantity must be positive.');
   const isMarket = orderType === 'market';
-  const reference = getReferencePrice(state, symbol, payload);
+  const lastPrice = getTradablePrice(state, symbol, time);
+  const reference = lastPrice ?? payload.capturedPrice ?? payload.referencePrice;
   const price = isMarket ? reference : (limitPrice ?? stopPrice ?? reference);
   if (price === null || price < LOWEST_PRICE) {
     throw new InvalidInputError(
@@ -106,7 +107,7 @@ export function submitOrder(
   const first = state.orders.length;
   const terms = { symbol, side, orderType, quantity, limitPrice, stopPrice };
   addExits(state, payload, addOrder(state, payload, terms, time), time);
-  const marketPrice = isMarket ? price : getLastPrice(state, symbol);
+  const marketPrice = isMarket ? price : lastPrice;
   if (marketPrice !== null) matchOrders(state, symbol, marketPrice, circumstances);
   return state.orders.slice(first);
 }

@@ -6,7 +6,7 @@ import { assertBuyingPower } from './buying-power';
 import { LOWEST_PRICE } from './figures';
 import { matchOrders } from './matching';
 import { isOpen } from './order-records';
-import { getLastPrice } from './prices';
+import { getTradablePrice } from './prices';
 import type { Circumstances, SimulationOrder, SimulationState } from './state';
 
 function findOrder(state: SimulationState, orderId: string): SimulationOrder {
@@ -82,11 +82,12 @@ export function modifyOrder(
   }
   state.orders = state.orders.map((other) => {
     if (other === order) return changed;
-    // An exit that covers the whole order goes on doing so.
-    const isCover = other.parentId === orderId && other.quantity === order.quantity;
-    return isCover ? { ...other, quantity } : other;
+    if (other.parentId !== orderId || quantity === order.quantity) return other;
+    // An exit that covers the whole order goes on doing so, and none stays larger than its entry.
+    const follows = other.quantity === order.quantity || other.quantity > quantity;
+    return follows ? { ...other, quantity } : other;
   });
-  const marketPrice = getLastPrice(state, symbol);
+  const marketPrice = getTradablePrice(state, symbol, circumstances.time);
   if (marketPrice !== null) matchOrders(state, symbol, marketPrice, circumstances);
   return findOrder(state, orderId);
 }

@@ -1,7 +1,8 @@
 /** Reads the bodies that enter positions and money by hand. Fails with the first thing wrong. */
 import { InvalidInputError } from '../../../shared/errors';
-import { normalizeSymbol } from '../../../shared/symbols';
+import { canonicalSymbol, normalizeSymbol } from '../../../shared/symbols';
 import { firstPresent, readText, toAmountOrNull } from '../../../shared/value-readers';
+import { hasOversizedFigure } from '../../figure-limit';
 import { roundMoney, roundPrice, roundQuantity } from './figures';
 
 const MAX_ENTRIES = 250;
@@ -55,8 +56,9 @@ function readEntries<Entry extends { symbol: string }>(
   const symbols = new Set<string>();
   return list.map((item, index) => {
     const entry = read(item, index + 1);
-    if (symbols.has(entry.symbol)) throw new InvalidInputError(texts.duplicate(entry.symbol));
-    symbols.add(entry.symbol);
+    const key = canonicalSymbol(entry.symbol);
+    if (symbols.has(key)) throw new InvalidInputError(texts.duplicate(entry.symbol));
+    symbols.add(key);
     return entry;
   });
 }
@@ -86,13 +88,14 @@ function readPosition(entry: unknown, place: number): ImportedPosition {
   if (averageCost === null) {
     throw new InvalidInputError(`Imported position ${symbol} must include a position price.`);
   }
-  return {
-    symbol,
-    quantity,
-    averageCost,
-    marketPrice: readPrice(fields, 'marketPrice', 'currentPrice', 'lastPrice'),
-    previousClose: readPrice(fields, 'previousClose', 'prevClose'),
-  };
+  const marketPrice = readPrice(fields, 'marketPrice', 'currentPrice', 'lastPrice');
+  const previousClose = readPrice(fields, 'previousClose', 'prevClose');
+  if (hasOversizedFigure(quantity, averageCost, marketPrice, previousClose)) {
+    throw new InvalidInputError(
+      `Imported position ${symbol} has a quantity or price that is too large.`,
+    );
+  }
+  return { symbol, quantity, averageCost, marketPrice, previousClose };
 }
 
 export function readPortfolioImport(body: unknown): PortfolioImport {
@@ -105,7 +108,7 @@ export function readPortfolioImport(body: unknown): PortfolioImport {
   const positions = readEntries(fields['positions'], texts, readPosition);
   const cash = fields['cashBalance'] ?? '';
   const cashBalance = toAmountOrNull(cash);
-  if (cash !== '' && cashBalance === null) {
+  if ((cash !== '' && cashBalance === null) || hasOversizedFigure(cashBalance)) {
     throw new InvalidInputError('Simulation portfolio import cash balance must be a valid number.');
   }
   return {
@@ -133,7 +136,7 @@ export function readRemoval(body: unknown): { symbols: string[]; source: string 
 export function readCashUpdate(body: unknown): { cashBalance: number; source: string } {
   const fields = openBody(body);
   const cashBalance = toAmountOrNull(fields['cashBalance']);
-  if (cashBalance === null) {
+  if (cashBalance === null || hasOversizedFigure(cashBalance)) {
     throw new InvalidInputError('Simulation cash update requires a valid cash balance.');
   }
   return { cashBalance: roundMoney(cashBalance), source: readSource(fields) };

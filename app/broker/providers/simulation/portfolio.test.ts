@@ -169,3 +169,16 @@ test('a store that fails is told as such', async () => {
   expect(await call('set-cash', { cashBalance: 1 })).toEqual({ status: 400, body: error });
   expect((await call('reset')).status).toBe(200);
 });
+
+test.each([
+  ['setCashBalance', { cashBalance: 1e308 }],
+  ['importPortfolio', { positions: [{ symbol: 'A', quantity: 1, price: 1 }], cashBalance: -1e308 }],
+  ['importPortfolio', { positions: [{ symbol: 'A', quantity: 1e200, price: 1e200 }] }],
+  ['importPortfolio', { positions: [{ symbol: 'A', quantity: 1, price: 1, lastPrice: 1e308 }] }],
+] as const)('%s refuses %j, which would overflow the account', async (operation, body) => {
+  const account = openDemoAccount();
+  await expect(account.broker[operation](body, account.config)).rejects.toMatchObject({
+    httpStatus: 400,
+  });
+  expect(await account.getPositions()).toMatchObject({ netLiquidation: 100_000 });
+});

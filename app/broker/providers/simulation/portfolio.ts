@@ -1,4 +1,5 @@
 /** Positions and money that are entered by hand. Orders stay as they are, and none fills. */
+import { canonicalSymbol } from '../../../shared/symbols';
 import { rebaseStartingCash } from './account-snapshot';
 import { createBaseline, noBaseline, type DailyBaseline } from './daily-baseline';
 import type { ImportedPosition, PortfolioImport } from './portfolio-requests';
@@ -27,9 +28,10 @@ function importPosition(
   time: string,
 ): void {
   const date = dateOf(time);
+  const key = canonicalSymbol(symbol);
   const previousClose = imported.previousClose ?? getPreviousClose(state, symbol, date);
   if (marketPrice !== null) {
-    state.lastPrices[symbol] = {
+    state.lastPrices[key] = {
       price: marketPrice,
       previousClose,
       provider: 'watchlist_context',
@@ -37,9 +39,9 @@ function importPosition(
       updatedAt: time,
     };
   }
-  const present = state.positions[symbol];
+  const present = state.positions[key];
   const mark = getLastPrice(state, symbol);
-  state.positions[symbol] = {
+  state.positions[key] = {
     ...chooseBaseline(present, { mark, previousClose }, date),
     symbol,
     quantity,
@@ -78,11 +80,11 @@ export function removePositions(
   { symbols, source }: { symbols: string[]; source: string },
   time: string,
 ): { removedSymbols: string[]; missingSymbols: string[] } {
-  const removedSymbols = symbols.filter((symbol) => state.positions[symbol]);
-  const missingSymbols = symbols.filter((symbol) => !state.positions[symbol]);
+  const removedSymbols = symbols.filter((symbol) => state.positions[canonicalSymbol(symbol)]);
+  const missingSymbols = symbols.filter((symbol) => !state.positions[canonicalSymbol(symbol)]);
   for (const symbol of removedSymbols) {
-    delete state.positions[symbol];
-    delete state.lastPrices[symbol];
+    delete state.positions[canonicalSymbol(symbol)];
+    delete state.lastPrices[canonicalSymbol(symbol)];
   }
   state.events.push({
     id: eventId(time, 'REMOVE'),

@@ -1,19 +1,22 @@
 import type { MarketPriceEvent } from '../../../shared/live-bars';
-import type { ManualOrderPayload } from '../../../shared/manual-orders';
+import { etDateOf } from '../../../shared/market-time';
+import { canonicalSymbol } from '../../../shared/symbols';
 import { followMarket } from './daily-baseline';
 import { dateOf, type SimulationPosition, type SimulationState } from './state';
 
 export function getLastPrice(state: SimulationState, symbol: string): number | null {
-  return state.lastPrices[symbol]?.price ?? null;
+  return state.lastPrices[canonicalSymbol(symbol)]?.price ?? null;
 }
 
-/** What an order without a price of its own is judged by: the market, else what its caller saw. */
-export function getReferencePrice(
+/** The last price, unless it is from an earlier ET day: no order may fill at a stale one. */
+export function getTradablePrice(
   state: SimulationState,
   symbol: string,
-  { capturedPrice, referencePrice }: ManualOrderPayload,
+  time: string,
 ): number | null {
-  return getLastPrice(state, symbol) ?? capturedPrice ?? referencePrice;
+  const last = state.lastPrices[canonicalSymbol(symbol)];
+  if (!last) return null;
+  return (etDateOf(last.updatedAt) ?? '') < (etDateOf(time) ?? '') ? null : last.price;
 }
 
 /** What a share of the position is worth. Until the market tells, it is worth what it cost. */
@@ -30,7 +33,7 @@ export function getPreviousClose(
   symbol: string,
   date: string,
 ): number | null {
-  const last = state.lastPrices[symbol];
+  const last = state.lastPrices[canonicalSymbol(symbol)];
   return last && dateOf(last.updatedAt) === date ? last.previousClose : null;
 }
 
@@ -44,10 +47,11 @@ export function takeMarketPrice(
     event.previousClose !== null && event.previousClose > 0
       ? event.previousClose
       : getPreviousClose(state, symbol, date);
-  state.lastPrices[symbol] = { price, previousClose, provider, dataMode, updatedAt: timestamp };
+  const key = canonicalSymbol(symbol);
+  state.lastPrices[key] = { price, previousClose, provider, dataMode, updatedAt: timestamp };
 
-  const position = state.positions[symbol];
+  const position = state.positions[key];
   const baseline = position && followMarket(position, { price, previousClose, date });
-  if (baseline) state.positions[symbol] = { ...position, ...baseline };
+  if (baseline) state.positions[key] = { ...position, ...baseline };
   return Boolean(baseline);
 }

@@ -116,7 +116,7 @@ export interface SimulationState {
   totalCommissions: number;
   nextOrderSeq: number;
   nextExecSeq: number;
-  /** By symbol, like the prices. */
+  /** By `canonicalSymbol`, like the prices. A position keeps the spelling that opened it. */
   positions: Record<string, SimulationPosition>;
   /** In the order of their creation, exits behind their order. */
   orders: SimulationOrder[];

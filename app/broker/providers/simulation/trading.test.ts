@@ -218,3 +218,49 @@ test.each([
   await expect(account.modify(orderId, change)).rejects.toThrow(reason);
   expect(await account.getTrades()).toEqual(before);
 });
+
+test('a last price from an earlier ET day fills nothing, but one from before midnight UTC does', async () => {
+  const account = openDemoAccount();
+  await account.price('AAPL', 50);
+  account.clock.time = '2026-03-03T04:59:00.000Z';
+  const sameDay = await account.submit('buy market', { quantity: 1, capturedPrice: 80 });
+  expect(sameDay.orders).toMatchObject([{ avgFillPrice: 50 }]);
+
+  // Both times fall on March 3 in UTC.
+  await account.price('AAPL', 50);
+  account.clock.time = '2026-03-03T05:01:00.000Z';
+  await expect(account.submit('buy market', { quantity: 1 })).rejects.toThrow('no usable price');
+  const nextDay = await account.submit('buy market', { quantity: 1, capturedPrice: 80 });
+  expect(nextDay.orders).toMatchObject([{ avgFillPrice: 80 }]);
+  await account.submit('buy limit', { quantity: 1, limitPrice: 79 });
+  expect((await account.modify('SIM-1003', { price: 78 })).order?.status).toBe('Submitted');
+});
+
+test('no exit stays larger than its changed entry', async () => {
+  const account = openDemoAccount();
+  const stopLoss = { triggerPrice: 95, quantity: 50 };
+  await account.submit('buy limit', { quantity: 100, limitPrice: 99, ...bracket, stopLoss });
+  await account.modify('SIM-1001', { quantity: 10 });
+  const { openOrders } = await account.getTrades();
+  expect(openOrders.map(({ totalQuantity }) => totalQuantity)).toEqual([10, 10, 10]);
+});
+
+test('both spellings of a share class are one position with one price', async () => {
+  const account = openDemoAccount();
+  await account.price('BRK.B', 500);
+  await account.submit('buy market', { symbol: 'BRK-B', quantity: 10 });
+  await account.submit('sell limit', { symbol: 'BRK.B', quantity: 4, limitPrice: 510 });
+  await account.price('BRK-B', 510);
+  expect((await account.getPositions()).positions).toMatchObject([
+    { symbol: 'BRK-B', position: 6, marketPrice: 510, realizedPnL: 40 },
+  ]);
+
+  // As an older version stored it.
+  const stored = JSON.parse(account.disk.account!) as { positions: Record<string, object> };
+  stored.positions['BRK-B'] = stored.positions['BRK.B']!;
+  account.disk.account = JSON.stringify(stored);
+  account.restart();
+  expect((await account.getPositions()).positions).toMatchObject([{ position: 12 }]);
+  await account.broker.removePositions({ symbols: ['BRK-B'] }, account.config);
+  expect((await account.getPositions()).positions).toEqual([]);
+});
