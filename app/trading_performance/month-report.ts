@@ -1,7 +1,7 @@
 import { NEWEST, type LocalTrades, type TradePeriod } from '../local_trade_store_service';
 import type { TradeAggregate, TradeRecord } from '../shared/trading-performance';
 import { readText } from '../shared/value-readers';
-import { isClosing, measureTrades, ratio, resultOf } from './trade-figures';
+import { isClosing, measureTrades, ratio } from './trade-figures';
 
 /** Trades of one symbol and side that follow one another within it were one decision. */
 const SAME_DECISION_MS = 5_000;
@@ -39,8 +39,8 @@ function aggregateTrades(trades: readonly TradeRecord[]): TradeAggregate {
   for (const trade of trades) {
     if (!isClosing(trade)) continue;
     closed.add(trade);
-    if (resultOf(trade) > 0) won.add(trade);
-    if (resultOf(trade) < 0) lost.add(trade);
+    if (trade.realizedPnl > 0) won.add(trade);
+    if (trade.realizedPnl < 0) lost.add(trade);
   }
   const riskPerTrade = ratio(Math.abs(lost.pnl), closingTrades);
   const averagePositionSize = ratio(closed.worth, closingTrades);

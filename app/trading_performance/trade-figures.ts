@@ -1,15 +1,13 @@
 import type { DayTotals, TradeRecord } from '../shared/trading-performance';
 
-/**
- * What a trade has won or lost. The demo account takes the commission off each fill, so one that
- * only opens a position has its commission as its result: nothing is decided by it.
- */
-export function resultOf({ realizedPnl, commission }: TradeRecord): number {
-  return realizedPnl === commission ? 0 : realizedPnl;
-}
+const HALF_CENT = 0.005;
 
-export function isClosing(trade: TradeRecord): boolean {
-  return trade.side === 'SELL' || resultOf(trade) !== 0;
+/**
+ * The rule of the Daily Trades panel: a trade whose realized P&L is 0, or just its own commission
+ * (which the simulation takes off every fill), opens a position, whichever its side.
+ */
+export function isClosing({ realizedPnl, commission }: TradeRecord): boolean {
+  return Math.abs(realizedPnl) >= HALF_CENT && Math.abs(realizedPnl - commission) >= HALF_CENT;
 }
 
 /** 0 where there is nothing to divide by. */
@@ -40,8 +38,8 @@ export function measureTrades(trades: readonly TradeRecord[]): TradeFigures {
     else loss -= realizedPnl;
     if (!isClosing(trade)) continue;
     closing += 1;
-    if (resultOf(trade) > 0) winning += 1;
-    if (resultOf(trade) < 0) losing += 1;
+    if (realizedPnl > 0) winning += 1;
+    if (realizedPnl < 0) losing += 1;
     best = Math.max(best, realizedPnl);
     worst = Math.min(worst, realizedPnl);
   }

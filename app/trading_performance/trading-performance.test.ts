@@ -68,7 +68,7 @@ const year: Trade[] = [
   ['2026-03-02T16:00:00Z', 'BUY', 50, 'MSFT', 20, 0],
   ['2026-03-02T16:30:00Z', 'SELL', 30, 'MSFT', 18, -60],
   ['2026-03-02T16:30:03Z', 'SELL', 20, 'MSFT', 18, -40],
-  // A short position: its sale closes nothing yet, but counts as a closing trade.
+  // A short position: its sale is an opening trade, with or without a commission.
   ['2026-03-05T15:00:00Z', 'SELL', 10, 'AAPL', 30, 0],
   ['2026-03-06T01:00:00Z', 'BUY', 10, 'AAPL', 25, 50],
 ];
@@ -92,14 +92,14 @@ test.each([
     commission: 1,
     day: { realizedPnl: 95, commissions: -5, grossProfit: 199, grossLoss: 104, average: 95 / 3 },
     month: {
-      ...{ netPnl: 143, grossPnl: 150, commissions: -7, avgTradePnl: 28.6, bestTrade: 199 },
+      ...{ netPnl: 143, grossPnl: 150, commissions: -7, avgTradePnl: 35.75, bestTrade: 199 },
       ...{
         avgWinner: 124,
         avgLoser: -51,
         avgWinnerPerShare: about(2.2545),
         avgLoserPerShare: 2.04,
       },
-      ...{ riskPerTrade: 20.4, riskPerShare: 2.04, riskPercent: about(3.8491), worstTrade: -61 },
+      ...{ riskPerTrade: 25.5, riskPerShare: 2.04, riskPercent: about(4.3404), worstTrade: -61 },
     },
     days: [95, 48],
     year: { netPnl: 181, commissions: -9 },
@@ -109,9 +109,9 @@ test.each([
     commission: 0,
     day: { realizedPnl: 100, commissions: 0, grossProfit: 200, grossLoss: 100, average: 100 / 3 },
     month: {
-      ...{ netPnl: 150, grossPnl: 150, commissions: 0, avgTradePnl: 30, bestTrade: 200 },
+      ...{ netPnl: 150, grossPnl: 150, commissions: 0, avgTradePnl: 37.5, bestTrade: 200 },
       ...{ avgWinner: 125, avgLoser: -50, avgWinnerPerShare: about(2.2727), avgLoserPerShare: 2 },
-      ...{ riskPerTrade: 20, riskPerShare: 2, riskPercent: about(3.7736), worstTrade: -60 },
+      ...{ riskPerTrade: 25, riskPerShare: 2, riskPercent: about(4.2553), worstTrade: -60 },
     },
     days: [100, 50],
     year: { netPnl: 190, commissions: 0 },
@@ -144,8 +144,8 @@ test.each([
       ...{ month: '2026-03', previousMonth: '2026-01', nextMonth: null },
       availableMonths: ['2026-03', '2026-01', '2025-11'],
       totals: {
-        ...{ ...month, trades: 7, aggregatedTrades: 6, closingTrades: 5, winningTrades: 2 },
-        ...{ losingTrades: 2, winRate: 40, averagePositionSize: 530, averagePositionShares: 34 },
+        ...{ ...month, trades: 7, aggregatedTrades: 6, closingTrades: 4, winningTrades: 2 },
+        ...{ losingTrades: 2, winRate: 50, averagePositionSize: 587.5, averagePositionShares: 40 },
       },
       daily: [
         { date: '2026-03-02', netPnl: days[0], aggregatedTrades: 4 },
@@ -154,7 +154,7 @@ test.each([
     });
     expect(await read('summary?date=all')).toMatchObject({
       date: 'ALL',
-      dayTotals: { ...whole, totalExecutions: 9, winningTrades: 3, losingTrades: 2, winRate: 50 },
+      dayTotals: { ...whole, totalExecutions: 9, winningTrades: 3, losingTrades: 2, winRate: 60 },
     });
   },
 );
