@@ -59,6 +59,8 @@ def holidays(year: int) -> FrozenSet[date]:
     }
     if year >= 2022:
         days.add(_observed(date(year, 6, 19)))
+    if year == 2025:
+        days.add(date(2025, 1, 9))  # National Day of Mourning
     return frozenset(days)
 
 

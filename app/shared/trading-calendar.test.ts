@@ -34,7 +34,9 @@ test('holidays carry their names, and Juneteenth began in 2022', () => {
     'Thanksgiving Day',
     'Christmas Day',
     'Juneteenth National Independence Day',
+    'National Day of Mourning',
   ]);
+  expect(isTradingDay('2025-01-09')).toBe(false);
   expect(isTradingDay('2021-06-18')).toBe(true);
   expect(isTradingDay('2024-06-08')).toBe(false);
   expect(isTradingDay('2021-12-31')).toBe(true);

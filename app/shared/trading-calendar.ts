@@ -73,6 +73,7 @@ function findHolidays(year: number): Map<string, string> {
   if (year >= 2022) {
     holidays.set(observed(dateOf(year, 6, 19)), 'Juneteenth National Independence Day');
   }
+  if (year === 2025) holidays.set('2025-01-09', 'National Day of Mourning');
   return holidays;
 }
 
