@@ -69,6 +69,24 @@ test.each<[string, Call, number, string]>([
   [`${strategies}/x`, { method: 'PUT', body: {} }, 400, 'Strategy body with id is required.'],
   [`${strategies}/sync`, { method: 'POST', body: [] }, 400, 'strategies array is required.'],
   [executions, { method: 'POST', body: { id: '1' } }, 400, 'strategyId is required.'],
+  [
+    executions,
+    { method: 'POST', body: { strategyId: 'a', createdAt: {} } },
+    400,
+    'createdAt must be a time.',
+  ],
+  [
+    `${executions}/3/close`,
+    { method: 'PUT', body: { closedAt: {} } },
+    400,
+    'closedAt must be a time.',
+  ],
+  [
+    `${strategies}/a`,
+    { method: 'PUT', body: { id: 'a', name: 5 } },
+    400,
+    'Strategy name must be a text.',
+  ],
   [`${executions}/x/close`, { method: 'PUT', body: {} }, 404, 'Execution not found.'],
   [`${executions}/3/close`, { method: 'PUT', body: { pnl: 'x' } }, 400, 'pnl must be a number.'],
   [

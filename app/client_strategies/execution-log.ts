@@ -7,6 +7,8 @@ import { AppError, NotFoundError } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 import { etDateOf } from '../shared/market-time';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
+import { isSameSymbol } from '../shared/symbols';
+import { readText } from '../shared/value-readers';
 import { EXECUTIONS_FILE } from './config';
 
 type Entry = StrategyExecutionLogEntry;
@@ -61,7 +63,8 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
     if (!earlier) continue;
     const ageMs = Date.parse(order.serverReceivedAt) - Date.parse(earlier.serverReceivedAt);
     if (ageMs > MAX_DAY_MS) return;
-    const isOfStrategy = earlier.strategyId === strategyId && earlier.symbol === symbol;
+    const isOfStrategy =
+      earlier.strategyId === strategyId && isSameSymbol(readText(earlier.symbol), readText(symbol));
     if (earlier.status !== 'submitting' || !isOfStrategy) continue;
     if (
       evaluationKey &&

@@ -7,6 +7,7 @@ import type {
 } from '../shared/strategy-executions';
 import {
   isRecord,
+  readDateText,
   readText,
   safeIsoDate,
   toFiniteNumberOrNull,
@@ -36,14 +37,20 @@ function readAmount(body: Record<string, unknown>, name: string): number | null 
   return amount;
 }
 
+/** Null when the field is absent or empty. A record without a valid time drops out of its day. */
+function readTime(body: Record<string, unknown>, name: string): string | null {
+  const value = body[name] ?? '';
+  const time = typeof value === 'number' ? safeIsoDate(value) : readDateText(value);
+  if (value !== '' && time === null) throw new InvalidInputError(`${name} must be a time.`);
+  return time;
+}
+
 function readOutcome(value: unknown): TradeOutcome {
   const body = isRecord(value) ? value : {};
-  const closedAt = readText(body['closedAt']);
-  if (closedAt && !safeIsoDate(closedAt)) throw new InvalidInputError('closedAt must be a time.');
   return {
     exitPrice: readAmount(body, 'exitPrice'),
     pnl: readAmount(body, 'pnl'),
-    closedAt: closedAt || null,
+    closedAt: readTime(body, 'closedAt'),
   };
 }
 
@@ -55,6 +62,7 @@ export function registerExecutionRoutes(application: Express, log: ExecutionLog)
       if (!isRecord(body) || !body['strategyId']) {
         throw new InvalidInputError('strategyId is required.');
       }
+      for (const name of ['createdAt', 'closedAt']) readTime(body, name);
       await log.append(body as unknown as StrategyExecutionLogEntry);
       return { success: true };
     }),

@@ -35,6 +35,9 @@ export function registerStrategyRoutes(application: Express, store: StrategyStor
         if (!isRecord(body) || !body['id']) {
           throw new InvalidInputError('Strategy body with id is required.');
         }
+        if (typeof (body['name'] ?? '') !== 'string') {
+          throw new InvalidInputError('Strategy name must be a text.');
+        }
         const strategy = body as unknown as ClientStrategyDocument;
         return { success: true, strategy: await store.save(readText(params['id']), strategy) };
       }),

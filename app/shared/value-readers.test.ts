@@ -69,6 +69,8 @@ test('times are written in one form', () => {
   expect(safeIsoDate('2024-01-02T09:30:00-05:00')).toBe('2024-01-02T14:30:00.000Z');
   expect(safeIsoDate(1_700_000_000_000)).toBe('2023-11-14T22:13:20.000Z');
   expect([null, '', 'soon', new Date(NaN)].map(safeIsoDate)).toEqual([null, null, null, null]);
+  // As a stored record may hold it.
+  expect(safeIsoDate({} as Date)).toBeNull();
 });
 
 test('symbols keep only what a ticker can hold', () => {

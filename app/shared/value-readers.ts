@@ -80,8 +80,9 @@ export type Instant = Date | number | string;
 /** Milliseconds since 1970, or null for what isn't a time. */
 export function toMilliseconds(value: Instant | null | undefined): number | null {
   if (value === null || value === undefined || value === '') return null;
-  const date = typeof value === 'object' ? value : new Date(value);
-  const milliseconds = date.getTime();
+  // Stored records may hold any JSON value where a time belongs.
+  if (typeof value === 'object' && !(value instanceof Date)) return null;
+  const milliseconds = new Date(value).getTime();
   return Number.isNaN(milliseconds) ? null : milliseconds;
 }
 

@@ -1,9 +1,10 @@
 import type { ClientStrategyDocument } from '../../shared/client-strategies';
+import { readText } from '../../shared/value-readers';
 import { STRATEGIES_FILE } from '../config';
 import { GENERATED_INFOGRAPHIC_DIR } from './files';
 
 export function titleOf({ name, summary, id }: ClientStrategyDocument): string {
-  return name || summary || id;
+  return readText(name) || readText(summary) || readText(id);
 }
 
 /** The tool reads what the strategy does from the file of all strategies. */

@@ -105,6 +105,7 @@ test.each([
     { maxItems: 7.9, forceRefresh: 'false' },
     { maxItems: 7, forceRefresh: false },
   ],
+  [{ maxItems: { toString: 1, valueOf: 1 } }, { maxItems: 5 }],
   [{ maxItems: 0 }, { maxItems: 1 }],
   [{ maxItems: '50' }, { maxItems: 10 }],
   [

@@ -19,6 +19,7 @@ export function readNewsRequest(body: unknown) {
 }
 
 function readItemCount(value: unknown): number {
-  const count = Number(value);
+  // `Number` throws for an object such as `{ toString: 1 }`.
+  const count = typeof value === 'object' && value !== null ? NaN : Number(value);
   return Number.isFinite(count) ? Math.min(Math.max(Math.floor(count), 1), 10) : 5;
 }
