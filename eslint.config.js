@@ -39,4 +39,17 @@ export default tseslint.config(
     files: ['app/page/**/*.ts', 'app/page/**/*.tsx'],
     ...reactHooks.configs.flat['recommended-latest'],
   },
+  {
+    files: ['app/page/**/*.ts', 'app/page/**/*.tsx'],
+    ignores: ['app/page/foundation/store/**', '**/*.test.*'],
+    rules: {
+      'no-restricted-globals': [
+        'error',
+        ...['localStorage', 'sessionStorage'].map((name) => ({
+          name,
+          message: 'Use foundation/store.',
+        })),
+      ],
+    },
+  },
 );

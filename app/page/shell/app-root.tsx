@@ -2,12 +2,16 @@ import type { ReactNode } from 'react';
 import { BrowserRouter, Navigate, Route, Routes } from 'react-router';
 import { AuthGate } from '../foundation/auth';
 import { AppLayout, navigationEntries } from '../foundation/layout';
-import { TradingMonitor } from '../trading';
 import { WatchlistScreen } from '../watchlist';
 import { ComingScreen } from './coming-screen';
+import { lazyScreen } from './lazy-screen';
 import { ScreenViewTracker } from './screen-view-tracker';
 
-/** The screens that stand, by their path. */
+const TradingMonitor = lazyScreen(
+  async () => (await import('../trading/trading-monitor')).TradingMonitor,
+);
+
+/** Screens by path. All but the watchlist, where the app opens, load on their first visit. */
 const screens: Record<string, ReactNode> = {
   '/trading-monitor': <TradingMonitor />,
   '/watchlist': <WatchlistScreen />,

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { etDateOf, etTimeOf } from '../../shared/market-time';
+import { formatCalendarDate } from '../foundation/format';
 import { useI18n, type Language } from '../foundation/i18n';
 import {
   intentTones,
@@ -26,7 +27,7 @@ function clockText(minute: number): string {
 
 function weekdayName(date: string, language: Language): string {
   const locale = language === 'he' ? 'he-IL' : 'en-US';
-  return new Date(date).toLocaleDateString(locale, { weekday: 'long', timeZone: 'UTC' });
+  return formatCalendarDate(date, { weekday: 'long' }, locale);
 }
 
 /** Where New York stands in its trading day. */

@@ -13,6 +13,7 @@ export {
 export {
   readPreLiveRiskLimits,
   subscribePreLiveRiskLimits,
+  usePreLiveRiskLimits,
   type PreLiveRiskLimits,
 } from './safety/risk-limits';
 export type { SignalDetails, SignalLogEntry, SignalType } from './signal-log/signal-log';

@@ -14,13 +14,3 @@ export function parseBrokerTime(text: string | null | undefined): number | null 
     text.replace(otherForm, '$1-$2-$3T$4').slice(0, 'YYYY-MM-DDTHH:MM:SS'.length),
   );
 }
-
-const clock = { hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h23' } as const;
-const clockFormat = new Intl.DateTimeFormat('en-US', clock);
-const momentFormat = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', ...clock });
-
-/** 09:31:02 by the user's own clock. */
-export const formatClock = (time: number) => clockFormat.format(time);
-
-/** Jan 5, 09:31:02. */
-export const formatMoment = (time: number) => momentFormat.format(time);

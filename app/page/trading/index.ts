@@ -5,6 +5,5 @@ export { formatOrderPrice, formatPriceMove } from './order-prices';
 export { TradingOrdersPanel } from './order-ticket/trading-orders-panel';
 export { MemoPositionsPanel } from './positions/open-positions-panel';
 export * from './signal-alerts';
-export { TradingMonitor } from './trading-monitor/trading-monitor';
 export type { OrderEditRequest, OrderPrefill } from './types';
 export { movablePriceOf, toEditRequest } from './working-orders';

@@ -1,8 +1,14 @@
 /** How the user is told of trading signals: a sound for each strategy, a notice on the desktop. */
 import type { DesktopBridge, DesktopNotificationRequest } from '../../shared/desktop-bridge';
 import { isRecord, toMilliseconds } from '../../shared/value-readers';
-import { absentFigure, isFigure, roundHalfAwayFromZero, type Figure } from '../foundation/format';
-import { readStored } from '../foundation/storage';
+import {
+  absentFigure,
+  formatAge,
+  isFigure,
+  roundHalfAwayFromZero,
+  type Figure,
+} from '../foundation/format';
+import { readStored, writeStored } from '../foundation/store';
 
 const preferencesKey = 'python_strategy_signal_sound_preferences_v1';
 
@@ -27,13 +33,9 @@ export function setSignalSoundEnabled(strategyId: string, enabled: boolean): voi
   const preferences = readSignalSoundPreferences();
   if (enabled) preferences[strategyId] = true;
   else delete preferences[strategyId];
-  try {
-    localStorage.setItem(preferencesKey, JSON.stringify(preferences));
-  } catch {
-    // Without storage all stays as it was, and nobody is told otherwise.
-    return;
+  if (writeStored(preferencesKey, preferences)) {
+    window.dispatchEvent(new Event(signalSoundPreferencesChanged));
   }
-  window.dispatchEvent(new Event(signalSoundPreferencesChanged));
 }
 
 let sharedAudioContext: AudioContext | undefined;
@@ -63,9 +65,7 @@ export function formatSignalPrice(price: Figure): string {
 
 /** How long ago: now, 5m, 2h. */
 export function formatSignalAge(time: string, now = Date.now()): string {
-  const minutes = Math.floor((now - (toMilliseconds(time) ?? now)) / 60_000);
-  if (minutes < 1) return 'now';
-  return minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h`;
+  return formatAge(now - (toMilliseconds(time) ?? now));
 }
 
 /** What is left, in minutes and seconds: 1:01. */

@@ -1,4 +1,5 @@
 import type { AiProviderId } from '../../../shared/ai-providers';
+import { readStoredText, writeStoredText } from '../store';
 
 /** Which agent tool a panel asks when the user hasn't chosen one there. Stored as plain words. */
 
@@ -12,27 +13,15 @@ const lastUsedKey = 'strategy_chat_last_provider';
 const providerIds: readonly string[] = ['codex', 'claude', 'gemini'] satisfies AiProviderId[];
 
 function readProvider(key: string, supported: readonly string[]): AiProviderId | null {
-  try {
-    const stored = localStorage.getItem(key) ?? '';
-    return supported.includes(stored) ? (stored as AiProviderId) : null;
-  } catch {
-    return null;
-  }
-}
-
-function saveProvider(key: string, provider: AiProviderId): void {
-  try {
-    localStorage.setItem(key, provider);
-  } catch {
-    // Then the choice lasts as long as the page.
-  }
+  const stored = readStoredText(key) ?? '';
+  return supported.includes(stored) ? (stored as AiProviderId) : null;
 }
 
 export const saveAiAuthoringProvider = (provider: AiProviderId): void =>
-  saveProvider(preferredKey, provider);
+  void writeStoredText(preferredKey, provider);
 
 export const saveCopilotProvider = (provider: AiProviderId): void =>
-  saveProvider(copilotKey, provider);
+  void writeStoredText(copilotKey, provider);
 
 /** The preferred tool, or the fallback where that one isn't supported; null without a preference. */
 export function readAiAuthoringProvider(

@@ -1,18 +1,6 @@
 import { TickMarkType } from 'lightweight-charts';
-import { etTimeOf, MARKET_TIME_ZONE } from '../../../shared/market-time';
-
-const day = new Intl.DateTimeFormat('en-US', {
-  timeZone: MARKET_TIME_ZONE,
-  month: 'short',
-  day: '2-digit',
-});
-const fullDay = new Intl.DateTimeFormat('en-US', {
-  timeZone: MARKET_TIME_ZONE,
-  month: 'short',
-  day: '2-digit',
-  year: 'numeric',
-});
-const year = new Intl.DateTimeFormat('en-US', { timeZone: MARKET_TIME_ZONE, year: 'numeric' });
+import { etTimeOf } from '../../../shared/market-time';
+import { formatEtDay, formatEtPaddedDate, formatEtYear } from '../format';
 
 /** Up to here a chart shows one session, perhaps with a part of the next: clock times say it all. */
 const SESSION_SPAN_SECONDS = 36 * 3600;
@@ -29,13 +17,13 @@ export interface TimeAxis {
 export function tickLabel(time: number, type: TickMarkType, axis: TimeAxis): string {
   const { spanSeconds, timeVisible, secondsVisible } = axis;
   if (!timeVisible || (spanSeconds > SESSION_SPAN_SECONDS && type < TickMarkType.Time)) {
-    return (type === TickMarkType.Year ? year : day).format(time * 1000);
+    return (type === TickMarkType.Year ? formatEtYear : formatEtDay)(time * 1000);
   }
   return (etTimeOf(time * 1000) ?? '').slice(0, secondsVisible ? 8 : 5);
 }
 
 export function crosshairLabel(time: number, { spanSeconds, timeVisible }: TimeAxis): string {
-  if (!timeVisible) return fullDay.format(time * 1000);
+  if (!timeVisible) return formatEtPaddedDate(time * 1000);
   const clock = etTimeOf(time * 1000) ?? '';
-  return spanSeconds > SESSION_SPAN_SECONDS ? `${day.format(time * 1000)} ${clock}` : clock;
+  return spanSeconds > SESSION_SPAN_SECONDS ? `${formatEtDay(time * 1000)} ${clock}` : clock;
 }

@@ -3,6 +3,7 @@ import type { CopilotAlertDraft } from '../../../shared/copilot-messages';
 import { etDateOf } from '../../../shared/market-time';
 import { isRecord, toMilliseconds } from '../../../shared/value-readers';
 import { createLogger } from '../logger';
+import { createStoredValue } from '../store';
 import { coerceAlertText } from './alert-text';
 
 /** An alert that the user armed. It fires once and never places an order. Times are ISO 8601. */
@@ -30,24 +31,25 @@ export interface CopilotAlert extends CopilotAlertDraft {
   acknowledgedAt: string | null;
 }
 
-const storageKey = 'watchlist_copilot_alerts_v1';
-const changeEvent = 'watchlist-copilot-alerts-change';
 const mostConditions = 12;
 /** To look back at. Each holds its code, so that all of them would fill the storage in time. */
 const mostPastAlerts = 100;
 
 const logger = createLogger('CopilotAlertStore');
 
-/** As they were written. For the screen, `loadCopilotAlerts` makes them fit to be shown. */
-export function readStoredCopilotAlerts(): CopilotAlert[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(storageKey) || '[]');
-    return Array.isArray(stored) ? (stored.filter(isRecord) as object[] as CopilotAlert[]) : [];
-  } catch (error) {
+const storedAlerts = createStoredValue<CopilotAlert[]>({
+  key: 'watchlist_copilot_alerts_v1',
+  changeEvent: 'watchlist-copilot-alerts-change',
+  parse: (stored) =>
+    Array.isArray(stored) ? (stored.filter(isRecord) as object[] as CopilotAlert[]) : [],
+  recover(error) {
     logger.error('Failed to read alerts:', error);
     return [];
-  }
-}
+  },
+});
+
+/** Returns the alerts as stored. For display, use `loadCopilotAlerts`, which sanitizes them. */
+export const readStoredCopilotAlerts = storedAlerts.read;
 
 /** Newest first. Fails when the browser has no room: then the alerts are as before. */
 export function writeCopilotAlerts(alerts: CopilotAlert[]): void {
@@ -56,23 +58,11 @@ export function writeCopilotAlerts(alerts: CopilotAlert[]): void {
     ({ status, acknowledgedAt }) =>
       status === 'active' || (status === 'fired' && !acknowledgedAt) || ++past <= mostPastAlerts,
   );
-  localStorage.setItem(storageKey, JSON.stringify(kept));
-  window.dispatchEvent(new Event(changeEvent));
+  storedAlerts.write(kept);
 }
 
-/** Calls the listener after each change, in whatever window; answers how to end that. */
-export function subscribeCopilotAlerts(listener: () => void): () => void {
-  const onStorage = ({ key }: StorageEvent) => {
-    // Without a key the whole storage was cleared.
-    if (key === storageKey || key === null) listener();
-  };
-  window.addEventListener('storage', onStorage);
-  window.addEventListener(changeEvent, listener);
-  return () => {
-    window.removeEventListener('storage', onStorage);
-    window.removeEventListener(changeEvent, listener);
-  };
-}
+/** Calls the listener after each change in any window. Returns the unsubscribe function. */
+export const subscribeCopilotAlerts = storedAlerts.subscribe;
 
 export function sortAlertsNewestFirst(alerts: CopilotAlert[]): CopilotAlert[] {
   const timeOf = ({ updatedAt, createdAt }: CopilotAlert) =>

@@ -1,6 +1,6 @@
 import { isRecord, readText, toMilliseconds } from '../../../shared/value-readers';
 import type { CopilotTurn } from '../../../shared/copilot-messages';
-import { readStored, removeStored, writeStored } from '../storage';
+import { readStored, removeStored, writeStored } from '../store';
 
 /** What is kept of a message: its words, not the cards and pictures around them. */
 export interface StoredChatMessage extends CopilotTurn {
@@ -42,12 +42,6 @@ const makeId = (kind: string, digits: number) =>
     .slice(2, 2 + digits)}`;
 
 export const newConversationId = (): string => makeId('conv', 7);
-
-/** YYYY-MM-DD where the user is: a chat goes on for as long as their day does. */
-export function localDateString(date = new Date()): string {
-  // Sweden writes dates so.
-  return date.toLocaleDateString('sv-SE');
-}
 
 /** The user's first words; the copilot's where the user said nothing. */
 export function conversationTitle(messages: readonly CopilotTurn[]): string {

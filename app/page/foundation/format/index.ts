@@ -1,3 +1,17 @@
+export {
+  createTimeFormat,
+  formatAge,
+  formatCalendarDate,
+  formatClock,
+  formatDayAndMinute,
+  formatEtDate,
+  formatEtDay,
+  formatEtMinute,
+  formatEtPaddedDate,
+  formatEtYear,
+  formatMoment,
+  localDateString,
+} from './dates';
 export { formatCompactUsd, formatMoney, formatPlainMoney } from './money';
 export {
   absentFigure,

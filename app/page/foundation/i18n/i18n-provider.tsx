@@ -7,6 +7,7 @@ import {
   useState,
   type ReactNode,
 } from 'react';
+import { readStoredText, writeStoredText } from '../store';
 import {
   isSupportedLanguage,
   languageDefinitions,
@@ -30,13 +31,8 @@ interface I18n {
 const I18nContext = createContext<I18n | null>(null);
 
 function storedLanguage(): Language {
-  try {
-    const stored = localStorage.getItem(storageKey);
-    if (isSupportedLanguage(stored)) return stored;
-  } catch {
-    // Without storage the page starts in English.
-  }
-  return 'en';
+  const stored = readStoredText(storageKey);
+  return isSupportedLanguage(stored) ? stored : 'en';
 }
 
 export function I18nProvider({ children }: { children: ReactNode }) {
@@ -45,11 +41,7 @@ export function I18nProvider({ children }: { children: ReactNode }) {
   const setLanguage = useCallback((code: string) => {
     if (!isSupportedLanguage(code)) return;
     setCurrent(code);
-    try {
-      localStorage.setItem(storageKey, code);
-    } catch {
-      // Then the choice lasts as long as the page.
-    }
+    writeStoredText(storageKey, code);
   }, []);
 
   // Before anything is painted, so that no text shows up in the wrong font or direction.

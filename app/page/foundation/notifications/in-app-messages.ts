@@ -11,6 +11,7 @@ import {
 } from 'firebase/firestore/lite';
 import { isRecord, readDateText, safeIsoDate, toMilliseconds } from '../../../shared/value-readers';
 import { getFirestoreDb } from '../firebase';
+import { formatDayAndMinute } from '../format';
 
 /** A word from Nimbrel's makers to one user. Times are ISO 8601 or another date text. */
 export interface InAppMessage {
@@ -91,15 +92,8 @@ export function messageTextDirection({ title, body }: InAppMessage): 'ltr' | 'rt
   return /[\u0590-\u08ff]/.test(`${title}\n${body}`) ? 'rtl' : 'ltr';
 }
 
-const timeFormat = new Intl.DateTimeFormat('en-US', {
-  month: 'short',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-});
-
 /** Where the user is; empty for no time. */
 export function formatMessageTime(time: string | null): string {
   const instant = toMilliseconds(time);
-  return instant === null ? '' : timeFormat.format(instant);
+  return instant === null ? '' : formatDayAndMinute(instant);
 }

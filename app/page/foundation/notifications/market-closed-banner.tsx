@@ -5,26 +5,14 @@ import { etDateOf } from '../../../shared/market-time';
 import { isTradingDay, marketEarlyClose } from '../../../shared/trading-calendar';
 import { apiHttp } from '../api';
 import { BidiText, useI18n } from '../i18n';
+import { readStoredText, writeStoredText } from '../store';
 import { IconButton } from '../ui';
 
 /** The market's date on which the user put the banner away. It lasts as long as the window. */
 const dismissedKey = 'nimbrel.marketClosedBanner.dismissed';
 
-function readDismissedDate(): string | null {
-  try {
-    return sessionStorage.getItem(dismissedKey);
-  } catch {
-    return null;
-  }
-}
-
-function storeDismissedDate(date: string): void {
-  try {
-    sessionStorage.setItem(dismissedKey, date);
-  } catch {
-    // Then it comes back when the page is loaded again.
-  }
-}
+const readDismissedDate = () => readStoredText(dismissedKey, 'session');
+const storeDismissedDate = (date: string) => writeStoredText(dismissedKey, date, 'session');
 
 /** What the calendar says before the server does, which also hears of unforeseen closings. */
 function expectsBanner(): boolean {

@@ -1,27 +1,17 @@
-/** The workspace offers a film after the first setup, as long as the app's session lasts. */
+import { readStoredText, removeStored, writeStoredText } from '../store';
+
+/** After the first setup the workspace offers a video, until the window closes. */
 const offerKey = 'nimbrel.onboarding.getStartedVideo.pending';
 
 export function offerFirstVideo(): void {
-  try {
-    sessionStorage.setItem(offerKey, '1');
-  } catch {
-    // Then the video is found in the help center only.
-  }
+  writeStoredText(offerKey, '1', 'session');
 }
 
 export function isFirstVideoOffered(): boolean {
-  try {
-    return sessionStorage.getItem(offerKey) === '1';
-  } catch {
-    return false;
-  }
+  return readStoredText(offerKey, 'session') === '1';
 }
 
-/** It was shown: the user opens it or not. */
+/** Call once the offer was shown, whether or not the user opened the video. */
 export function endFirstVideoOffer(): void {
-  try {
-    sessionStorage.removeItem(offerKey);
-  } catch {
-    // Where nothing can be removed, nothing was kept either.
-  }
+  removeStored(offerKey, 'session');
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/value-readers';
 import { createLogger } from '../logger';
-import { readStored, removeStored, writeStored } from '../storage';
+import { readStored, removeStored, writeStored } from '../store';
 import {
   aiAgentIds,
   brokerIds,

@@ -1,5 +1,5 @@
-import { useSyncExternalStore } from 'react';
 import type { AgentProbe, ConnectionStatus } from '../../../shared/onboarding';
+import { createStore, useStore } from '../store';
 import { getOnboardingPersistence, normalizePersistedOnboardingState } from './persistence';
 import {
   aiAgentIds,
@@ -14,34 +14,21 @@ import {
   type OnboardingStepId,
 } from './state';
 
-let state = createDefaultOnboardingState();
-const listeners = new Set<() => void>();
+const store = createStore(createDefaultOnboardingState());
 
-export const getOnboardingState = (): OnboardingState => state;
+export const getOnboardingState = store.get;
+export const subscribeOnboardingState = store.subscribe;
+/** Merges the fields into the state. */
+export const updateOnboardingState = store.set;
 
-export function subscribeOnboardingState(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
-
-export function useOnboardingState(): OnboardingState {
-  return useSyncExternalStore(subscribeOnboardingState, getOnboardingState);
-}
-
-/** Lays the fields over the state, or those that the function makes of the state. */
-export function updateOnboardingState(
-  change: Partial<OnboardingState> | ((state: OnboardingState) => Partial<OnboardingState>),
-): void {
-  state = { ...state, ...(typeof change === 'function' ? change(state) : change) };
-  for (const listener of listeners) listener();
-}
+export const useOnboardingState = (): OnboardingState => useStore(store);
 
 /** The first allowed step from a place in the wizard on, in the given direction. */
 function findStep(from: OnboardingStepId, direction: 1 | -1): OnboardingStepId {
   let index = onboardingStepIds.indexOf(from) + direction;
   while (
     onboardingStepIds[index] &&
-    !isStepAllowed(onboardingStepIds[index]!, state.broker.selected)
+    !isStepAllowed(onboardingStepIds[index]!, store.get().broker.selected)
   )
     index += direction;
   return onboardingStepIds[index] ?? from;

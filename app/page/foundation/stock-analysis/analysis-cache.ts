@@ -2,7 +2,7 @@ import type { AiProviderId } from '../../../shared/ai-providers';
 import type { StockAnalysis } from '../../../shared/stock-analysis';
 import { isRecord } from '../../../shared/value-readers';
 import type { Language } from '../i18n';
-import { readStored } from '../storage';
+import { readStored } from '../store';
 
 /** The last analysis of a symbol, for the times when no new one can be had. */
 export interface StockAnalysisCacheEntry {

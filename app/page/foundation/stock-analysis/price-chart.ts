@@ -1,5 +1,5 @@
-import { etTimeOf, MARKET_TIME_ZONE } from '../../../shared/market-time';
-import { formatCompact } from '../format';
+import { etTimeOf } from '../../../shared/market-time';
+import { formatCompact, formatEtDay } from '../format';
 
 /** What the small price chart of a symbol offers, in this order. */
 export const priceChartRanges = [
@@ -27,14 +27,8 @@ export function formatCompactVolume(value: number): string {
   ]);
 }
 
-const dayFormat = new Intl.DateTimeFormat('en-US', {
-  timeZone: MARKET_TIME_ZONE,
-  month: 'short',
-  day: '2-digit',
-});
-
 /** In Eastern Time: 09:35 within a day, Mar 07 over several. */
 export function formatEtChartTime(unixSeconds: number, intraday: boolean): string {
   const instant = unixSeconds * 1000;
-  return intraday ? (etTimeOf(instant) ?? '').slice(0, 5) : dayFormat.format(instant);
+  return intraday ? (etTimeOf(instant) ?? '').slice(0, 5) : formatEtDay(instant);
 }

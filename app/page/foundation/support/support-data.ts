@@ -6,7 +6,7 @@ import {
   normalizePersistedOnboardingState,
   readStoredOnboardingState,
 } from '../onboarding/persistence';
-import { readStored } from '../storage';
+import { readStored } from '../store';
 import { collectAppDiagnostics } from './app-diagnostics';
 import { buildOnboardingSnapshot } from './onboarding-snapshot';
 import { describeStrategy, strategyDocumentId } from './strategy-metadata';

@@ -1,8 +1,8 @@
 import { errorMessage } from '../../../shared/errors';
 import { isRecord } from '../../../shared/value-readers';
 import { createLogger } from '../../foundation/logger';
+import { createStoredValue, useStoredValue } from '../../foundation/store';
 import { toPositive } from '../orders/position-cash';
-import { subscribeStored } from '../subscribe-stored';
 
 /** What strategies may do by themselves in a day. Null blocks them until a limit is set. */
 export interface PreLiveRiskLimits {
@@ -14,8 +14,6 @@ export interface PreLiveRiskLimits {
   source: 'default' | 'user';
 }
 
-const storageKey = 'pre_live_risk_limits_v1';
-
 const defaults: PreLiveRiskLimits = {
   maxDailyLoss: 200,
   maxTradesPerDay: 5,
@@ -23,12 +21,11 @@ const defaults: PreLiveRiskLimits = {
   source: 'default',
 };
 
-/** Limits that can't be read are never taken for the defaults: somebody has chosen others. */
-export function readPreLiveRiskLimits(): PreLiveRiskLimits {
-  try {
-    const text = localStorage.getItem(storageKey);
-    if (!text) return defaults;
-    const stored: unknown = JSON.parse(text);
+const storedLimits = createStoredValue<PreLiveRiskLimits>({
+  key: 'pre_live_risk_limits_v1',
+  changeEvent: 'pre-live-risk-limits-change',
+  parse(stored) {
+    if (stored === undefined) return defaults;
     if (!isRecord(stored)) throw new Error('They are no record.');
     const { maxDailyLoss, maxTradesPerDay, updatedAt, source } = stored;
     const trades = toPositive(maxTradesPerDay);
@@ -38,12 +35,14 @@ export function readPreLiveRiskLimits(): PreLiveRiskLimits {
       updatedAt: typeof updatedAt === 'string' ? updatedAt : null,
       source: source === 'default' ? 'default' : 'user',
     };
-  } catch (error) {
+  },
+  // Unreadable limits block trading. The defaults might be looser than what the user chose.
+  recover(error) {
     createLogger('PreLiveRiskLimits').error('Failed to read limits:', errorMessage(error, ''));
     return { maxDailyLoss: null, maxTradesPerDay: null, updatedAt: null, source: 'user' };
-  }
-}
+  },
+});
 
-export function subscribePreLiveRiskLimits(listener: () => void): () => void {
-  return subscribeStored(storageKey, 'pre-live-risk-limits-change', listener);
-}
+export const readPreLiveRiskLimits = storedLimits.read;
+export const subscribePreLiveRiskLimits = storedLimits.subscribe;
+export const usePreLiveRiskLimits = (): PreLiveRiskLimits => useStoredValue(storedLimits);

@@ -1,6 +1,6 @@
 /** The day's last signals, kept in the browser under a key for each date in Eastern Time. */
 import { etDateOf, etTimeOf } from '../../../shared/market-time';
-import { createLogger } from '../../foundation/logger';
+import { listStoredKeys, readStored, removeStored, writeStored } from '../../foundation/store';
 
 export type SignalSide = 'LONG' | 'SHORT';
 
@@ -51,8 +51,6 @@ export interface SignalLogEntry extends SignalDetails {
 
 const MAX_ENTRIES = 20;
 
-const logger = createLogger('SignalLog');
-
 const keyOfToday = (prefix: string) => prefix + etDateOf(Date.now());
 
 export function makeSignal(
@@ -101,31 +99,16 @@ export function followPrice(
 }
 
 export function readSignals(prefix: string): readonly SignalLogEntry[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(keyOfToday(prefix)) ?? '[]');
-    return Array.isArray(stored) ? (stored as SignalLogEntry[]) : [];
-  } catch (error) {
-    logger.error('Error loading signal log:', error);
-    return [];
-  }
+  const stored = readStored(keyOfToday(prefix));
+  return Array.isArray(stored) ? (stored as SignalLogEntry[]) : [];
 }
 
-/** Under the date of this moment, so that a page left open overnight goes on in the new day. */
+/** Uses the current date's key, so that a page left open overnight continues in the new day. */
 export function writeSignals(prefix: string, signals: readonly SignalLogEntry[]): void {
-  try {
-    localStorage.setItem(keyOfToday(prefix), JSON.stringify(signals));
-  } catch (error) {
-    logger.error('Error saving signal log:', error);
-  }
+  writeStored(keyOfToday(prefix), signals);
 }
 
 export function removeOlderSignals(prefix: string): void {
-  try {
-    const today = keyOfToday(prefix);
-    for (const key of Object.keys(localStorage)) {
-      if (key.startsWith(prefix) && key !== today) localStorage.removeItem(key);
-    }
-  } catch (error) {
-    logger.error('Error cleaning up old logs:', error);
-  }
+  const today = keyOfToday(prefix);
+  for (const key of listStoredKeys(prefix)) if (key !== today) removeStored(key);
 }

@@ -7,32 +7,24 @@ import {
 import { isRecord } from '../../../shared/value-readers';
 import { fetchClientStrategies } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
+import { createStoredValue } from '../../foundation/store';
 import { queueStrategyMetadataSync } from '../../foundation/support';
-import { subscribeStored } from '../subscribe-stored';
-
-const storageKey = 'client_strategy_documents_v1';
-const changeEvent = 'client-strategy-store-change';
 
 const logger = createLogger('ClientStrategyStore');
 
-export function readClientStrategyDocuments(): ClientStrategyDocument[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(storageKey) ?? '[]');
-    return Array.isArray(stored) ? (stored as ClientStrategyDocument[]).filter(isRecord) : [];
-  } catch (error) {
+const cache = createStoredValue({
+  key: 'client_strategy_documents_v1',
+  changeEvent: 'client-strategy-store-change',
+  parse: (stored) =>
+    Array.isArray(stored) ? (stored as ClientStrategyDocument[]).filter(isRecord) : [],
+  recover(error) {
     logger.error('Failed to read strategies:', error);
     return [];
-  }
-}
+  },
+});
 
-function writeClientStrategyDocuments(strategies: ClientStrategyDocument[]): void {
-  localStorage.setItem(storageKey, JSON.stringify(strategies));
-  window.dispatchEvent(new Event(changeEvent));
-}
-
-export function subscribeClientStrategyDocuments(listener: () => void): () => void {
-  return subscribeStored(storageKey, changeEvent, listener);
-}
+export const readClientStrategyDocuments: () => ClientStrategyDocument[] = cache.read;
+export const subscribeClientStrategyDocuments = cache.subscribe;
 
 /** Takes over what is newer on the server and answers all strategies. Never fails. */
 export async function pullClientStrategies(): Promise<ClientStrategyDocument[]> {
@@ -50,7 +42,7 @@ export async function pullClientStrategies(): Promise<ClientStrategyDocument[]> 
     }
     strategies = sortStrategiesByUpdatedAt([...merged.values()]);
     strategies.forEach(queueStrategyMetadataSync);
-    writeClientStrategyDocuments(strategies);
+    cache.write(strategies);
   } catch (error) {
     logger.warn('Pull from server failed:', error);
   }

@@ -1,13 +1,14 @@
 import { RefreshCw } from 'lucide-react';
 import { useMemo, type ReactNode } from 'react';
+import type { DailyTradesView } from '../../foundation/api';
 import {
   absentFigure,
+  formatClock,
   formatMoney,
   formatPercent,
   formatPlainMoney,
   roundHalfAwayFromZero,
 } from '../../foundation/format';
-import type { DailyTradesView } from '../../foundation/api';
 import { BidiText, useI18n } from '../../foundation/i18n';
 import {
   Badge,
@@ -18,7 +19,6 @@ import {
   Table,
   type Column,
 } from '../../foundation/ui';
-import { formatClock } from '../broker-time';
 import { formatOrderPrice } from '../order-prices';
 import { groupExecutions, sumUpDay, tagOf, type DailyTradeGroup } from './group-executions';
 

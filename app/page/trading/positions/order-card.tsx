@@ -1,10 +1,11 @@
 import { useState } from 'react';
 import type { BrokerActionResult, BrokerOrder, OrderId } from '../../../shared/broker-records';
 import { apiHttp, requestErrorMessage } from '../../foundation/api';
+import { formatMoment } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { Badge, Button, classNames } from '../../foundation/ui';
-import { formatMoment, parseBrokerTime } from '../broker-time';
+import { parseBrokerTime } from '../broker-time';
 import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
 import { CardFigure } from './card-figure';

@@ -4,6 +4,7 @@ import type { BrokerPosition } from '../../../shared/broker-records';
 import {
   absentFigure,
   formatFixed,
+  formatMoment,
   formatSignedPercent,
   isFigure,
   roundHalfAwayFromZero,
@@ -11,7 +12,7 @@ import {
 } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, classNames } from '../../foundation/ui';
-import { formatMoment, parseBrokerTime } from '../broker-time';
+import { parseBrokerTime } from '../broker-time';
 import { formatOrderPrice } from '../order-prices';
 import { CardFigure } from './card-figure';
 import type { PositionFigures, Result } from './position-figures';

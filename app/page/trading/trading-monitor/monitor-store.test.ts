@@ -63,7 +63,7 @@ beforeEach(() => {
 describe('the monitor', () => {
   it('opens on the newest trading day and its month, without a chart', async () => {
     const store = await openMonitor();
-    expect(store.getState()).toMatchObject({
+    expect(store.get()).toMatchObject({
       ...{ selectedDate: '2026-03-05', selectedMonth: '2026-03', selectedSymbol: 'ALL' },
       ...{ dayLoading: false, monthlyLoading: false, symbolChoices: ['ALL', 'AAPL', 'TSLA'] },
     });
@@ -75,7 +75,7 @@ describe('the monitor', () => {
     const nothing = { ...summaryOf('-'), date: null };
     api.getTradingPerformanceSummary.mockResolvedValueOnce(nothing);
     const store = await openMonitor();
-    expect(store.getState()).toMatchObject({ selectedDate: '', selectedMonth: '', monthly: null });
+    expect(store.get()).toMatchObject({ selectedDate: '', selectedMonth: '', monthly: null });
     expect(api.getTradingPerformanceMonthly).not.toHaveBeenCalled();
   });
 
@@ -84,16 +84,16 @@ describe('the monitor', () => {
     await store.changeSymbol('TSLA');
     const request = { barSize: '1 min', duration: '1 D', extendedHours: true };
     expect(api.getTradingMonitorOhlc.mock.calls).toEqual([['TSLA', '2026-03-05', request]]);
-    expect(store.getState()).toMatchObject({ dayBars: [{ date: 'TSLA' }], chartBarSize: '1 min' });
+    expect(store.get()).toMatchObject({ dayBars: [{ date: 'TSLA' }], chartBarSize: '1 min' });
 
     // A day without trades: the chart of the symbol may still tell why.
     await store.selectDay('2026-03-04');
-    expect(store.getState()).toMatchObject({ selectedSymbol: 'TSLA', symbolChoices: [] });
+    expect(store.get()).toMatchObject({ selectedSymbol: 'TSLA', symbolChoices: [] });
     expect(api.getTradingMonitorOhlc).toHaveBeenCalledTimes(2);
 
     await store.selectDay('2026-03-02');
-    expect(store.getState()).toMatchObject({ selectedSymbol: 'ALL', dayBars: [] });
-    expect(hasChart(store.getState())).toBe(false);
+    expect(store.get()).toMatchObject({ selectedSymbol: 'ALL', dayBars: [] });
+    expect(hasChart(store.get())).toBe(false);
     await store.selectDay('2026-03-02');
     expect(api.getTradingPerformanceSummary).toHaveBeenCalledTimes(4);
   });
@@ -104,13 +104,13 @@ describe('the monitor', () => {
     expect(api.getTradingPerformanceMonthly).toHaveBeenCalledOnce();
     await store.stepMonth('older');
     await settle();
-    expect(store.getState()).toMatchObject({
+    expect(store.get()).toMatchObject({
       ...{ selectedMonth: '2026-02', selectedDate: '2026-02-26' },
     });
     await store.selectDay('2026-03-02');
     await store.chooseMonth('2026-03');
     await settle();
-    expect(store.getState().selectedDate).toBe('2026-03-02');
+    expect(store.get().selectedDate).toBe('2026-03-02');
   });
 
   it('shows the day that was chosen last, whichever answer comes last', async () => {
@@ -124,11 +124,11 @@ describe('the monitor', () => {
     );
     const slow = store.selectDay('2026-03-02');
     await settle();
-    expect(store.getState().dayLoading).toBe(true);
+    expect(store.get().dayLoading).toBe(true);
     await store.selectDay('2026-02-26');
     answerLate(chartOf('the wrong day'));
     await slow;
-    expect(store.getState()).toMatchObject({
+    expect(store.get()).toMatchObject({
       ...{ selectedDate: '2026-02-26', dayBars: [{ date: 'AAPL' }], dayLoading: false },
     });
   });
@@ -141,7 +141,7 @@ describe('a failure', () => {
     const store = await openMonitor();
     api.getTradingPerformanceSummary.mockRejectedValueOnce(failure);
     await store.selectDay('2026-03-02');
-    expect(store.getState()).toMatchObject({
+    expect(store.get()).toMatchObject({
       ...{ summary: null, dayLoading: false, symbolChoices: ['ALL', 'AAPL', 'TSLA'] },
       pageError: 'Unable to load trading performance data. Please try again.',
     });
@@ -152,17 +152,17 @@ describe('a failure', () => {
     const unsupported = new ApiRequestError('', 400, { success: false, error: reason });
     api.getTradingPerformanceSummary.mockRejectedValueOnce(unsupported);
     const store = await openMonitor();
-    expect(store.getState().pageError).toBe(`Unable to load trading performance data. ${reason}`);
+    expect(store.get().pageError).toBe(`Unable to load trading performance data. ${reason}`);
     api.refreshTradingPerformance.mockRejectedValueOnce(unsupported);
     await store.syncTrades();
-    expect(store.getState().pageError).toBe(`Trade sync failed. ${reason}`);
+    expect(store.get().pageError).toBe(`Trade sync failed. ${reason}`);
   });
 
   it('of a month leaves the last one in sight', async () => {
     const store = await openMonitor();
     api.getTradingPerformanceMonthly.mockRejectedValueOnce(failure);
     await store.stepMonth('older');
-    expect(store.getState()).toMatchObject({
+    expect(store.get()).toMatchObject({
       ...{ monthly: { month: '2026-03' }, monthlyLoading: false },
       monthlyError: 'Unable to load monthly performance. Please try again.',
     });
@@ -175,7 +175,7 @@ describe('a failure', () => {
     const store = await openMonitor();
     api.getTradingMonitorOhlc.mockImplementationOnce(answer);
     await store.changeSymbol('AAPL');
-    expect(store.getState()).toMatchObject({
+    expect(store.get()).toMatchObject({
       ...{ dayBars: [], chartBarSize: null, chartError: 'Unable to load price action.' },
       ...{ pageError: null, dayLoading: false },
     });
@@ -185,14 +185,14 @@ describe('a failure', () => {
     const store = await openMonitor();
     api.refreshTradingPerformance.mockRejectedValueOnce(failure);
     await store.syncTrades();
-    expect(store.getState()).toMatchObject({
+    expect(store.get()).toMatchObject({
       ...{ syncing: false, summary: { date: '2026-03-05' } },
       pageError: 'Trade sync failed. Local performance data may still be available.',
     });
     expect(api.getTradingPerformanceSummary).toHaveBeenCalledOnce();
 
     await store.syncTrades();
-    expect(store.getState()).toMatchObject({ pageError: null, syncing: false });
+    expect(store.get()).toMatchObject({ pageError: null, syncing: false });
     expect(api.getTradingPerformanceSummary).toHaveBeenLastCalledWith('2026-03-05', 'ALL');
     expect(api.getTradingPerformanceMonthly).toHaveBeenCalledTimes(2);
   });

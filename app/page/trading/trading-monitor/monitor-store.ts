@@ -5,6 +5,7 @@ import type {
 } from '../../../shared/trading-performance';
 import { ApiRequestError, requestErrorMessage, type tradingApi } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
+import { createStore } from '../../foundation/store';
 
 const logger = createLogger('TradingMonitor');
 
@@ -69,13 +70,7 @@ type PerformanceCalls = Pick<
 
 /** What the monitor shows and what the user can do with it. Lives as long as the screen. */
 export function createMonitorStore(api: PerformanceCalls) {
-  let state = openingState;
-  const listeners = new Set<() => void>();
-
-  function change(changes: Partial<MonitorState>): void {
-    state = { ...state, ...changes };
-    for (const listener of listeners) listener();
-  }
+  const { get, set: change, subscribe } = createStore(openingState);
 
   /** Of several requests of a kind under way, only the newest may change anything. */
   function newestOnly() {
@@ -95,9 +90,9 @@ export function createMonitorStore(api: PerformanceCalls) {
   const noChart = { dayBars: [], chartBarSize: null };
 
   async function readChart(): Promise<Partial<MonitorState>> {
-    if (!hasChart(state)) return noChart;
+    if (!hasChart(get())) return noChart;
     try {
-      const reply = await api.getTradingMonitorOhlc(state.selectedSymbol, state.selectedDate, {
+      const reply = await api.getTradingMonitorOhlc(get().selectedSymbol, get().selectedDate, {
         barSize: '1 min',
         duration: '1 D',
         extendedHours: true,
@@ -123,7 +118,7 @@ export function createMonitorStore(api: PerformanceCalls) {
         selectedSymbol: summary.symbol ?? symbol ?? allSymbols,
       });
       if (!isNewest) return;
-      if (summary.date && !state.selectedMonth) void chooseMonth(summary.date.slice(0, 7));
+      if (summary.date && !get().selectedMonth) void chooseMonth(summary.date.slice(0, 7));
       apply(await readChart());
     } catch (error) {
       logger.error('Failed to load trading performance summary', error);
@@ -142,11 +137,11 @@ export function createMonitorStore(api: PerformanceCalls) {
 
   async function selectDay(day: string): Promise<void> {
     change({ selectedDate: day });
-    await loadDay(day, state.selectedSymbol);
+    await loadDay(day, get().selectedSymbol);
   }
 
   async function loadMonth(): Promise<void> {
-    const month = state.selectedMonth || state.selectedDate.slice(0, 7);
+    const month = get().selectedMonth || get().selectedDate.slice(0, 7);
     if (!month) return;
     const apply = beginMonth();
     apply({ monthlyLoading: true, monthlyError: null });
@@ -155,7 +150,7 @@ export function createMonitorStore(api: PerformanceCalls) {
       const isNewest = apply({ monthly, selectedMonth: monthly.month ?? month });
       const days = monthly.daily.map(({ date }) => date);
       const latest = days.at(-1);
-      if (isNewest && latest && !days.includes(state.selectedDate)) void selectDay(latest);
+      if (isNewest && latest && !days.includes(get().selectedDate)) void selectDay(latest);
     } catch (error) {
       logger.error('Failed to load monthly performance summary', error);
       apply({
@@ -175,27 +170,24 @@ export function createMonitorStore(api: PerformanceCalls) {
   }
 
   return {
-    getState: () => state,
-    subscribe: (listener: () => void) => {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    get,
+    subscribe,
 
     /** Shows the newest trading day and its month. */
     open: () => loadDay(),
     chooseMonth,
 
     async selectDay(day: string): Promise<void> {
-      if (day !== state.selectedDate) await selectDay(day);
+      if (day !== get().selectedDate) await selectDay(day);
     },
 
     async changeSymbol(symbol: string): Promise<void> {
       change({ selectedSymbol: symbol });
-      await loadDay(state.selectedDate, symbol);
+      await loadDay(get().selectedDate, symbol);
     },
 
     async stepMonth(direction: 'older' | 'newer'): Promise<void> {
-      const month = state.monthly?.[direction === 'older' ? 'previousMonth' : 'nextMonth'];
+      const month = get().monthly?.[direction === 'older' ? 'previousMonth' : 'nextMonth'];
       if (month) await chooseMonth(month);
     },
 
@@ -204,7 +196,7 @@ export function createMonitorStore(api: PerformanceCalls) {
       change({ syncing: true, pageError: null });
       try {
         await api.refreshTradingPerformance();
-        await loadDay(state.selectedDate, state.selectedSymbol);
+        await loadDay(get().selectedDate, get().selectedSymbol);
         await loadMonth();
       } catch (error) {
         logger.error('Failed to refresh trading performance data', error);

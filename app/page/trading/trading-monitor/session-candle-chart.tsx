@@ -1,6 +1,5 @@
 import { Maximize2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { MARKET_TIME_ZONE } from '../../../shared/market-time';
 import type { MarketBar } from '../../../shared/market-bars';
 import {
   addPriceSeries,
@@ -10,6 +9,7 @@ import {
   type MarketChart,
   type PriceSeries,
 } from '../../foundation/charts';
+import { formatEtMinute } from '../../foundation/format';
 import { Badge, Button, classNames, Spinner } from '../../foundation/ui';
 import { formatOrderPrice } from '../order-prices';
 
@@ -110,12 +110,6 @@ export function SessionCandleChart({
   );
 }
 
-const clock = new Intl.DateTimeFormat(undefined, {
-  timeZone: MARKET_TIME_ZONE,
-  hour: '2-digit',
-  minute: '2-digit',
-});
-
 function BarReadout({ bar: { time, open, high, low, close } }: { bar: Candle }) {
   const prices = [
     { name: 'O', price: open, colour: 'text-soft' },
@@ -125,7 +119,7 @@ function BarReadout({ bar: { time, open, high, low, close } }: { bar: Candle }) 
   ];
   return (
     <p className="figure flex min-w-0 gap-2.5 font-mono">
-      <span>{clock.format(time * 1000)}</span>
+      <span>{formatEtMinute(time * 1000)}</span>
       {prices.map(({ name, price, colour }) => (
         <span key={name}>
           {name} <span className={colour}>{formatOrderPrice(price)}</span>

@@ -1,5 +1,6 @@
-import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { tradingApi } from '../../foundation/api';
+import { useStore } from '../../foundation/store';
 import { classNames, Spinner } from '../../foundation/ui';
 import { CalendarCard } from './calendar-card';
 import { DaySection } from './day-section';
@@ -15,7 +16,7 @@ const noDays: DayResult[] = [];
 /** What past trading has brought: a month at a time, and a day at a time. In English only. */
 export function TradingMonitor() {
   const [store] = useState(() => createMonitorStore(tradingApi));
-  const state = useSyncExternalStore(store.subscribe, store.getState);
+  const state = useStore(store);
   useEffect(() => void store.open(), [store]);
 
   const { summary, monthly, pageError } = state;

@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from 'react';
 import { copilotAlertToStrategyDocument } from '../../foundation/copilot';
+import { useStore } from '../../foundation/store';
 import { useClientStrategyEvaluations } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { toSignalSide, type SignalEvent } from '../strategies/signal-events';
 import { useSymbolContexts } from '../strategies/use-symbol-contexts';
 import { describeFiring, markAlertFired } from './fire-alert';

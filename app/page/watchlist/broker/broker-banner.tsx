@@ -1,8 +1,8 @@
 import { RotateCw } from 'lucide-react';
 import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
 import { Button, StatusDot } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { canRestartIbGateway, restartIbGateway } from './ib-gateway';
 
 /** Says what keeps the broker away, as long as it is, and offers what may help. */

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import type { AccountReply, DailyTradesReply } from '../../../shared/broker-records';
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
-import { listen } from '../connection/listen';
+import { listen } from '../../foundation/live';
+import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { applyAccount, loadAccount } from './account';
 import { applyDailyTrades, loadDailyTrades } from './daily-trades';
 

@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import { isFigure, type Figure } from '../../foundation/format';
-import { listen } from '../connection/listen';
+import { listen } from '../../foundation/live';
+import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
-import { useStore } from '../desk/store';
 
 /** Follows the prices of all positions, also of those that aren't watched. */
 export function useLivePositionPrices({ broker, connection, subscriptions }: Desk): void {

@@ -8,8 +8,8 @@ import type {
 import type { MarketBar } from '../../../shared/market-bars';
 import { etDateOf } from '../../../shared/market-time';
 import type { ApiSocket } from '../../foundation/api';
+import { listen } from '../../foundation/live';
 import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
-import { listen } from '../connection/listen';
 import type { Desk } from '../desk/desk';
 import type { LiveStatus } from '../types';
 

@@ -1,5 +1,5 @@
+import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import type { SelectedQuote } from '../types';
 
 /**

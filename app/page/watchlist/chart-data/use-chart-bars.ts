@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
+import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
 import { idleStatusOf, isFeedLive, newChart } from '../desk/states';
-import { useStore } from '../desk/store';
 import { followDay } from './follow-day';
 import { keepDay } from './keep-day';
 

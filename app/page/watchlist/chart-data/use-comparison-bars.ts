@@ -2,12 +2,12 @@ import { useEffect } from 'react';
 import { errorMessage } from '../../../shared/errors';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
+import { listen } from '../../foundation/live';
+import { useStore } from '../../foundation/store';
 import { fetchTradingDay } from '../bars/fetch-trading-day';
 import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
-import { listen } from '../connection/listen';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
-import { useStore } from '../desk/store';
 import { isMarketAsleep } from '../market-day';
 import { compareWith } from './comparison';
 

@@ -1,13 +1,7 @@
 import type { MarketBar } from '../../../shared/market-bars';
-import { etTimeOf, MARKET_TIME_ZONE } from '../../../shared/market-time';
+import { etTimeOf } from '../../../shared/market-time';
+import { formatEtDate } from '../../foundation/format';
 import type { ChartHoverData } from '../types';
-
-const day = new Intl.DateTimeFormat('en-US', {
-  timeZone: MARKET_TIME_ZONE,
-  month: 'short',
-  day: 'numeric',
-  year: 'numeric',
-});
 
 const percentSince = (base: number | null | undefined, price: number) =>
   base && base > 0 ? ((price - base) / base) * 100 : null;
@@ -33,7 +27,7 @@ export function describeHover(
   const comparisonPrice = findBar(comparisonBars, time)?.close ?? null;
   const comparisonBase = comparisonBars.find((compared) => compared.close > 0)?.close;
   return {
-    date: day.format(Date.parse(date)),
+    date: formatEtDate(Date.parse(date)),
     time: etTimeOf(date)!,
     open,
     high,

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/value-readers';
-import { readStored, writeStored } from '../../foundation/storage';
+import { readStored, writeStored } from '../../foundation/store';
 
 /** A place on a chart that holds in every bar size. */
 export interface ChartPoint {

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useMemo } from 'react';
 import type { MarketBar } from '../../../shared/market-bars';
 import { absentFigure, formatInteger, formatSignedPercent } from '../../foundation/format';
+import { useStore, type Store } from '../../foundation/store';
 import { classNames } from '../../foundation/ui';
 import { formatOrderPrice } from '../../trading';
 import type { ComparisonState } from '../desk/states';
-import { useStore, type Store } from '../desk/store';
 import type { ChartHoverData } from '../types';
 import { describeHover } from './describe-hover';
 

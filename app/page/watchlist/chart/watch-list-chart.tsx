@@ -4,10 +4,10 @@ import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records
 import type { MarketBar } from '../../../shared/market-bars';
 import type { PriceChartType } from '../../foundation/charts';
 import { useI18n } from '../../foundation/i18n';
+import { createStore } from '../../foundation/store';
 import { Button, classNames } from '../../foundation/ui';
 import { DrawingToolbar, type OrderEditRequest } from '../../trading';
 import type { ComparisonState } from '../desk/states';
-import { createStore } from '../desk/store';
 import type { AiChartAnnotation, ChartHoverData, VisibleChartBar } from '../types';
 import { ChartCanvas } from './chart-canvas';
 import { ChartWaiting, ComparisonStatus } from './chart-notices';

@@ -5,7 +5,8 @@
  */
 import { createContext, use } from 'react';
 import { resolveAiProviderPreference } from '../../foundation/agents';
-import { createLiveSubscriptions, type LiveSubscriptions } from '../connection/live-subscriptions';
+import { createLiveSubscriptions, type LiveSubscriptions } from '../../foundation/live';
+import { createStore, type Store } from '../../foundation/store';
 import { readPredictions } from '../direction/prediction-store';
 import { isRailStoredCollapsed, loadWatchlist } from '../list/stored-watchlist';
 import {
@@ -26,7 +27,6 @@ import {
   type PanelsState,
   type StrategiesState,
 } from './states';
-import { createStore, type Store } from './store';
 
 export interface PriceSample {
   /** Milliseconds since 1970. */

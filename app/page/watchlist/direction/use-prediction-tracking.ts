@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
+import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { resolvePredictions } from './resolve-predictions';
 
 const LOOK_EVERY_MS = 1_000;

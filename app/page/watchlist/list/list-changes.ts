@@ -1,6 +1,6 @@
 /** The only places that change the list: they keep its symbols and its rows the same. */
 import type { ListState } from '../desk/states';
-import type { Store } from '../desk/store';
+import type { Store } from '../../foundation/store';
 import type { WatchlistItem } from '../types';
 import { createWatchlistItem } from './items';
 

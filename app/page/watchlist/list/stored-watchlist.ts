@@ -2,6 +2,7 @@
 import { normalizeSymbol } from '../../../shared/symbols';
 import { localCloud } from '../../foundation/firebase';
 import { createLogger } from '../../foundation/logger';
+import { readStoredText, writeStoredText } from '../../foundation/store';
 import { queueWatchlistSummarySync } from '../../foundation/support';
 import type { ListState } from '../desk/states';
 import type { WatchlistItem } from '../types';
@@ -25,31 +26,13 @@ export function toListState(items: readonly WatchlistItem[], selected: string | 
   };
 }
 
-/** Null for nothing stored, also where the browser stores nothing at all. */
-function read(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
-let isRefused = false;
-
+/** Skips unchanged text: the list is saved on every price update. */
 function write(key: string, text: string): void {
-  if (read(key) === text) return;
-  try {
-    localStorage.setItem(key, text);
-    isRefused = false;
-  } catch (error) {
-    // Told once: the list is saved with every price that changes a close.
-    if (!isRefused) logger.error('Error saving watchlist:', error);
-    isRefused = true;
-  }
+  if (readStoredText(key) !== text) writeStoredText(key, text);
 }
 
 function readItems(): WatchlistItem[] {
-  const text = read(watchlistKey);
+  const text = readStoredText(watchlistKey);
   if (!text) return defaultSymbols.map((symbol) => createWatchlistItem(symbol));
   try {
     const stored: unknown = JSON.parse(text);
@@ -64,7 +47,7 @@ function readItems(): WatchlistItem[] {
 export function loadWatchlist(): ListState {
   const items = readItems();
   const isListed = (wanted: string) => items.some(({ symbol }) => symbol === wanted);
-  const last = normalizeSymbol(read(selectedKey));
+  const last = normalizeSymbol(readStoredText(selectedKey));
   const selected = [last, defaultSelection].find(isListed) ?? items[0]?.symbol ?? null;
   return toListState(items, selected);
 }
@@ -94,7 +77,7 @@ const ROOMY_WIDTH = 1280;
 
 /** As the user left it; before that, as the window has room. */
 export function isRailStoredCollapsed(): boolean {
-  const stored = read(railKey);
+  const stored = readStoredText(railKey);
   return stored === null ? window.innerWidth < ROOMY_WIDTH : stored === '1';
 }
 

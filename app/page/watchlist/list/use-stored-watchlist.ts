@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { normalizeSymbol } from '../../../shared/symbols';
+import { subscribeOtherWindows, useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { readStoredItems } from './items';
 import { addSymbol } from './list-changes';
 import { selectSymbol } from './select-symbol';
@@ -63,14 +63,13 @@ export function useStoredWatchlist(desk: Desk): void {
       addSymbol(list, symbol);
       selectSymbol(desk, symbol);
     }
-    function takeList({ key, newValue }: StorageEvent) {
-      if (key === watchlistKey && newValue) takeOver(desk, newValue);
-    }
     window.addEventListener(updatedEvent, takeSymbol);
-    window.addEventListener('storage', takeList);
+    const unsubscribe = subscribeOtherWindows(watchlistKey, (text) => {
+      if (text) takeOver(desk, text);
+    });
     return () => {
       window.removeEventListener(updatedEvent, takeSymbol);
-      window.removeEventListener('storage', takeList);
+      unsubscribe();
     };
   }, [desk, list]);
 }

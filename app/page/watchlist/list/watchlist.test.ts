@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
-import { createStore } from '../desk/store';
+import { createStore } from '../../foundation/store';
 import { addSymbol, changeItem, removeSymbol } from './list-changes';
 import { loadWatchlist, saveSelectedSymbol, saveWatchlist, watchlistKey } from './stored-watchlist';
 

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
+import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { fetchRealtimeNewsFeed } from './news-feed';
 
 /** For the news panel: reads the news when it opens and when another publisher is chosen. */

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
 import type { MarketBar } from '../../../shared/market-bars';
+import { useStore } from '../../foundation/store';
 import { WatchListChart } from '../chart/watch-list-chart';
 import { useDesk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { ChartToolbar } from './chart-toolbar';
 import { editOrder } from './workspace-actions';
 

@@ -12,10 +12,10 @@ import { useState, type SubmitEvent } from 'react';
 import { normalizeSymbol } from '../../../shared/symbols';
 import type { PriceChartType } from '../../foundation/charts';
 import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
 import { Button, IconButton, TextField } from '../../foundation/ui';
 import { compareWith } from '../chart-data/comparison';
 import { useDesk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { launchStockAnalysis } from './stock-analysis';
 
 const barSizes = [

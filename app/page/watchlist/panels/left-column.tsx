@@ -1,7 +1,7 @@
 import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
 import { Tabs } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { PortfolioTab } from './portfolio-tab';
 import { WatchList } from './watch-list';
 import { openPortfolio } from './workspace-actions';

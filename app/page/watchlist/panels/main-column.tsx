@@ -1,9 +1,9 @@
 import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
 import { DailyTradesPanel } from '../../trading';
 import { BrokerBanner } from '../broker/broker-banner';
 import { loadDailyTrades } from '../broker/daily-trades';
 import { useDesk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { StrategyDesk } from '../strategies/strategy-desk';
 import { ChartCard } from './chart-card';
 import { ComingPanel } from './coming-panel';

@@ -1,10 +1,10 @@
 import { PanelRightClose, PanelRightOpen, Sparkles } from 'lucide-react';
 import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
 import { IconButton, Tabs } from '../../foundation/ui';
 import { TradingOrdersPanel } from '../../trading';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import { useDesk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { ComingPanel } from './coming-panel';
 import { foldRail } from './workspace-actions';
 

@@ -1,7 +1,7 @@
 import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
 import { Dialog } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { closeStockAnalysis } from './stock-analysis';
 
 /** Holds the place of the AI analysis of the selected symbol. */

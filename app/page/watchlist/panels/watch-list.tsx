@@ -2,9 +2,9 @@ import { ListPlus, Plus } from 'lucide-react';
 import { useState, type KeyboardEvent, type SubmitEvent } from 'react';
 import { normalizeSymbol, normalizeSymbolList } from '../../../shared/symbols';
 import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
 import { EmptyState, IconButton, TextField } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { addSymbol } from '../list/list-changes';
 import { WatchlistRow } from './watchlist-row';
 

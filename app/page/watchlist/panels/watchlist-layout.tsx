@@ -12,8 +12,8 @@
  * What isn't there yet is a `ComingPanel`.
  */
 import { UpdateDownloadProgress } from '../../foundation/notifications';
+import { useStore } from '../../foundation/store';
 import { useDesk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { GetStartedVideo } from './get-started-video';
 import { LeftColumn } from './left-column';
 import { MainColumn } from './main-column';

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { createLogger } from '../../foundation/logger';
+import { useStore } from '../../foundation/store';
 import { fetchTradingDay } from '../bars/fetch-trading-day';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
-import { useStore } from '../desk/store';
 import { currentTradingDate } from '../market-day';
 import { applySnapshot } from './apply-snapshot';
 import {

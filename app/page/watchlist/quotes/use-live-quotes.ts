@@ -5,10 +5,10 @@ import type {
   LiveBarStatusEvent,
   LiveTickEvent,
 } from '../../../shared/live-bars';
-import { listen } from '../connection/listen';
+import { listen } from '../../foundation/live';
+import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
 import { idleStatusOf, isFeedLive } from '../desk/states';
-import { useStore } from '../desk/store';
 import { changeItem, changeItems } from '../list/list-changes';
 import type { LiveStatus } from '../types';
 import { readLiveBar, readLiveTick } from './live-updates';

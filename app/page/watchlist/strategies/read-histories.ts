@@ -1,8 +1,8 @@
 import type { LiveBarStatusEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { ApiSocket } from '../../foundation/api';
+import { listen } from '../../foundation/live';
 import { createLogger } from '../../foundation/logger';
-import { listen } from '../connection/listen';
 import { currentTradingDate } from '../market-day';
 import type { StrategySubscriptionPair } from '../types';
 import { joinHistory } from './strategy-series';

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import { etDateOf } from '../../../shared/market-time';
-import { listen } from '../connection/listen';
+import { listen } from '../../foundation/live';
+import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { currentTradingDate, isMarketAsleep } from '../market-day';
 import { takeLiveBar, takeLivePrice } from './live-series';
 

@@ -2,14 +2,13 @@ import { useEffect, useMemo, useState } from 'react';
 import { resolveRunScopeSymbols } from '../../../shared/run-scope';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { normalizeSymbolList } from '../../../shared/symbols';
+import { useStore } from '../../foundation/store';
 import {
-  readPreLiveRiskLimits,
-  subscribePreLiveRiskLimits,
+  usePreLiveRiskLimits,
   useClientStrategyEvaluations,
   useClientStrategyExecution,
 } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import { describeExecution, describeMatch, type SignalEvent } from './signal-events';
 import { useSymbolContexts } from './use-symbol-contexts';
 
@@ -44,8 +43,7 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
 }
 
 function useRiskLimits() {
-  const [limits, setLimits] = useState(readPreLiveRiskLimits);
-  useEffect(() => subscribePreLiveRiskLimits(() => setLimits(readPreLiveRiskLimits())), []);
+  const limits = usePreLiveRiskLimits();
   return limits;
 }
 

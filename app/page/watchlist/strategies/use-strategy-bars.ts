@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { MarketBar } from '../../../shared/market-bars';
+import { useStore } from '../../foundation/store';
 import { fetchTradingDay } from '../bars/fetch-trading-day';
 import { liveBarLimit } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
-import { useStore } from '../desk/store';
 import type { StrategySubscriptionPair } from '../types';
 import { fetchBackgroundOhlc } from './background-bars';
 import { readHistories } from './read-histories';

@@ -7,13 +7,13 @@ import {
   loadCopilotAlerts,
   subscribeCopilotAlerts,
 } from '../../foundation/copilot';
+import { useStore } from '../../foundation/store';
 import {
   pullClientStrategies,
   readClientStrategyDocuments,
   subscribeClientStrategyDocuments,
 } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
-import { useStore } from '../desk/store';
 import type { StrategySubscriptionPair } from '../types';
 import { getStrategySubscriptionPairs, subscriptionPairsKey } from './subscription-pairs';
 

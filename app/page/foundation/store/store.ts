@@ -1,12 +1,14 @@
 import { useSyncExternalStore } from 'react';
 
-/** A piece of the screen's state that lives outside React, so that a change repaints only readers. */
+/** State that lives outside React, so that a change re-renders only the components that read it. */
 export interface Store<State extends object> {
   get: () => State;
-  /** Lays the fields over the state, or those that the function makes of it. */
+  /** Merges the fields into the state. Listeners are called only if a field changed. */
   set: (change: Partial<State> | ((state: State) => Partial<State>)) => void;
   subscribe: (listener: () => void) => () => void;
 }
+
+type ReadableStore<State extends object> = Pick<Store<State>, 'get' | 'subscribe'>;
 
 export function createStore<State extends object>(initial: State): Store<State> {
   let state = initial;
@@ -28,12 +30,12 @@ export function createStore<State extends object>(initial: State): Store<State> 
 }
 
 /**
- * Draws anew only when what is selected becomes another value. So select a field, or a value made of
- * fields that compares equal (a number, a text): a new object each time would never come to rest.
+ * Returns the state, or the selected part of it, and re-renders only when that changes. Select a
+ * field or a primitive: a selector that builds a new object on each call loops forever.
  */
-export function useStore<State extends object, Value>(
-  store: Store<State>,
-  select: (state: State) => Value,
+export function useStore<State extends object, Value = State>(
+  store: ReadableStore<State>,
+  select: (state: State) => Value = (state) => state as unknown as Value,
 ): Value {
   return useSyncExternalStore(store.subscribe, () => select(store.get()));
 }

@@ -1,9 +1,9 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useStore } from '../../foundation/store';
 import { addSymbol, changeItem } from '../list/list-changes';
 import { createDesk, DeskContext, useDesk } from './desk';
-import { useStore } from './store';
 
 /** What was drawn, in order. */
 const drawn: string[] = [];

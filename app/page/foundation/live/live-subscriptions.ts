@@ -4,7 +4,7 @@ import type {
   LiveBarsSubscribeAck,
   LiveBarStatusEvent,
 } from '../../../shared/live-bars';
-import type { ApiSocket } from '../../foundation/api';
+import type { ApiSocket } from '../api';
 import { listen } from './listen';
 
 /** Hears once for each pair that had to be asked for, not for one that was live already. */

@@ -1,5 +1,5 @@
 import type { ServerToPageEvents } from '../../../shared/event-channel';
-import type { ApiSocket } from '../../foundation/api';
+import type { ApiSocket } from '../api';
 
 type Listeners = Partial<ServerToPageEvents & { connect: () => void; disconnect: () => void }>;
 

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { LiveBarsRequest, LiveBarsSubscribeAck } from '../../../shared/live-bars';
-import type { ApiSocket } from '../../foundation/api';
+import type { ApiSocket } from '../api';
 import { createLiveSubscriptions } from './live-subscriptions';
 
 /** A connection that writes down what it is asked for, and answers when it is told to. */

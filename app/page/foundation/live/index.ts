@@ -1,0 +1,6 @@
+export { listen } from './listen';
+export {
+  createLiveSubscriptions,
+  type LiveSubscriptions,
+  type OnSubscribed,
+} from './live-subscriptions';

@@ -1,0 +1,11 @@
+export {
+  listStoredKeys,
+  readStored,
+  readStoredText,
+  removeStored,
+  subscribeOtherWindows,
+  writeStored,
+  writeStoredText,
+} from './storage';
+export { createStore, useStore, type Store } from './store';
+export { createStoredValue, useStoredValue, type StoredValue } from './stored-value';

@@ -1,0 +1,84 @@
+/**
+ * The page's only access to browser storage. Storage may be full, disabled or edited by hand, so
+ * nothing here throws: reads return null and writes return false.
+ */
+import { createLogger } from '../logger';
+
+/** `local` survives restarts and is shared by all windows; `session` ends with the window. */
+export type StorageScope = 'local' | 'session';
+
+const logger = createLogger('Storage');
+
+/** Keys whose last write failed. Some are written on every tick, so each is logged once. */
+const failingKeys = new Set<string>();
+
+const storageOf = (scope: StorageScope) => (scope === 'local' ? localStorage : sessionStorage);
+
+/** Returns the raw text under the key, or null. */
+export function readStoredText(key: string, scope: StorageScope = 'local'): string | null {
+  try {
+    return storageOf(scope).getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** Returns whether the text was saved. */
+export function writeStoredText(key: string, text: string, scope: StorageScope = 'local'): boolean {
+  try {
+    storageOf(scope).setItem(key, text);
+    failingKeys.delete(key);
+    return true;
+  } catch (error) {
+    if (!failingKeys.has(key)) logger.error(`Failed to save ${key}:`, error);
+    failingKeys.add(key);
+    return false;
+  }
+}
+
+/** Returns the JSON value under the key, or null when it is missing or malformed. */
+export function readStored(key: string, scope: StorageScope = 'local'): unknown {
+  try {
+    return JSON.parse(readStoredText(key, scope) ?? 'null') as unknown;
+  } catch {
+    return null;
+  }
+}
+
+/** Saves the value as JSON. Returns whether it was saved. */
+export function writeStored(key: string, value: unknown, scope: StorageScope = 'local'): boolean {
+  return writeStoredText(key, JSON.stringify(value), scope);
+}
+
+export function removeStored(key: string, scope: StorageScope = 'local'): void {
+  try {
+    storageOf(scope).removeItem(key);
+  } catch {
+    // Storage is disabled, so there is nothing to remove.
+  }
+}
+
+/** Returns the keys in local storage that start with the prefix. */
+export function listStoredKeys(prefix: string): string[] {
+  try {
+    return Object.keys(localStorage).filter((key) => key.startsWith(prefix));
+  } catch {
+    return [];
+  }
+}
+
+/**
+ * Calls the listener with the key's new text when another window changes it (null when removed or
+ * cleared). Returns the unsubscribe function.
+ */
+export function subscribeOtherWindows(
+  key: string,
+  listener: (text: string | null) => void,
+): () => void {
+  const onStorage = (change: StorageEvent) => {
+    // A null key means that the whole storage was cleared.
+    if (change.key === key || change.key === null) listener(change.newValue);
+  };
+  window.addEventListener('storage', onStorage);
+  return () => window.removeEventListener('storage', onStorage);
+}

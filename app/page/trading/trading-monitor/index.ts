@@ -1,0 +1,1 @@
+export { TradingMonitor } from './trading-monitor';
