@@ -3,8 +3,10 @@
 python3 codex_news_catalyst_fetcher.py --symbol AAPL --provider codex --max-items 5 \\
     --company-name "Apple Inc."
 
-The object has `success`, with an `error` where that is false; the exit status is 0 for both. The
-models come from the environment: AI_NEWS_CODEX_MODEL, AI_NEWS_CODEX_REASONING_EFFORT,
+The object has `success`, with an `error` where that is false; the exit status is 0 for both.
+`toolOutput` holds what a failed tool has printed.
+
+The models come from the environment: AI_NEWS_CODEX_MODEL, AI_NEWS_CODEX_REASONING_EFFORT,
 AI_NEWS_CLAUDE_MODEL, AI_NEWS_CLAUDE_EFFORT. AI_NEWS_CODEX_ARTIFACTS_DIR holds a run's files.
 """
 
@@ -16,7 +18,7 @@ import tempfile
 import time
 from typing import Any, Dict
 
-from helper_lib.agent_tools import AgentError, Question, ask_claude, ask_codex
+from helper_lib.agent_tools import AgentError, FailedRun, Question, ask_claude, ask_codex
 from helper_lib.eastern_time import eastern_clock, iso_time
 from helper_lib.news_catalysts import SCHEMA, read_bundle
 
@@ -54,7 +56,7 @@ def research(options: Dict[str, str]) -> Dict[str, Any]:
     return {
         **read_bundle(answer, int(options["--max-items"]), now),
         "tool": tool,
-        "model": model or "default",
+        "model": model,
         "fetchedAtEt": f"{eastern_clock(now):%Y-%m-%d %H:%M} ET",
     }
 
@@ -70,6 +72,8 @@ def main() -> None:
     options = dict(zip(sys.argv[1::2], sys.argv[2::2]))
     try:
         print(json.dumps({"success": True, **research(options)}))
+    except FailedRun as problem:
+        print(json.dumps({"success": False, "error": str(problem), "toolOutput": problem.output}))
     # Whatever it is: without an answer the research would be done again by the next interpreter.
     except Exception as problem:
         print(json.dumps({"success": False, "error": str(problem) or repr(problem)}))

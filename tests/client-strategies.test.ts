@@ -126,7 +126,11 @@ test('Codex draws a strategy, everyone may see the picture, and it goes with the
   tools.behave('codex', 'login');
   expect(await ask(`${strategies}/p/infographic`, 'POST')).toMatchObject({
     status: 500,
-    body: { success: false, provider: 'codex', error: expect.stringContaining('401') as string },
+    body: {
+      success: false,
+      provider: 'codex',
+      error: expect.stringContaining('codex login') as string,
+    },
   });
   expect(await ask(`${strategies}/p`, 'DELETE')).toMatchObject({
     body: { deletedInfographic: true },

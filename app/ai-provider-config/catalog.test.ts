@@ -51,23 +51,23 @@ const listModels = (payload: ReturnType<AiProviderCatalog['buildAiProviderConfig
   claude: payload.providers.claude.models.map(({ id }) => id),
 });
 
-test('before any tool was asked, known models are offered and nothing is written', () => {
+test('before any tool was asked, no Codex model is named and nothing is written', () => {
   const payload = catalog.buildAiProviderConfigPayload();
   expect(payload).toMatchObject({
     configFile: file,
     catalogUpdatedAt: null,
     providers: {
-      codex: { available: true, source: 'fallback', defaultModel: 'gpt-5.5' },
+      codex: { available: false, source: 'fallback', defaultModel: '' },
       claude: { available: false, source: 'fallback', refreshedAt: null },
       gemini: { available: true, source: 'not-discovered', models: [] },
     },
     selections: {
-      codex: { model: 'gpt-5.5', reasoningEffort: 'medium' },
+      codex: { model: '', reasoningEffort: 'medium' },
       claude: { model: 'sonnet', reasoningEffort: 'medium' },
       gemini: { model: '', reasoningEffort: '' },
     },
   });
-  expect(listModels(payload).codex).toEqual(['gpt-5.5', 'gpt-5.4', 'gpt-5.4-mini']);
+  expect(listModels(payload).codex).toEqual([]);
   expect(() => readStored()).toThrow('ENOENT');
 });
 
@@ -90,7 +90,8 @@ describe('a refresh', () => {
       },
     });
     const { codex, claude } = listModels(payload);
-    expect(codex).toEqual(['gpt-5.5', 'gpt-5.4-mini']);
+    // The tool names the retired model first.
+    expect(codex).toEqual(['gpt-6-sol', 'gpt-6-mini', 'gpt-5.5']);
     expect(claude.slice(0, 7)).toEqual([
       ...['fable', 'opus', 'sonnet', 'haiku', 'claude-fable-5', 'claude-opus-9-1'],
       'claude-opus-4-7',
@@ -114,12 +115,12 @@ describe('a refresh', () => {
     expect(await countCalls()).toBe(4);
 
     writeFileSync(file, JSON.stringify({ ...readStored(), version: 3 }));
-    catalog.saveSelection('codex', { model: 'gpt-5.4-mini' });
+    catalog.saveSelection('codex', { model: 'gpt-6-mini' });
     expect(readStored()['version']).toBe(3);
     expect(await countCalls()).toBe(4);
     expect(readStored()).toMatchObject({
       version: 4,
-      selections: { codex: { model: 'gpt-5.4-mini' } },
+      selections: { codex: { model: 'gpt-6-mini' } },
     });
   });
 
@@ -132,9 +133,9 @@ describe('a refresh', () => {
   });
 
   it('makes do with what it knows of a tool that fails', async () => {
-    agents.behave('codex', 'login');
+    agents.behave('codex', 'rate-limit');
     vi.stubEnv('QELT_CLAUDE_CODE_CLI', writeProgram('broken', 'echo "no such option" >&2; exit 1'));
-    const error = 'Authentication failed: 401 Unauthorized. Sign in again.';
+    const error = 'You have hit your usage limit. It resets in one hour.';
     const failed = await catalog.refresh();
     expect(failed.providers).toMatchObject({
       codex: { available: false, source: 'fallback', error },
@@ -161,23 +162,32 @@ test('warming up happens once at a time and never fails', async () => {
 
 describe('a choice', () => {
   it.each([
-    ['codex', { model: 'gpt-9' }, { model: 'gpt-5.5', reasoningEffort: 'medium' }],
+    ['codex', { model: 'gpt-9' }, { model: 'gpt-6-sol', reasoningEffort: 'medium' }],
+    ['codex', { reasoningEffort: 'ultra' }, { model: 'gpt-6-sol', reasoningEffort: 'ultra' }],
     [
       'codex',
-      { model: 'gpt-5.4', reasoningEffort: 'max' },
-      { model: 'gpt-5.4', reasoningEffort: 'medium' },
+      { model: 'gpt-6-mini', reasoningEffort: 'max' },
+      { model: 'gpt-6-mini', reasoningEffort: 'medium' },
     ],
     ['claude', { reasoningEffort: 'max' }, { model: 'sonnet', reasoningEffort: 'max' }],
     ['gemini', { model: 'any', reasoningEffort: 'high' }, { model: '', reasoningEffort: '' }],
-  ] as const)('for %s of %j is fitted to what it offers', (provider, wanted, expected) => {
+  ] as const)('for %s of %j is fitted to what it offers', async (provider, wanted, expected) => {
+    await catalog.refresh();
     expect(catalog.saveSelection(provider, wanted).selections[provider]).toEqual(expected);
     expect(catalog.resolveProviderRuntimeConfig(provider)).toEqual(expected);
   });
 
+  it('stands as it is while the tool lists no model', () => {
+    const choice = { model: 'gpt-9', reasoningEffort: 'ultra' };
+    expect(catalog.saveSelection('codex', choice).selections.codex).toEqual(choice);
+    vi.stubEnv('AI_OVERVIEW_CODEX_MODEL', 'gpt-8');
+    expect(catalog.resolveProviderRuntimeConfig('codex', {}).model).toBe('gpt-8');
+  });
+
   it('of a run replaces the saved one whole', () => {
-    catalog.saveSelection('codex', { model: 'gpt-5.4', reasoningEffort: 'high' });
+    catalog.saveSelection('codex', { model: 'gpt-6-mini', reasoningEffort: 'high' });
     expect(catalog.resolveProviderRuntimeConfig('codex', { reasoningEffort: 'low' })).toEqual({
-      model: 'gpt-5.5',
+      model: '',
       reasoningEffort: 'low',
     });
   });
@@ -187,15 +197,15 @@ describe('a choice', () => {
   });
 
   it('outlives parts of the file that make no sense, and a file that cannot be read now', () => {
-    catalog.saveSelection('codex', { model: 'gpt-5.4' });
+    catalog.saveSelection('codex', { model: 'gpt-6-mini' });
     writeFileSync(file, JSON.stringify({ ...readStored(), catalog: { providers: 7 } }));
-    expect(catalog.resolveProviderRuntimeConfig('codex').model).toBe('gpt-5.4');
+    expect(catalog.resolveProviderRuntimeConfig('codex').model).toBe('gpt-6-mini');
     writeFileSync(file, '{');
-    expect(catalog.resolveProviderRuntimeConfig('codex').model).toBe('gpt-5.5');
+    expect(catalog.resolveProviderRuntimeConfig('codex').model).toBe('');
 
     rmSync(file);
     mkdirSync(file);
-    expect(catalog.resolveProviderRuntimeConfig('codex').model).toBe('gpt-5.5');
+    expect(catalog.resolveProviderRuntimeConfig('codex').model).toBe('');
     expect(() => catalog.saveSelection('codex')).toThrow('EISDIR');
   });
 });

@@ -22,19 +22,6 @@ const codexLevels: AiReasoningLevel[] = [
   ['xhigh', 'Extra reasoning depth'],
 ].map(([value = '', description]) => ({ value, label: value, description }));
 
-/** Offered as long as the tool has named none. */
-const knownModels: AiCatalogModel[] = [
-  ['gpt-5.5', 'GPT-5.5', 'Frontier coding and research model.'],
-  ['gpt-5.4', 'GPT-5.4', ''],
-  ['gpt-5.4-mini', 'GPT-5.4 Mini', ''],
-].map(([id = '', label = '', description]) => ({
-  id,
-  label,
-  description,
-  defaultReasoningEffort: 'medium',
-  reasoningLevels: codexLevels,
-}));
-
 function buildEntry(models: AiCatalogModel[], source: string): AiProviderCatalogEntry {
   const { model, effort } = readDefaultChoice('codex');
   return {
@@ -43,15 +30,16 @@ function buildEntry(models: AiCatalogModel[], source: string): AiProviderCatalog
     available: models.length > 0,
     source,
     refreshedAt: new Date().toISOString(),
-    defaultModel: model || 'gpt-5.5',
+    defaultModel: model,
     defaultReasoningEffort: effort,
     reasoningLevels: codexLevels,
-    models: models.length ? models : knownModels,
+    models,
   };
 }
 
+/** No model is built in: they are retired within months, and without one Codex takes its own. */
 export function guessCodex(): AiProviderCatalogEntry {
-  return buildEntry(knownModels, 'fallback');
+  return buildEntry([], 'fallback');
 }
 
 /** Asks the tool, then the list that it keeps on disk. */
@@ -69,7 +57,7 @@ export async function discoverCodex(): Promise<AiProviderCatalogEntry> {
       logger.warn('Could not read Codex model cache:', errorMessage(fileError, file));
     }
     logger.warn('Codex model discovery failed:', reason);
-    return { ...guessCodex(), available: false, error: reason };
+    return { ...guessCodex(), error: reason };
   }
 }
 
@@ -78,6 +66,8 @@ function readModels(list: unknown): AiCatalogModel[] {
   const models = (Array.isArray(entries) ? entries : [])
     .filter(isRecord)
     .filter(({ visibility }) => !visibility || visibility === 'list')
+    // The first is the default, and one with a successor may be retired already.
+    .sort((a, b) => Number(isRecord(a['upgrade'])) - Number(isRecord(b['upgrade'])))
     .map(readModel)
     .filter(({ id }) => id);
   return uniqueBy(models, ({ id }) => id);
@@ -110,7 +100,7 @@ function readLevel(entry: unknown): AiReasoningLevel {
   return { value, label: readText(level['label']) || value, description };
 }
 
-/** `gpt-5.4-mini` is shown as "GPT 5.4 Mini". */
+/** `gpt-6-mini` is shown as "GPT 6 Mini". */
 function makeLabel(id: string): string {
   const words = id.replace(/^gpt-/, 'GPT-').split('-');
   return words.map((word) => word.slice(0, 1).toUpperCase() + word.slice(1)).join(' ');

@@ -1,19 +1,22 @@
+import { readReasoningEffort } from '../shared/agent-texts';
 import type { AiProviderCatalogEntry, AiProviderSelection } from '../shared/ai-providers';
 
 /**
  * Fits a choice to what the tool offers. A model that it doesn't list gives way to its first one, an
- * effort that the model doesn't know to the model's own. Both stay empty where there is no choice.
+ * effort that the model doesn't know to the model's own. While the tool lists no model,
+ * the choice stands. Gemini takes none.
  */
 export function fitSelection(
   entry: AiProviderCatalogEntry,
   wanted: Partial<AiProviderSelection> = {},
 ): AiProviderSelection {
+  if (entry.id === 'gemini') return { model: '', reasoningEffort: '' };
   const id = (wanted.model || entry.defaultModel).trim();
+  const effort = (wanted.reasoningEffort || entry.defaultReasoningEffort).trim();
   const model = entry.models.find((offered) => offered.id === id) ?? entry.models[0];
-  const levels = model?.reasoningLevels.length ? model.reasoningLevels : entry.reasoningLevels;
+  if (!model) return { model: id, reasoningEffort: readReasoningEffort(effort) };
+  const levels = model.reasoningLevels.length ? model.reasoningLevels : entry.reasoningLevels;
   const efforts = levels.map(({ value }) => value);
-  const ofTheModel = model?.defaultReasoningEffort ?? '';
-  const effort = (wanted.reasoningEffort || entry.defaultReasoningEffort || ofTheModel).trim();
-  const reasoningEffort = [effort, ofTheModel].find((value) => efforts.includes(value));
-  return { model: model?.id ?? '', reasoningEffort: reasoningEffort ?? efforts[0] ?? '' };
+  const offered = [effort, model.defaultReasoningEffort].find((value) => efforts.includes(value));
+  return { model: model.id, reasoningEffort: offered ?? efforts[0] ?? '' };
 }

@@ -1,5 +1,7 @@
 export { prepareGeminiRun } from './gemini-run';
 export { extractStderrTail } from './output-tail';
+export { findStatedError, readErrorMessage, type ToolOutput } from './failure-reason';
+export { describeToolFailure, readToolFailure, TOOL_NAMES, type ToolFailure } from './tool-failure';
 export { AiProviderError } from './provider-error';
 export { registerAiServiceRoutes } from './routes';
 export { AiIntegrationService } from './service';

@@ -12,7 +12,7 @@ export interface AiProviderErrorOptions extends AppErrorOptions {
   aborted?: boolean;
 }
 
-/** An agent tool gave no answer. */
+/** An agent tool gave no answer. Show the user `details` where there are any, else the message. */
 export class AiProviderError extends AppError {
   override name = 'AiProviderError';
   declare readonly details: string | undefined;

@@ -17,6 +17,7 @@ import { AiIntegrationService } from './service';
 import type { AiPromptRequest, AiRunRecord } from './types';
 
 const prompt = 'Symbol: TSLA\nReference price: 250.5\n\nWhat do you see? מה קורה?';
+const usageLimit = 'You have hit your usage limit. It resets in one hour.';
 const tools = [
   ['codex', 'codex', 'Codex'],
   ['claude', 'claude', 'Claude Code'],
@@ -85,20 +86,33 @@ describe.each(tools)('%s', (provider, tool, name) => {
   });
 
   it.each([
-    ['login', `${name} exited with code 1`, /401/],
-    ['rate-limit', `${name} exited with code 1`, /usage limit/],
-    ['silent', `${name} returned an empty response`, /./],
-  ] as const)('that fails (%s) gives its reason', async (trait, message, details) => {
-    agents.behave(tool, trait);
-    const error = {
+    ['login', 'exited with code 1', 502, expect.stringMatching(/^[\w ]+ failed\. Run "[^\n]+$/)],
+    ['rate-limit', 'exited with code 1', 429, `${name}: ${usageLimit}`],
+    ['fail', 'exited with code 1', 502, 'The model is overloaded.'],
+  ] as const)(
+    'that fails (%s) gives its reason, not its log',
+    async (trait, end, httpStatus, details: unknown) => {
+      agents.behave(tool, trait);
+      const error = {
+        message: `${name} ${end}`,
+        httpStatus,
+        details,
+        timedOut: false,
+        aborted: false,
+      };
+      await expect(ask(provider)).rejects.toMatchObject({ name: 'AiProviderError', ...error });
+      expect(readLog()).toMatchObject([{ status: 'failed', outputChars: null, error }]);
+    },
+  );
+
+  it('that says nothing has failed', async () => {
+    agents.behave(tool, 'silent');
+    const message = `${name} returned an empty response`;
+    await expect(ask(provider)).rejects.toMatchObject({
       message,
       httpStatus: 502,
-      details: expect.stringMatching(details) as string,
-      timedOut: false,
-      aborted: false,
-    };
-    await expect(ask(provider)).rejects.toMatchObject({ name: 'AiProviderError', ...error });
-    expect(readLog()).toMatchObject([{ status: 'failed', outputChars: null, error }]);
+      details: undefined,
+    });
   });
 
   it('passes on a refusal and nonsense as what the tool has said', async () => {
@@ -192,14 +206,22 @@ describe('a time-out', () => {
 });
 
 test('Claude Code fails with what the caller reads in its envelope', async () => {
-  agents.behave('claude', 'rate-limit');
+  agents.behave('claude', 'fail');
   const parseProcessError = (stdout: string) => {
     const envelope = JSON.parse(stdout) as { result: string; api_error_status: number };
-    return { details: envelope.result, httpStatus: envelope.api_error_status };
+    return { details: envelope.result.toUpperCase(), httpStatus: envelope.api_error_status };
   };
   await expect(ask('claude', { outputSchema: schema, parseProcessError })).rejects.toMatchObject({
-    httpStatus: 429,
-    details: 'You have hit your usage limit. It resets in one hour.',
+    httpStatus: 500,
+    details: 'THE MODEL IS OVERLOADED.',
+  });
+});
+
+test('Codex names a retired model as the reason, whatever the prompt that it repeats says', async () => {
+  const request = { model: 'gpt-5.5', prompt: 'ERROR: 401\n{"status":429}' };
+  await expect(ask('codex', request)).rejects.toMatchObject({
+    httpStatus: 502,
+    details: "The 'gpt-5.5' model is not supported when using Codex with a ChatGPT account.",
   });
 });
 

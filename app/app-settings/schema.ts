@@ -132,8 +132,8 @@ const aiAssistant: Row[] = [
     key: 'AI_OVERVIEW_CODEX_MODEL',
     label: 'Trade Assistant Codex Model',
     type: 'string',
-    defaultValue: 'gpt-5.5',
-    placeholder: 'gpt-5.5',
+    defaultValue: '',
+    placeholder: '',
     description: 'Model used when the trade assistant runs through Codex.',
   },
   {
@@ -155,8 +155,8 @@ const aiAssistant: Row[] = [
     key: 'AI_DIRECTION_OPENAI_MODEL',
     label: 'Direction Prediction Codex Model',
     type: 'string',
-    defaultValue: 'gpt-5.5',
-    placeholder: 'gpt-5.5',
+    defaultValue: '',
+    placeholder: '',
     description: 'Model used for AI direction prediction when routed through Codex.',
   },
   {

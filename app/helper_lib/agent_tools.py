@@ -9,12 +9,17 @@ import tempfile
 from dataclasses import dataclass
 from typing import Any, Dict, List
 
-# So much of what a tool printed tells why it failed.
-TAIL_LENGTH = 1200
-
 
 class AgentError(Exception):
     """The tool gave no answer; the text says why."""
+
+
+class FailedRun(AgentError):
+    """The tool has failed; the server finds the reason in what it printed."""
+
+    def __init__(self, message: str, stdout: str, stderr: str) -> None:
+        super().__init__(message)
+        self.output = {"stdout": stdout, "stderr": stderr}
 
 
 @dataclass(frozen=True)
@@ -65,7 +70,7 @@ def ask_claude(question: Question, folder: str) -> Dict[str, Any]:
         raise run.failure() from None
     result = envelope.get("result")
     if run.exit_code != 0 or envelope.get("is_error"):
-        raise AgentError(f"Claude Code: {result or run.output.strip()[-TAIL_LENGTH:]}")
+        raise run.failure()
     answer = envelope.get("structured_output") or result
     return answer if isinstance(answer, dict) else _read_object("Claude Code", str(answer))
 
@@ -78,8 +83,8 @@ class _Run:
     errors: str
 
     def failure(self) -> AgentError:
-        reason = (self.errors.strip() or self.output.strip())[-TAIL_LENGTH:]
-        return AgentError(f"{self.tool}: {reason or f'no answer, exit code {self.exit_code}'}")
+        message = f"{self.tool} gave no answer (exit code {self.exit_code})."
+        return FailedRun(message, self.output, self.errors)
 
 
 def _run(tool: str, command: List[str], prompt: str, folder: str) -> _Run:

@@ -5,6 +5,7 @@ import type { IbConnection } from '../ib-connection';
 import { createLogger } from '../platform/logger';
 import {
   APP_FILES_ROOT,
+  type ScriptFailureTexts,
   runPythonScript,
   type PythonScriptOptions,
   type ScriptAnswer,
@@ -15,6 +16,14 @@ import { readTradeStoreConfig } from './config';
 import { OrderFills } from './order-fills';
 
 const SCRIPT = path.join(APP_FILES_ROOT, 'trade_data_store.py');
+
+const failureTexts: Partial<ScriptFailureTexts> = {
+  missing: `${path.basename(SCRIPT)} not found`,
+  notRun: 'Failed to run trade store command.',
+  noAnswer: 'Trade store command produced no JSON output.',
+  exited: () => 'Trade store command failed',
+  unsuccessful: 'Trade store reported failure',
+};
 const SYNC_FAILED = 'IB execution sync failed';
 /** Fetched again with each sync, since IB tells some fills and most commissions late. */
 const OVERLAP_SECONDS = 900;
@@ -89,6 +98,7 @@ export function createLocalTradeStoreService({
     options?: Pick<PythonScriptOptions, 'input' | 'startReading'>,
   ): Promise<ScriptAnswer> {
     return runPythonScript(SCRIPT, ['--root', folder, ...args], {
+      failureTexts,
       ...options,
       logger: storeLogger,
     });

@@ -7,4 +7,10 @@ export {
   resolveRuntimeDataPath,
 } from './folders';
 export { getPythonCandidates } from './interpreters';
-export { runPythonScript, type PythonScriptOptions, type ScriptAnswer } from './run-script';
+export {
+  ReportedFailure,
+  runPythonScript,
+  type ScriptFailureTexts,
+  type PythonScriptOptions,
+  type ScriptAnswer,
+} from './run-script';

@@ -5,13 +5,38 @@ import { createLineSplitter } from '../platform/line-splitter';
 import type { Logger } from '../platform/logger';
 import { runToCompletion, type RunResult } from '../platform/run-to-completion';
 import { AppError, errorMessage } from '../shared/errors';
+import { parseJsonRecord } from '../shared/json';
 import { buildPythonEnv } from './child-env';
 import { getPythonCandidates } from './interpreters';
 
 /** Long enough for a store of many years on a slow disk; a helper that hangs must not hold more. */
 const DEFAULT_TIMEOUT_MS = 60_000;
 
+/** What a run fails with where the script gives no reason of its own. */
+export interface ScriptFailureTexts {
+  missing: string;
+  /** There was no interpreter to try. */
+  notRun: string;
+  noAnswer: string;
+  invalidAnswer: string;
+  exited: (exitCode: number | null) => string;
+  /** The answer has `success` false and no `error`. */
+  unsuccessful: string;
+}
+
+function getDefaultTexts(name: string): ScriptFailureTexts {
+  return {
+    missing: `${name} not found.`,
+    notRun: `Unable to run ${name}.`,
+    noAnswer: `${name} gave no answer.`,
+    invalidAnswer: `${name} returned invalid JSON.`,
+    exited: (exitCode) => `${name} exited with code ${exitCode}`,
+    unsuccessful: `${name} reported failure.`,
+  };
+}
+
 export interface PythonScriptOptions {
+  failureTexts?: Partial<ScriptFailureTexts>;
   /** Told of each interpreter that failed. */
   logger: Logger;
   /** Written to the script's standard input as JSON. */
@@ -29,7 +54,14 @@ export interface PythonScriptOptions {
 export type ScriptAnswer = Record<string, unknown> & { success: true };
 
 /** The script has answered, and says itself that it failed: no other interpreter would change that. */
-class ReportedFailure extends AppError {}
+export class ReportedFailure extends AppError {
+  readonly answer: Record<string, unknown>;
+
+  constructor(message: string, answer: Record<string, unknown>) {
+    super(message);
+    this.answer = answer;
+  }
+}
 
 /**
  * The answer is the last line that the script writes: a JSON object with `success`, and an `error`
@@ -43,8 +75,9 @@ export async function runPythonScript(
   const { logger, input, getInterpreters = getPythonCandidates, startReading } = options;
   const { timeoutMs = DEFAULT_TIMEOUT_MS } = options;
   const name = path.basename(script);
-  if (!existsSync(script)) throw new AppError(`${name} not found.`);
-  let failure: unknown = new AppError(`Unable to run ${name}.`);
+  const texts = { ...getDefaultTexts(name), ...options.failureTexts };
+  if (!existsSync(script)) throw new AppError(texts.missing);
+  let failure: unknown = new AppError(texts.notRun);
   let hasRun = false;
   for (const interpreter of getInterpreters()) {
     let result: RunResult | null = null;
@@ -66,7 +99,7 @@ export async function runPythonScript(
       if (result.timedOut) {
         throw new AppError(`${name} gave no answer within ${timeoutMs / 1000} s.`);
       }
-      return readAnswer(name, result, lastLine);
+      return readAnswer(name, result, lastLine, texts);
     } catch (error) {
       logger.warn(`${interpreter} failed:`, errorMessage(error, 'unknown reason'));
       // What the script says counts more than that another interpreter is missing.
@@ -80,16 +113,22 @@ export async function runPythonScript(
   throw failure;
 }
 
-function readAnswer(name: string, result: RunResult, line: string): ScriptAnswer {
+function readAnswer(
+  name: string,
+  result: RunResult,
+  line: string,
+  texts: ScriptFailureTexts,
+): ScriptAnswer {
   const { exitCode, endedBySignal, stderr } = result;
   if (exitCode !== 0 && !line.startsWith('{')) {
-    const end = endedBySignal ? `was ended by ${endedBySignal}` : `exited with code ${exitCode}`;
-    throw new AppError(stderr.trim() || line || `${name} ${end}`);
+    const end = endedBySignal ? `${name} was ended by ${endedBySignal}` : texts.exited(exitCode);
+    throw new AppError(stderr.trim() || line || end);
   }
-  if (!line) throw new AppError(`${name} gave no answer.`);
-  const answer = JSON.parse(line) as Partial<ScriptAnswer> | null;
-  if (exitCode !== 0 || answer?.success !== true) {
-    throw new ReportedFailure(errorMessage(answer?.['error'], `${name} reported failure.`));
+  if (!line) throw new AppError(texts.noAnswer);
+  const answer = parseJsonRecord(line);
+  if (!answer) throw new AppError(texts.invalidAnswer);
+  if (exitCode !== 0 || answer['success'] !== true) {
+    throw new ReportedFailure(errorMessage(answer['error'], texts.unsuccessful), answer);
   }
   return answer as ScriptAnswer;
 }

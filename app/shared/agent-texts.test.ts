@@ -32,7 +32,7 @@ test('what a tool answers is read as text, list, ticker and effort', () => {
   expect(readTicker(' brk.b ')).toBe('BRK.B');
   expect(readTicker('', 'soxl')).toBe('SOXL');
   expect(readTicker('ABCDEFGHIJKLMNOPQRST')).toHaveLength(15);
-  expect([' XHigh', 'huge', undefined].map(readReasoningEffort)).toEqual(['xhigh', '', '']);
+  expect([' XHigh', 'low" x="y', undefined].map(readReasoningEffort)).toEqual(['xhigh', '', '']);
 });
 
 test('every object of a schema requires all of its properties, also below lists and choices', () => {

@@ -56,12 +56,13 @@ export function readAiProviderId(value: unknown): AiProviderId {
   return id === 'claude' || id === 'gemini' ? id : 'codex';
 }
 
-const reasoningEfforts = ['low', 'medium', 'high', 'xhigh', 'max'];
-
-/** Empty for what no tool knows. */
+/**
+ * Any plain word, since the catalog knows which ones a model offers. Empty for anything else: the
+ * effort is quoted inside a setting on the tool's command line.
+ */
 export function readReasoningEffort(value: unknown): string {
   const effort = readText(value).trim().toLowerCase();
-  return reasoningEfforts.includes(effort) ? effort : '';
+  return /^[a-z][\w-]*$/.test(effort) ? effort : '';
 }
 
 /**

@@ -25,11 +25,11 @@ function readEffort(known: readonly string[], fallback: string, ...names: string
 }
 
 const STANDARD_CLAUDE_MODEL = 'claude-sonnet-4-6';
-const getCodexModel = () => readFirst('AI_OVERVIEW_CODEX_MODEL') || 'gpt-5.5';
+const getCodexModel = () => readFirst('AI_OVERVIEW_CODEX_MODEL');
 
 export interface OverviewSettings {
+  /** Empty for the tool's own choice, like the effort. */
   model: string;
-  /** Empty for the tool's own choice. */
   reasoningEffort: string;
   timeoutMs: number;
 }

@@ -5,11 +5,11 @@ import { writeOverview } from './overview';
 afterEach(() => vi.unstubAllEnvs());
 
 test.each([
-  ['codex', {}, { model: 'gpt-5.5', reasoningEffort: 'high', timeoutMs: 90_000 }],
+  ['codex', {}, { model: '', reasoningEffort: 'high', timeoutMs: 90_000 }],
   [
     'codex',
     { reasoningEffort: 'low', timeoutMs: 5 },
-    { model: 'gpt-5.5', reasoningEffort: 'low', timeoutMs: 5 },
+    { model: '', reasoningEffort: 'low', timeoutMs: 5 },
   ],
   [
     'gemini',

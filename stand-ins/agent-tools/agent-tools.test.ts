@@ -65,7 +65,7 @@ describe.each(tools)('%s', (tool) => {
     const login = await ask(tool, question);
     expect([login.exitCode, login.stdout + login.stderr]).toEqual([
       1,
-      expect.stringContaining('401'),
+      expect.stringMatching(/401|Not logged in/),
     ]);
 
     agents.behave(tool, 'silent');
@@ -121,7 +121,7 @@ describe('codex exec', () => {
       path.join(folder, name),
     ) as [string, string];
     writeFileSync(schemaFile, JSON.stringify(schema));
-    const options = ['-m', 'gpt-5.5', '-c', 'model_reasoning_effort="high"', '-o', answerFile];
+    const options = ['-m', 'gpt-6-sol', '-c', 'model_reasoning_effort="high"', '-o', answerFile];
     const args = ['--search', 'exec', ...options, '--output-schema', schemaFile, '-'];
     const result = await run('codex', args, question);
     return { ...result, answerFile };

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { createAnswer } from './answers/index.js';
 import { findFailure } from './failures.js';
 import { begin, fail, hang, readOptions, record, writeInPieces } from './run.js';
@@ -39,6 +40,17 @@ function keepTranscript(conversation, answer) {
   writeFileSync(path.join(folder, 'transcript_full.jsonl'), text);
 }
 
+/** A retired model, or a bare id without its effort. */
+const refusedModel = /3\.5[ -]flash|^gemini-[\d.]+-(flash|pro)$/i;
+
+/** When its own time limit passes, the tool prints what it has and reports success. */
+async function waitUntilTimeout(limit) {
+  const forever = hang();
+  await (limit ? wait(parseInt(limit) * 1000) : forever);
+  process.stdout.write('So far I', () => process.exit(0));
+  await forever;
+}
+
 async function print(options, traits) {
   const prompt = readPrompt(options['--prompt'][0], options['--add-dir'] ?? []);
   record({ input: prompt });
@@ -46,8 +58,12 @@ async function print(options, traits) {
   const [logFile] = options['--log-file'] ?? [];
   if (logFile) writeFileSync(logFile, `Print mode: conversation=${conversation}\n`);
 
-  if (traits.has('hang')) await hang();
-  const failure = findFailure(traits);
+  const [model = ''] = options['--model'] ?? [];
+  if (refusedModel.test(model)) return fail(`Error: unknown model "${model}"`);
+  if (traits.has('hang') || traits.has('offline')) {
+    await waitUntilTimeout(options['--print-timeout']?.[0]);
+  }
+  const failure = findFailure('agy', traits);
   if (failure) return fail(failure.message);
   const answer = createAnswer({ prompt, isStreamed: true }, traits);
   if (traits.has('transcript-only')) keepTranscript(conversation, answer);

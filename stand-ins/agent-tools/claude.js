@@ -1,7 +1,7 @@
 /** Claude Code in print mode: a text, a JSON envelope or a stream of JSON lines. */
 import { randomUUID } from 'node:crypto';
 import { createAnswer } from './answers/index.js';
-import { findFailure, LIMIT_SECONDS } from './failures.js';
+import { findFailure, LIMIT_SECONDS, RETRIES } from './failures.js';
 import { begin, fail, hang, readInput, readOptions, writeInPieces } from './run.js';
 
 const VERSION = '99.0.0';
@@ -59,20 +59,33 @@ function findMistake(options) {
 
 const send = (event) => console.log(JSON.stringify({ ...event, session_id: 'demo' }));
 
-function sendFailure(format, { kind, message, status }) {
+const sendEvent = (event) => send({ type: 'stream_event', event });
+
+function sendRetry(status, error) {
+  const retry = { attempt: 1, max_retries: RETRIES, error_status: status, error };
+  send({ type: 'system', subtype: 'api_retry', ...retry });
+}
+
+function sendFailure(format, { kind, message, status, info, isRetried }) {
   if (format === 'text') return console.log(message);
-  if (format === 'stream-json' && kind === 'rate-limit') {
-    const resetsAt = Math.floor(Date.now() / 1000) + LIMIT_SECONDS;
-    send({ type: 'rate_limit_event', rate_limit_info: { status: 'rejected', resetsAt } });
+  if (format === 'stream-json') {
+    if (isRetried) sendRetry(status, info);
+    if (kind === 'rate-limit') {
+      const resetsAt = Math.floor(Date.now() / 1000) + LIMIT_SECONDS;
+      send({ type: 'rate_limit_event', rate_limit_info: { status: 'rejected', resetsAt } });
+    }
+    const content = [{ type: 'text', text: message }];
+    send({ type: 'assistant', error: info, message: { role: 'assistant', content } });
   }
   return send({ type: 'result', is_error: true, api_error_status: status, result: message });
 }
 
 async function streamAnswer(answer, withPieces) {
   if (withPieces) {
+    sendEvent({ type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } });
     await writeInPieces(answer, (text) => {
       const delta = { type: 'text_delta', text };
-      send({ type: 'stream_event', event: { type: 'content_block_delta', index: 0, delta } });
+      sendEvent({ type: 'content_block_delta', index: 0, delta });
     });
   }
   const message = {
@@ -81,6 +94,16 @@ async function streamAnswer(answer, withPieces) {
     content: [{ type: 'text', text: answer }],
   };
   send({ type: 'assistant', message });
+}
+
+async function streamTurn(answer, withPieces, traits) {
+  if (traits.has('own-tool')) {
+    await streamAnswer('I will look it up.', withPieces);
+    const call = { type: 'tool_use', id: 'call-1', name: 'WebSearch', input: {} };
+    if (withPieces) sendEvent({ type: 'content_block_start', index: 1, content_block: call });
+    send({ type: 'assistant', message: { role: 'assistant', content: [call] } });
+  }
+  await streamAnswer(answer, withPieces);
 }
 
 async function print(options, traits) {
@@ -92,8 +115,9 @@ async function print(options, traits) {
   const prompt = await readInput();
 
   if (format === 'stream-json') send({ type: 'system', subtype: 'init', cwd: process.cwd() });
-  if (traits.has('hang')) await hang();
-  const failure = findFailure(traits);
+  if (format === 'stream-json' && traits.has('offline')) sendRetry(null, 'unknown');
+  if (traits.has('hang') || traits.has('offline')) await hang();
+  const failure = findFailure('claude', traits);
   if (failure) {
     sendFailure(format, failure);
     process.exitCode = 1;
@@ -104,7 +128,7 @@ async function print(options, traits) {
   const answer = createAnswer({ prompt, schema, isStreamed }, traits);
   if (format === 'text') process.stdout.write(answer);
   else {
-    if (isStreamed) await streamAnswer(answer, '--include-partial-messages' in options);
+    if (isStreamed) await streamTurn(answer, '--include-partial-messages' in options, traits);
     const isObject = schema && answer.startsWith('{') && answer.endsWith('}');
     const structured = isObject ? { structured_output: JSON.parse(answer) } : {};
     send({ type: 'result', is_error: false, result: answer, ...structured });

@@ -1,41 +1,52 @@
 /** The conversation that `codex app-server` holds: one JSON object a line, each way. */
 import { createInterface } from 'node:readline';
 import { createAnswer } from './answers/index.js';
-import { findFailure } from './failures.js';
+import { findCodexFailure, listCodexRetries } from './failures.js';
 import { hang, record, writeInPieces } from './run.js';
 import { findSchemaFault } from './schema.js';
 
 const sandboxes = ['read-only', 'workspace-write', 'danger-full-access'];
 const policies = ['readOnly', 'workspaceWrite', 'dangerFullAccess'];
-const efforts = [null, 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
+const efforts = [null, 'minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra', 'persistent'];
 
 const send = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
 const notify = (method, params) => send({ method, params });
 
-async function takeTurn({ threadId, input, outputSchema }, traits) {
-  const turn = { threadId, turnId: 'turn-1', itemId: 'item-1' };
+async function sendMessage(turn, itemId, text) {
+  await writeInPieces(text, (delta) =>
+    notify('item/agentMessage/delta', { ...turn, itemId, delta }),
+  );
+  notify('item/completed', { ...turn, item: { id: itemId, type: 'agentMessage', text } });
+}
+
+async function takeTurn({ threadId, input, model, summary, outputSchema }, traits) {
+  const turn = { threadId, turnId: 'turn-1' };
   if (traits.has('hang')) await hang();
   notify('turn/started', turn);
-  notify('item/reasoning/summaryTextDelta', {
-    ...turn,
-    delta: 'Reading the figures of the demo. ',
-  });
 
-  const failure = findFailure(traits);
+  const failure = findCodexFailure(traits, model);
+  for (const message of listCodexRetries(traits, failure)) {
+    notify('error', { ...turn, error: { message }, willRetry: true });
+  }
+  if (traits.has('offline')) await hang();
   if (failure) {
-    const error = { message: failure.message };
+    const error = { message: failure.message, codexErrorInfo: failure.info };
+    notify('error', { ...turn, error, willRetry: false });
     notify('turn/completed', { threadId, turn: { id: 'turn-1', status: 'failed', error } });
     return;
   }
+
+  if (summary === 'auto') {
+    const delta = 'Reading the figures of the demo. ';
+    notify('item/reasoning/summaryTextDelta', { ...turn, itemId: 'reasoning-1', delta });
+  }
+  if (traits.has('own-tool')) {
+    await sendMessage(turn, 'item-0', 'I will look it up.');
+    notify('item/completed', { ...turn, item: { id: 'search-1', type: 'webSearch' } });
+  }
   const prompt = input.map(({ text }) => text).join('\n');
   const answer = createAnswer({ prompt, schema: outputSchema, isStreamed: true }, traits);
-  await writeInPieces(answer, (delta) => notify('item/agentMessage/delta', { ...turn, delta }));
-  if (answer) {
-    notify('item/completed', {
-      ...turn,
-      item: { id: 'item-1', type: 'agentMessage', text: answer },
-    });
-  }
+  if (answer) await sendMessage(turn, 'item-1', answer);
   if (traits.has('linger')) await hang();
   notify('turn/completed', { threadId, turn: { id: 'turn-1', status: 'completed', error: null } });
 }

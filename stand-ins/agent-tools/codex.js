@@ -2,29 +2,32 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createAnswer } from './answers/index.js';
 import { serveConversation } from './codex-app-server.js';
-import { findFailure } from './failures.js';
+import { findCodexFailure, findFailure, listCodexRetries } from './failures.js';
 import { saveStrategyInfographic } from './picture.js';
 import { begin, fail, hang, readInput, readOptions } from './run.js';
 import { findSchemaFault } from './schema.js';
 
 const VERSION = '99.0.0';
 
-const levels = ['low', 'medium', 'high', 'xhigh'].map((effort) => ({
-  effort,
-  description: `${effort} reasoning`,
-}));
+const efforts = ['low', 'medium', 'high', 'xhigh'];
 
+/** As in the real list, a retired model is still named, with its successor. */
 const models = [
-  ['gpt-5.5', 'GPT-5.5', 'list'],
-  ['gpt-5.4-mini', 'GPT-5.4 Mini', 'list'],
-  ['gpt-5.5-review', 'GPT-5.5 Review', 'hide'],
-].map(([slug, name, visibility]) => ({
+  ['gpt-5.5', 'GPT-5.5', 'list', efforts, { model: 'gpt-6-sol' }],
+  ['gpt-6-sol', 'GPT-6 Sol', 'list', [...efforts, 'ultra', 'persistent']],
+  ['gpt-6-mini', 'GPT-6 Mini', 'list', efforts],
+  ['gpt-6-review', 'GPT-6 Review', 'hide', efforts],
+].map(([slug, name, visibility, levels, upgrade = null]) => ({
   slug,
   display_name: `${name} (demo)`,
   description: 'Answers of the demo, without a model behind them.',
   visibility,
   default_reasoning_level: 'medium',
-  supported_reasoning_levels: levels,
+  supported_reasoning_levels: levels.map((effort) => ({
+    effort,
+    description: `${effort} reasoning`,
+  })),
+  upgrade,
 }));
 
 const grammar = {
@@ -55,15 +58,22 @@ async function execute(args, options, traits) {
   const schema = schemaFile && JSON.parse(readFileSync(schemaFile, 'utf8'));
   const prompt = await readInput();
   report({ type: 'thread.started', thread_id: 'demo' });
-  console.error('OpenAI Codex\n--------\nsession id:');
+  const [model = 'gpt-6-sol'] = options['-m'] ?? [];
+  console.error('WARNING: proceeding, even though we could not update PATH');
+  const banner = [`OpenAI Codex v${VERSION}`, '--------', `model: ${model}`, '--------'];
+  if (!isJson) console.error([...banner, 'user', prompt].join('\n'));
 
   const schemaFault = schema && findSchemaFault(schema);
-  if (schemaFault) return fail(`invalid_json_schema: ${schemaFault}`);
-  if (traits.has('hang')) await hang();
-  const failure = findFailure(traits);
+  if (schemaFault) return fail(`ERROR: invalid_json_schema: ${schemaFault}`);
+  const failure = findCodexFailure(traits, model);
+  const reportError = (message) =>
+    isJson ? report({ type: 'error', message }) : console.error(`ERROR: ${message}`);
+  listCodexRetries(traits, failure).forEach(reportError);
+  if (traits.has('hang') || traits.has('offline')) await hang();
   if (failure) {
-    report({ type: 'error', status: failure.status, message: failure.message });
-    return fail(`ERROR: ${failure.message}`);
+    reportError(failure.message);
+    report({ type: 'turn.failed', error: { message: failure.message } });
+    return fail(isJson ? '' : 'tokens used\n0');
   }
 
   const mayWrite =
@@ -90,7 +100,7 @@ async function main() {
   if (command === 'app-server') return serveConversation(traits);
   if (command === 'update') return console.log('The demo is up to date.');
   if (command === 'debug models') {
-    const failure = findFailure(traits);
+    const failure = findFailure('codex', traits);
     return failure ? fail(failure.message) : console.log(JSON.stringify({ models }));
   }
   return fail(`unrecognized subcommand '${command}'`, 2);

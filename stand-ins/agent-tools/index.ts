@@ -13,6 +13,10 @@ export type AgentTrait =
   | 'login'
   | 'rate-limit'
   | 'fail'
+  /** It has no network: it reports its retries and waits on. */
+  | 'offline'
+  /** In a streamed turn it says a sentence and calls a tool of its own before it answers. */
+  | 'own-tool'
   /** It ends well, with half an answer or with none. */
   | 'garbage'
   | 'silent'

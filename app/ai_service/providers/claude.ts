@@ -8,7 +8,6 @@ export async function runClaude(request: AiPromptRequest): Promise<ToolAnswer> {
   const { prompt, model, reasoningEffort, outputSchema, tools, parseProcessError } = request;
   const run: ToolRun = {
     provider: 'claude',
-    name: 'Claude Code',
     command: resolveCliCommand('claude', 'QELT_CLAUDE_CLI'),
     args: [
       '-p',

@@ -16,7 +16,6 @@ export function runCodex(request: AiPromptRequest): Promise<ToolAnswer> {
     if (outputSchema) await writeFile(schemaFile, JSON.stringify(outputSchema, null, 2));
     const run: ToolRun = {
       provider: 'codex',
-      name: 'Codex',
       command: resolveCliCommand('codex', 'QELT_CODEX_CLI'),
       args: [
         ...(search ? ['--search'] : []),

@@ -13,7 +13,7 @@ export function runGemini(request: AiPromptRequest): Promise<ToolAnswer> {
     const timeoutMs = getTimeoutMs(request, 45_000);
     const options = { command, prompt, model, timeoutMs };
     const { args, readTranscript } = await prepareGeminiRun(folder, options);
-    const run: ToolRun = { provider: 'gemini', name: 'Gemini', command, args, timeoutMs, request };
+    const run: ToolRun = { provider: 'gemini', command, args, timeoutMs, request };
     const output = await runTool(run);
     if (output.exitCode === 0 && !output.timedOut) {
       const text = output.stdout.trim() || (await readTranscript());

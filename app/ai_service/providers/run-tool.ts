@@ -2,16 +2,15 @@ import { runToCompletion, type RunResult } from '../../platform/run-to-completio
 import { APP_FILES_ROOT, buildChildProcessEnv } from '../../python-runtime';
 import type { AiProviderId } from '../../shared/ai-providers';
 import { errorMessage } from '../../shared/errors';
-import { extractStderrTail } from '../output-tail';
+import { findStatedError } from '../failure-reason';
 import { AiProviderError } from '../provider-error';
+import { describeToolFailure, readToolFailure, TOOL_NAMES } from '../tool-failure';
 import type { AiPromptRequest } from '../types';
 
 type ErrorParser = NonNullable<AiPromptRequest['parseProcessError']>;
 
 export interface ToolRun {
   provider: AiProviderId;
-  /** As the user knows the tool. */
-  name: string;
   command: string;
   args: string[];
   /** Written to the standard input. */
@@ -32,7 +31,7 @@ export function getTimeoutMs({ timeoutMs = 0 }: AiPromptRequest, ofTheTool: numb
 
 /** Runs the tool to its end. A time-out and any exit code are results, for the caller to judge. */
 export async function runTool(run: ToolRun): Promise<RunResult> {
-  const { provider, name, command, args, input, timeoutMs, request } = run;
+  const { provider, command, args, input, timeoutMs, request } = run;
   const { model, signal } = request;
   const env = buildChildProcessEnv();
   try {
@@ -49,7 +48,7 @@ export async function runTool(run: ToolRun): Promise<RunResult> {
       });
     }
     const reason = errorMessage(error, 'unknown reason');
-    throw new AiProviderError(`Failed to start ${name} CLI: ${reason}`, {
+    throw new AiProviderError(`Failed to start ${TOOL_NAMES[provider]} CLI: ${reason}`, {
       provider,
       model,
       details: `${reason}. Tried command: ${command}`,
@@ -60,29 +59,31 @@ export async function runTool(run: ToolRun): Promise<RunResult> {
 
 /** Why a run ended without an answer. Of a failed one, `investigate` may know more. */
 export function explainFailure(
-  { provider, name, timeoutMs, request: { model } }: ToolRun,
+  { provider, timeoutMs, request: { model } }: ToolRun,
   output: RunResult,
   investigate?: (details: string) => ReturnType<ErrorParser> | undefined,
 ): AiProviderError {
-  const { exitCode, timedOut, stdout, stderr } = output;
-  // Where a tool usually tells what went wrong.
-  const lastWords = extractStderrTail(stderr) ?? extractStderrTail(stdout) ?? undefined;
-  const about = { provider, model, output, details: lastWords };
-  if (timedOut) {
-    const message = `${provider} request timed out after ${timeoutMs}ms`;
-    return new AiProviderError(message, { ...about, httpStatus: 504, timedOut });
+  const { exitCode, timedOut } = output;
+  const name = TOOL_NAMES[provider];
+  const about = { provider, model, output };
+  if (timedOut || exitCode === 0) {
+    // All else that it has printed is progress.
+    const { reason } = describeToolFailure(provider, findStatedError(output));
+    const message = timedOut
+      ? `${provider} request timed out after ${timeoutMs}ms`
+      : `${name} returned an empty response`;
+    const details = reason ? `${message}. ${reason}` : undefined;
+    const httpStatus = timedOut ? 504 : 502;
+    return new AiProviderError(message, { ...about, details, httpStatus, timedOut });
   }
-  if (exitCode === 0) {
-    const details = lastWords ?? 'No output was written.';
-    const message = `${name} returned an empty response`;
-    return new AiProviderError(message, { ...about, details, httpStatus: 502 });
-  }
-  const details = lastWords ?? `exit_code=${exitCode}`;
+  const { code, reason } = readToolFailure(provider, output);
+  const details = reason || `${name} exited with code ${exitCode} and gave no reason.`;
   const findings = investigate?.(details);
   return new AiProviderError(`${name} exited with code ${exitCode}`, {
     ...about,
-    details: findings?.details || details,
-    httpStatus: findings?.httpStatus ?? 502,
+    code,
+    details: (!code && findings?.details) || details,
+    httpStatus: code === 'rate_limited' ? 429 : (findings?.httpStatus ?? 502),
     exitCode,
   });
 }

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { resolveCliCommand } from '../../ai_service';
+import { findStatedError, readToolFailure, resolveCliCommand } from '../../ai_service';
 import { readTextFile } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
@@ -110,13 +110,16 @@ export async function runCodexStrategyInfographic(
     }
     if (exitCode !== 0) {
       const message = `Codex infographic generation failed with exit code ${exitCode ?? endedBySignal}.`;
-      throw new AppError(`${message} ${stderr || stdout}`.trim());
+      const { reason } = readToolFailure('codex', { stdout, stderr });
+      throw new AppError(`${message} ${reason}`.trim());
     }
     const finalMessage = (await readTextFile(messageFile).catch(() => null)) ?? '';
     const imagePath = await findGeneratedImage(outputPath, startedAt);
     if (!imagePath) {
       const message = `Codex completed but did not create an image at ${outputPath}.`;
-      throw new AppError(`${message} ${finalMessage || stderr || stdout}`.trim());
+      throw new AppError(
+        `${message} ${finalMessage || findStatedError({ stdout, stderr })}`.trim(),
+      );
     }
     taken.add(imagePath);
     return { imagePath, finalMessage };

@@ -74,7 +74,7 @@ test('a run that fails, hangs or can’t start says so, also when an infographic
   writeFileSync(inFolder('there.png'), '');
   tools.behave('codex', 'rate-limit');
   await expect(draw('there.png')).rejects.toThrow(
-    /^Codex infographic generation failed with exit code 1\. .*usage limit/s,
+    /^Codex infographic generation failed with exit code 1\. Codex: You have hit your usage limit/,
   );
   tools.behave('codex', 'hang');
   await expect(draw('there.png', undefined, 1500)).rejects.toThrow(

@@ -1,4 +1,5 @@
 import { describe, expect, it, test, vi } from 'vitest';
+import type { AiProviderId } from '../../shared/ai-providers';
 import type { AnswerProgressEvent } from '../../shared/copilot-messages';
 import { explainExit } from './agent-failure';
 import { parseWatchlistCopilotJson, findTextAnswer } from './agent-output';
@@ -48,8 +49,8 @@ test.each([
 });
 
 describe('a failed agent', () => {
-  const explain = (stdout: string, stderr = '', label = 'Claude Code') =>
-    explainExit({ label, exitCode: 1, stdout, stderr });
+  const explain = (stdout: string, stderr = '', provider: AiProviderId = 'claude') =>
+    explainExit({ provider, exitCode: 1, stdout, stderr });
   const resetsAt = 1_767_625_200;
   const retryAt = '2026-01-05T15:00:00.000Z';
   const event = (info: object) =>
@@ -70,7 +71,7 @@ describe('a failed agent', () => {
   });
 
   it('says of the limit what the tool says', () => {
-    const text = 'Session  limit reached, resets 3pm';
+    const text = 'Session limit reached, resets 3pm';
     const output = { status: 429, error: 'rate_limit', message: { content: [{ text }] } };
     expect(explain(JSON.stringify(output)).message).toBe(`Claude Code: ${text}`);
   });
@@ -79,16 +80,24 @@ describe('a failed agent', () => {
     [event({ status: 'allowed', resetsAt }), '', 'No additional error details were returned.'],
     ['model:\n{"error":{"message":"{\\"error\\":\\"busy\\"}"}}', 'later', 'busy'],
     ['', 'read 4015 rows', 'read 4015 rows'],
-  ])('gives its first reason: %j, %j', (stdout, stderr, reason) => {
+    [
+      '{"type":"assistant","error":"billing_error"}\n{"is_error":true,"result":"Credit balance is too low"}',
+      '',
+      'Credit balance is too low',
+    ],
+    ['{"type":"assistant","error":"unknown"}', '', 'No additional error details were returned.'],
+    ['', 'OpenAI Codex v1\nuser\nThe prompt', 'No additional error details were returned.'],
+    ['', `ERROR: retry\nERROR: ${'x'.repeat(900)}\ndone`, `${'x'.repeat(299)}…`],
+  ])('gives its last reason: %j, %j', (stdout, stderr, reason) => {
     const error = explain(stdout, stderr);
     expect(error).toMatchObject({ message: `Claude Code exited with code 1. ${reason}` });
     expect(error.code).toBeUndefined();
   });
 
-  it.each(['Claude Code', 'Codex'])('%s is signed in to by its own command', (label) => {
-    const error = explain('', 'HTTP 401', label);
+  it.each(['claude', 'codex'] as const)('%s is signed in to by its own command', (provider) => {
+    const error = explain('', 'HTTP 401', provider);
     expect(error).toMatchObject({ code: 'authentication_failed', httpStatus: 401 });
-    expect(error.message.includes('claude auth login')).toBe(label === 'Claude Code');
+    expect(error.message.includes('claude auth login')).toBe(provider === 'claude');
   });
 });
 

@@ -11,6 +11,10 @@ export interface AnswerStreamer {
   line(line: string): void;
   /** Takes a piece of the answer. */
   text(text: string): void;
+  /** The next text begins a new paragraph, as after a call of the agent's own tools. */
+  endParagraph(): void;
+  /** Reports that the tool tries a failed request again, as the turn's status. */
+  retry(content: string): void;
 }
 
 /** Shows an answer while it is written: all of a text, of a structured answer only its draft. */
@@ -19,6 +23,7 @@ export function createAnswerStreamer({
   onProgress,
 }: Pick<CopilotTurnOptions, 'responseSchema' | 'onProgress'>): AnswerStreamer {
   let hasStreamed = false;
+  let separator = '';
   const splitter = createMarkerSplitter(DRAFT_BEGIN, DRAFT_END, (text, isDraft) => {
     if (isDraft) show(text);
   });
@@ -26,7 +31,8 @@ export function createAnswerStreamer({
   function show(content: string): void {
     if (!content || !onProgress) return;
     hasStreamed = true;
-    onProgress({ type: 'assistant_delta', content });
+    onProgress({ type: 'assistant_delta', content: separator + content });
+    separator = '';
   }
 
   return {
@@ -46,5 +52,9 @@ export function createAnswerStreamer({
       if (responseSchema) splitter.push(content);
       else show(content);
     },
+    endParagraph() {
+      if (hasStreamed) separator = '\n\n';
+    },
+    retry: (content) => onProgress?.({ type: 'status', content, source: 'provider_progress' }),
   };
 }

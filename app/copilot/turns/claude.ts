@@ -30,21 +30,32 @@ export function runClaudeTurn(options: CopilotTurnOptions): Promise<CopilotTurnR
       : []),
     '-p',
   ];
-  const run = { label: 'Claude Code', command, args, input: prompt, model, readEvent };
+  const run: TurnProcess = { provider: 'claude', command, args, input: prompt, model, readEvent };
   return runTurnProcess(run, options);
 }
 
-const readEvent: TurnProcess['readEvent'] = ({ type, event, message, result }, streamer) => {
-  if (type === 'stream_event' && isRecord(event) && event['type'] === 'content_block_delta') {
-    streamer.text(readBlock(event['delta'], 'text_delta'));
+const readEvent: TurnProcess['readEvent'] = (line, streamer) => {
+  const { type, subtype, event, message, error, result } = line;
+  if (type === 'system' && subtype === 'api_retry') streamer.retry(describeRetry(line));
+  if (type === 'stream_event' && isRecord(event)) {
+    if (event['type'] === 'content_block_delta') {
+      streamer.text(readBlock(event['delta'], 'text_delta'));
+    }
+    const block = event['content_block'];
+    if (isRecord(block) && readText(block['type']).endsWith('tool_use')) streamer.endParagraph();
   }
-  // What was shown piece by piece comes as a whole once more.
-  if (type === 'assistant' && isRecord(message) && !streamer.hasStreamed) {
+  // What was shown piece by piece comes as a whole once more. A failure comes as a message too.
+  if (type === 'assistant' && isRecord(message) && !error && !streamer.hasStreamed) {
     const blocks: unknown[] = Array.isArray(message['content']) ? message['content'] : [];
     streamer.text(blocks.map((block) => readBlock(block, 'text')).join(''));
   }
   return type === 'result' ? readText(result) : undefined;
 };
+
+function describeRetry({ attempt, max_retries: retries }: Record<string, unknown>): string {
+  const count = attempt && retries ? ` ${readText(attempt)}/${readText(retries)}` : '';
+  return `Claude Code: Retrying...${count}`;
+}
 
 function readBlock(block: unknown, type: string): string {
   return isRecord(block) && block['type'] === type ? readText(block['text']) : '';

@@ -1,7 +1,8 @@
-import { resolveCliCommand, extractStderrTail } from '../../ai_service';
+import { readToolFailure, resolveCliCommand } from '../../ai_service';
 import { startLineProcess } from '../../platform/line-process';
 import { createLogger } from '../../platform/logger';
 import { APP_FILES_ROOT, buildChildProcessEnv } from '../../python-runtime';
+import { toCopilotError } from './agent-failure';
 import { parseWatchlistCopilotJson } from './agent-output';
 import { createAnswerStreamer, type AnswerStreamer } from './answer-streamer';
 import { createCodexConversation } from './codex-conversation';
@@ -89,6 +90,7 @@ function explainEarlyExit(code: number | null, stderr: string, answer: string): 
   if (code === 0 && !answer.trim()) {
     return new CopilotError('Codex app-server closed before returning assistant text.');
   }
-  const reason = code === 0 ? null : extractStderrTail(stderr);
-  return new CopilotError(reason ?? `Codex app-server exited with code ${code}`);
+  const failure = readToolFailure('codex', { stdout: '', stderr });
+  if (code !== 0 && failure.reason) return toCopilotError(failure);
+  return new CopilotError(`Codex app-server exited with code ${code}`);
 }

@@ -1,12 +1,12 @@
 /** What is said with `codex app-server` in one turn: a JSON object a line, each way. */
+import { readErrorMessage } from '../../ai_service';
 import { APP_FILES_ROOT } from '../../python-runtime';
 import { readReasoningEffort } from '../../shared/agent-texts';
 import { parseJsonRecord } from '../../shared/json';
 import { isRecord, readText } from '../../shared/value-readers';
-import { readMessage } from './agent-failure';
+import { explainCodexError } from './agent-failure';
 import type { AnswerStreamer } from './answer-streamer';
 import { readCopilotSettings } from './config';
-import { CopilotError } from './copilot-error';
 import { readProgressText } from './progress-text';
 import type { CopilotTurnOptions } from './types';
 
@@ -43,6 +43,7 @@ export function createCodexConversation(
   };
   let answer = '';
   let progress = '';
+  let messageId: unknown;
 
   function startThread(): void {
     send({ method: 'initialized' });
@@ -58,6 +59,8 @@ export function createCodexConversation(
       input: [{ type: 'text', text: prompt }],
       sandboxPolicy: describeSandbox(codexSandbox),
       effort: readReasoningEffort(selection.reasoningEffort) || null,
+      // Without it there are no reasoning summaries, and so no progress.
+      summary: 'auto',
     };
     send({ id: '3', method: 'turn/start', params });
   }
@@ -70,7 +73,7 @@ export function createCodexConversation(
 
   /** True for the last one. */
   function readNotification(method: string, params: Record<string, unknown>): boolean {
-    const { delta, item, turn } = params;
+    const { delta, itemId, item, turn, error, willRetry } = params;
     if (method === 'item/plan/delta' || method === 'item/reasoning/summaryTextDelta') {
       const text = readProgressText(params);
       if (text) {
@@ -79,15 +82,23 @@ export function createCodexConversation(
         onProgress?.({ type: 'status', content, source: 'provider_progress' });
       }
     } else if (method === 'item/agentMessage/delta') {
+      if (answer && itemId !== messageId) {
+        answer += '\n\n';
+        streamer.endParagraph();
+      }
+      messageId = itemId;
       answer += readText(delta);
       streamer.text(readText(delta));
     } else if (method === 'item/completed') {
       const text = isRecord(item) && item['type'] === 'agentMessage' ? readText(item['text']) : '';
       // The last message is the answer; those before it tell what the agent is about to do.
       if (text.trim()) answer = text;
+    } else if (method === 'error' && willRetry === true) {
+      streamer.retry(`Codex: ${readErrorMessage(error) || 'Reconnecting...'}`);
     } else if (method === 'turn/completed') {
-      const reason = isRecord(turn) && readMessage(turn['error']);
-      if (reason) throw new CopilotError(reason);
+      if (isRecord(turn) && (turn['error'] || turn['status'] === 'failed')) {
+        throw explainCodexError(turn['error'], 'Codex failed the turn and gave no reason.');
+      }
       return true;
     }
     return false;
@@ -114,8 +125,7 @@ export function createCodexConversation(
       const { id, method, params, result, error } = parseJsonRecord(line) ?? {};
       const requestId = readText(id);
       if (requestId && error) {
-        const message = `Codex app-server request ${requestId} failed.`;
-        throw new CopilotError(readMessage(error) || message);
+        throw explainCodexError(error, `Codex app-server request ${requestId} failed.`);
       }
       if (isRecord(result)) readReply(requestId, result);
       return readNotification(readText(method), isRecord(params) ? params : {});

@@ -27,12 +27,12 @@ export function runWatchlistCopilotCodexExec(
     const facts = { command, model, effort, promptLength: prompt.length };
     logger.info('Using Codex', JSON.stringify(facts));
     const run: TurnProcess = {
-      label: 'Codex',
+      provider: 'codex',
       command,
       args: [
         ...['--search', 'exec', '--json'],
         ...(model ? ['-m', model] : []),
-        ...(effort && effort !== 'max' ? ['-c', `model_reasoning_effort="${effort}"`] : []),
+        ...(effort ? ['-c', `model_reasoning_effort="${effort}"`] : []),
         ...(codexSandbox === 'danger-full-access'
           ? ['--dangerously-bypass-approvals-and-sandbox']
           : ['--sandbox', codexSandbox]),
@@ -40,7 +40,12 @@ export function runWatchlistCopilotCodexExec(
       ],
       input: prompt,
       model,
-      readEvent: ({ item, text, content, message }, streamer) => {
+      readEvent: ({ type, item, text, content, message }, streamer) => {
+        if (type === 'error') {
+          if (/^Reconnecting/.test(readText(message)))
+            streamer.retry(`Codex: ${readText(message)}`);
+          return undefined;
+        }
         const ofItem = isRecord(item) ? item['text'] : undefined;
         streamer.text(readText(ofItem || text || content || message));
         return undefined;

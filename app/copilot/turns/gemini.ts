@@ -17,7 +17,7 @@ export function runGeminiTurn(options: CopilotTurnOptions): Promise<CopilotTurnR
     const prepared = await prepareGeminiRun(folder, { command, prompt, timeoutMs, workspaceDirs });
     logger.info('Using Gemini', JSON.stringify({ command, promptLength: prompt.length }));
     const run: TurnProcess = {
-      label: 'Gemini',
+      provider: 'gemini',
       command,
       args: prepared.args,
       // An analysis has all that it needs in its prompt; a chat may look into the app's files.

@@ -1,7 +1,8 @@
-import { extractStderrTail } from '../../ai_service';
+import { describeToolFailure, findStatedError, TOOL_NAMES } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
 import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
 import { APP_FILES_ROOT, buildChildProcessEnv } from '../../python-runtime';
+import type { AiProviderId } from '../../shared/ai-providers';
 import { errorMessage } from '../../shared/errors';
 import { parseJsonRecord } from '../../shared/json';
 import { explainExit } from './agent-failure';
@@ -19,8 +20,7 @@ import type { CopilotTurnOptions, CopilotTurnResult } from './types';
 const logger = createLogger('WatchlistCopilot');
 
 export interface TurnProcess {
-  /** The agent's name for the user. */
-  label: string;
+  provider: AiProviderId;
   command: string;
   args: readonly string[];
   /** Written to the standard input. */
@@ -38,7 +38,8 @@ export async function runTurnProcess(
   turn: TurnProcess,
   options: CopilotTurnOptions,
 ): Promise<CopilotTurnResult> {
-  const { label, model } = turn;
+  const { provider, model } = turn;
+  const label = TOOL_NAMES[provider];
   const streamer = createAnswerStreamer(options);
   const answers: string[] = [];
   let lastLine = '';
@@ -58,7 +59,7 @@ export async function runTurnProcess(
 
   const facts = { model, streamed: streamer.hasStreamed };
   const answer = answers.join('\n').trim();
-  const failure = exitCode === 0 ? null : explainExit({ label, exitCode, stdout, stderr });
+  const failure = exitCode === 0 ? null : explainExit({ provider, exitCode, stdout, stderr });
   if (!options.responseSchema) {
     if (failure) throw failure;
     const text = answer || (await readAnswerFile(turn)) || findTextAnswer(stdout);
@@ -72,13 +73,13 @@ export async function runTurnProcess(
     // A whole answer counts, whatever went wrong after it.
     if (object?.assistantMessage) return createStructuredResult(object, facts);
   }
-  const tail = extractStderrTail(`${stderr}\n${stdout}`) ?? '';
-  const message = `${label} finished but no valid copilot JSON was found in the output. ${tail}`;
+  const { reason } = describeToolFailure(provider, findStatedError({ stdout, stderr }));
+  const message = `${label} finished but no valid copilot JSON was found in the output. ${reason}`;
   throw failure ?? new CopilotError(message.trim());
 }
 
 async function runWithinLimit(
-  { label, command, args, input, folder = APP_FILES_ROOT }: TurnProcess,
+  { provider, command, args, input, folder = APP_FILES_ROOT }: TurnProcess,
   { signal }: CopilotTurnOptions,
   onOutput: (text: string) => void,
 ): Promise<RunResult> {
@@ -94,17 +95,20 @@ async function runWithinLimit(
     // Only the system's own errors mean that nothing has run.
     if (!(error instanceof Error && 'syscall' in error)) throw error;
     throw new CopilotError(
-      `Failed to start ${label} for watchlist copilot: ${error.message}. Tried: ${command}`,
+      `Failed to start ${TOOL_NAMES[provider]} for watchlist copilot: ${error.message}. Tried: ${command}`,
       { cause: error },
     );
   }
 }
 
-async function readAnswerFile({ label, readAnswerFile }: TurnProcess): Promise<string> {
+async function readAnswerFile({ provider, readAnswerFile }: TurnProcess): Promise<string> {
   try {
     return (await readAnswerFile?.())?.trim() ?? '';
   } catch (error) {
-    logger.warn(`Failed to recover ${label} output:`, errorMessage(error, 'unknown reason'));
+    logger.warn(
+      `Failed to recover ${TOOL_NAMES[provider]} output:`,
+      errorMessage(error, 'unknown reason'),
+    );
     return '';
   }
 }

@@ -150,26 +150,53 @@ test('a turn ends at its time-out with all that the agent has started', async ()
 });
 
 const limit = 'You have hit your usage limit. It resets in one hour.';
-const login = 'Authentication failed: 401 Unauthorized. Sign in again.';
+const signedOut = { code: 'authentication_failed', httpStatus: 401 };
+const limited = { code: 'rate_limited', httpStatus: 429 };
 
 test.each([
-  ['claude', 'login', { code: 'authentication_failed', httpStatus: 401 }, /"claude auth login/],
-  ['gemini', 'login', { code: 'authentication_failed', httpStatus: 401 }, /Sign in to Gemini/],
-  ['codex', 'login', {}, login],
+  ['claude', 'login', signedOut, /"claude auth login/],
+  ['gemini', 'login', signedOut, /Run "agy"/],
+  ['codex', 'login', signedOut, /Run "codex login"/],
   [
     'claude',
     'rate-limit',
-    { code: 'rate_limited', httpStatus: 429, retryAt: expect.stringMatching(/Z$/) as string },
+    { ...limited, retryAt: expect.stringMatching(/Z$/) as string },
     `Claude Code: ${limit}`,
   ],
-  ['gemini', 'rate-limit', {}, `Gemini exited with code 1. ${limit}`],
-  ['codex', 'rate-limit', {}, limit],
+  ['gemini', 'rate-limit', limited, `Gemini: ${limit}`],
+  ['codex', 'rate-limit', limited, `Codex: ${limit}`],
+  ['claude', 'fail', {}, /^Claude Code exited with code 1. The model is overloaded.$/],
+  ['codex', 'fail', {}, /^The model is overloaded.$/],
 ] as const)('%s says why it fails (%s)', async (provider, trait, expected, message) => {
   agents.behave(provider === 'gemini' ? 'agy' : provider, trait);
   const answer = ask(provider);
   await expect(answer).rejects.toMatchObject({ name: 'CopilotError', ...expected });
   await expect(answer).rejects.toThrow(message);
+  expect(listDeltas()).toEqual([]);
 });
+
+test.each([
+  ['codex', null, 'Codex: Reconnecting... 3/5'],
+  ['codex', { ...responseSchema, additionalProperties: false }, 'Codex: Reconnecting... 3/5'],
+  ['claude', null, 'Claude Code: Retrying... 1/5'],
+] as const)('%s shows its retries while offline (schema %j)', async (provider, schema, content) => {
+  vi.stubEnv('WATCHLIST_COPILOT_CODEX_STRUCTURED_STREAM', '0');
+  agents.behave(provider, 'offline');
+  const user = new AbortController();
+  const answer = ask(provider, { responseSchema: schema, signal: user.signal });
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ type: 'status', content }), 20_000);
+  user.abort();
+  await expect(answer).rejects.toThrow('Request aborted.');
+});
+
+test.each(['codex', 'claude'] as const)(
+  '%s begins a paragraph after its own tool',
+  async (tool) => {
+    agents.behave(tool, 'own-tool');
+    const { assistantMessage } = await ask(tool);
+    expect(listDeltas().join('').trim()).toBe(`I will look it up.\n\n${assistantMessage}`);
+  },
+);
 
 describe('the command line', () => {
   const readArguments = () =>
@@ -210,7 +237,7 @@ describe('the command line', () => {
       { selection, responseSchema, prompt: analysis },
       { WATCHLIST_COPILOT_CODEX_STRUCTURED_STREAM: '0' },
       [
-        ...['--search', 'exec', '--json', '-m', 'a-model'],
+        ...['--search', 'exec', '--json', '-m', 'a-model', '-c', 'model_reasoning_effort="max"'],
         ...['--dangerously-bypass-approvals-and-sandbox', '-o', '…/response.json'],
         ...['--output-schema', '…/schema.json', '--skip-git-repo-check', '-'],
       ],
@@ -231,7 +258,7 @@ describe('the command line', () => {
 describe('the conversation with Codex', () => {
   it('goes through its steps, and tells what the agent thinks', async () => {
     vi.stubEnv('WATCHLIST_COPILOT_CODEX_SANDBOX', 'workspace-write');
-    await ask('codex', { selection: { model: ' a-model ', reasoningEffort: 'max' } });
+    await ask('codex', { selection: { model: ' a-model ', reasoningEffort: 'ultra' } });
     const sent = agents.readCalls()[0]?.input.trimEnd().split('\n');
     const common = { cwd: APP_FILES_ROOT, approvalPolicy: 'never', model: 'a-model' };
     expect(sent?.map((line) => JSON.parse(line) as object)).toMatchObject([
@@ -250,7 +277,7 @@ describe('the conversation with Codex', () => {
           threadId: 'thread-1',
           input: [{ type: 'text', text: chat }],
           sandboxPolicy: { type: 'workspaceWrite', writableRoots: [APP_FILES_ROOT] },
-          effort: 'max',
+          effort: 'ultra',
         },
       },
     ]);

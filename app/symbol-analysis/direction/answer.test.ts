@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { parseAnswer, readPrediction } from './answer';
-import { explainClaudeFailure, openClaudeEnvelope } from './claude-answer';
+import { openClaudeEnvelope } from './claude-answer';
 
 const answer = (odds: object, fields: object = {}) => ({
   verdict: 'down_first',
@@ -67,13 +67,4 @@ test.each([
 ])('%s is a failure', (text, httpStatus, details) => {
   expect(() => openClaudeEnvelope(text)).toThrow(expect.objectContaining({ httpStatus, details }));
   expect(() => parseAnswer('{')).toThrow('Provider returned malformed JSON');
-});
-
-test.each([
-  ['Slow start.\n{"api_error_status": 429, "result": " Wait. "}', 429, 'Wait.'],
-  ['{"is_error": true}', 502, '{"is_error": true}'],
-  ['Out of memory', 502, 'Out of memory'],
-  ['', 502, 'exit_code=1'],
-])('a failed process that has printed %j says why', (output, httpStatus, details) => {
-  expect(explainClaudeFailure(output, 'exit_code=1')).toEqual({ httpStatus, details });
 });

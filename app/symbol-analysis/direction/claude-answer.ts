@@ -22,13 +22,7 @@ export function openClaudeEnvelope(text: string): Record<string, unknown> {
   return typeof result === 'string' && result.trim() ? parseAnswer(result) : envelope;
 }
 
-/** For a run that has failed: what its output says of the reason. */
-export function explainClaudeFailure(output: string, fallbackDetails: string) {
-  const envelope = findObject(output);
-  const result = envelope?.['result'];
-  const details = typeof result === 'string' && result.trim() ? result.trim() : output;
-  return {
-    details: details || fallbackDetails,
-    httpStatus: envelope ? readStatus(envelope) : 502,
-  };
+/** For a run that has failed: the status that its envelope reports. */
+export function readClaudeFailureStatus(output: string) {
+  return { httpStatus: readStatus(findObject(output) ?? {}) };
 }

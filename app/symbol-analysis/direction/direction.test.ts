@@ -50,7 +50,7 @@ describe('a prediction', () => {
       status: 200,
       body: {
         ...market.question,
-        ...{ success: true, symbol: 'SOXL', provider: 'codex', model: 'gpt-5.5', language: 'en' },
+        ...{ success: true, symbol: 'SOXL', provider: 'codex', model: '', language: 'en' },
         ...{ contextMode: 'edge_signal_pack', verdict: 'no_edge' },
         probabilities: { upFirst: 25, downFirst: 25, noEdge: 50 },
       },
@@ -85,7 +85,7 @@ describe('a prediction', () => {
   });
 
   it('comes from the model of the settings, else of the user’s choice', async () => {
-    analysis.aiProviders.saveSelection('codex', { model: 'gpt-5.5', reasoningEffort: 'xhigh' });
+    analysis.aiProviders.saveSelection('codex', { model: 'gpt-6-sol', reasoningEffort: 'xhigh' });
     analysis.aiProviders.saveSelection('claude', { model: 'opus', reasoningEffort: 'max' });
     await ask();
     expect(readPrompt().args).toContain('model_reasoning_effort="xhigh"');
@@ -135,11 +135,13 @@ describe('no model is asked', () => {
 });
 
 test.each([
-  ['codex', 'rate-limit', 502, /usage limit/],
-  ['claude', 'rate-limit', 429, /^You have hit your usage limit/],
+  ['codex', 'rate-limit', 429, /^Codex: You have hit your usage limit/],
+  ['claude', 'fail', 500, /^The model is overloaded\.$/],
+  ['claude', 'login', 401, /claude auth login/],
+  ['claude', 'rate-limit', 429, /^Claude Code: You have hit your usage limit/],
   ['codex', 'refuse', 502, /^I can't help/],
   ['claude', 'garbage', 502, /Half an ans/],
-  ['codex', 'hang', 504, /./],
+  ['codex', 'hang', 504, /^codex request timed out after 1500ms$/],
   ['claude', 'hang', 504, /timed out after 1500ms/],
 ] as const)('%s fails (%s) with its status and reason', async (provider, trait, status, reason) => {
   vi.stubEnv('AI_DIRECTION_TIMEOUT_MS', '1500');

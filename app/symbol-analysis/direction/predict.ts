@@ -7,7 +7,7 @@ import type { DirectionPredictionReply } from '../../shared/direction-prediction
 import { readDirectionSettings, type DirectionSettings } from '../config';
 import { parseAnswer, predictionSchema, readPrediction } from './answer';
 import { chooseModel } from './choose-model';
-import { explainClaudeFailure, openClaudeEnvelope } from './claude-answer';
+import { readClaudeFailureStatus, openClaudeEnvelope } from './claude-answer';
 import { explainLackOfData } from './lack-of-data';
 import { buildBarsOnlyContext, buildEdgeSignalContext } from './model-context';
 import { barsOnlyPrompt, edgeSignalPrompt } from './prompts';
@@ -51,7 +51,7 @@ export async function predictDirection(
     outputSchema: predictionSchema,
     ...(provider === 'codex'
       ? { allowTimedOutOutput: true }
-      : { tools: '', parseProcessError: explainClaudeFailure }),
+      : { tools: '', parseProcessError: readClaudeFailureStatus }),
   });
   if (stderrTail) logger.warn(`${provider} stderr tail for ${question.symbol}:`, stderrTail);
   const answer = provider === 'codex' ? parseAnswer(text) : openClaudeEnvelope(text);

@@ -64,9 +64,11 @@ test('news are researched once, then kept for half a day', async () => {
 });
 
 test.each([
-  ['codex', 'rate-limit', /^Codex: [^]*usage limit/],
+  ['codex', 'rate-limit', /^Codex: You have hit your usage limit/],
+  ['codex', 'login', /^Codex authentication failed. Run "codex login"/],
+  ['codex', 'fail', /^Codex: The model is overloaded\.$/],
   ['claude', 'rate-limit', /^Claude Code: You have hit your usage limit/],
-  ['codex', 'silent', /^Codex: /],
+  ['codex', 'silent', /^Codex gave no answer/],
   ['claude', 'refuse', /^Claude Code gave an answer that is no JSON: I can't help/],
 ] as const)(
   '%s fails (%s) in its own words, and is asked once',

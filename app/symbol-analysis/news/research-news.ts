@@ -1,8 +1,15 @@
 import path from 'node:path';
 import type { AiProviderCatalog } from '../../ai-provider-config';
-import { resolveCliCommand } from '../../ai_service';
+import { readToolFailure, resolveCliCommand, TOOL_NAMES, type ToolOutput } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
-import { APP_FILES_ROOT, resolveRuntimeDataPath, runPythonScript } from '../../python-runtime';
+import {
+  APP_FILES_ROOT,
+  ReportedFailure,
+  resolveRuntimeDataPath,
+  runPythonScript,
+  type ScriptFailureTexts,
+} from '../../python-runtime';
+import { AppError } from '../../shared/errors';
 import { readNewsModel } from '../config';
 import { chooseModel } from '../direction/choose-model';
 import type { NewsBundle } from './kept-news';
@@ -13,6 +20,15 @@ const SCRIPT = path.join(APP_FILES_ROOT, 'codex_news_catalyst_fetcher.py');
 const TIMEOUT_MS = 300_000;
 
 const logger = createLogger('AINews');
+
+const failureTexts: ScriptFailureTexts = {
+  missing: 'AI news catalyst fetcher script not found.',
+  notRun: 'Failed to invoke AI news fetcher.',
+  noAnswer: 'AI news fetcher returned invalid JSON',
+  invalidAnswer: 'AI news fetcher returned invalid JSON',
+  exited: (exitCode) => `AI news fetcher exited with code ${exitCode}`,
+  unsuccessful: 'AI news fetcher returned an unsuccessful response',
+};
 
 export interface NewsResearchOptions {
   aiProviders: Pick<AiProviderCatalog, 'resolveProviderRuntimeConfig'>;
@@ -47,6 +63,14 @@ export async function researchNews(
           AI_NEWS_CLAUDE_EFFORT: effort,
         }),
   };
-  const answer = await runPythonScript(SCRIPT, args, { logger, env, timeoutMs });
-  return answer as unknown as NewsBundle;
+  try {
+    const answer = await runPythonScript(SCRIPT, args, { logger, env, timeoutMs, failureTexts });
+    return answer as unknown as NewsBundle;
+  } catch (error) {
+    const output = error instanceof ReportedFailure && error.answer['toolOutput'];
+    if (!output) throw error;
+    const { code, reason } = readToolFailure(provider, output as ToolOutput);
+    if (!reason) throw error;
+    throw new AppError(code ? reason : `${TOOL_NAMES[provider]}: ${reason}`, { cause: error });
+  }
 }

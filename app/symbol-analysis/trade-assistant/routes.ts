@@ -38,7 +38,7 @@ async function answer(
   const generatedAt = new Date().toISOString();
   const { model, reasoningEffort } = readOverviewSettings(provider);
   logger.info(
-    `Generating ${mode} response for ${symbol} using ${model} via ${provider}`,
+    `Generating ${mode} response for ${symbol} using ${model || 'its default model'} via ${provider}`,
     `(reasoning=${reasoningEffort || 'default'})`,
   );
   const { text, stderrTail } = await writeOverview(aiService, {

@@ -52,7 +52,7 @@ test('a follow-up is asked in its conversation, in Hebrew', async () => {
   });
   expect(reply).toMatchObject({
     status: 200,
-    body: { symbol: 'BRK.B', language: 'he', model: 'gpt-5.5', mode: 'follow_up' },
+    body: { symbol: 'BRK.B', language: 'he', model: '', mode: 'follow_up' },
   });
   const [call] = analysis.agents.readCalls();
   expect(call!.args).toContain('model_reasoning_effort="high"');
@@ -84,7 +84,7 @@ test('a failure comes with the words of the tool, and leaves nothing running', a
   vi.stubEnv('AI_OVERVIEW_TIMEOUT_MS', '1500');
   const error = 'Failed to generate AI trade assistant response';
   for (const [trait, details] of [
-    ['login', /401 Unauthorized/],
+    ['login', /Run "agy" in a terminal/],
     ['hang', /timed out after 1500ms/],
   ] as const) {
     analysis.agents.behave('agy', trait, 'leave-child');

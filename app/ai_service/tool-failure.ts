@@ -1,0 +1,70 @@
+/** Turns a failed run of any agent tool into a sentence or two that the user can act on. */
+import type { AiProviderId } from '../shared/ai-providers';
+import { findLastWords, findStatedError, readEvents, type ToolOutput } from './failure-reason';
+import { findUsageLimit } from './usage-limit';
+
+const MAX_REASON_CHARS = 300;
+
+export const TOOL_NAMES: Record<AiProviderId, string> = {
+  codex: 'Codex',
+  claude: 'Claude Code',
+  gemini: 'Gemini',
+};
+
+const signInHelp: Record<AiProviderId, string> = {
+  codex: 'Run "codex login" in a terminal to sign in.',
+  claude:
+    'Run "claude auth logout" and then "claude auth login --claudeai" to refresh your Claude Code login.',
+  gemini: 'Run "agy" in a terminal and sign in there.',
+};
+
+const signedOut = /authenticat|oauth .*token|\b401\b|not (logged|signed) in|run \/login/i;
+const limitReached = /\b(rate|session|usage)\s+limit|hit your .*limit|\b429\b|quota/i;
+
+export interface ToolFailure {
+  /** Absent for a failure that neither waiting nor signing in will cure. */
+  code?: 'rate_limited' | 'authentication_failed';
+  /** Names the tool where there is a code; else its own words, which may be empty. */
+  reason: string;
+  /** When a usage limit resets, ISO 8601. */
+  retryAt?: string | null;
+}
+
+/** For a tool that has exited with an error. */
+export function readToolFailure(provider: AiProviderId, output: ToolOutput): ToolFailure {
+  const { stdout, stderr } = output;
+  // Claude Code prints its failure in place of the answer.
+  const streams = provider === 'claude' ? [stdout, stderr] : [stderr, stdout];
+  const reason = findStatedError(output) || (streams.map(findLastWords).find(Boolean) ?? '');
+  const limit = findUsageLimit(readEvents(stdout));
+  if (!limit) return describeToolFailure(provider, reason);
+  const failure = describeToolFailure(provider, limit.reason || reason, 'rate_limited');
+  return { ...failure, retryAt: limit.retryAt };
+}
+
+/** For a reason that is known already. Without a code, the reason's words decide on one. */
+export function describeToolFailure(
+  provider: AiProviderId,
+  fullReason: string,
+  code = classify(fullReason),
+): ToolFailure {
+  const name = TOOL_NAMES[provider];
+  const reason = shorten(fullReason);
+  if (code === 'authentication_failed') {
+    return { code, reason: `${name} authentication failed. ${signInHelp[provider]}` };
+  }
+  if (!code) return { reason };
+  const general = `${name} rate limit reached. Please wait until the provider limit resets.`;
+  return { code, reason: reason ? `${name}: ${reason}` : general };
+}
+
+function classify(reason: string): ToolFailure['code'] {
+  if (limitReached.test(reason)) return 'rate_limited';
+  return signedOut.test(reason) ? 'authentication_failed' : undefined;
+}
+
+/** Codex appends the address and ids of the request to an HTTP error. */
+function shorten(reason: string): string {
+  const text = reason.replace(/\s+/g, ' ').replace(/, (url|cf-ray|request id): .*$/, '');
+  return text.length > MAX_REASON_CHARS ? `${text.slice(0, MAX_REASON_CHARS - 1)}…` : text;
+}
