@@ -5,6 +5,7 @@ import { AppLayout, navigationEntries } from '../foundation/layout';
 import { WatchlistScreen } from '../watchlist';
 import { ComingScreen } from './coming-screen';
 import { lazyScreen } from './lazy-screen';
+import { OnboardingGate } from './onboarding-gate';
 import { ScreenViewTracker } from './screen-view-tracker';
 
 const TradingMonitor = lazyScreen(
@@ -20,27 +21,29 @@ const screens: Record<string, ReactNode> = {
 /** Addresses that lead elsewhere leave no trace in the history. */
 export function AppRoot() {
   return (
-    <AuthGate>
-      <BrowserRouter>
-        <ScreenViewTracker />
-        <AppLayout>
-          <Routes>
-            {navigationEntries.map((entry) => (
+    <OnboardingGate>
+      <AuthGate>
+        <BrowserRouter>
+          <ScreenViewTracker />
+          <AppLayout>
+            <Routes>
+              {navigationEntries.map((entry) => (
+                <Route
+                  key={entry.path}
+                  path={entry.path}
+                  element={screens[entry.path] ?? <ComingScreen {...entry} />}
+                />
+              ))}
               <Route
-                key={entry.path}
-                path={entry.path}
-                element={screens[entry.path] ?? <ComingScreen {...entry} />}
+                path="/ai-research/:symbol"
+                element={<ComingScreen {...navigationEntries[1]} />}
               />
-            ))}
-            <Route
-              path="/ai-research/:symbol"
-              element={<ComingScreen {...navigationEntries[1]} />}
-            />
-            <Route path="/research" element={<Navigate to="/ai-research" replace />} />
-            <Route path="*" element={<Navigate to="/watchlist" replace />} />
-          </Routes>
-        </AppLayout>
-      </BrowserRouter>
-    </AuthGate>
+              <Route path="/research" element={<Navigate to="/ai-research" replace />} />
+              <Route path="*" element={<Navigate to="/watchlist" replace />} />
+            </Routes>
+          </AppLayout>
+        </BrowserRouter>
+      </AuthGate>
+    </OnboardingGate>
   );
 }

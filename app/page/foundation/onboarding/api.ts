@@ -22,15 +22,22 @@ export function postAgentInstall(agent: AiAgentId): Promise<AgentInstallReply> {
   return apiHttp.post(`${basePath}/ai-agents/${agent}/install`, {}, { timeoutMs: 8_000 });
 }
 
-export function postAlpacaTest(request: AlpacaTestRequest): Promise<AlpacaTestReply> {
-  return apiHttp.post(`${basePath}/brokers/alpaca/test`, request, { timeoutMs: 16_000 });
+/** When to look for the tools again after an installer has opened: its end is never reported. */
+export const AGENT_RECHECK_DELAYS_MS = [8_000, 25_000, 60_000, 120_000];
+
+/** An aborted broker test saves nothing. */
+export function postAlpacaTest(
+  request: AlpacaTestRequest,
+  signal?: AbortSignal,
+): Promise<AlpacaTestReply> {
+  return apiHttp.post(`${basePath}/brokers/alpaca/test`, request, { timeoutMs: 16_000, signal });
 }
 
-export function postIbTest(request: IbTestRequest): Promise<IbTestReply> {
-  return apiHttp.post(`${basePath}/brokers/ib/test`, request, { timeoutMs: 30_000 });
+export function postIbTest(request: IbTestRequest, signal?: AbortSignal): Promise<IbTestReply> {
+  return apiHttp.post(`${basePath}/brokers/ib/test`, request, { timeoutMs: 30_000, signal });
 }
 
 /** Trades with play money from now on. */
 export function postSimulationApply(): Promise<SimulationApplyReply> {
-  return apiHttp.post(`${basePath}/brokers/simulation/apply`);
+  return apiHttp.post(`${basePath}/brokers/simulation/apply`, {}, { timeoutMs: 8_000 });
 }

@@ -1,3 +1,4 @@
+import { localCloud } from '../firebase';
 import { captureOnboardingSnapshot } from '../support';
 import { trackEvent, type TelemetryParams } from '../telemetry';
 import { offerFirstVideo } from './first-video';
@@ -19,8 +20,11 @@ export function readOnboardingQueryParam(): string | null {
 
 /** Whether the page begins with the first-run wizard. `?onboarding=fresh` starts it anew. */
 export function beginsWithOnboarding(): boolean {
-  if (readOnboardingQueryParam() === 'fresh') forgetOnboarding();
-  return !isOnboardingCompleted();
+  if (readOnboardingQueryParam() === 'fresh') {
+    forgetOnboarding();
+    return true;
+  }
+  return !localCloud?.skipsOnboarding && !isOnboardingCompleted();
 }
 
 /** What the user chose, for usage events. */

@@ -6,6 +6,7 @@ export {
   readOnboardingQueryParam,
 } from './completion';
 export { endFirstVideoOffer, isFirstVideoOffered } from './first-video';
+export { IbAccountBadge } from './ib-account-badge';
 export {
   getOnboardingPersistence,
   isOnboardingCompleted,

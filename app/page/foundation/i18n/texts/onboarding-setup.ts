@@ -49,6 +49,7 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Could not open the installer terminal.',
     he: 'לא הצלחנו לפתוח את חלון ההתקנה.',
   },
+  'onboarding.ai.closeInstallError': { en: 'Close', he: 'סגירה' },
   'onboarding.ai.trustTitle': {
     en: 'Your AI agent runs locally on your computer.',
     he: 'סוכן ה-AI פועל במחשב שלכם.',
@@ -87,6 +88,10 @@ export const onboardingSetupTexts = defineTexts({
   'onboarding.connect.statusVerifying': { en: 'Testing connection...', he: 'בודק את החיבור…' },
   'onboarding.connect.statusOk': { en: 'Connection verified', he: 'החיבור תקין' },
   'onboarding.connect.statusError': { en: 'Connection failed', he: 'החיבור נכשל' },
+  'onboarding.connect.notSaved': {
+    en: 'The connection works, but other broker settings were saved meanwhile. Test it again to use it.',
+    he: 'החיבור תקין, אבל בינתיים נשמרו הגדרות ברוקר אחרות. בדקו אותו שוב כדי להשתמש בו.',
+  },
   'onboarding.connect.hideSecretKey': { en: 'Hide secret key', he: 'הסתרת Secret Key' },
   'onboarding.connect.showSecretKey': { en: 'Show secret key', he: 'הצגת Secret Key' },
   'onboarding.connect.copyHost': { en: 'Copy host', he: 'העתקת הכתובת' },
@@ -173,6 +178,11 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Connected to Interactive Brokers',
     he: 'מחוברים ל-Interactive Brokers',
   },
+  'onboarding.connect.ib.paperAccount': { en: 'Paper account', he: 'חשבון Paper' },
+  'onboarding.connect.ib.liveAccount': {
+    en: 'Live account: real money',
+    he: 'חשבון Live: כסף אמיתי',
+  },
   'onboarding.connect.ib.advancedToggle': { en: 'Advanced settings', he: 'הגדרות מתקדמות' },
   'onboarding.connect.ib.retryCta': { en: 'Try again', he: 'נסו שוב' },
   'onboarding.connect.ib.portLabel': { en: 'Port', he: 'פורט' },
@@ -249,6 +259,10 @@ export const onboardingSetupTexts = defineTexts({
   'onboarding.trading.trustBody': {
     en: "Nimbrel never takes custody of your funds. We connect securely via industry-standard APIs. You're always in control.",
     he: 'Nimbrel אף פעם לא מחזיק בכסף שלכם. החיבור מאובטח, דרך ממשקי API מקובלים. השליטה תמיד אצלכם.',
+  },
+  'onboarding.trading.switchFailed': {
+    en: 'Could not switch to the simulation. Orders may still go to your previous broker.',
+    he: 'המעבר לסימולציה נכשל. ייתכן שפקודות עדיין יישלחו לברוקר הקודם.',
   },
   'onboarding.trading.continue': { en: 'Continue', he: 'המשך' },
   'onboarding.trading.footnote': {

@@ -1,0 +1,78 @@
+import { useEffect, useEffectEvent } from 'react';
+import { useI18n } from '../../foundation/i18n';
+import {
+  IbAccountBadge,
+  useOnboardingState,
+  type IbConnectionState,
+} from '../../foundation/onboarding';
+import { Button } from '../../foundation/ui';
+import { ResultLine } from '../frame/result-line';
+import { giveUpConnectionTest, runIbConnectionTest } from './connection-tests';
+import { IbAdvancedSettings } from './ib-advanced-settings';
+import { IbGatewayLauncher } from './ib-gateway-launcher';
+import { IbStepCard } from './ib-step-card';
+
+function IbStatusBox({ status, error, sample }: IbConnectionState) {
+  const { t } = useI18n();
+  if (status === 'verifying') {
+    return <ResultLine isBoxed result="running" text={t('onboarding.connect.statusVerifying')} />;
+  }
+  if (status === 'hard_fail') {
+    const text = t('onboarding.connect.statusError');
+    const linePerPort = error?.replaceAll(' | ', '\n');
+    return <ResultLine isBoxed result="failed" text={text} detail={linePerPort} />;
+  }
+  if (status === 'ok') {
+    return (
+      <ResultLine isBoxed result="passed" text={t('onboarding.connect.ib.successTitle')}>
+        <IbAccountBadge sample={sample} />
+      </ResultLine>
+    );
+  }
+  return <ResultLine isBoxed result="waiting" text={t('onboarding.connect.ib.step3Body')} />;
+}
+
+export function IbConnectPanel() {
+  const { t } = useI18n();
+  const { connection } = useOnboardingState().ib;
+  const { status } = connection;
+  const isConnected = status === 'ok';
+  const isTesting = status === 'verifying';
+  const idleAction = status === 'hard_fail' ? 'retryCta' : 'testCta';
+
+  const testOnEntry = useEffectEvent(() => runIbConnectionTest(t));
+  useEffect(() => {
+    void testOnEntry();
+    return giveUpConnectionTest;
+  }, []);
+
+  return (
+    <ol className="w-full rounded-lg border border-line-strong bg-card p-5 pb-3 text-start">
+      <IbStepCard
+        index={1}
+        state={isConnected ? 'done' : 'active'}
+        title={t('onboarding.connect.ib.step1Title')}
+        body={t('onboarding.connect.ib.step1Body')}
+      >
+        <IbGatewayLauncher />
+      </IbStepCard>
+      <IbStepCard
+        isLast
+        index={2}
+        state={isConnected ? 'done' : status === 'idle' ? 'pending' : 'active'}
+        title={t('onboarding.connect.ib.step2Title')}
+        body={t('onboarding.connect.ib.step2Body')}
+      >
+        <div className="flex items-start gap-2.5 *:first:flex-1">
+          <IbStatusBox {...connection} />
+          {!isConnected && (
+            <Button busy={isTesting} onClick={() => void runIbConnectionTest(t)}>
+              {t(`onboarding.connect.ib.${isTesting ? 'testCtaBusy' : idleAction}`)}
+            </Button>
+          )}
+        </div>
+        <IbAdvancedSettings />
+      </IbStepCard>
+    </ol>
+  );
+}

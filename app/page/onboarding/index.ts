@@ -1,0 +1,1 @@
+export { OnboardingRoot } from './onboarding-root';

@@ -1,0 +1,18 @@
+import { onboardingTelemetryParams, type OnboardingStepId } from '../foundation/onboarding';
+import { trackEvent, type TelemetryParams } from '../foundation/telemetry';
+
+/** Sends a usage event with the user's choices so far. `extra` overrides any of its parameters. */
+export function trackOnboardingAction(
+  action: string,
+  screenName: OnboardingStepId,
+  extra: TelemetryParams = {},
+): void {
+  trackEvent('onboarding_step', {
+    feature: 'onboarding',
+    action,
+    status: 'selected',
+    screen_name: screenName,
+    ...onboardingTelemetryParams(),
+    ...extra,
+  });
+}
