@@ -14,10 +14,11 @@ import { startAlpacaStandIn } from '../stand-ins/alpaca';
 import { startCloudStandIn } from '../stand-ins/cloud';
 import { startIbGatewayStandIn } from '../stand-ins/ib-gateway';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
+import { startNewsStandIn } from '../stand-ins/news';
 import { buildWhenStale } from './build-when-stale';
 import { findElectron } from './electron-runtime';
 import { pointAtCloud } from './local-cloud';
-import { runApp } from './run-app';
+import { canShowWindows, runApp } from './run-app';
 
 const DEFAULT_PORT = 5030;
 
@@ -53,6 +54,10 @@ const [cloud, feed, gateway] = await Promise.all([
   buildWhenStale(),
 ]);
 const alpaca = await startAlpacaStandIn({ market: feed.market });
+const news = await startNewsStandIn({
+  market: feed.market,
+  signsInByItself: !canShowWindows(process.env),
+});
 const agentTools = installAgentToolStandIns();
 
 // Any broker can be chosen later: each of them has a stand-in here.
@@ -68,6 +73,7 @@ process.exitCode = await runApp({
     ...pointAtCloud(cloud, { firstWatchlist, skipsOnboarding: true }),
     ...feed.environment,
     ...alpaca.environment,
+    ...news.environment,
     ...agentTools.env,
     NIMBREL_DEMO: '1',
     QELT_SETTINGS_FILE: settingsFile,
@@ -84,4 +90,4 @@ process.exitCode = await runApp({
   getElectron: async () => findElectron(),
 });
 agentTools.stop();
-await Promise.all([cloud.stop(), feed.stop(), alpaca.stop(), gateway.stop()]);
+await Promise.all([cloud.stop(), feed.stop(), alpaca.stop(), news.stop(), gateway.stop()]);

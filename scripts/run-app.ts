@@ -71,13 +71,15 @@ export async function runApp({ env, port, getElectron }: AppRun): Promise<number
   return exitCode ?? 1;
 }
 
+export function canShowWindows(env: NodeJS.ProcessEnv): boolean {
+  return process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY']);
+}
+
 async function chooseShell(
   env: NodeJS.ProcessEnv,
   getElectron: AppRun['getElectron'],
 ): Promise<[string, ...string[]]> {
-  const canShowWindows =
-    process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY']);
-  if (canShowWindows) {
+  if (canShowWindows(env)) {
     // Who names a browser wants that one.
     const electron = env['NIMBREL_BROWSER'] ? null : await getElectron();
     // Chromium refuses its sandbox to root, as in containers.

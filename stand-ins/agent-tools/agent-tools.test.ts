@@ -264,7 +264,6 @@ describe('agy', () => {
 
 it.each([
   ['tradeIdea', { symbol: 'AAPL', bias: 'long', tradeIdea: { entry: 187.2, stop: 185.33 } }],
-  ['themeLabel', { watch: [{ symbol: 'SOXL', severity: 'caution' }, { symbol: 'AAPL' }] }],
   ['biggerPicture', { mood: { tone: 'down' }, portfolio: { biggestMover: { symbol: 'SOXL' } } }],
 ])('an answer with %s is made of the quotes in the question', async (member, expected) => {
   const quotes = [

@@ -18,7 +18,13 @@ function readRecords(prompt) {
   });
 }
 
-const isNumber = (value) => typeof value === 'number' && Number.isFinite(value);
+/** The object that stands pretty-printed under a label; empty when there is none. */
+export function readJsonAfter(prompt, label) {
+  const [json = '{}'] = /^\{$.*?^\}/ms.exec(prompt.split(`\n${label}\n`).at(-1)) ?? [];
+  return JSON.parse(json);
+}
+
+export const isNumber = (value) => typeof value === 'number' && Number.isFinite(value);
 
 function readQuote(record) {
   const price = [record.lastPrice, record.price, record.marketPrice, record.last].find(isNumber);

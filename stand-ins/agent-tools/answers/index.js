@@ -3,13 +3,10 @@ import { fillSchema } from '../schema.js';
 import { answerChat } from './chat.js';
 import { readFacts, notice } from './facts.js';
 import { writeMarkdown } from './markdown.js';
-import {
-  analyzeStock,
-  briefTheDay,
-  findNews,
-  predictDirection,
-  tellMarketStory,
-} from './structured.js';
+import { tellMarketStory } from './market-story.js';
+import { briefTheNews } from './news-brief.js';
+import { writeResearchBriefing } from './research-briefing.js';
+import { analyzeStock, briefTheDay, findNews, predictDirection } from './structured.js';
 
 /** A member that only one kind of answer has, and who writes that. */
 const structuredAnswers = {
@@ -18,6 +15,7 @@ const structuredAnswers = {
   themeLabel: tellMarketStory,
   biggerPicture: briefTheDay,
   primaryCatalystSummary: findNews,
+  overviewMarkdownHe: briefTheNews,
 };
 
 const streamBegin = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_BEGIN>>>';
@@ -31,6 +29,8 @@ export function createAnswer({ prompt, schema, isStreamed = false }, traits) {
 
   const facts = readFacts(prompt);
   if (!schema && prompt.includes(toolCallMarker)) return answerChat(facts, toolCallMarker);
+  if (!schema && /^You are an .*equity research/.test(prompt))
+    return writeResearchBriefing(facts, prompt);
   const form = schema ? JSON.stringify(schema) : prompt;
   const kind = Object.keys(structuredAnswers).find((member) => form.includes(member));
   if (!kind) {
@@ -38,7 +38,7 @@ export function createAnswer({ prompt, schema, isStreamed = false }, traits) {
       ? JSON.stringify(fillSchema(schema, notice(facts)))
       : writeMarkdown(prompt, facts);
   }
-  const answer = structuredAnswers[kind](facts);
+  const answer = structuredAnswers[kind](facts, prompt);
   const json = JSON.stringify(answer);
   // The headline may be shown while the rest is still being written.
   return isStreamed && prompt.includes(streamBegin)

@@ -75,33 +75,6 @@ export function predictDirection(facts) {
   };
 }
 
-export function tellMarketStory(facts) {
-  const { isHebrew, quotes } = facts;
-  const rising = quotes.filter((quote) => quote.changePercent > 0).length;
-  const breadth = isHebrew
-    ? `${rising} מתוך ${quotes.length} סימולים עולים.`
-    : `${rising} of ${quotes.length} symbols are up.`;
-  return {
-    regime: rising * 2 >= quotes.length ? 'broad_rally' : 'risk_off',
-    themeLabel: isHebrew ? 'שוק ההדגמה' : 'The demo market',
-    headline: [isHebrew ? 'שוק ההדגמה' : 'The demo market', breadth],
-    narrative: [breadth, notice(facts)],
-    confidence: 50,
-    confidenceLabel: 'Moderate',
-    watch: findMovers(facts)
-      .slice(0, 5)
-      .map((quote) => ({
-        symbol: quote.symbol,
-        insight: describeQuote({ isHebrew, ...quote }),
-        severity: isFlat(quote) ? 'info' : isUp(quote) ? 'positive' : 'caution',
-        evidence: formatPercent(quote.changePercent),
-      })),
-    risks: [],
-    catalysts: [],
-    calendar: [],
-  };
-}
-
 export function briefTheDay(facts) {
   const { isHebrew, quotes } = facts;
   const total = quotes.reduce((sum, { changePercent = 0 }) => sum + changePercent, 0);
@@ -114,7 +87,15 @@ export function briefTheDay(facts) {
       headline: isHebrew ? `הסימולים שלך: ${day} בממוצע` : `Your symbols: ${day} on average`,
       summary: notice(facts),
     },
-    news: [],
+    news: findMovers(facts)
+      .slice(0, 3)
+      .map((quote) => ({
+        headline: describeQuote({ isHebrew, ...quote }),
+        tickers: [quote.symbol],
+        whyItMatters: isHebrew
+          ? 'זו אחת התנועות הגדולות היום בין הסימולים שלך.'
+          : "It is one of today's largest moves among your symbols.",
+      })),
     portfolio: {
       narrative: describeAccount(facts),
       ...(mover && {

@@ -1,0 +1,45 @@
+import { createServer } from 'node:http';
+import express from 'express';
+import { closeNow, listenOnLoopback } from '../../app/platform/listening';
+import { createFaults, createMarket, type Market } from '../market-feed';
+import { FEED_PATHS, feedRoutes } from './feeds';
+import { createXSite } from './x-site';
+
+export interface NewsStandInOptions {
+  /** Whose prices the stories report. */
+  market?: Market;
+  /** For machines without a display: the sign-in to X needs neither a window nor a click. */
+  signsInByItself?: boolean;
+  now?: () => number;
+}
+
+/** Plays five news feeds and X. `environment` points the news worker at them. */
+export async function startNewsStandIn({
+  market = createMarket({ alwaysOpen: true }),
+  signsInByItself = false,
+  now = Date.now,
+}: NewsStandInOptions = {}) {
+  const faults = createFaults();
+  const x = createXSite({ market, now, signsInByItself });
+  const app = express();
+  app.use('/feeds', faults.handler);
+  app.use(feedRoutes(market, now));
+  app.use(x.router);
+  const server = createServer(app);
+  const url = `http://127.0.0.1:${await listenOnLoopback(server, 0)}`;
+
+  return {
+    url,
+    environment: {
+      REALTIME_NEWS_FEED_URLS: FEED_PATHS.map((path) => `${url}${path}`).join(','),
+      X_BASE_URL: url,
+      X_LOGIN_WITHOUT_WINDOW: signsInByItself ? '1' : '',
+    },
+    /** Each call lets one more request for a feed fail. */
+    failNextFeed: faults.failNext,
+    revokeXSession: x.revokeSession,
+    stop: () => closeNow(server),
+  };
+}
+
+export type NewsStandIn = Awaited<ReturnType<typeof startNewsStandIn>>;
