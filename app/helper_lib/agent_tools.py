@@ -1,4 +1,4 @@
-"""Lets an agent tool research a question on the web, and reads the JSON object that it answers."""
+"""Puts a question to an agent tool, and reads the JSON object that it answers."""
 
 from __future__ import annotations
 
@@ -7,7 +7,7 @@ import os
 import subprocess
 import tempfile
 from dataclasses import dataclass
-from typing import Any, Dict, List
+from typing import Any, Dict, List, Optional
 
 
 class AgentError(Exception):
@@ -29,6 +29,8 @@ class Question:
     # Empty for the tool's own choice.
     model: str
     effort: str
+    may_search: bool = True
+    timeout_seconds: Optional[float] = None
 
 
 def ask_codex(question: Question, folder: str) -> Dict[str, Any]:
@@ -36,7 +38,8 @@ def ask_codex(question: Question, folder: str) -> Dict[str, Any]:
     with open(schema_file, "w", encoding="utf-8") as file:
         json.dump(question.schema, file)
     command = os.environ.get("QELT_CODEX_CLI") or "codex"
-    arguments = ["--search", "exec", "--skip-git-repo-check"]
+    arguments = ["--search"] if question.may_search else []
+    arguments += ["exec", "--skip-git-repo-check"]
     # It reads what strangers have written, so it may change nothing here.
     arguments += ["--sandbox", "read-only"]
     if question.model:
@@ -44,7 +47,7 @@ def ask_codex(question: Question, folder: str) -> Dict[str, Any]:
     if question.effort:
         arguments += ["-c", f'model_reasoning_effort="{question.effort}"']
     arguments += ["-o", answer_file, "--output-schema", schema_file, "-"]
-    run = _run("Codex", [command, *arguments], question.prompt, folder)
+    run = _run("Codex", [command, *arguments], question, folder)
     if run.exit_code != 0 or not os.path.exists(answer_file):
         raise run.failure()
     with open(answer_file, encoding="utf-8") as file:
@@ -59,11 +62,12 @@ def ask_claude(question: Question, folder: str) -> Dict[str, Any]:
     if question.effort:
         arguments += ["--effort", question.effort]
     # Nobody could allow each search; these tools change nothing here.
-    arguments += ["--permission-mode", "bypassPermissions", "--tools", "WebSearch,WebFetch"]
+    tools = "WebSearch,WebFetch" if question.may_search else ""
+    arguments += ["--permission-mode", "bypassPermissions", "--tools", tools]
     # Without blanks it needs no quotes, which a command file of Windows would misread.
     schema = json.dumps(question.schema, separators=(",", ":"))
     arguments += ["--no-session-persistence", "--json-schema", schema]
-    run = _run("Claude Code", [command, *arguments], question.prompt, folder)
+    run = _run("Claude Code", [command, *arguments], question, folder)
     try:
         envelope = _read_object("Claude Code", run.output)
     except AgentError:
@@ -87,22 +91,25 @@ class _Run:
         return FailedRun(message, self.output, self.errors)
 
 
-def _run(tool: str, command: List[str], prompt: str, folder: str) -> _Run:
+def _run(tool: str, command: List[str], question: Question, folder: str) -> _Run:
     # Files in place of pipes: something that the tool leaves running can't hold up its end.
-    with tempfile.TemporaryFile(dir=folder) as question, tempfile.TemporaryFile(
+    with tempfile.TemporaryFile(dir=folder) as prompt, tempfile.TemporaryFile(
         dir=folder
     ) as output, tempfile.TemporaryFile(dir=folder) as errors:
-        question.write(prompt.encode())
-        question.seek(0)
+        prompt.write(question.prompt.encode())
+        prompt.seek(0)
         try:
             exit_code = subprocess.call(
                 command,
-                stdin=question,
+                stdin=prompt,
                 stdout=output,
                 stderr=errors,
                 cwd=folder,
+                timeout=question.timeout_seconds,
                 creationflags=getattr(subprocess, "CREATE_NO_WINDOW", 0),
             )
+        except subprocess.TimeoutExpired as problem:
+            raise AgentError(f"{tool} gave no answer within {problem.timeout:.0f} s.") from None
         except OSError as problem:
             raise AgentError(f"{tool} can't be started: {problem}") from problem
         texts = []

@@ -1,5 +1,9 @@
 import path from 'node:path';
+import { resolveCliCommand } from '../ai_service';
+import { findBrowser } from '../platform/find-browser';
 import { APP_FILES_ROOT, resolveRuntimeDataPath } from '../python-runtime';
+import { DEFAULT_X_ACCOUNTS } from '../shared/settings';
+import { parseRealtimeNewsXHandles } from '../shared/x-handles';
 
 const workerFolder = path.join(APP_FILES_ROOT, 'realtime_news');
 const dataFolder = resolveRuntimeDataPath('realtime_news');
@@ -28,3 +32,18 @@ export const NEWS_FILES = {
 
 export const REALTIME_NEWS_FEED_DEFAULT_LIMIT = 30;
 export const REALTIME_NEWS_FEED_MAX_LIMIT = 200;
+
+/** Covers the 10 minutes that the worker waits for a sign-in. */
+export const WORKER_TIMEOUT_MS = 900_000;
+
+/** What the worker needs beyond the server's environment. Read at each run. */
+export function readWorkerVariables(manualLogin: boolean): NodeJS.ProcessEnv {
+  const { handles } = parseRealtimeNewsXHandles(process.env['X_FOLLOW_USERS']);
+  return {
+    X_FOLLOW_USERS: (handles.length ? handles : DEFAULT_X_ACCOUNTS).join('\n'),
+    X_MANUAL_LOGIN: manualLogin ? '1' : undefined,
+    NIMBREL_BROWSER: findBrowser() ?? '',
+    QELT_CODEX_CLI: resolveCliCommand('codex', 'QELT_CODEX_CLI'),
+    QELT_CLAUDE_CLI: resolveCliCommand('claude', 'QELT_CLAUDE_CLI'),
+  };
+}

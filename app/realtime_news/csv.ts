@@ -1,10 +1,13 @@
-/** The rows of a CSV text by column name. Rows without any value are dropped. */
-export function parseCsvRows(text: string): Map<string, string>[] {
+/** Returns the row's value in a column, or the empty text. */
+export type CsvRow = (column: string) => string;
+
+/** The rows below the header. Those without any value are dropped. */
+export function parseCsvRows(text: string): CsvRow[] {
   const [header = [], ...rows] = splitRows(text.replace(/^\uFEFF?[\r\n]*/, ''));
-  const columns = header.map((name) => name.trim());
+  const indexes = new Map(header.map((name, index) => [name.trim(), index]));
   return rows
     .filter((fields) => fields.some(Boolean))
-    .map((fields) => new Map(columns.map((name, index) => [name, fields[index] ?? ''])));
+    .map((fields) => (column) => fields[indexes.get(column) ?? fields.length] ?? '');
 }
 
 /** A quote opens a quoted stretch anywhere in a field. CRLF yields an empty row after each row. */

@@ -11,7 +11,7 @@ import {
   REALTIME_NEWS_FEED_DEFAULT_LIMIT,
   REALTIME_NEWS_FEED_MAX_LIMIT,
 } from './config';
-import { parseCsvRows } from './csv';
+import { parseCsvRows, type CsvRow } from './csv';
 import { countOrZero, readJsonRecord, textOrNull } from './json-files';
 
 export interface RealtimeNewsFeedListing {
@@ -24,19 +24,23 @@ export interface RealtimeNewsFeedListing {
   items: RealtimeNewsItem[];
 }
 
-/** Lists the newest items. Without a feed file there are none; an unreadable one throws. */
-export function readRealtimeNewsFeedItems({
-  limit,
-  sourceId,
-}: RealtimeNewsFeedRequest = {}): RealtimeNewsFeedListing {
-  const rows = parseCsvRows(readTextFileSync(NEWS_FILES.items) ?? '');
-  const matches = sourceId ? rows.filter((row) => row.get('source_id') === sourceId) : rows;
+export const readFeedRows = () => parseCsvRows(readTextFileSync(NEWS_FILES.items) ?? '');
+
+/**
+ * Lists the newest items. Without a feed file there are none; an unreadable one throws. A caller
+ * that lists twice passes `rows`, so that the file is parsed once.
+ */
+export function readRealtimeNewsFeedItems(
+  { limit, sourceId }: RealtimeNewsFeedRequest = {},
+  rows = readFeedRows(),
+): RealtimeNewsFeedListing {
+  const matches = sourceId ? rows.filter((row) => row('source_id') === sourceId) : rows;
   return {
     csvPath: NEWS_FILES.items,
-    updatedAt: findLatestTime(rows.map((row) => row.get('ingested_at_utc'))),
+    updatedAt: findLatestTime(rows.map((row) => row('ingested_at_utc'))),
     total: matches.length,
     items: matches
-      .map((row) => ({ row, time: toMilliseconds(row.get('published_at_utc')) ?? -Infinity }))
+      .map((row) => ({ row, time: toMilliseconds(row('published_at_utc')) ?? -Infinity }))
       .sort((first, second) => second.time - first.time || 0)
       .slice(0, clampFeedLimit(limit))
       .map(({ row }) => toItem(row)),
@@ -48,18 +52,17 @@ export function clampFeedLimit(limit: number | undefined): number {
   return Math.min(Math.max(wanted, 1), REALTIME_NEWS_FEED_MAX_LIMIT);
 }
 
-export function findLatestTime(times: readonly (string | null | undefined)[]): string | null {
+export function findLatestTime(times: readonly (string | null)[]): string | null {
   let latest: string | null = null;
   let latestMs = -Infinity;
   for (const time of times) {
     const milliseconds = toMilliseconds(time) ?? -Infinity;
-    if (milliseconds > latestMs) [latest, latestMs] = [time ?? null, milliseconds];
+    if (milliseconds > latestMs) [latest, latestMs] = [time, milliseconds];
   }
   return latest;
 }
 
-function toItem(row: ReadonlyMap<string, string>): RealtimeNewsItem {
-  const read = (column: string) => row.get(column) ?? '';
+function toItem(read: CsvRow): RealtimeNewsItem {
   return {
     itemUid: read('item_uid'),
     sourceId: read('source_id'),

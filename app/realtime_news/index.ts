@@ -3,3 +3,4 @@ export {
   readRealtimeNewsFeedItems,
   type RealtimeNewsFeedListing,
 } from './feed';
+export { registerRealtimeNewsRoutes } from './routes';

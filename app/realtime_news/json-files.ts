@@ -1,11 +1,11 @@
 import { readTextFileSync } from '../platform/files';
-import { isRecord, toAmountOrNull } from '../shared/value-readers';
+import { parseJsonRecord } from '../shared/json';
+import { toAmountOrNull } from '../shared/value-readers';
 
 /** The JSON object in a file. Null when it is missing or damaged: the next run writes it again. */
 export function readJsonRecord(file: string): Record<string, unknown> | null {
   try {
-    const value: unknown = JSON.parse(readTextFileSync(file) ?? 'null');
-    return isRecord(value) ? value : null;
+    return parseJsonRecord(readTextFileSync(file) ?? '');
   } catch {
     return null;
   }

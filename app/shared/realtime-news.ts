@@ -72,21 +72,21 @@ export interface RealtimeNewsFeedReply {
 }
 
 /** What the news worker said. */
-interface WorkerRun {
-  refreshOutput: unknown;
-  refreshStderrTail: string;
+export interface RealtimeNewsWorkerRun {
+  refreshOutput: string | null;
+  refreshStderrTail: string | null;
   refreshInterpreter: string;
   refreshedAt: string;
 }
 
-export interface RealtimeNewsRefreshReply extends RealtimeNewsFeedReply, WorkerRun {}
+export interface RealtimeNewsRefreshReply extends RealtimeNewsFeedReply, RealtimeNewsWorkerRun {}
 
 /** The accounts to follow, saved before anything else happens. */
 export interface RealtimeNewsSetupRequest {
   handles?: string[] | string;
 }
 
-export interface XLoginReply extends WorkerRun {
+export interface XLoginReply extends RealtimeNewsWorkerRun {
   success: true;
   message: string;
   setup: RealtimeNewsSetupStatus;

@@ -1,0 +1,1 @@
+"""The parts of `aggregate_feeds.py`."""

@@ -1,0 +1,19 @@
+import type { RealtimeNewsWorkerRun } from '../shared/realtime-news';
+import { runWorker } from './run-worker';
+
+/**
+ * Returns the function that runs the worker, one process at a time. A call joins the run in flight,
+ * except that a login waits for a plain refresh and then runs: that refresh signs nobody in.
+ */
+export function createRealtimeNewsRefresh(timeoutMs: number) {
+  let refresh: Promise<RealtimeNewsWorkerRun> | null = null;
+  let login: Promise<RealtimeNewsWorkerRun> | null = null;
+
+  return function runRealtimeNewsFeedRefresh({ manualLogin = false } = {}) {
+    const run = () => runWorker({ manualLogin, timeoutMs });
+    if (manualLogin) {
+      return (login ??= (refresh?.then(run, run) ?? run()).finally(() => (login = null)));
+    }
+    return refresh ?? login ?? (refresh = run().finally(() => (refresh = null)));
+  };
+}

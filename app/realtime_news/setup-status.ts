@@ -1,0 +1,107 @@
+/** How far X is set up, judged from the feed, the worker's status and the server's own record. */
+import type { AppSettings } from '../app-settings';
+import { replaceFileSync } from '../platform/files';
+import type { RealtimeNewsItem, RealtimeNewsSetupStatus } from '../shared/realtime-news';
+import { DEFAULT_X_ACCOUNTS } from '../shared/settings';
+import { isRecord } from '../shared/value-readers';
+import { NEWS_FILES, REALTIME_NEWS_FEED_MAX_LIMIT } from './config';
+import type { CsvRow } from './csv';
+import { findLatestTime, readRealtimeNewsFeedItems } from './feed';
+import { countOrZero, readJsonRecord, textOrNull } from './json-files';
+import { getEffectiveRealtimeNewsXHandles } from './x-accounts';
+
+export const X_LOGIN_REQUIRED = 'x_login_required';
+
+interface RealtimeNewsSetupMeta {
+  lastLoginAt?: string;
+  lastError: string | null;
+  lastErrorCode: string | null;
+}
+
+export type RealtimeNewsWorkerXStatus = ReturnType<typeof readRealtimeNewsWorkerXStatus>;
+
+/** What the last attempt reported. All zeros while the worker runs, or when it wrote nothing. */
+export function readRealtimeNewsWorkerXStatus() {
+  const file = readJsonRecord(NEWS_FILES.workerStatus);
+  const x = isRecord(file?.['x']) ? file['x'] : {};
+  return {
+    exists: file !== null,
+    generatedAt: textOrNull(file?.['generated_at_utc']),
+    sourceCount: countOrZero(x['source_count']),
+    errorCount: countOrZero(x['error_count']),
+    itemCount: countOrZero(x['item_count']),
+    usableSourceCount: countOrZero(x['usable_source_count']),
+    loginRequired: x['login_required'] === true,
+    lastError: textOrNull(x['last_error']),
+    lastErrorCode: textOrNull(x['last_error_code']),
+  };
+}
+
+/** Records the outcome of a check that has just ended. Members that aren't given stay. */
+export function writeRealtimeNewsSetupMeta(change: RealtimeNewsSetupMeta): void {
+  const now = new Date().toISOString();
+  const old = readJsonRecord(NEWS_FILES.setupMeta);
+  const meta = { ...old, lastCheckedAt: now, ...change, updatedAt: now };
+  replaceFileSync(NEWS_FILES.setupMeta, `${JSON.stringify(meta, null, 2)}\n`);
+}
+
+const isXItem = ({ sourceType, provider, sourceHandle }: RealtimeNewsItem) =>
+  sourceHandle !== '' || sourceType === 'selenium_x_search' || provider === 'selenium_chrome';
+
+export function getRealtimeNewsSetupStatus(
+  settings: AppSettings,
+  rows?: CsvRow[],
+): RealtimeNewsSetupStatus {
+  const { handles, isSaved } = getEffectiveRealtimeNewsXHandles(settings);
+  const feed = readRealtimeNewsFeedItems({ limit: REALTIME_NEWS_FEED_MAX_LIMIT }, rows);
+  const xItems = feed.items.filter(isXItem);
+  const xSources = new Set(xItems.map(({ sourceId }) => sourceId).filter(Boolean));
+  const worker = readRealtimeNewsWorkerXStatus();
+  const meta = readJsonRecord(NEWS_FILES.setupMeta) ?? {};
+  const lastError = textOrNull(meta['lastError']) ?? worker.lastError;
+  const lastErrorCode = textOrNull(meta['lastErrorCode']) ?? worker.lastErrorCode;
+
+  function judgeState(): RealtimeNewsSetupStatus['state'] {
+    if (xItems.length || worker.usableSourceCount > 0 || worker.itemCount > 0) return 'connected';
+    if (lastErrorCode === X_LOGIN_REQUIRED || worker.loginRequired) return 'needs_login';
+    if (lastError || worker.errorCount > 0) return 'error';
+    return isSaved || worker.exists ? 'needs_login' : 'not_started';
+  }
+
+  return {
+    success: true,
+    state: judgeState(),
+    handles,
+    defaultHandles: [...DEFAULT_X_ACCOUNTS],
+    settingsSaved: isSaved,
+    lastLoginAt: textOrNull(meta['lastLoginAt']),
+    lastCheckedAt: worker.generatedAt ?? textOrNull(meta['lastCheckedAt']),
+    lastError,
+    lastErrorCode,
+    feedTotal: feed.total,
+    xFeedTotal: xItems.length,
+    xSourceCount: Math.max(xSources.size, worker.sourceCount),
+    latestXItemAt: findLatestTime(xItems.map((item) => item.publishedAtUtc ?? item.ingestedAtUtc)),
+    updatedAt: feed.updatedAt,
+  };
+}
+
+/** The status to show when the real one can't be read. */
+export function describeUnreadableSetup(reason: string): RealtimeNewsSetupStatus {
+  return {
+    success: false,
+    state: 'error',
+    handles: [...DEFAULT_X_ACCOUNTS],
+    defaultHandles: [...DEFAULT_X_ACCOUNTS],
+    settingsSaved: false,
+    lastLoginAt: null,
+    lastCheckedAt: null,
+    lastError: reason,
+    lastErrorCode: 'setup_status_failed',
+    feedTotal: 0,
+    xFeedTotal: 0,
+    xSourceCount: 0,
+    latestXItemAt: null,
+    updatedAt: null,
+  };
+}
