@@ -7,6 +7,7 @@ import { createAiProviderCatalog } from './ai-provider-config';
 import { AiIntegrationService, registerAiServiceRoutes } from './ai_service';
 import { openAppSettings } from './app-settings';
 import { createBetaAllowlist, createFirebaseAuthMiddleware, readAuthConfig } from './auth';
+import { registerBriefingRoutes } from './briefings';
 import {
   AlpacaBrokerProvider,
   createBrokerRouter,
@@ -56,6 +57,7 @@ import { createHttpApplication, parseJsonBodies } from './platform/http-applicat
 import { listenOnLoopback } from './platform/listening';
 import { createLogger } from './platform/logger';
 import { APP_FILES_ROOT, APP_ROOT, resolveRuntimeDataPath } from './python-runtime';
+import { registerRealtimeNewsRoutes } from './realtime_news';
 import { registerStrategyLabServer } from './strategy_studio_server';
 import { registerSymbolAnalysisRoutes } from './symbol-analysis';
 import { createTelemetry, readAppVersion } from './telemetry';
@@ -160,6 +162,8 @@ registerSimulationRoutes(application, brokers);
 registerHomeRoute(application);
 registerAiServiceRoutes(application, aiService);
 registerSymbolAnalysisRoutes(application, { aiService, aiProviders });
+registerBriefingRoutes(application, { aiService, aiProviders });
+registerRealtimeNewsRoutes(application, { settings });
 registerTradingPerformanceRoutes(application, getTradingPerformanceContext);
 registerMarketDataRoutes(application, { router: marketData, getTradingPerformanceContext });
 

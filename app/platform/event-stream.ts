@@ -4,6 +4,8 @@ import type { Response } from 'express';
 export interface EventStream {
   /** Sends a value as JSON, under a name when the reader listens for names. */
   send(data: unknown, name?: string): void;
+  /** Sends a comment line, which keeps an idle connection open. */
+  sendHeartbeat(): void;
   end(): void;
 }
 
@@ -17,12 +19,15 @@ export function openEventStream(reply: Response): EventStream {
     'X-Accel-Buffering': 'no',
   });
   reply.flushHeaders();
+  const write = (text: string): void => {
+    // Late news of work that went on after the reader had left.
+    if (reply.writableEnded || reply.destroyed) return;
+    reply.write(text);
+  };
   return {
-    send(data, name) {
-      // Late news of work that went on after the reader had left.
-      if (reply.writableEnded || reply.destroyed) return;
-      reply.write(`${name ? `event: ${name}\n` : ''}data: ${JSON.stringify(data)}\n\n`);
-    },
+    send: (data, name) =>
+      write(`${name ? `event: ${name}\n` : ''}data: ${JSON.stringify(data)}\n\n`),
+    sendHeartbeat: () => write(': heartbeat\n\n'),
     end: () => void reply.end(),
   };
 }

@@ -4,6 +4,9 @@ import { registerDirectionRoute } from './direction/routes';
 import { registerNewsRoute } from './news/routes';
 import { registerTradeAssistantRoutes } from './trade-assistant/routes';
 
+export { getCustomTextLimit, readOverviewSettings } from './config';
+export { explainFailure } from './failure';
+export { readContext, readCustomText, readFields } from './request-fields';
 export { writeOverview, type Overview, type OverviewRequest } from './overview';
 
 /** What agent tools say about a symbol: a playbook, a direction, the news behind its price. */

@@ -1,0 +1,63 @@
+/**
+ * One file per trading date, phase and language. Synchronous, so that no job can finish between a
+ * request's look at the cache and its look at the running jobs.
+ */
+import path from 'node:path';
+import { readTextFileSync, replaceFileSync } from '../../platform/files';
+import { createLogger } from '../../platform/logger';
+import type { DailyBriefingPhase, DailyBriefingRecord } from '../../shared/daily-briefings';
+import { errorMessage } from '../../shared/errors';
+import { parseJsonRecord } from '../../shared/json';
+import { DAILY_BRIEFING_SESSION_PHASES } from '../phase';
+import { RESEARCH_CACHE_DIR } from '../research-cache';
+import type { Language } from '../types';
+
+const DAILY_BRIEFING_CACHE_DIR = path.join(RESEARCH_CACHE_DIR, '_daily_briefing');
+
+const logger = createLogger('DailyBriefing');
+
+interface Session {
+  tradingDate: string;
+  phase: DailyBriefingPhase;
+}
+
+export const buildDailyBriefingId = ({ tradingDate, phase }: Session, language: Language) =>
+  `${tradingDate}_${phase}_${language}`;
+
+const fileOf = (id: string) => path.join(DAILY_BRIEFING_CACHE_DIR, `${id}.json`);
+
+/** A file that can't be read counts as missing, so that the brief is written again. */
+export function loadCachedDailyBriefing(
+  session: Session,
+  language: Language,
+): DailyBriefingRecord | null {
+  try {
+    const text = readTextFileSync(fileOf(buildDailyBriefingId(session, language)));
+    return parseJsonRecord(text ?? '') as DailyBriefingRecord | null;
+  } catch {
+    return null;
+  }
+}
+
+/** Any brief in the wanted language goes before a later one in the other. */
+export function loadLatestDailyBriefingForDate(
+  tradingDate: string,
+  wanted: Language,
+): DailyBriefingRecord | null {
+  for (const language of [wanted, wanted === 'en' ? 'he' : 'en'] as const) {
+    for (const [phase] of DAILY_BRIEFING_SESSION_PHASES) {
+      const record = loadCachedDailyBriefing({ tradingDate, phase }, language);
+      if (record) return record;
+    }
+  }
+  return null;
+}
+
+/** A failed write only warns: the job still delivers the brief. */
+export function persistDailyBriefing(record: DailyBriefingRecord): void {
+  try {
+    replaceFileSync(fileOf(record.id), JSON.stringify(record, null, 2));
+  } catch (error) {
+    logger.warn('Failed to persist:', errorMessage(error, record.id));
+  }
+}

@@ -1,0 +1,97 @@
+import { readPromptTemplate, renderPrompt } from '../../ai_service';
+import { createLogger } from '../../platform/logger';
+import type {
+  DailyBriefing,
+  DailyBriefingPhaseInfo,
+  DailyBriefingRecord,
+} from '../../shared/daily-briefings';
+import { extractLikelyJsonObject } from '../../shared/json';
+import { readOverviewSettings, writeOverview } from '../../symbol-analysis';
+import { readDailyBriefingConfig } from '../config';
+import { LANGUAGE_NAMES } from '../request-fields';
+import type { BriefingRequest, BriefingServices, PhaseListener } from '../types';
+import {
+  buildDailyBriefingId,
+  loadLatestDailyBriefingForDate,
+  persistDailyBriefing,
+} from './cache';
+
+const logger = createLogger('DailyBriefing');
+
+const FALLBACK_PROMPT = `Write a short daily market briefing in plain language for a non-professional investor. Research the latest US market news yourself by web search, and take portfolio facts only from the context JSON. Write in {{OUTPUT_LANGUAGE}}.
+Answer with one JSON object and nothing else: {"mood": {"tone": "up|down|mixed|quiet", "headline": "", "summary": ""}, "news": [{"headline": "", "tickers": [], "whyItMatters": ""}], "portfolio": {"narrative": ""}, "watchToday": [{"time": "", "label": ""}], "biggerPicture": "", "followUps": [""]}
+
+Context JSON:
+{{CONTEXT_JSON}}`;
+
+/** Has the brief written, and files it under `phaseInfo` even when the run ends in a later phase. */
+export async function runDailyBriefingPipeline(
+  { aiService, now }: BriefingServices,
+  { context, language, provider }: BriefingRequest,
+  phaseInfo: DailyBriefingPhaseInfo,
+  onPhase: PhaseListener,
+): Promise<DailyBriefingRecord> {
+  const { promptFile, timeoutMs } = readDailyBriefingConfig();
+  const { tradingDate, phase, easternTime } = phaseInfo;
+  const generatedAt = new Date(now()).toISOString();
+  const previous = loadLatestDailyBriefingForDate(tradingDate, language);
+  const promptContext = {
+    generatedAt,
+    tradingDate,
+    phase,
+    phaseGeneratedAt: { easternTime, utc: generatedAt },
+    previousBrief: previous && {
+      phase: previous.phase,
+      generatedAt: previous.generatedAt,
+      briefing: previous.briefing,
+    },
+    ...context,
+  };
+
+  onPhase('preparing_prompt', { provider });
+  const prompt = renderPrompt(readPromptTemplate(promptFile, FALLBACK_PROMPT), [
+    ['{{OUTPUT_LANGUAGE}}', LANGUAGE_NAMES[language]],
+    ['{{CONTEXT_JSON}}', JSON.stringify(promptContext, null, 2)],
+  ]);
+
+  const { model } = readOverviewSettings(provider);
+  onPhase('running_ai', { provider, model });
+  logger.info(
+    `Generating ${tradingDate}/${phase} via ${provider} (${model || 'default model'}, lang=${language}, web-search news)`,
+  );
+  const { text, stderrTail } = await writeOverview(aiService, {
+    capability: 'daily.briefing',
+    provider,
+    prompt,
+    timeoutMs,
+    metadata: { tradingDate, phase, language },
+  });
+  if (stderrTail) logger.warn(`${provider} stderr tail:`, stderrTail);
+
+  onPhase('persisting', { provider, model });
+  const record: DailyBriefingRecord = {
+    id: buildDailyBriefingId(phaseInfo, language),
+    ...phaseInfo,
+    provider,
+    model,
+    language,
+    generatedAt,
+    briefing: parseDailyBriefingJson(text),
+  };
+  persistDailyBriefing(record);
+  return record;
+}
+
+/** Finds the object, also in a code fence or amid prose, and checks only that its sections exist. */
+function parseDailyBriefingJson(text: string): DailyBriefing {
+  const json = extractLikelyJsonObject(text);
+  if (!json.startsWith('{') || !json.endsWith('}')) {
+    throw new Error('AI output did not contain a JSON object');
+  }
+  const briefing = JSON.parse(json) as Partial<DailyBriefing>;
+  const { mood, portfolio, news, watchToday, followUps } = briefing;
+  if (!mood || !portfolio || ![news, watchToday, followUps].every(Array.isArray)) {
+    throw new Error('AI output JSON is missing required briefing sections');
+  }
+  return briefing as DailyBriefing;
+}

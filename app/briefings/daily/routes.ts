@@ -1,0 +1,102 @@
+import type { Express } from 'express';
+import { createLogger } from '../../platform/logger';
+import type {
+  DailyBriefingJob,
+  DailyBriefingLatestReply,
+  DailyBriefingRecord,
+} from '../../shared/daily-briefings';
+import { toBooleanFlag } from '../../shared/value-readers';
+import { explainFailure, readFields } from '../../symbol-analysis';
+import { readDailyBriefingConfig } from '../config';
+import { createJobStore } from '../job-store';
+import { getDailyBriefingPhaseInfo } from '../phase';
+import { readLanguage, readProvider } from '../request-fields';
+import type { BriefingRequest, BriefingServices } from '../types';
+import { loadCachedDailyBriefing, loadLatestDailyBriefingForDate } from './cache';
+import { runDailyBriefingPipeline } from './pipeline';
+
+const PATH = '/api/ai/daily-briefing';
+
+const logger = createLogger('DailyBriefing');
+
+export function registerDailyBriefingRoutes(
+  application: Express,
+  services: BriefingServices,
+): void {
+  const { now } = services;
+  const jobs = createJobStore<
+    DailyBriefingRecord,
+    Pick<DailyBriefingJob, 'tradingDate' | 'sessionPhase'>
+  >({ ttlMs: readDailyBriefingConfig().jobTtlMs, now });
+
+  /** The cached brief, else the job that is writing it (whatever its provider), else a new job. */
+  function findOrStartJob(request: BriefingRequest, forceRefresh: boolean): DailyBriefingJob {
+    const { provider, language } = request;
+    const phaseInfo = getDailyBriefingPhaseInfo(now());
+    const { tradingDate, phase: sessionPhase } = phaseInfo;
+    const cached = forceRefresh ? null : loadCachedDailyBriefing(phaseInfo, language);
+    if (cached) return completedDailyBriefingJobFromCache(cached, new Date(now()).toISOString());
+    return (
+      jobs.findUnfinished(
+        (job) =>
+          job.tradingDate === tradingDate &&
+          job.sessionPhase === sessionPhase &&
+          job.language === language,
+      ) ??
+      jobs.start({ provider, language, tradingDate, sessionPhase }, (onPhase) =>
+        runDailyBriefingPipeline(services, request, phaseInfo, onPhase).catch((error: unknown) => {
+          logger.error('Job failed:', explainFailure(error));
+          throw error;
+        }),
+      )
+    );
+  }
+
+  application.get(`${PATH}/latest`, ({ query }, reply) => {
+    const language = query['language'] === 'he' ? 'he' : 'en';
+    const phaseInfo = getDailyBriefingPhaseInfo(now());
+    const briefing =
+      loadCachedDailyBriefing(phaseInfo, language) ??
+      loadLatestDailyBriefingForDate(phaseInfo.tradingDate, language);
+    const isCurrentPhase =
+      briefing?.tradingDate === phaseInfo.tradingDate && briefing.phase === phaseInfo.phase;
+    const answer: DailyBriefingLatestReply = { success: true, phaseInfo, briefing, isCurrentPhase };
+    reply.json(answer);
+  });
+
+  application.post(`${PATH}/jobs`, ({ body }, reply) => {
+    const { language, provider, context, forceRefresh } = readFields(body);
+    const request = {
+      language: readLanguage(language),
+      provider: readProvider(provider),
+      context: readFields(context),
+    };
+    reply.json({ success: true, job: findOrStartJob(request, toBooleanFlag(forceRefresh)) });
+  });
+
+  application.get(`${PATH}/jobs/:jobId`, ({ params }, reply) => {
+    reply.json({ success: true, job: jobs.get(params.jobId) });
+  });
+}
+
+/** Exists only in its reply: the job store doesn't know it. */
+function completedDailyBriefingJobFromCache(
+  record: DailyBriefingRecord,
+  timestamp: string,
+): DailyBriefingJob {
+  return {
+    id: `cached-${record.id}`,
+    status: 'completed',
+    phase: 'done',
+    phaseDetails: null,
+    provider: record.provider,
+    language: record.language,
+    tradingDate: record.tradingDate,
+    sessionPhase: record.phase,
+    createdAt: timestamp,
+    updatedAt: timestamp,
+    completedAt: timestamp,
+    error: null,
+    result: record,
+  };
+}

@@ -1,0 +1,101 @@
+import type { Express } from 'express';
+import { createLogger } from '../../platform/logger';
+import type { DailyBriefingPhaseInfo } from '../../shared/daily-briefings';
+import { errorMessage } from '../../shared/errors';
+import type { MarketStoryReply } from '../../shared/market-story';
+import { toBooleanFlag } from '../../shared/value-readers';
+import { readContext, readFields } from '../../symbol-analysis';
+import { readMarketStoryConfig } from '../config';
+import { getDailyBriefingPhaseInfo } from '../phase';
+import { findProvider, readLanguage } from '../request-fields';
+import type { BriefingRequest, BriefingServices } from '../types';
+import { marketStoryContextHash, openMarketStoryCache, type StoredMarketStory } from './cache';
+import { buildMarketNewsContext } from './news-context';
+import { parseMarketStoryJson } from './parse-answer';
+import { buildMarketStoryPrompt, MARKET_STORY_SCHEMA } from './prompt';
+
+const logger = createLogger('MarketStory');
+
+export function registerMarketStoryRoute(application: Express, services: BriefingServices): void {
+  const { now } = services;
+  const cache = openMarketStoryCache(readMarketStoryConfig().cacheFile);
+
+  /** The pack of this very context at any age, else a recent one of another context. */
+  function findReusable(scope: string, contextHash: string): StoredMarketStory | undefined {
+    const latest = cache.getLatest(scope);
+    const ageMs = now() - Date.parse(latest?.generatedAt ?? '');
+    const isRecent = ageMs >= 0 && ageMs < readMarketStoryConfig().minRefreshMs;
+    return cache.get(scope, contextHash) ?? (isRecent ? latest : undefined);
+  }
+
+  application.post('/api/ai/market-story', async ({ body }, reply) => {
+    const fields = readFields(body);
+    const context = readContext(fields);
+    const provider = findProvider(fields['provider'], 'claude') ?? 'claude';
+    const language = readLanguage(fields['language']);
+    const phaseInfo = getDailyBriefingPhaseInfo(now());
+    const contextHash = marketStoryContextHash(context, language);
+    const scope = [phaseInfo.tradingDate, phaseInfo.phase, provider, language].join(':');
+
+    function send(entry: StoredMarketStory, cached: boolean): void {
+      reply.json({
+        success: true,
+        story: entry.story,
+        watch: entry.watch ?? [],
+        risks: entry.risks ?? [],
+        catalysts: entry.catalysts ?? [],
+        calendar: entry.calendar ?? [],
+        newsUpdatedAt: entry.newsUpdatedAt ?? null,
+        generatedAt: entry.generatedAt ?? null,
+        phaseInfo,
+        provider: entry.provider ?? provider,
+        language: entry.language ?? language,
+        contextHash,
+        cached,
+      } satisfies MarketStoryReply);
+    }
+
+    const reusable = !toBooleanFlag(fields['forceRefresh']) && findReusable(scope, contextHash);
+    if (reusable) return send(reusable, true);
+    try {
+      const pack = await writePack(services, { context, provider, language }, phaseInfo);
+      if (!pack) {
+        const error = 'AI market story returned no usable JSON';
+        reply.status(502).json({ success: false, error, phaseInfo });
+        return;
+      }
+      const generatedAt = new Date(now()).toISOString();
+      const entry = { ...pack, generatedAt, provider, language, contextHash };
+      cache.add(scope, entry);
+      send(entry, false);
+    } catch (failure) {
+      logger.error('Failed to generate:', errorMessage(failure, 'unknown reason'));
+      reply.status(500).json({ success: false, error: 'Failed to generate market story' });
+    }
+  });
+}
+
+/** One agent run. Null when its answer is unusable. */
+async function writePack(
+  { aiService, aiProviders }: BriefingServices,
+  { context, provider, language }: BriefingRequest,
+  phaseInfo: DailyBriefingPhaseInfo,
+) {
+  const { reasoningEffort, timeoutMs } = readMarketStoryConfig();
+  const news = buildMarketNewsContext();
+  const { text } = await aiService.runPrompt({
+    capability: 'market.story',
+    provider,
+    prompt: buildMarketStoryPrompt(context, news, phaseInfo, language),
+    model: aiProviders.resolveProviderRuntimeConfig(provider).model,
+    reasoningEffort: provider === 'gemini' ? '' : reasoningEffort,
+    timeoutMs,
+    outputSchema: MARKET_STORY_SCHEMA,
+    tools: 'WebSearch',
+    search: true,
+    allowTimedOutOutput: true,
+    metadata: { phase: phaseInfo.phase, tradingDate: phaseInfo.tradingDate, language },
+  });
+  const pack = parseMarketStoryJson(text);
+  return pack && { ...pack, newsUpdatedAt: news.updatedAt };
+}

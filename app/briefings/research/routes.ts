@@ -1,0 +1,128 @@
+import { finished } from 'node:stream';
+import type { Express, Response } from 'express';
+import { openEventStream } from '../../platform/event-stream';
+import { createLogger } from '../../platform/logger';
+import { InvalidInputError } from '../../shared/errors';
+import type {
+  ResearchBriefingHistoryReply,
+  ResearchBriefingJob,
+  ResearchBriefingRecord,
+} from '../../shared/research-briefings';
+import {
+  explainFailure,
+  getCustomTextLimit,
+  readContext,
+  readCustomText,
+  readFields,
+} from '../../symbol-analysis';
+import { readResearchBriefingConfig } from '../config';
+import { createJobStore, isJobOver } from '../job-store';
+import { readLanguage, readProvider } from '../request-fields';
+import { sanitizeResearchSymbol } from '../research-cache';
+import type { BriefingServices } from '../types';
+import { isSafeBriefingId, listResearchBriefings, loadResearchBriefingById } from './history';
+import { runResearchBriefingPipeline, type ResearchBriefingRequest } from './pipeline';
+
+const PATH = '/api/ai/research-briefing';
+const HEARTBEAT_MS = 15_000;
+
+const logger = createLogger('AIResearch');
+
+export function registerResearchBriefingRoutes(
+  application: Express,
+  services: BriefingServices,
+): void {
+  const jobs = createJobStore<
+    ResearchBriefingRecord,
+    Pick<ResearchBriefingJob, 'symbol' | 'customText'>
+  >({ ttlMs: readResearchBriefingConfig().jobTtlMs, now: services.now });
+
+  application.post(PATH, async ({ body }, reply) => {
+    const request = readRequest(body);
+    try {
+      reply.json({ success: true, ...(await runResearchBriefingPipeline(services, request)) });
+    } catch (failure) {
+      const details = explainFailure(failure);
+      logger.error('Failed to generate briefing:', details);
+      const error = 'Failed to generate AI research briefing';
+      reply.status(500).json({ success: false, error, details });
+    }
+  });
+
+  application.post(`${PATH}/jobs`, ({ body }, reply) => {
+    const request = readRequest(body);
+    const { symbol, provider, language, customText } = request;
+    const job = jobs.start({ symbol, provider, language, customText }, (onPhase) =>
+      runResearchBriefingPipeline(services, request, onPhase),
+    );
+    reply.json({ success: true, job });
+  });
+
+  application.get(`${PATH}/jobs/:jobId`, ({ params }, reply) => {
+    reply.json({ success: true, job: jobs.get(params.jobId) });
+  });
+
+  application.get(`${PATH}/stream/:jobId`, ({ params }, reply) => {
+    const job = jobs.get(params.jobId);
+    const stream = openEventStream(reply);
+    const send = (event: 'update' | 'end'): void => {
+      stream.send({ job }, event);
+      if (event === 'end') stream.end();
+    };
+    send('update');
+    if (isJobOver(job)) return send('end');
+    const unsubscribe = jobs.subscribe(job, send);
+    const heartbeat = setInterval(() => stream.sendHeartbeat(), HEARTBEAT_MS);
+    // Also calls back for a client that left while its token was being checked.
+    finished(reply, () => {
+      clearInterval(heartbeat);
+      unsubscribe();
+    });
+  });
+
+  application.get(`${PATH}/history/:symbol`, async ({ params }, reply) => {
+    const symbol = readSymbol(params.symbol);
+    try {
+      const items = await listResearchBriefings(symbol);
+      reply.json({ success: true, symbol, items } satisfies ResearchBriefingHistoryReply);
+    } catch (failure) {
+      logger.error('Failed to list briefings:', explainFailure(failure));
+      sendError(reply, 500, 'Failed to list research briefings');
+    }
+  });
+
+  // Last: it would also match the three paths above.
+  application.get(`${PATH}/:symbol/:id`, async ({ params }, reply) => {
+    const symbol = readSymbol(params.symbol);
+    if (!isSafeBriefingId(params.id)) throw new InvalidInputError('briefing id is invalid');
+    try {
+      const record = await loadResearchBriefingById(symbol, params.id);
+      if (record) reply.json({ success: true, ...record });
+      else sendError(reply, 404, 'briefing not found');
+    } catch (failure) {
+      logger.error('Failed to load briefing:', explainFailure(failure));
+      sendError(reply, 500, 'Failed to load research briefing');
+    }
+  });
+}
+
+function sendError(reply: Response, status: number, error: string): void {
+  reply.status(status).json({ success: false, error });
+}
+
+function readSymbol(value: unknown): string {
+  const symbol = sanitizeResearchSymbol(value);
+  if (symbol) return symbol;
+  throw new InvalidInputError('symbol must be a valid ticker-like string');
+}
+
+function readRequest(body: unknown): ResearchBriefingRequest {
+  const fields = readFields(body);
+  return {
+    symbol: readSymbol(fields['symbol']),
+    context: readContext(fields),
+    language: readLanguage(fields['language']),
+    provider: readProvider(fields['provider']),
+    customText: readCustomText(fields, getCustomTextLimit()),
+  };
+}

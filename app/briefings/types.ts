@@ -1,0 +1,24 @@
+import type { AiProviderCatalog } from '../ai-provider-config';
+import type { PromptRunner } from '../ai_service';
+import type { AiProviderId } from '../shared/ai-providers';
+import type { BriefingJob } from '../shared/briefing-jobs';
+
+export type Language = 'en' | 'he';
+
+export interface BriefingServices {
+  aiService: PromptRunner;
+  aiProviders: Pick<AiProviderCatalog, 'resolveProviderRuntimeConfig'>;
+  now: () => number;
+}
+
+export interface BriefingRequest {
+  /** What the page knows; goes into the prompt unchanged. */
+  context: Record<string, unknown>;
+  language: Language;
+  provider: AiProviderId;
+}
+
+export type PhaseListener = (
+  phase: 'preparing_prompt' | 'running_ai' | 'persisting',
+  details: BriefingJob<unknown>['phaseDetails'],
+) => void;
