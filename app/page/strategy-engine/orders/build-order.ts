@@ -34,7 +34,7 @@ function addLevels(
   }
   if (triggerPrice && !order.enableStopLoss && !order.stopLoss?.enabled) {
     completed.enableStopLoss = true;
-    completed.stopLoss = { enabled: true, percent: null, triggerPrice, limitPrice: triggerPrice };
+    completed.stopLoss = { enabled: true, percent: null, triggerPrice };
   }
   return completed;
 }

@@ -103,11 +103,7 @@ export function entryRuleToOrderIntent(
     enableTakeProfit: profit !== null,
     takeProfit: profit && { enabled: true, percent: profit.percent, targetPrice: profit.price },
     enableStopLoss: loss !== null,
-    stopLoss: loss && {
-      enabled: true,
-      percent: loss.percent,
-      triggerPrice: loss.price,
-      limitPrice: loss.price,
-    },
+    // Without a limit the server leaves room beyond the trigger, so that the exit can fill.
+    stopLoss: loss && { enabled: true, percent: loss.percent, triggerPrice: loss.price },
   };
 }

@@ -165,7 +165,7 @@ describe('the rule of a definition', () => {
       enableTakeProfit: true,
       takeProfit: { enabled: true, percent: null, targetPrice: 110 },
       enableStopLoss: true,
-      stopLoss: { enabled: true, percent: 2, triggerPrice: null, limitPrice: null },
+      stopLoss: { enabled: true, percent: 2, triggerPrice: null },
       orderRef: 'strategy:key',
     });
   });
@@ -177,9 +177,13 @@ test('levels of the match complete an order, but never one that closes a positio
     enableTakeProfit: true,
     takeProfit: { enabled: true, percent: null, targetPrice: 110 },
     enableStopLoss: true,
-    stopLoss: { enabled: true, percent: null, triggerPrice: 95, limitPrice: 95 },
+    stopLoss: { enabled: true, percent: null, triggerPrice: 95 },
   };
   expect(orderOf({ levels, definition: { entry } })).toMatchObject({ capturedPrice: 100, ...legs });
+  // The server leaves room beyond the trigger, unless the action names a limit of its own.
+  expect(orderOf({ levels, definition: { entry } })?.stopLoss).toEqual(legs.stopLoss);
+  const ownStop = { enabled: true, triggerPrice: 95, limitPrice: 94 };
+  expect(orderOf({ actions: [act({ stopLoss: ownStop })] })?.stopLoss).toMatchObject(ownStop);
   const actions = [act({ quantity: 5, takeProfit: { enabled: true, percent: 3 } })];
   expect(orderOf({ levels, actions })).toMatchObject({
     ...legs,

@@ -55,7 +55,7 @@ it.each([
       enableTakeProfit: true,
       takeProfit: { enabled: true, percent: 2, targetPrice: 102 },
       enableStopLoss: true,
-      stopLoss: { enabled: true, percent: 1, limitPrice: 99 },
+      stopLoss: { enabled: true, percent: 1, triggerPrice: 99 },
     },
   ],
   [
@@ -209,4 +209,16 @@ it('takes the whole order from a strategy signal, exits included', () => {
     stopLoss: { isOn: true, percent: '9' },
     orderRef: null,
   });
+});
+
+it('leaves the limit of a stop-loss to the server', () => {
+  const ticket = open({ stopLoss: on('1') });
+  const target = { symbol: 'AAPL', outsideRth: true };
+  const { stopLoss } = buildOrderRequest(ticket, computeFigures(ticket, 100), target);
+  expect(stopLoss).toEqual({ enabled: true, percent: 1, triggerPrice: 99 });
+});
+
+it('edits an order that the broker spells BRK.B beside BRK-B', () => {
+  const orderToEdit = { ...edit, symbol: 'BRK.B' };
+  expect(followHost(emptyTicket, { ...host, symbol: 'BRK-B', orderToEdit }).edit).toBe(orderToEdit);
 });

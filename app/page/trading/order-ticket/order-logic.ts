@@ -1,5 +1,6 @@
 /** What an order ticket holds and what follows from it. Nothing here draws or sends. */
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
+import { isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
 import type { OrderEditRequest, OrderPrefill } from '../types';
 import { readOrderType } from '../working-orders';
@@ -150,9 +151,11 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     if (next.quantity !== quantity) next = { ...next, quantity };
   }
   // Those for another symbol wait until it is shown.
-  const edit = host.orderToEdit?.symbol === symbol ? host.orderToEdit : null;
+  const edit =
+    host.orderToEdit && isSameSymbol(host.orderToEdit.symbol, symbol) ? host.orderToEdit : null;
   if (next.edit !== edit) next = edit ? applyEdit(next, edit) : endEdit(next);
-  const prefill = host.orderPrefill?.symbol === symbol ? host.orderPrefill : null;
+  const prefill =
+    host.orderPrefill && isSameSymbol(host.orderPrefill.symbol, symbol) ? host.orderPrefill : null;
   if (next.prefill !== prefill) next = prefill ? applyPrefill(next, prefill) : { ...next, prefill };
   return fillPrices(next, lastPrice);
 }
@@ -247,7 +250,8 @@ export function buildOrderRequest(
       stopLoss: {
         enabled: true,
         percent: Number(ticket.stopLoss.percent),
-        limitPrice: stopLoss.price,
+        // Without a limit the server leaves room beyond the trigger, so that the exit can fill.
+        triggerPrice: stopLoss.price,
       },
     }),
     ...(orderRef !== null && { orderRef }),

@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { isSameSymbol } from '../../../shared/symbols';
 import { absentFigure, formatFixed, formatInteger } from '../../foundation/format';
 import { BidiText, useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames } from '../../foundation/ui';
@@ -55,7 +56,7 @@ export function TicketMessageLine({
         className="min-w-0 flex-1 break-words whitespace-pre-line"
         style={{ unicodeBidi: 'plaintext' }}
       >
-        {symbol && symbol !== shownSymbol && `${symbol}: `}
+        {symbol && !isSameSymbol(symbol, shownSymbol) && `${symbol}: `}
         {write(t)}
       </BidiText>
     </div>

@@ -202,7 +202,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
                 title={t('tradingOrders.stopLossPercent')}
                 switchLabel={t('tradingOrders.enableSl')}
                 switchName={t('tradingOrders.stopLossToggleLabel')}
-                priceLabel={t('tradingOrders.limit')}
+                priceLabel={t('tradingOrders.stopTrigger')}
                 explainerButton={stopLossExplainer.button}
                 entry={ticket.stopLoss}
                 figures={figures.stopLoss}

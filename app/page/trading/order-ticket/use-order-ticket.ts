@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { BrokerActionResult } from '../../../shared/broker-records';
+import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, ApiRequestError, tradingApi } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
@@ -83,7 +84,7 @@ export function useOrderTicket(host: OrderTicketProps) {
 
   useEffect(() => {
     for (const [name, request] of Object.entries({ orderToEdit, orderPrefill })) {
-      if (!request || request.symbol === symbol) continue;
+      if (!request || isSameSymbol(request.symbol, symbol)) continue;
       logger.warn(`Ignoring ${name} for different symbol: ${request.symbol} != ${symbol}`);
     }
   }, [orderToEdit, orderPrefill, symbol]);
@@ -124,7 +125,7 @@ export function useOrderTicket(host: OrderTicketProps) {
 
   /** Why the order can't be changed, known before anybody is asked. */
   function findObstacle(edit: OrderEditRequest): TicketMessage | null {
-    if (edit.symbol !== symbol) {
+    if (!isSameSymbol(edit.symbol, symbol)) {
       const symbols = { orderSymbol: edit.symbol, symbol };
       return failure((t) => t('tradingOrders.cannotModifyDifferentSymbol', symbols));
     }

@@ -1,6 +1,7 @@
 import { CircleAlert, ClipboardList, Layers } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
+import { isSameSymbol } from '../../../shared/symbols';
 import type { AccountView } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
 import { EmptyState, Panel, Spinner, Tabs } from '../../foundation/ui';
@@ -64,7 +65,7 @@ export function OpenPositionsPanel({
   const { isHidden, hide } = useJustCancelled();
   const orders = externalOrders.filter((order) => isWorking(order) && !isHidden(order));
 
-  const isSelected = (item: { symbol: string }) => symbolOf(item) === selectedSymbol;
+  const isSelected = (item: { symbol: string }) => isSameSymbol(item.symbol, selectedSymbol ?? '');
 
   /** What stands in place of both lists, or null. */
   function describeTrouble(): ReactNode {

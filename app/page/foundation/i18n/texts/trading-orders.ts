@@ -32,8 +32,8 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.stopLossInfoTitle': { en: 'What is SL?', he: 'מה זה SL?' },
   'tradingOrders.stopLossInfoHeading': { en: 'What is a stop loss?', he: 'מה זה סטופ-לוס?' },
   'tradingOrders.stopLossInfoBody': {
-    en: 'It caps the loss on this trade: an exit order waits at a set distance from your entry price.',
-    he: 'מגביל את ההפסד בעסקה: פקודת יציאה ממתינה במרחק קבוע ממחיר הכניסה.',
+    en: 'An exit order waits at a set distance from your entry price. It is a stop-limit order: if the price gaps past its limit, it does not fill and the loss can keep growing.',
+    he: 'פקודת יציאה ממתינה במרחק קבוע ממחיר הכניסה. זו פקודת סטופ-לימיט: אם המחיר מדלג מעבר ללימיט שלה, היא לא תתבצע וההפסד עלול להמשיך לגדול.',
   },
   'tradingOrders.stopLossInfoExample': {
     en: 'Buy: 2% below entry. Sell: 2% above entry. If hit, an exit order is sent.',
@@ -56,7 +56,6 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.enableTp': { en: 'Enable TP', he: 'הפעלת TP' },
   'tradingOrders.on': 'ON',
   'tradingOrders.off': 'OFF',
-  'tradingOrders.limit': { en: 'Limit', he: 'לימיט' },
   'tradingOrders.target': { en: 'Target', he: 'יעד' },
   'tradingOrders.quantity': { en: 'Quantity', he: 'כמות' },
   'tradingOrders.wholeNumbers': {
