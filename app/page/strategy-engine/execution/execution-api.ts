@@ -5,7 +5,7 @@ import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
-import { normalizeSymbol } from '../../../shared/symbols';
+import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import {
   apiHttp,
   fetchDailyTrades,
@@ -36,7 +36,7 @@ export interface ExecutionApi {
 const ANNOUNCE_LIMIT_MS = 10_000;
 
 const isOf = (symbol: string) => (one: { symbol: string }) =>
-  normalizeSymbol(one.symbol) === normalizeSymbol(symbol);
+  isSameSymbol(normalizeSymbol(one.symbol), normalizeSymbol(symbol));
 
 export const executionApi: ExecutionApi = {
   loadHistory: (limit) => fetchStrategyExecutions(undefined, limit),

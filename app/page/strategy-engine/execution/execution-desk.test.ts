@@ -7,6 +7,7 @@ import type {
 import { makeMatch, wholeDefinition, type Match } from '../make-match';
 import type { ExecutionApi } from './execution-api';
 import { createExecutionDesk } from './execution-desk';
+import { OUTCOME_UNKNOWN } from './failed-orders';
 
 const riskLimits = {
   maxDailyLoss: 200,
@@ -99,6 +100,17 @@ async function openPage() {
 }
 
 describe('a live strategy', () => {
+  test.each([
+    ['failed', () => Promise.reject(new Error('Bad gateway')), ['Bad gateway']],
+    ['got no answer', () => new Promise<object>(() => {}), [OUTCOME_UNKNOWN]],
+    ['was taken', () => Promise.resolve({}), []],
+  ])('whose order %s is reported accordingly on the next visit', async (_, answer, errors) => {
+    server.answer = answer;
+    await (await openPage()).see([{}]);
+    const { failedRecords } = (await openPage()).getView();
+    expect(failedRecords.map(({ error }) => error)).toEqual(errors);
+  });
+
   test('sends one order for a match, written down before it goes out', async () => {
     const page = await openPage();
     server.answer = async () => {

@@ -16,6 +16,7 @@ import type { PreLiveRiskLimits } from '../safety/risk-limits';
 import { buildPreLiveSafetyReport, findBlockers } from '../safety/safety-report';
 import { closedByOthers, findReplacedOrders } from './closing-orders';
 import type { ExecutionApi } from './execution-api';
+import { findFailedOrders } from './failed-orders';
 import { findOpenApprovals } from './open-approvals';
 import { COOLDOWN_MS, createOrderSender } from './order-sender';
 import {
@@ -41,6 +42,8 @@ export interface ExecutionView {
   /** What happened since the page was opened, newest first. */
   records: readonly Execution[];
   pendingManualRecords: readonly Execution[];
+  /** Orders that failed, drew a warning or have no known outcome, also those of earlier visits. */
+  failedRecords: readonly Execution[];
   liveTradesToday: number;
   /** Over all client strategies. */
   strategyDailyPnlToday: number;
@@ -68,6 +71,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const rejectedAt = new Map<string, number>();
   let records: readonly Execution[] = [];
   let pending: readonly Execution[] = [];
+  let failed: readonly Execution[] = [];
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, fills: [] };
   let history: 'loading' | 'failed' | 'loaded' = 'loading';
   let view = makeView();
@@ -76,6 +80,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     return {
       records,
       pendingManualRecords: pending,
+      failedRecords: failed,
       liveTradesToday: sender.countToday(),
       strategyDailyPnlToday: sender.sumResultsToday(inputs.fills),
       executionHistoryLoaded: history === 'loaded',
@@ -109,6 +114,12 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   function settle(record: Execution): void {
     pending = pending.filter(({ id }) => id !== record.id);
     note(record);
+  }
+
+  /** The end of an attempt to send an order. Newer records never push a failure out of sight. */
+  function settleAttempt(record: Execution): void {
+    if (record.error) failed = [...failed.filter(({ id }) => id !== record.id), record];
+    settle(record);
   }
 
   function hold(record: Execution): void {
@@ -167,7 +178,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     recorded.add(evaluationOfDay(record));
     const outcome = sender.send(record, fallback, positionSeen);
     publish();
-    settle(await outcome);
+    settleAttempt(await outcome);
   }
 
   function take(run: ClientStrategyEvaluation): void {
@@ -212,6 +223,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       (record) => !known.has(pendingIntentKey(record)),
     );
     pending = [...pending, ...restored];
+    const isNew = ({ id }: Execution) => !records.some((record) => record.id === id);
+    failed = [...findFailedOrders(entries, now()).filter(isNew), ...failed];
     records = [...restored, ...records].slice(0, MAX_RECORDS);
   }
 
@@ -278,7 +291,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       if (!record) return;
       const refusal = findOverlap(record);
       if (refusal) {
-        settle({ ...record, status: 'error', error: refusal });
+        settleAttempt({ ...record, status: 'error', error: refusal });
         return;
       }
       pending = pending.filter((one) => one !== record);

@@ -4,9 +4,11 @@ import type {
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
 import { judgeSubmission } from '../../../shared/submitted-orders';
+import { ApiRequestError } from '../../foundation/api/http-client';
 import { requestErrorMessage } from '../../foundation/api/error-texts';
 import { fitExit } from './closing-orders';
 import type { ExecutionApi } from './execution-api';
+import { OUTCOME_UNKNOWN } from './failed-orders';
 import { createOverlapGuard } from './overlap-guard';
 import { executionIdOf, loggedAt } from './records';
 import { createSentOrders } from './sent-orders';
@@ -70,7 +72,12 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
         return { ...record, payload, status: 'live_submitted', response, error };
       } catch (error) {
         const reason = requestErrorMessage(error, fallback);
-        const message = isUnguarded ? `${reason} ${UNGUARDED}` : reason;
+        const isUnanswered = isOut && error instanceof ApiRequestError && error.status === null;
+        const warnings = [isUnanswered && OUTCOME_UNKNOWN, isUnguarded && UNGUARDED].filter(
+          Boolean,
+        );
+        const message =
+          warnings.length > 0 ? [reason.replace(/\.?$/, '.'), ...warnings].join(' ') : reason;
         if (isOut) return { ...record, status: 'error', error: message };
         sentOrders.remove(record.id);
         return { ...record, status: 'error', error: `Order not sent. ${message}` };

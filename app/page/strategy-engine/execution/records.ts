@@ -6,6 +6,7 @@ import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
+import { canonicalSymbol } from '../../../shared/symbols';
 import { toMilliseconds } from '../../../shared/value-readers';
 
 /** The page's clock and the time of its data may differ by this much. */
@@ -17,7 +18,7 @@ export type StrategyOrderOwner = OfStrategy &
   Pick<StrategyExecutionRecord, 'strategyName' | 'payload'>;
 
 export function strategySymbolKey({ strategyId, symbol }: OfStrategy): string {
-  return `${strategyId}:${symbol.toUpperCase()}`;
+  return `${strategyId}:${canonicalSymbol(symbol)}`;
 }
 
 /** The same for two orders that nobody could tell apart. */
@@ -95,8 +96,13 @@ export function makeRecord(
 export function restorePendingManualRecord(
   entry: StrategyExecutionLogEntry,
 ): StrategyExecutionRecord | null {
+  return entry.status === 'pending_manual' ? restoreRecord(entry) : null;
+}
+
+/** The record of a line of the log, or null when the line holds no complete order. */
+export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecutionRecord | null {
   const { id, strategyId, symbol, createdAt, payload, status } = entry;
-  if (status !== 'pending_manual' || !id || !symbol || !createdAt || !payload) return null;
+  if (!status || !id || !symbol || !createdAt || !payload) return null;
   const isOrder =
     typeof payload.symbol === 'string' &&
     ['buy', 'sell'].includes(payload.side) &&

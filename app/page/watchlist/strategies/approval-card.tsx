@@ -55,6 +55,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           <span className="figure">{describePrice(payload)}</span>
           {profit && <span className="figure text-sm text-soft">TP {profit}</span>}
           {loss && <span className="figure text-sm text-soft">SL {loss}</span>}
+          {status === 'error' && <Badge tone="warn">{t('strategyApprovals.failed')}</Badge>}
         </p>
         <div className="mt-0.5 flex gap-2 text-sm text-muted">
           <span className="figure">{etTimeOf(createdAt)?.slice(0, 5)} ET</span>

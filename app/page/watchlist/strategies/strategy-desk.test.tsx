@@ -148,3 +148,27 @@ it('shows an order that a strategy has sent by itself when an exit was refused',
   await card.getByRole('button', { name: 'Close' }).click();
   await expect.element(card).not.toBeInTheDocument();
 });
+
+it('shows a live order that has failed until the user closes it', async () => {
+  desk.strategies.set({ documents: [strategy({ definition: wholeDefinition })] });
+  showChart('SPY', 500);
+  sendOrder = () => Response.json({ success: false, error: 'Bad gateway' }, { status: 502 });
+  show();
+  const card = page.getByRole('article', { name: /^BUY \d+ SPY$/ });
+  await expect.element(card.getByRole('alert')).toHaveTextContent('Bad gateway');
+  await card.getByRole('button', { name: 'Close' }).click();
+  await expect.element(card).not.toBeInTheDocument();
+});
+
+it('sees the position that the broker spells BRK.B when it runs on BRK-B', async () => {
+  const code = `module.exports = {
+    evaluate: ({ position }) => ({ matched: true, summary: 'holds ' + position?.position }),
+  };`;
+  const positions = [{ symbol: 'BRK.B', position: 7 }];
+  desk.broker.set({ account: normalizePositionsResponse({ success: true, positions } as never) });
+  desk.strategies.set({ documents: [strategy({ code })] });
+  selectSymbol(desk, 'BRK-B');
+  showChart('BRK-B', 500);
+  show();
+  await expect.poll(seen).toEqual(['holds 7']);
+});

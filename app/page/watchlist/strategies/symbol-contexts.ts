@@ -1,7 +1,7 @@
 /** What strategies and alerts get to see of a symbol. */
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
-import { normalizeSymbol } from '../../../shared/symbols';
+import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import {
   buildStrategyContext,
   type SymbolInput,
@@ -80,7 +80,7 @@ export function buildSymbolContext(
   const described = describeSymbol(desk, kind, symbol);
   if (described.signalBars.length === 0 || !isBrokerHeard(broker)) return null;
   const isSame = (one: { symbol: string }) =>
-    normalizeSymbol(one.symbol) === normalizeSymbol(symbol);
+    isSameSymbol(normalizeSymbol(one.symbol), normalizeSymbol(symbol));
   return buildStrategyContext({
     ...described,
     contextSymbols: Object.fromEntries(

@@ -27,6 +27,7 @@ export const strategySignalsTexts = defineTexts({
   'strategyApprovals.title': { en: 'Waiting for your approval', he: 'ממתין לאישורכם' },
   'strategyApprovals.approve': { en: 'Approve', he: 'אישור' },
   'strategyApprovals.reject': { en: 'Reject', he: 'דחייה' },
+  'strategyApprovals.failed': { en: 'Order not confirmed', he: 'הפקודה לא אושרה אצל הברוקר' },
   'strategyApprovals.close': { en: 'Close', he: 'סגירה' },
 
   'strategyMonitor.title': { en: 'Strategy monitor', he: 'מעקב אסטרטגיות' },
