@@ -1,3 +1,4 @@
+import { canonicalSymbol } from '../../../shared/symbols';
 import { fetchPositions, requestErrorMessage, type AccountView } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
@@ -20,7 +21,7 @@ function keepHeld(prices: Prices, held: ReadonlySet<string>): Prices {
 }
 
 const symbolsOf = (account: AccountView | null) =>
-  new Set(account?.positions.map(({ symbol }) => symbol.trim().toUpperCase()));
+  new Set(account?.positions.map(({ symbol }) => canonicalSymbol(symbol)));
 
 /** Takes over an account that was read or pushed. */
 export function applyAccount({ broker }: Desk, account: AccountView): void {

@@ -1,4 +1,5 @@
 import type { BrokerExecution, BrokerPosition } from '../../../shared/broker-records';
+import { isSameSymbol } from '../../../shared/symbols';
 
 /** Shares may be held in parts. */
 const TRACE = 1e-6;
@@ -12,7 +13,7 @@ export function findOpenTime(
   executions: readonly BrokerExecution[],
 ): string | null {
   if (position.openTime) return position.openTime;
-  const own = executions.filter(({ symbol }) => symbol === position.symbol);
+  const own = executions.filter(({ symbol }) => isSameSymbol(symbol, position.symbol));
   const traded = own.reduce(
     (sum, { action, quantity }) => sum + (action === 'BUY' ? quantity : -quantity),
     0,

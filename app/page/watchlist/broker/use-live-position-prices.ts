@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
+import { canonicalSymbol } from '../../../shared/symbols';
 import { isFigure, type Figure } from '../../foundation/format';
 import { listen } from '../../foundation/live';
 import { useStore } from '../../foundation/store';
@@ -17,9 +18,11 @@ export function useLivePositionPrices({ broker, connection, subscriptions }: Des
   useEffect(() => {
     if (!socket || !isLive || !symbolKey) return;
     const symbols = symbolKey.split('|');
+    const held = new Set(symbols.map(canonicalSymbol));
 
-    function take(symbol: string, price: Figure, previousClose: Figure) {
-      if (!symbols.includes(symbol) || !isFigure(price)) return;
+    function take(streamed: string, price: Figure, previousClose: Figure) {
+      const symbol = canonicalSymbol(streamed);
+      if (!held.has(symbol) || !isFigure(price)) return;
       broker.set(({ marketPrices, previousCloses }) => ({
         ...(marketPrices[symbol] !== price && {
           marketPrices: { ...marketPrices, [symbol]: price },

@@ -1,3 +1,4 @@
+import { canonicalSymbol } from '../../../shared/symbols';
 import { createLogger } from '../../foundation/logger';
 import { fetchTradingDay, type TradingDayBars } from '../bars/fetch-trading-day';
 import type { Desk } from '../desk/desk';
@@ -26,7 +27,10 @@ async function refreshPreviousClose(desk: Desk, symbol: string): Promise<void> {
   if (item) applyRegularClose(desk, symbol, summary);
   else {
     desk.broker.set(({ previousCloses }) => ({
-      previousCloses: { ...previousCloses, [symbol]: previousCloseOf(symbol, summary) },
+      previousCloses: {
+        ...previousCloses,
+        [canonicalSymbol(symbol)]: previousCloseOf(symbol, summary),
+      },
     }));
   }
 }
@@ -60,6 +64,13 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
     const shown = { symbol, barSize: reply.barSize, mode: reply.mode };
     chart.set({ bars, shown, isLoading: false });
     applySnapshot(desk, symbol, day);
+    const last = bars.at(-1);
+    // Without a row, the position's card takes its price from here.
+    if (last && !desk.list.get().items.has(symbol)) {
+      desk.broker.set(({ marketPrices }) => ({
+        marketPrices: { ...marketPrices, [canonicalSymbol(symbol)]: last.close },
+      }));
+    }
   }
 
   async function load(): Promise<void> {

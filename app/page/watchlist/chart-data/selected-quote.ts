@@ -1,3 +1,4 @@
+import { canonicalSymbol } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
 import type { SelectedQuote } from '../types';
@@ -11,17 +12,14 @@ export function getSelectedQuote({ list, broker, chart }: Desk): SelectedQuote {
   const { account, marketPrices, previousCloses } = broker.get();
   const { shown, bars, lastRealtimeUpdate, liveStatus } = chart.get();
   const item = symbol ? items.get(symbol) : undefined;
-  const position = account?.positions.find((held) => held.symbol === symbol);
+  const key = canonicalSymbol(symbol ?? '');
+  const position = account?.positions.find((held) => canonicalSymbol(held.symbol) === key);
   const lastBar = shown?.symbol === symbol ? bars.at(-1) : undefined;
 
   const lastPrice =
-    item?.lastPrice ??
-    marketPrices[symbol ?? ''] ??
-    position?.marketPrice ??
-    lastBar?.close ??
-    null;
+    item?.lastPrice ?? marketPrices[key] ?? position?.marketPrice ?? lastBar?.close ?? null;
   const previousClose =
-    item?.previousClose ?? previousCloses[symbol ?? ''] ?? position?.previousClose ?? null;
+    item?.previousClose ?? previousCloses[key] ?? position?.previousClose ?? null;
   const difference =
     lastPrice === null || previousClose === null ? null : lastPrice - previousClose;
   const percent = difference === null || !previousClose ? null : (difference / previousClose) * 100;
@@ -46,7 +44,7 @@ export function useSelectedQuote(desk: Desk): SelectedQuote {
   useStore(desk.list, ({ items }) => items.get(symbol));
   useStore(desk.chart, ({ bars }) => bars);
   useStore(desk.broker, ({ account }) => account);
-  useStore(desk.broker, ({ marketPrices }) => marketPrices[symbol]);
-  useStore(desk.broker, ({ previousCloses }) => previousCloses[symbol]);
+  useStore(desk.broker, ({ marketPrices }) => marketPrices[canonicalSymbol(symbol)]);
+  useStore(desk.broker, ({ previousCloses }) => previousCloses[canonicalSymbol(symbol)]);
   return getSelectedQuote(desk);
 }

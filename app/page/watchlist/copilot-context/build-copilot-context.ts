@@ -1,4 +1,5 @@
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import { isSameSymbol } from '../../../shared/symbols';
 import type { SignalLogEntry } from '../../strategy-engine';
 import { getSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
@@ -100,7 +101,7 @@ export function buildCopilotContext(desk: Desk): WatchlistCopilotContext {
   const broker = desk.broker.get();
   const { signals, runs } = desk.strategies.get();
   const quote = getSelectedQuote(desk);
-  const isSelected = ({ symbol }: { symbol: string }) => symbol === selectedSymbol;
+  const isSelected = ({ symbol }: { symbol: string }) => isSameSymbol(symbol, selectedSymbol ?? '');
   return {
     generatedAt: new Date(now).toISOString(),
     selectedSymbol,

@@ -1,4 +1,5 @@
 import type { BrokerOrder } from '../../../shared/broker-records';
+import { isSameSymbol } from '../../../shared/symbols';
 import type { BrokerState } from '../desk/states';
 import type { WatchlistCopilotContext } from './types';
 
@@ -42,7 +43,7 @@ export function describePositions(
     realizedPnL: held.realizedPnL,
     account: held.account,
     openTime: held.openTime,
-    selected: held.symbol === selectedSymbol,
+    selected: isSameSymbol(held.symbol, selectedSymbol ?? ''),
   }));
 }
 

@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import type { MarketBar } from '../../../shared/market-bars';
+import { isSameSymbol } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
 import { WatchListChart } from '../chart/watch-list-chart';
 import { useDesk } from '../desk/desk';
@@ -25,11 +26,11 @@ function LiveChart() {
   );
   const activeOrders = useStore(desk.broker, (state) => state.activeOrders);
   const orders = useMemo(
-    () => activeOrders.filter((order) => order.symbol === symbol),
+    () => activeOrders.filter((order) => isSameSymbol(order.symbol, symbol ?? '')),
     [activeOrders, symbol],
   );
   const position = useStore(desk.broker, ({ account }) =>
-    account?.positions.find((held) => held.symbol === symbol),
+    account?.positions.find((held) => isSameSymbol(held.symbol, symbol ?? '')),
   );
   const barSize = shown?.barSize ?? chosenBarSize;
   return (

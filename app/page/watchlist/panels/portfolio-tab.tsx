@@ -7,6 +7,7 @@ import { Button } from '../../foundation/ui';
 import { AccountOverviewPanel, MemoPositionsPanel, type OrderEditRequest } from '../../trading';
 import { markOrderCancelled } from '../broker/daily-trades';
 import { findOpenTime } from '../broker/opened-today';
+import { toListedSymbol, usePositionPrices } from '../broker/position-prices';
 import { useDesk } from '../desk/desk';
 import { selectSymbol } from '../list/select-symbol';
 import { fetchRegularCloseSummary, previousCloseOf } from '../quotes/regular-close';
@@ -22,11 +23,12 @@ export function PortfolioTab() {
   const { t } = useI18n();
   const desk = useDesk();
   const broker = useStore(desk.broker, (state) => state);
+  const prices = usePositionPrices(desk);
   const selectedSymbol = useStore(desk.list, (state) => state.selectedSymbol);
   /** The same ones always, so that the positions are drawn anew for what is new in them. */
   const actions = useMemo(
     () => ({
-      onSelectSymbol: (symbol: string) => selectSymbol(desk, symbol),
+      onSelectSymbol: (symbol: string) => selectSymbol(desk, toListedSymbol(desk, symbol)),
       onEditOrder: (order: OrderEditRequest) => editOrder(desk, order),
       onOrderCancelled: (orderId: OrderId) => markOrderCancelled(desk, orderId),
     }),
@@ -57,10 +59,9 @@ export function PortfolioTab() {
       <MemoPositionsPanel
         {...account}
         {...actions}
+        {...prices}
         selectedSymbol={selectedSymbol}
         externalOrders={broker.activeOrders}
-        marketPricesBySymbol={broker.marketPrices}
-        previousClosesBySymbol={broker.previousCloses}
         fetchPreviousClose={fetchPreviousClose}
       />
     </div>

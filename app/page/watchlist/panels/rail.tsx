@@ -1,4 +1,5 @@
 import { PanelRightClose, PanelRightOpen, Sparkles } from 'lucide-react';
+import { isSameSymbol } from '../../../shared/symbols';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { IconButton, Tabs } from '../../foundation/ui';
@@ -15,7 +16,8 @@ function Ticket({ symbol }: { symbol: string }) {
   const orderPrefill = useStore(desk.panels, (state) => state.orderPrefill);
   const held = useStore(
     desk.broker,
-    ({ account }) => account?.positions.find((position) => position.symbol === symbol)?.position,
+    ({ account }) =>
+      account?.positions.find((position) => isSameSymbol(position.symbol, symbol))?.position,
   );
   return (
     <TradingOrdersPanel

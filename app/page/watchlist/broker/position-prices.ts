@@ -1,0 +1,38 @@
+import { canonicalSymbol, isSameSymbol } from '../../../shared/symbols';
+import { isFigure } from '../../foundation/format';
+import { useStore } from '../../foundation/store';
+import type { Desk } from '../desk/desk';
+
+/** The watchlist's spelling of a broker's symbol, or the symbol itself when it has no row. */
+export function toListedSymbol({ list }: Desk, symbol: string): string {
+  const { items, symbols } = list.get();
+  if (items.has(symbol)) return symbol;
+  return symbols.find((listed) => isSameSymbol(listed, symbol)) ?? symbol;
+}
+
+/**
+ * The prices for the position cards, keyed by the broker's symbols. A row's price wins over the
+ * position's own stream, so card and row agree; for the previous close the stream wins.
+ */
+function getPositionPrices(desk: Desk) {
+  const { account, marketPrices, previousCloses } = desk.broker.get();
+  const marketPricesBySymbol: Record<string, number> = {};
+  const previousClosesBySymbol: Record<string, number | null> = {};
+  for (const position of account?.positions ?? []) {
+    const symbol = position.symbol.trim().toUpperCase();
+    const key = canonicalSymbol(symbol);
+    const row = desk.list.get().items.get(toListedSymbol(desk, symbol));
+    const price = [row?.lastPrice, marketPrices[key]].find(isFigure);
+    if (price !== undefined) marketPricesBySymbol[symbol] = price;
+    previousClosesBySymbol[symbol] = previousCloses[key] ?? row?.previousClose ?? null;
+  }
+  return { marketPricesBySymbol, previousClosesBySymbol };
+}
+
+/** Re-renders for the prices of positions, not for those of other rows. */
+export function usePositionPrices(desk: Desk): ReturnType<typeof getPositionPrices> {
+  const describe = () => JSON.stringify(getPositionPrices(desk));
+  useStore(desk.list, describe);
+  useStore(desk.broker, describe);
+  return getPositionPrices(desk);
+}

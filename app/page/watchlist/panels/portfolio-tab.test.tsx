@@ -1,0 +1,42 @@
+import '../../styles.css';
+import { createRoot } from 'react-dom/client';
+import { expect, it, onTestFinished } from 'vitest';
+import { page } from 'vitest/browser';
+import { normalizePositionsResponse } from '../../foundation/api';
+import { I18nProvider } from '../../foundation/i18n';
+import { getSelectedQuote } from '../chart-data/selected-quote';
+import { createDesk, DeskContext } from '../desk/desk';
+import { addSymbol, changeItem } from '../list/list-changes';
+import { selectSymbol } from '../list/select-symbol';
+import { PortfolioTab } from './portfolio-tab';
+
+it('values a position at the prices of its row, however the broker spells the symbol', async () => {
+  const desk = createDesk();
+  const held = { symbol: 'BRK.B', position: 100, averageCost: 490, marketPrice: 500 };
+  const account = normalizePositionsResponse({ success: true, positions: [held] } as never);
+  desk.broker.set({ account, isAccountLoading: false });
+  addSymbol(desk.list, 'BRK-B');
+  selectSymbol(desk, 'BRK-B');
+  expect(getSelectedQuote(desk).lastPrice).toBe(500);
+  selectSymbol(desk, 'SPY');
+  const quote = (lastPrice: number) =>
+    changeItem(desk.list, 'BRK-B', (item) => ({ ...item, lastPrice, previousClose: 475 }));
+  quote(460);
+
+  const host = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(host);
+  onTestFinished(() => root.unmount());
+  root.render(
+    <I18nProvider>
+      <DeskContext value={desk}>
+        <PortfolioTab />
+      </DeskContext>
+    </I18nProvider>,
+  );
+  await expect.element(host).toHaveTextContent('$-3,000');
+  quote(450);
+  await expect.element(host).toHaveTextContent('$-4,000');
+  await expect.element(host).toHaveTextContent('-$2,500');
+  await page.getByText('BRK.B').click();
+  expect(desk.list.get().selectedSymbol).toBe('BRK-B');
+});
