@@ -6,12 +6,23 @@ import { findBrowser } from './app/platform/find-browser.ts';
 
 const executablePath = findBrowser() ?? undefined;
 
+/** Limits only catch hangs, so they are generous: a busy machine must not fail a test. */
+const WAIT_TIMEOUT_MS = 20_000;
+const common = {
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: WAIT_TIMEOUT_MS } },
+  provide: { waitTimeoutMs: WAIT_TIMEOUT_MS },
+  setupFiles: ['tests/helpers/setup.ts'],
+};
+
 export default defineConfig({
   test: {
     projects: [
       {
         // Plain logic and services, beside their source.
         test: {
+          ...common,
           name: 'unit',
           sequence: { groupOrder: 0 },
           environment: 'node',
@@ -25,6 +36,7 @@ export default defineConfig({
         // Found late, they would reload the page in the middle of a test.
         optimizeDeps: { include: ['react-markdown', 'remark-gfm', 'rehype-sanitize'] },
         test: {
+          ...common,
           name: 'page',
           sequence: { groupOrder: 1 },
           include: ['app/page/**/*.test.tsx'],
@@ -40,12 +52,12 @@ export default defineConfig({
       {
         // The whole app: built files, real processes, a real window.
         test: {
+          ...common,
           name: 'end-to-end',
           sequence: { groupOrder: 2 },
           environment: 'node',
           include: ['tests/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 120_000,
           maxWorkers: 3,
         },
       },

@@ -6,7 +6,10 @@ import { etDateOf } from '../app/shared/market-time';
 import type { OhlcData } from '../app/shared/ohlc-data';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
+import { startMiddayClock } from './helpers/midday-clock';
 import { startServer, type TestServer } from './helpers/server';
+
+const clock = startMiddayClock();
 
 let feed: MarketFeedStandIn;
 let server: TestServer;
@@ -14,7 +17,7 @@ let browser: Browser;
 
 beforeAll(async () => {
   feed = await startMarketFeedStandIn();
-  server = await startServer({ env: feed.environment });
+  server = await startServer({ env: { ...feed.environment, ...clock.env } });
   browser = await openBrowser();
 });
 afterAll(async () => {
@@ -62,7 +65,7 @@ test('a dragged stop is changed once, at its trigger', async () => {
   await placeStop();
   const [placed] = await readOrders();
   const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
-  page.setDefaultTimeout(20_000);
+  await page.addInitScript(clock.script);
   await page.addInitScript(`localStorage.trading_watchlist ??= '["${symbol}"]'`);
   await page.goto(server.url);
   await page.getByRole('button', { name: 'Continue with Google' }).click();

@@ -46,7 +46,7 @@ const countPlaced = () => gateway.received.filter(({ fields }) => fields[0] === 
 
 /** Waits until the page has been told this, without asking. */
 async function expectShown(expected: object): Promise<void> {
-  await vi.waitFor(() => expect(shown).toMatchObject(expected), { timeout: 15_000, interval: 50 });
+  await vi.waitFor(() => expect(shown).toMatchObject(expected), { interval: 50 });
 }
 const statuses = (orders: BrokerOrder[] = []) =>
   orders.map(({ role, status, filled }) => `${role} ${status} ${filled}`);
@@ -118,7 +118,7 @@ test('after a restart of the Gateway all goes on, and no order goes twice', asyn
   await read('/api/positions');
   gateway.fallSilent();
   const order = submit({ symbol: 'AAPL', quantity: 5, limitPrice: 90 });
-  await vi.waitFor(() => expect(countPlaced()).toBe(1), { timeout: 10_000 });
+  await vi.waitFor(() => expect(countPlaced()).toBe(1));
   const restarted = gateway.restart(1_500);
   const { error } = (await order) as { error: string };
   expect(error.endsWith(advice)).toBe(true);
@@ -134,7 +134,7 @@ test('after a restart of the Gateway all goes on, and no order goes twice', asyn
   gateway.fallSilent(false);
 
   await expect
-    .poll(() => read('/api/orders/daily-trades'), { timeout: 20_000 })
+    .poll(() => read('/api/orders/daily-trades'))
     .toMatchObject({ openCount: 1, openOrders: [{ symbol: 'AAPL', totalQuantity: 5 }] });
   expect(await read('/api/ib-status')).toMatchObject({ ibApi: { connected: true } });
   gateway.setPrice('AAPL', 90);

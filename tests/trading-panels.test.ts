@@ -47,7 +47,7 @@ test('a bracket is placed once, changed by hand, partly closed and closed', asyn
   const { server, page } = await openDesk(feed.environment);
   const priceField = page.getByLabel('Limit Price');
   // Empty until the first live price.
-  await expect.poll(() => priceField.inputValue(), { timeout: 10_000 }).toMatch(/^\d+\.\d\d$/);
+  await expect.poll(() => priceField.inputValue()).toMatch(/^\d+\.\d\d$/);
   const price = Number(await priceField.inputValue());
   const above = (price * 1.02).toFixed(2);
 

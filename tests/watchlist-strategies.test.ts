@@ -5,7 +5,10 @@ import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
+import { startMiddayClock } from './helpers/midday-clock';
 import { startServer, type TestServer } from './helpers/server';
+
+const clock = startMiddayClock();
 
 let feed: MarketFeedStandIn;
 let server: TestServer;
@@ -13,7 +16,7 @@ let browser: Browser;
 
 beforeAll(async () => {
   feed = await startMarketFeedStandIn({ seed: 1 });
-  server = await startServer({ env: feed.environment });
+  server = await startServer({ env: { ...feed.environment, ...clock.env } });
   browser = await openBrowser();
 });
 afterAll(async () => {
@@ -68,6 +71,7 @@ const read = async <Reply>(address: string) => (await server.call(address)).body
 
 async function openDesk(): Promise<Page> {
   const page = await browser.newPage();
+  await page.addInitScript(clock.script);
   await page.addInitScript(
     `window.shown = [];
     window.nimbrelNotifications = { show: async (notice) => (window.shown.push(notice), { ok: true }) };

@@ -49,7 +49,7 @@ const chart = () => page.getByText(/^C \$/);
 
 /** Waits until the place shows a price, and then another one. */
 async function expectLive(place: Locator): Promise<void> {
-  await expect.poll(() => place.innerText(), { timeout: 20_000 }).toMatch(/\$\d/);
+  await expect.poll(() => place.innerText()).toMatch(/\$\d/);
   const before = await place.innerText();
   await expect.poll(() => place.innerText(), { timeout: 30_000 }).not.toBe(before);
 }

@@ -194,3 +194,11 @@ test.each<[OrderSide, number, number, number, number]>([
 ])('a %s stop at %d with limit %d, moved to %d, has limit %d', (side, trigger, limit, to, now) => {
   expect(followTrigger(side, { triggerPrice: trigger, limitPrice: limit }, to)).toBe(now);
 });
+
+test('percent exits count from the limit price, not from the market price', () => {
+  const body = { ...limit, referencePrice: 120, takeProfitPercent: 2, stopLossPercent: 1 };
+  expect(buildManualOrderRequest(body, 0).payload).toMatchObject({
+    takeProfitPrice: 102,
+    stopLossTriggerPrice: 99,
+  });
+});

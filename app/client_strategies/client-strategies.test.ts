@@ -111,7 +111,13 @@ test('a line of the log that is no record stays where it is', async () => {
       closedStatus: 'closed',
     },
   ]);
-  expect(readFileSync(file, 'utf8').split('\n')).toMatchObject(['{"half":', /s/, '17', /s/, '']);
+  expect(readFileSync(file, 'utf8').split('\n')).toEqual([
+    '{"half":',
+    '{"strategyId":"s","id":"1"}',
+    '17',
+    expect.stringContaining('"closedStatus":"closed"'),
+    '',
+  ]);
   await expect(log.close('3', { exitPrice: 1, pnl: 1, closedAt: null })).rejects.toThrow(
     'Execution not found.',
   );

@@ -4,7 +4,6 @@ import { detectIBPort } from '../onboarding-probes';
 import { createIbConnection, type IbConnection } from './connection';
 
 vi.mock('../onboarding-probes');
-vi.setConfig({ testTimeout: 30_000 });
 
 let gateways: IbGatewayStandIn[];
 let ib: IbConnection;
@@ -47,7 +46,7 @@ test("follows the API to another port, for this run even when it can't be saved"
 
   ({ port } = second);
   await first.stop();
-  await vi.waitFor(() => expect(refreshRuntime).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  await vi.waitFor(() => expect(refreshRuntime).toHaveBeenCalledOnce());
   expect(process.env['IB_PORT']).toBe(String(port));
   expect(settings.writeSavedSettings).toHaveBeenCalledExactlyOnceWith({
     ...{ IB_HOST: 'localhost', IB_PORT: String(port) },

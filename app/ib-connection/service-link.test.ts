@@ -9,9 +9,6 @@ import { getBrokerConfig } from '../broker/config';
 import { IBBrokerProvider } from '../broker/providers/ib/provider';
 import { createIbServiceLink, type IbServiceLink } from './service-link';
 
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
-
 /** Notes what it is told, and answers as the command itself wishes. */
 const service = `#!${process.execPath}
 const { appendFileSync } = require('fs');
@@ -60,8 +57,7 @@ const readLines = (name: string) =>
   readFileSync(path.join(folder, name), 'utf8').split('\n').filter(Boolean);
 const readActions = () =>
   readLines('commands').map((line) => (JSON.parse(line) as { action: string }).action);
-const received = (count: number) =>
-  vi.waitFor(() => expect(readActions()).toHaveLength(count), { timeout: 20_000 });
+const received = (count: number) => vi.waitFor(() => expect(readActions()).toHaveLength(count));
 
 /** An order that the service treats as `plan` says. */
 function submit(plan: object) {

@@ -5,8 +5,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createIbConnectionState } from '../ib-connection/state';
 import { createLocalTradeStoreService } from './service';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-trades-'));

@@ -51,7 +51,7 @@ async function fetchBars(
 
 const nowhere = { YAHOO_FINANCE_CHART_BASE: 'http://127.0.0.1:9' };
 
-describe('fetching bars', { timeout: 60_000 }, () => {
+describe('fetching bars', () => {
   it('asks the source once for a day that is over', async () => {
     const options = { 'provider-id': 'yf', 'bar-size': '1 min' };
     const fetched = await fetchBars('BRK.B', options);
@@ -116,7 +116,7 @@ describe('fetching bars', { timeout: 60_000 }, () => {
   });
 });
 
-describe('fetching bars of Interactive Brokers', { timeout: 60_000 }, () => {
+describe('fetching bars of Interactive Brokers', () => {
   it('splits its requests as the Gateway demands', async () => {
     const gateway = await startIbGatewayStandIn({ prices: { 'BRK B': 500 } });
     try {

@@ -22,9 +22,9 @@ function subtractDuration(end: Date, duration: string): Date {
   const count = Number(digits);
   const start = new Date(end);
   const letter = unit.charAt(0).toUpperCase();
-  if (letter === 'Y') start.setFullYear(start.getFullYear() - count);
-  else if (letter === 'M') start.setMonth(start.getMonth() - count);
-  else start.setDate(start.getDate() - count * (letter === 'W' ? 7 : 1));
+  if (letter === 'Y') start.setUTCFullYear(start.getUTCFullYear() - count);
+  else if (letter === 'M') start.setUTCMonth(start.getUTCMonth() - count);
+  else start.setUTCDate(start.getUTCDate() - count * (letter === 'W' ? 7 : 1));
   return start;
 }
 

@@ -44,7 +44,7 @@ const ticksOf = (symbol: string) =>
 describe('the quote stream script', () => {
   it('passes on prices and volumes as the market has them', async () => {
     send('subscribe', 'AAPL');
-    await expect.poll(() => ticksOf('AAPL').length, { timeout: 5000 }).toBe(1);
+    await expect.poll(() => ticksOf('AAPL').length).toBe(1);
     expect(lines[0]).toEqual({ type: 'subscribed', symbol: 'AAPL' });
     for (let beat = 1; beat <= 8; beat++) {
       time += 1000;
@@ -67,11 +67,11 @@ describe('the quote stream script', () => {
   it('goes on after garbage and a broken line, without a word to the server', async () => {
     send('subscribe', 'AAPL');
     send('subscribe', 'MSFT');
-    await expect.poll(() => ticksOf('MSFT').length, { timeout: 5000 }).toBe(1);
+    await expect.poll(() => ticksOf('MSFT').length).toBe(1);
     feed.stream.sendRaw('{"message":"AAAA"} <html>');
     feed.stream.drop();
     time += 1000;
-    await expect.poll(() => ticksOf('MSFT').length, { timeout: 5000 }).toBeGreaterThan(1);
+    await expect.poll(() => ticksOf('MSFT').length).toBeGreaterThan(1);
     await expect.poll(() => ticksOf('AAPL').length).toBeGreaterThan(1);
     expect(lines.filter(({ type }) => type !== 'tick')).toEqual([
       { type: 'subscribed', symbol: 'AAPL' },
@@ -81,7 +81,7 @@ describe('the quote stream script', () => {
 
   it('ends when the server does', async () => {
     send('subscribe', 'AAPL');
-    await expect.poll(() => lines.length, { timeout: 5000 }).toBeGreaterThan(0);
+    await expect.poll(() => lines.length).toBeGreaterThan(0);
     child.stdin.end();
     expect(await once(child, 'exit')).toEqual([0, null]);
   });

@@ -8,8 +8,6 @@ import { answerApiErrors } from '../server-core';
 import { probeAgent } from './agent-probes';
 import { registerAgentRoutes } from './agent-routes';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-agents-'));
 const { application, httpServer } = createHttpApplication();
 let url: string;

@@ -15,8 +15,6 @@ import { AppError } from '../shared/errors';
 import { SECRET_VALUE_MASK } from '../shared/settings';
 import { registerOnboardingRoutes } from './routes';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const SECRET = 'ALPACA_API_SECRET_KEY';
 const resetIBService = vi.fn();
 const refreshRuntime = vi.fn();

@@ -5,8 +5,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startIbGatewayStandIn } from '../../stand-ins/ib-gateway';
 import { detectIBPort } from './ib-ports';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const question = { host: '127.0.0.1', preferredPort: 4002, clientId: 906 };
 let folder: string;
 

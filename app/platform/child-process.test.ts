@@ -4,9 +4,6 @@ import { endAllProcesses, startProcess, whenEnded } from './child-process';
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { runToCompletion } from './run-to-completion';
 
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
-
 const sleeper = ['-e', 'setTimeout(() => {}, 60000)'];
 
 test('when the app ends, its processes end with it and the independent ones stay', async () => {
@@ -24,7 +21,7 @@ test('when the app ends, its processes end with it and the independent ones stay
   );
   expect(stderr).toBe('');
   const [owned, independent] = JSON.parse(stdout) as [number, number];
-  await vi.waitFor(() => expect(isProcessAlive(owned)).toBe(false), { timeout: 10_000 });
+  await vi.waitFor(() => expect(isProcessAlive(owned)).toBe(false));
   expect(isProcessAlive(independent)).toBe(true);
   process.kill(independent);
 });

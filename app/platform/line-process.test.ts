@@ -1,9 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { startLineProcess } from './line-process';
 
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
-
 function start(code: string, command = process.execPath) {
   const handlers = { onLine: vi.fn(), onErrorOutput: vi.fn(), onError: vi.fn(), onExit: vi.fn() };
   return { process: startLineProcess(command, ['-e', code], handlers), ...handlers };
@@ -17,7 +14,7 @@ test('speaks in lines of JSON, however they are cut on the way', async () => {
       setTimeout(() => process.stdout.write(text.slice(9)), 50);
     });`);
   helper.process.send({ action: 'subscribe', note: 'a\nb' });
-  await vi.waitFor(() => expect(helper.onLine).toHaveBeenCalledTimes(2), { timeout: 10_000 });
+  await vi.waitFor(() => expect(helper.onLine).toHaveBeenCalledTimes(2));
   expect(helper.onLine.mock.calls).toEqual([
     ['{"heard":{"action":"subscribe","note":"a\\nb"}}'],
     ['{"next":1}'],
@@ -25,7 +22,7 @@ test('speaks in lines of JSON, however they are cut on the way', async () => {
   expect(helper.process.isRunning).toBe(true);
 
   helper.process.stop();
-  await vi.waitFor(() => expect(helper.onExit).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  await vi.waitFor(() => expect(helper.onExit).toHaveBeenCalledOnce());
   expect(helper.onExit).toHaveBeenCalledWith({ code: null, signal: 'SIGTERM' });
   expect(helper.onError).not.toHaveBeenCalled();
   expect(helper.process.isRunning).toBe(false);
@@ -37,7 +34,7 @@ test('the last lines of a process come before its exit', async () => {
     console.error('why');
     for (let n = 0; n < 20000; n++) console.log(n);
     process.exitCode = 7;`);
-  await vi.waitFor(() => expect(helper.onExit).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  await vi.waitFor(() => expect(helper.onExit).toHaveBeenCalledOnce());
   expect(helper.onExit).toHaveBeenCalledWith({ code: 7, signal: null });
   expect(helper.onLine).toHaveBeenCalledTimes(20_000);
   expect(helper.onErrorOutput).toHaveBeenCalledWith('why\n');
@@ -46,7 +43,7 @@ test('the last lines of a process come before its exit', async () => {
 test('a line that can not be handled is an error, and the next one follows', async () => {
   const helper = start(`console.log('bad'); console.log('good')`);
   helper.onLine.mockImplementationOnce((line: string) => JSON.parse(line) as unknown);
-  await vi.waitFor(() => expect(helper.onExit).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  await vi.waitFor(() => expect(helper.onExit).toHaveBeenCalledOnce());
   expect(helper.onError).toHaveBeenCalledExactlyOnceWith(expect.any(SyntaxError));
   expect(helper.onLine).toHaveBeenLastCalledWith('good');
 });

@@ -2,9 +2,6 @@ import { expect, test, vi } from 'vitest';
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { runToCompletion, type RunOptions } from './run-to-completion';
 
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
-
 /** Runs a piece of JavaScript in a process of its own. */
 const run = (code: string, options: Partial<RunOptions> = {}) =>
   runToCompletion(process.execPath, ['-e', code], { timeoutMs: 20_000, ...options });
@@ -64,9 +61,7 @@ test('the time limit ends a process and its helper, also when both refuse to', a
   const code = `process.on('SIGTERM', () => {}); ${startHelper()} setTimeout(() => {}, 60000);`;
   const result = await run(code, { timeoutMs: 500 });
   expect(result).toMatchObject({ timedOut: true, exitCode: null, endedBySignal: 'SIGKILL' });
-  await vi.waitFor(() => expect(isProcessAlive(Number(result.stdout))).toBe(false), {
-    timeout: 10_000,
-  });
+  await vi.waitFor(() => expect(isProcessAlive(Number(result.stdout))).toBe(false));
 });
 
 test('a time limit of many weeks is no limit of a moment', async () => {
@@ -102,7 +97,7 @@ test('an error in what is done with the output ends the process and fails the ru
 test('what a finished process left behind ends too, and does not hold the result', async () => {
   const { stdout, exitCode } = await run(`${startHelper()} helper.unref();`);
   expect(exitCode).toBe(0);
-  await vi.waitFor(() => expect(isProcessAlive(Number(stdout))).toBe(false), { timeout: 5000 });
+  await vi.waitFor(() => expect(isProcessAlive(Number(stdout))).toBe(false));
 });
 
 test('a service that detached itself with our pipes does not hold the result', async () => {

@@ -1,12 +1,9 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { runToCompletion } from './run-to-completion';
 import { createMemorySecretStore, type SecretStore } from './secret-store';
-
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
 
 function useStore(store: SecretStore): (string | null)[] {
   const seen = [store.get('KEY')];

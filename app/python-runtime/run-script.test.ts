@@ -4,8 +4,6 @@ import path from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { runPythonScript } from './run-script';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-script-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 

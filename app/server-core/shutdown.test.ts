@@ -6,8 +6,6 @@ import { expect, test, vi } from 'vitest';
 import { startProcess, whenEnded } from '../platform/child-process';
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const modulePath = (name: string) => JSON.stringify(path.join(import.meta.dirname, name));
 const program = `
   import { createServer } from 'node:http';
@@ -34,7 +32,7 @@ async function run() {
   );
   let output = '';
   child.stdout!.setEncoding('utf8').on('data', (text: string) => (output += text));
-  await vi.waitFor(() => expect(output).toContain('}\n'), { timeout: 15_000 });
+  await vi.waitFor(() => expect(output).toContain('}\n'));
   const { helper, port } = JSON.parse(output) as { helper: number; port: number };
   output = '';
   const ended = whenEnded(child);

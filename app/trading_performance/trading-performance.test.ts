@@ -11,8 +11,6 @@ import { runPythonScript } from '../python-runtime/run-script';
 import type { BrokerId, BrokerStatusReport } from '../shared/broker-records';
 import { createTradingPerformanceContext, registerTradingPerformanceRoutes } from '.';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 let folder: string;
 let url: string;
 let close: () => void;

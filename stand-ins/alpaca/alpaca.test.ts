@@ -57,7 +57,7 @@ const listOrders = async (status = 'all') =>
   (await call<OrderReply[]>('GET', `orders?status=${status}&nested=true`)).reply;
 const read = async (id: string) => (await listOrders()).find((candidate) => candidate.id === id);
 const becomes = (id: string, status: string) =>
-  expect.poll(async () => (await read(id))?.status, { timeout: 3000 }).toBe(status);
+  expect.poll(async () => (await read(id))?.status).toBe(status);
 const quoteOf = (symbol: string) => alpaca.market.quote(alpaca.market.find(symbol)!, time);
 
 describe('the trading API', () => {

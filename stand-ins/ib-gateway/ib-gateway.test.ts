@@ -27,8 +27,6 @@ const buy: Order = {
   transmit: true,
 };
 
-vi.setConfig({ testTimeout: 30_000 });
-
 let gateway: IbGatewayStandIn;
 let clock: number;
 const clients: IBApi[] = [];

@@ -1,11 +1,8 @@
 import { createServer, type AddressInfo } from 'node:net';
 import { EventName, IBApi } from '@stoqey/ib';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { startHelper } from './helper-process';
 import { startIbGatewayStandIn } from './index';
-
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
 
 async function probe(port: number) {
   const helper = startHelper('ib_onboarding_probe.py', [

@@ -3,9 +3,6 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { startHelper, type HelperProcess, type Line } from './helper-process';
 import { startIbGatewayStandIn, type IbGatewayStandIn } from './index';
 
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
-
 const placingClient = 1233;
 const ticket = {
   symbol: 'AAPL',
@@ -183,7 +180,7 @@ describe('when the quantity of an entry changes', () => {
     await submitBracket(100);
     expect(await resize(10, 100)).toMatchObject({ success: true });
     gateway.setPrice('AAPL', 110);
-    await vi.waitFor(async () => expect(await quantities()).toEqual([]), 5000);
+    await vi.waitFor(async () => expect(await quantities()).toEqual([]));
     expect(await service.ask('get_positions')).toMatchObject({ positions: [] });
   });
 
@@ -214,8 +211,8 @@ describe('when the Gateway goes away', () => {
     });
     gateway.fallSilent(false);
     // Refused while it is down, and taken up again by itself.
-    await vi.waitFor(async () => expect(await openOrders()).toHaveLength(1), 5000);
-    await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3), 5000);
+    await vi.waitFor(async () => expect(await openOrders()).toHaveLength(1));
+    await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
     expect(placed()).toHaveLength(1);
     expect(await submit({ ...ticket, limitPrice: 91 })).toMatchObject({
       orders: [{ orderId: 2, status: 'Submitted' }],

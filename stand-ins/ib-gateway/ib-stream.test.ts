@@ -3,9 +3,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startHelper, type HelperProcess, type Line } from './helper-process';
 import { startIbGatewayStandIn, type IbGatewayStandIn } from './index';
 
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
-
 let gateway: IbGatewayStandIn;
 let stream: HelperProcess;
 let clock: number;
@@ -19,7 +16,7 @@ const next = (expected: Line[]) =>
   vi.waitFor(() => {
     expect(stream.lines).toMatchObject(expected);
     stream.lines.length = 0;
-  }, 3000);
+  });
 /** How often the Gateway was asked for something. */
 const asked = (request: number) =>
   gateway.received.filter(({ fields }) => fields[0] === `${request}`).length;
@@ -139,4 +136,4 @@ test('takes another client id when IB still reserves its own, and ends when all 
   await next([{ type: 'subscribed' }, { type: 'tick' }]);
   expect(gateway.connectedClients()).toContain(1100);
   for (const { holder } of holders) holder.disconnect();
-}, 15_000);
+});

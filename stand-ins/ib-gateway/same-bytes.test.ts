@@ -13,7 +13,7 @@ import {
   WhatToShow,
   type Order,
 } from '@stoqey/ib';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startIbGatewayStandIn, type IbGatewayStandIn, type ReceivedMessage } from './index';
 import { contractIdOf } from './order-messages';
 
@@ -290,9 +290,6 @@ const requests: Case[] = [
     theirs: (ib, id) => ib.reqFundamentalData(id, contract, 'ReportSnapshot'),
   },
 ];
-
-// Starting a process takes its time on a busy machine.
-vi.setConfig({ hookTimeout: 30_000 });
 
 const cases = [...orders, ...requests];
 const folder = mkdtempSync(path.join(tmpdir(), 'ib-bytes-'));

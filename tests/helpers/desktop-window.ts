@@ -40,7 +40,7 @@ export async function openDesktopWindow(origin: string, env: NodeJS.ProcessEnv) 
         const found = journal.filter((entry) => entry === line).length;
         if (found < times) throw new Error(`"${line}" is missing in: ${journal.join(', ')}`);
       },
-      { timeout: 10_000, interval: 20 },
+      { interval: 20 },
     );
 
   await Promise.race([

@@ -13,9 +13,6 @@ import { DRAFT_BEGIN, DRAFT_END, WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN } from 
 import { createWatchlistCopilotToolCallBlockFilter } from './tool-call-filter';
 import type { CopilotTurnOptions } from './types';
 
-// Starting processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
-
 const context = '{"selectedSymbol":"TSLA","watchlist":[{"symbol":"TSLA","lastPrice":250.5}]}';
 const chat = `${context}\nUser question:\nShow me a chart of TSLA\n\nAppend ${WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN} …`;
 const analysis = `${context}\nAnswer with "tradeIdea" after ${DRAFT_BEGIN}headline${DRAFT_END}.`;

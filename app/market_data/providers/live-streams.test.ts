@@ -6,8 +6,6 @@ import type { RealtimeStream } from '../types';
 import { createIbRealtimeStream } from './ib-stream';
 import { createYahooPythonFinder } from './yahoo-python';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 let folder: string;
 let stream: RealtimeStream | undefined;
 beforeEach(() => {
@@ -45,12 +43,9 @@ test("follows Interactive Brokers' script, and knows its complaints from its not
   stream.subscribe('AAPL', '5');
   stream.unsubscribe('AAPL');
   const heard = (...messages: unknown[]) =>
-    vi.waitFor(
-      () => {
-        for (const message of messages) expect(handlers.onMessage).toHaveBeenCalledWith(message);
-      },
-      { timeout: 10_000 },
-    );
+    vi.waitFor(() => {
+      for (const message of messages) expect(handlers.onMessage).toHaveBeenCalledWith(message);
+    });
   const said = (symbol: string) => ({ type: 'subscribed', symbol });
   const address = '--host 127.0.0.1 --port 4002 --extended_hours';
   await heard(
@@ -88,7 +83,7 @@ test("finds a Python for Yahoo's stream, also one that comes later", async () =>
   expect(() => finder.find()).toThrow(refusal);
   writeFileSync(isReady, '');
   await finder.prepare();
-  await vi.waitFor(() => expect(finder.find()).toMatch(/python/), { timeout: 10_000 });
+  await vi.waitFor(() => expect(finder.find()).toMatch(/python/));
 
   const prepared = createYahooPythonFinder(script);
   await prepared.prepare();

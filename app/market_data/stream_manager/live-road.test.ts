@@ -18,8 +18,6 @@ import { createMarketDataProviders } from '../providers';
 import { MarketDataRouter } from '../router';
 import { MarketDataStreamManager } from './stream-manager';
 
-vi.setConfig({ testTimeout: 40_000, hookTimeout: 20_000 });
-
 const bar = { symbol: 'AAPL', barSize: '1 min' };
 
 let folder: string;
@@ -103,7 +101,7 @@ async function passTime(seconds: number): Promise<void> {
 
 /** Waits for the next statuses. */
 async function heard(...expected: string[]): Promise<void> {
-  await vi.waitFor(() => expect(statuses).toEqual(expected), { timeout: 15_000 });
+  await vi.waitFor(() => expect(statuses).toEqual(expected));
   statuses = [];
 }
 

@@ -7,7 +7,6 @@ import type { AiProviderId } from '../../shared/ai-providers';
 import { openAgentInstallTerminal } from './terminal';
 import { buildWindowsInstaller } from './windows-scripts';
 
-vi.setConfig({ testTimeout: 30_000 });
 // The user's own search path would lead to the real `open` and to installed tools.
 vi.mock('../../python-runtime', () => ({ buildChildProcessEnv: () => env }));
 vi.mock('../../ai_service', () => ({}));

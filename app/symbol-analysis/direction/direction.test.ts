@@ -6,7 +6,6 @@ import { startSymbolAnalysis, type SymbolAnalysis } from '../../../tests/helpers
 import market from '../../../tests/recorded/edge-signals.json';
 
 await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-vi.setConfig({ testTimeout: 30_000 });
 
 let analysis: SymbolAnalysis;
 beforeEach(async () => {

@@ -8,7 +8,6 @@ import { readNewsRequest } from './request';
 import { researchNews } from './research-news';
 
 await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-vi.setConfig({ testTimeout: 30_000 });
 
 /** Of the runs under way. */
 const runFolders = path.join(dataRoot, 'tmp_ai_outputs/ai_news_catalyst');

@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startSymbolAnalysis, type SymbolAnalysis } from '../../../tests/helpers/symbol-analysis';
 
 await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-vi.setConfig({ testTimeout: 30_000 });
 
 let analysis: SymbolAnalysis;
 beforeEach(async () => {

@@ -161,7 +161,7 @@ describe('at the trading API', () => {
       expect(read.openOrders.map(({ role }) => role).sort()).toEqual(['stop-loss', 'take-profit']);
       expect(read).toMatchObject({ completedOrders: [], executions: [] });
     }
-  }, 60_000);
+  });
 
   test('a fill counts on its own day, whenever its order or bracket was sent', async () => {
     const quoteAt = (at: number) => alpaca.market.quote(alpaca.market.find('WILD')!, at);

@@ -114,7 +114,9 @@ describe('a live strategy', () => {
   test('sends one order for a match, written down before it goes out', async () => {
     const page = await openPage();
     server.answer = async () => {
-      expect(server.lines).toMatchObject([{ status: 'submitting', evaluationKey: /15:01/ }]);
+      expect(server.lines).toMatchObject([
+        { status: 'submitting', evaluationKey: expect.stringContaining('15:01') as string },
+      ]);
       return { orderRef: 'r' };
     };
     await page.see([{}]);
@@ -192,13 +194,16 @@ describe('a live strategy', () => {
     expect(page.getView().liveTradesToday).toBe(0);
   });
 
-  test('asks for approval where the strategy says so itself', async () => {
-    const page = await openPage();
-    const payload = { orderPayload: { quantity: 1 } };
-    await page.see([{ actions: [{ type: 'manual_approval', summary: 'Now?', payload }] }]);
-    expect(page.getView().pendingManualRecords).toHaveLength(1);
-    expect(server.orders).toEqual([]);
-  });
+  test.each(['manual_approval', 'paper_order'] as const)(
+    'asks for approval for a %s action',
+    async (type) => {
+      const page = await openPage();
+      const payload = { orderPayload: { quantity: 1 } };
+      await page.see([{ actions: [{ type, summary: 'Now?', payload }] }]);
+      expect(page.getView().pendingManualRecords).toHaveLength(1);
+      expect(server.orders).toEqual([]);
+    },
+  );
 
   test('opens nothing beside a position that the page hasn’t heard of', async () => {
     const page = await openPage();
@@ -250,6 +255,51 @@ describe('an exit', () => {
     expect(page.tell()).toContainEqual([
       'error',
       'Pre-Live Safety Center blocked LIVE submission: Max trades/day reached',
+    ]);
+  });
+
+  test('goes out at the daily loss limit', async () => {
+    const page = await openPage();
+    await page.see([{}]);
+    const loss = { orderRef: server.orders[0], execTime: timeAt(0), realizedPnL: -200 };
+    server.positions = { F: 100 };
+    await page.see([{ ...leave, symbol: 'F' }, { symbol: 'G' }], [loss as BrokerExecution]);
+    expect(server.orders).toHaveLength(2);
+    expect(server.lastOrder).toBe('sell 100');
+    expect(page.tell()).toContainEqual([
+      'error',
+      'Pre-Live Safety Center blocked LIVE submission: Max daily loss reached',
+    ]);
+  });
+
+  test('goes out however late, once it has cancelled the stop-loss', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.openOrders = exits;
+    vi.spyOn(server.api, 'cancelOrder').mockImplementation(async () => {
+      server.openOrders = [];
+      vi.setSystemTime(Date.now() + 20_000);
+    });
+    await page.see([{ ...leave, openOrders: exits }]);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(server.lastOrder).toBe('sell 100');
+    expect(page.tell()).toEqual([['live_submitted', null]]);
+  });
+
+  test('with a locked price, which may never fill, cancels no stop-loss', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.openOrders = exits;
+    const orderPayload = { quantity: 100, lockCapturedPrice: true, capturedPrice: 100 };
+    const actions = [
+      { type: 'close_position' as const, summary: 'Out.', payload: { orderPayload } },
+    ];
+    await page.see([{ ...leave, openOrders: exits, actions }]);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(server.openOrders).toEqual(exits);
+    expect(server.orders).toEqual([]);
+    expect(page.tell()).toEqual([
+      ['error', expect.stringMatching(/^Order not sent\. Other orders at the broker close/)],
     ]);
   });
 
@@ -423,6 +473,15 @@ describe('an approval', () => {
       expect(page.getView().pendingManualRecords).toHaveLength(2);
     },
   );
+
+  test('of yesterday is never sent, even if clicked before the expiry timer has run', async () => {
+    const page = await openPage();
+    await page.see([manual]);
+    vi.setSystemTime('2026-03-03T14:30:00.000Z');
+    await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
+    expect(server.orders).toEqual([]);
+    expect(page.tell()).toEqual([['expired', expect.any(String)]]);
+  });
 
   test('ends with the trading day', async () => {
     const page = await openPage();

@@ -7,6 +7,7 @@ import type { BrokerStatusReport } from '../../../shared/broker-records';
 import { I18nProvider } from '../../foundation/i18n';
 import type { OrderEditRequest, OrderPrefill } from '../types';
 import { TradingOrdersPanel } from './trading-orders-panel';
+import { PRESS_COOLDOWN_MS } from './use-single-press';
 
 const edit: OrderEditRequest = {
   orderId: 'a/7',
@@ -93,6 +94,14 @@ afterEach(() => {
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 it('sends one order for a double click, however fast the answer, and another one when asked', async () => {
+  // The test ends the cooldown itself, so that a slow machine can't outlast it.
+  let endCooldown = () => {};
+  const setTimeout = window.setTimeout.bind(window);
+  vi.spyOn(window, 'setTimeout').mockImplementation(((callback: () => void, delayMs: number) => {
+    if (delayMs !== PRESS_COOLDOWN_MS) return setTimeout(callback, delayMs);
+    endCooldown = callback;
+    return 0;
+  }) as typeof window.setTimeout);
   await userEvent.dblClick(button('Route Buy Order'), { delay: 100 });
   await expect
     .element(page.getByRole('status'))
@@ -101,9 +110,30 @@ it('sends one order for a double click, however fast the answer, and another one
   button('Route Buy Order')
     .element()
     .dispatchEvent(new MouseEvent('click', { bubbles: true }));
+  expect(button('Route Buy Order').element()).toBeDisabled();
   expect(sent).toHaveLength(1);
+  endCooldown();
   await button('Route Buy Order').click();
   await expect.poll(() => sent.length).toBe(2);
+});
+
+it('holds an order back when IB has gone from paper to live since the ticket opened', async () => {
+  const providers = [{ id: 'ib', label: 'Interactive Brokers' }];
+  let tradingMode = 'paper';
+  answer = (path) =>
+    path === '/api/broker-status'
+      ? Response.json({ success: true, activeBroker: 'ib', tradingMode, providers })
+      : accepted(path);
+  root.render(<Host key="reopened" />);
+  await expect.element(page.getByText(/^paper/i)).toBeVisible();
+
+  tradingMode = 'live';
+  await button('Route Buy Order').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent(/live/i);
+  expect(sent).toEqual([]);
+  // The user has now seen the change.
+  await button('Route Buy Order').click();
+  await expect.poll(() => sent).toHaveLength(1);
 });
 
 it('puts a signal in the place of an order that is being edited, and its reference on one order', async () => {

@@ -1,7 +1,7 @@
 import { useState, type KeyboardEvent, type MouseEvent } from 'react';
 
 /** Until then nobody has read the answer, so a press is meant for the button as it stood before. */
-const afterAnswerMs = 600;
+export const PRESS_COOLDOWN_MS = 600;
 
 /**
  * For a button that must act once for each wish of the user. The second half of a double click, the
@@ -13,7 +13,7 @@ export function useSinglePress(act: () => Promise<void>) {
   async function press(): Promise<void> {
     setBusy(true);
     await act().finally(() => {
-      setTimeout(() => setBusy(false), afterAnswerMs);
+      setTimeout(() => setBusy(false), PRESS_COOLDOWN_MS);
     });
   }
 

@@ -100,7 +100,7 @@ function figures(): Record<string, string> {
 describe('the trading monitor', () => {
   it('tells of the month, the day and its executions', async () => {
     open();
-    await expect.element(page.getByText('Loading trading performance…')).toBeVisible();
+    expect(page.getByText('Loading trading performance…').element()).toBeVisible();
     await expect.element(page.getByText('+$1,234.50')).toBeVisible();
     expect(textOf('region', 'March 2026')).toContain(
       ['Net P&L+$1,234.50', '3 trades', '66.7% win', '2 green', '1 red'].join(''),

@@ -1,4 +1,5 @@
 import '../../styles.css';
+import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
@@ -110,9 +111,12 @@ it('tells each match once, though the log is too short for all', async () => {
   desk.strategies.set({ documents: [strategy({ symbols })], strategyPairs });
   show();
   await expect.poll(seen).toHaveLength(20);
-  const { signals } = desk.strategies.get();
-  await new Promise((resolve) => setTimeout(resolve, 600));
-  expect(desk.strategies.get().signals).toBe(signals);
+  // Matches that were reported again and again would keep the log changing forever.
+  await vi.waitFor(async () => {
+    const { signals } = desk.strategies.get();
+    await new Promise((resolve) => setTimeout(resolve, 600));
+    expect(desk.strategies.get().signals).toBe(signals);
+  });
 });
 
 it('sends an approved order once, and says when it has failed', async () => {
@@ -121,14 +125,22 @@ it('sends an approved order once, and says when it has failed', async () => {
   desk.strategies.set({ documents: [strategy({ definition })] });
   showChart('SPY', 500);
   sendOrder = () => Response.json({ success: false, error: 'No buying power' }, { status: 400 });
+  const openedAt = performance.now();
   show();
   const card = page.getByRole('article', { name: 'BUY 3 SPY' });
   await expect.element(card).toHaveTextContent('MKT ≈ $500.00');
-  // It has come under the pointer only now.
-  await card.getByRole('button', { name: 'Approve' }).click();
+  const approve = card.getByRole('button', { name: 'Approve' });
+  const click = (timeStamp: number, detail: number) => {
+    const event = new MouseEvent('click', { bubbles: true, detail });
+    Object.defineProperty(event, 'timeStamp', { value: timeStamp });
+    flushSync(() => approve.element().dispatchEvent(event));
+  };
+  // Ignored: a click on a card that has only just appeared, and the second half of a double click.
+  click(openedAt + 500, 1);
+  click(performance.now() + 60_000, 2);
+  expect(approve.element()).toBeEnabled();
   expect(orders).toEqual([]);
-  await new Promise((resolve) => setTimeout(resolve, 700));
-  await card.getByRole('button', { name: 'Approve' }).dblClick();
+  click(performance.now() + 60_000, 1);
   await expect.element(card.getByRole('alert')).toHaveTextContent('No buying power');
   expect(orders).toHaveLength(1);
   await card.getByRole('button', { name: 'Close' }).click();

@@ -1,0 +1,24 @@
+/** Runs before every test file, in Node and in the browser. */
+import { inject, vi } from 'vitest';
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    waitTimeoutMs: number;
+  }
+}
+
+declare const window: Record<'localStorage' | 'sessionStorage', { clear(): void }> | undefined;
+
+// Vitest has no setting for this default. Its 1 s is too short to start Python on a busy machine.
+const { waitFor } = vi;
+vi.waitFor = (callback, options) =>
+  waitFor(callback, {
+    timeout: inject('waitTimeoutMs'),
+    ...(typeof options === 'number' ? { timeout: options } : options),
+  });
+
+// Test files that run in the same browser one after another share its storage.
+if (typeof window !== 'undefined') {
+  window.localStorage.clear();
+  window.sessionStorage.clear();
+}
