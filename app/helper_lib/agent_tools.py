@@ -33,6 +33,16 @@ class Question:
     timeout_seconds: Optional[float] = None
 
 
+def object_schema(properties: Dict[str, Any]) -> Dict[str, Any]:
+    """The JSON schema of an object, in the strict form that Codex demands."""
+    return {
+        "type": "object",
+        "additionalProperties": False,
+        "required": list(properties),
+        "properties": properties,
+    }
+
+
 def ask_codex(question: Question, folder: str) -> Dict[str, Any]:
     schema_file, answer_file = (os.path.join(folder, name) for name in ("schema.json", "answer"))
     with open(schema_file, "w", encoding="utf-8") as file:

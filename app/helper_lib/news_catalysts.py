@@ -6,27 +6,18 @@ import hashlib
 from datetime import datetime, timezone
 from typing import Any, Dict, List
 
+from .agent_tools import object_schema
 from .eastern_time import eastern_clock, iso_time
 
 BIASES = ("bullish", "bearish", "mixed", "neutral", "unclear")
 TEXTS = ("title", "url", "source", "publishedAt", "catalystType", "summary", "whyItMatters")
 
-
-def _record(properties: Dict[str, Any]) -> Dict[str, Any]:
-    return {
-        "type": "object",
-        "additionalProperties": False,
-        "required": list(properties),
-        "properties": properties,
-    }
-
-
 _TEXT = {"type": "string"}
-SCHEMA = _record(
+SCHEMA = object_schema(
     {
         "items": {
             "type": "array",
-            "items": _record(
+            "items": object_schema(
                 {
                     **{name: _TEXT for name in TEXTS},
                     "relevanceScore": {"type": "number"},

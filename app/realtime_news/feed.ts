@@ -1,5 +1,5 @@
-/** Reads what the news worker has written. Nothing is cached. */
-import { readTextFileSync } from '../platform/files';
+/** Reads what the news worker has written. */
+import { existsSync, readFileSync } from 'node:fs';
 import type {
   RealtimeNewsBrief,
   RealtimeNewsFeedRequest,
@@ -24,16 +24,22 @@ export interface RealtimeNewsFeedListing {
   items: RealtimeNewsItem[];
 }
 
-export const readFeedRows = () => parseCsvRows(readTextFileSync(NEWS_FILES.items) ?? '');
+let lastRead: { bytes: Buffer; rows: CsvRow[] } | undefined;
 
-/**
- * Lists the newest items. Without a feed file there are none; an unreadable one throws. A caller
- * that lists twice passes `rows`, so that the file is parsed once.
- */
-export function readRealtimeNewsFeedItems(
-  { limit, sourceId }: RealtimeNewsFeedRequest = {},
-  rows = readFeedRows(),
-): RealtimeNewsFeedListing {
+/** Decoding and parsing take far longer than reading, so they are skipped for the same bytes. */
+function readFeedRows(): CsvRow[] {
+  if (!existsSync(NEWS_FILES.items)) return [];
+  const bytes = readFileSync(NEWS_FILES.items);
+  if (!lastRead?.bytes.equals(bytes)) lastRead = { bytes, rows: parseCsvRows(bytes.toString()) };
+  return lastRead.rows;
+}
+
+/** Lists the newest items. Without a feed file there are none; an unreadable one throws. */
+export function readRealtimeNewsFeedItems({
+  limit,
+  sourceId,
+}: RealtimeNewsFeedRequest = {}): RealtimeNewsFeedListing {
+  const rows = readFeedRows();
   const matches = sourceId ? rows.filter((row) => row('source_id') === sourceId) : rows;
   return {
     csvPath: NEWS_FILES.items,

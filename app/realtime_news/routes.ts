@@ -3,12 +3,7 @@ import type { AppSettings } from '../app-settings';
 import { AppError, errorMessage } from '../shared/errors';
 import { firstPresent, isRecord, readText } from '../shared/value-readers';
 import { NEWS_FILES, WORKER_TIMEOUT_MS } from './config';
-import {
-  clampFeedLimit,
-  readFeedRows,
-  readRealtimeNewsFeedBrief,
-  readRealtimeNewsFeedItems,
-} from './feed';
+import { clampFeedLimit, readRealtimeNewsFeedBrief, readRealtimeNewsFeedItems } from './feed';
 import { createRealtimeNewsRefresh } from './refresh';
 import { REFRESH_FAILED } from './run-worker';
 import {
@@ -47,12 +42,10 @@ export function registerRealtimeNewsRoutes(
     const limit = clampFeedLimit(
       typeof wanted === 'number' ? wanted : Number.parseInt(readText(wanted), 10),
     );
-    const rows = readFeedRows();
     const request = { limit, sourceId: typeof sourceId === 'string' ? sourceId.trim() : '' };
-    const { csvPath, updatedAt, total, items } = readRealtimeNewsFeedItems(request, rows);
+    const { csvPath, updatedAt, total, items } = readRealtimeNewsFeedItems(request);
     const brief = readRealtimeNewsFeedBrief();
-    const setup = getRealtimeNewsSetupStatus(settings, rows);
-    return { success: true, csvPath, updatedAt, brief, total, limit, items, setup };
+    return { success: true, csvPath, updatedAt, brief, total, limit, items, setup: getSetup() };
   }
 
   /** The failure's own message, code and status go before the route's. */

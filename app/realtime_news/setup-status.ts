@@ -5,7 +5,6 @@ import type { RealtimeNewsItem, RealtimeNewsSetupStatus } from '../shared/realti
 import { DEFAULT_X_ACCOUNTS } from '../shared/settings';
 import { isRecord } from '../shared/value-readers';
 import { NEWS_FILES, REALTIME_NEWS_FEED_MAX_LIMIT } from './config';
-import type { CsvRow } from './csv';
 import { findLatestTime, readRealtimeNewsFeedItems } from './feed';
 import { countOrZero, readJsonRecord, textOrNull } from './json-files';
 import { getEffectiveRealtimeNewsXHandles } from './x-accounts';
@@ -48,12 +47,9 @@ export function writeRealtimeNewsSetupMeta(change: RealtimeNewsSetupMeta): void 
 const isXItem = ({ sourceType, provider, sourceHandle }: RealtimeNewsItem) =>
   sourceHandle !== '' || sourceType === 'selenium_x_search' || provider === 'selenium_chrome';
 
-export function getRealtimeNewsSetupStatus(
-  settings: AppSettings,
-  rows?: CsvRow[],
-): RealtimeNewsSetupStatus {
+export function getRealtimeNewsSetupStatus(settings: AppSettings): RealtimeNewsSetupStatus {
   const { handles, isSaved } = getEffectiveRealtimeNewsXHandles(settings);
-  const feed = readRealtimeNewsFeedItems({ limit: REALTIME_NEWS_FEED_MAX_LIMIT }, rows);
+  const feed = readRealtimeNewsFeedItems({ limit: REALTIME_NEWS_FEED_MAX_LIMIT });
   const xItems = feed.items.filter(isXItem);
   const xSources = new Set(xItems.map(({ sourceId }) => sourceId).filter(Boolean));
   const worker = readRealtimeNewsWorkerXStatus();

@@ -52,7 +52,7 @@ export function registerDailyBriefingRoutes(
     );
   }
 
-  application.get(`${PATH}/latest`, ({ query }, reply) => {
+  application.get(`${PATH}/latest`, function handleDailyBriefingLatest({ query }, reply) {
     const language = query['language'] === 'he' ? 'he' : 'en';
     const phaseInfo = getDailyBriefingPhaseInfo(now());
     const briefing =
@@ -64,7 +64,7 @@ export function registerDailyBriefingRoutes(
     reply.json(answer);
   });
 
-  application.post(`${PATH}/jobs`, ({ body }, reply) => {
+  application.post(`${PATH}/jobs`, function handleDailyBriefingJobsCreate({ body }, reply) {
     const { language, provider, context, forceRefresh } = readFields(body);
     const request = {
       language: readLanguage(language),
@@ -74,7 +74,7 @@ export function registerDailyBriefingRoutes(
     reply.json({ success: true, job: findOrStartJob(request, toBooleanFlag(forceRefresh)) });
   });
 
-  application.get(`${PATH}/jobs/:jobId`, ({ params }, reply) => {
+  application.get(`${PATH}/jobs/:jobId`, function handleDailyBriefingJobsGet({ params }, reply) {
     reply.json({ success: true, job: jobs.get(params.jobId) });
   });
 }

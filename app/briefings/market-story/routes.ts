@@ -28,51 +28,54 @@ export function registerMarketStoryRoute(application: Express, services: Briefin
     return cache.get(scope, contextHash) ?? (isRecent ? latest : undefined);
   }
 
-  application.post('/api/ai/market-story', async ({ body }, reply) => {
-    const fields = readFields(body);
-    const context = readContext(fields);
-    const provider = findProvider(fields['provider'], 'claude') ?? 'claude';
-    const language = readLanguage(fields['language']);
-    const phaseInfo = getDailyBriefingPhaseInfo(now());
-    const contextHash = marketStoryContextHash(context, language);
-    const scope = [phaseInfo.tradingDate, phaseInfo.phase, provider, language].join(':');
+  application.post(
+    '/api/ai/market-story',
+    async function handleMarketStoryRequest({ body }, reply) {
+      const fields = readFields(body);
+      const context = readContext(fields);
+      const provider = findProvider(fields['provider'], 'claude') ?? 'claude';
+      const language = readLanguage(fields['language']);
+      const phaseInfo = getDailyBriefingPhaseInfo(now());
+      const contextHash = marketStoryContextHash(context, language);
+      const scope = [phaseInfo.tradingDate, phaseInfo.phase, provider, language].join(':');
 
-    function send(entry: StoredMarketStory, cached: boolean): void {
-      reply.json({
-        success: true,
-        story: entry.story,
-        watch: entry.watch ?? [],
-        risks: entry.risks ?? [],
-        catalysts: entry.catalysts ?? [],
-        calendar: entry.calendar ?? [],
-        newsUpdatedAt: entry.newsUpdatedAt ?? null,
-        generatedAt: entry.generatedAt ?? null,
-        phaseInfo,
-        provider: entry.provider ?? provider,
-        language: entry.language ?? language,
-        contextHash,
-        cached,
-      } satisfies MarketStoryReply);
-    }
-
-    const reusable = !toBooleanFlag(fields['forceRefresh']) && findReusable(scope, contextHash);
-    if (reusable) return send(reusable, true);
-    try {
-      const pack = await writePack(services, { context, provider, language }, phaseInfo);
-      if (!pack) {
-        const error = 'AI market story returned no usable JSON';
-        reply.status(502).json({ success: false, error, phaseInfo });
-        return;
+      function send(entry: StoredMarketStory, cached: boolean): void {
+        reply.json({
+          success: true,
+          story: entry.story,
+          watch: entry.watch ?? [],
+          risks: entry.risks ?? [],
+          catalysts: entry.catalysts ?? [],
+          calendar: entry.calendar ?? [],
+          newsUpdatedAt: entry.newsUpdatedAt ?? null,
+          generatedAt: entry.generatedAt ?? null,
+          phaseInfo,
+          provider: entry.provider ?? provider,
+          language: entry.language ?? language,
+          contextHash,
+          cached,
+        } satisfies MarketStoryReply);
       }
-      const generatedAt = new Date(now()).toISOString();
-      const entry = { ...pack, generatedAt, provider, language, contextHash };
-      cache.add(scope, entry);
-      send(entry, false);
-    } catch (failure) {
-      logger.error('Failed to generate:', errorMessage(failure, 'unknown reason'));
-      reply.status(500).json({ success: false, error: 'Failed to generate market story' });
-    }
-  });
+
+      const reusable = !toBooleanFlag(fields['forceRefresh']) && findReusable(scope, contextHash);
+      if (reusable) return send(reusable, true);
+      try {
+        const pack = await writePack(services, { context, provider, language }, phaseInfo);
+        if (!pack) {
+          const error = 'AI market story returned no usable JSON';
+          reply.status(502).json({ success: false, error, phaseInfo });
+          return;
+        }
+        const generatedAt = new Date(now()).toISOString();
+        const entry = { ...pack, generatedAt, provider, language, contextHash };
+        cache.add(scope, entry);
+        send(entry, false);
+      } catch (failure) {
+        logger.error('Failed to generate:', errorMessage(failure, 'unknown reason'));
+        reply.status(500).json({ success: false, error: 'Failed to generate market story' });
+      }
+    },
+  );
 }
 
 /** One agent run. Null when its answer is unusable. */

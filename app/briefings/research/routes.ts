@@ -37,7 +37,7 @@ export function registerResearchBriefingRoutes(
     Pick<ResearchBriefingJob, 'symbol' | 'customText'>
   >({ ttlMs: readResearchBriefingConfig().jobTtlMs, now: services.now });
 
-  application.post(PATH, async ({ body }, reply) => {
+  application.post(PATH, async function handleAiResearchBriefingRequest({ body }, reply) {
     const request = readRequest(body);
     try {
       reply.json({ success: true, ...(await runResearchBriefingPipeline(services, request)) });
@@ -49,7 +49,7 @@ export function registerResearchBriefingRoutes(
     }
   });
 
-  application.post(`${PATH}/jobs`, ({ body }, reply) => {
+  application.post(`${PATH}/jobs`, function handleAiResearchBriefingJobsCreate({ body }, reply) {
     const request = readRequest(body);
     const { symbol, provider, language, customText } = request;
     const job = jobs.start({ symbol, provider, language, customText }, (onPhase) =>
@@ -58,52 +58,64 @@ export function registerResearchBriefingRoutes(
     reply.json({ success: true, job });
   });
 
-  application.get(`${PATH}/jobs/:jobId`, ({ params }, reply) => {
-    reply.json({ success: true, job: jobs.get(params.jobId) });
-  });
+  application.get(
+    `${PATH}/jobs/:jobId`,
+    function handleAiResearchBriefingJobsGet({ params }, reply) {
+      reply.json({ success: true, job: jobs.get(params.jobId) });
+    },
+  );
 
-  application.get(`${PATH}/stream/:jobId`, ({ params }, reply) => {
-    const job = jobs.get(params.jobId);
-    const stream = openEventStream(reply);
-    const send = (event: 'update' | 'end'): void => {
-      stream.send({ job }, event);
-      if (event === 'end') stream.end();
-    };
-    send('update');
-    if (isJobOver(job)) return send('end');
-    const unsubscribe = jobs.subscribe(job, send);
-    const heartbeat = setInterval(() => stream.sendHeartbeat(), HEARTBEAT_MS);
-    // Also calls back for a client that left while its token was being checked.
-    finished(reply, () => {
-      clearInterval(heartbeat);
-      unsubscribe();
-    });
-  });
+  application.get(
+    `${PATH}/stream/:jobId`,
+    function handleAiResearchBriefingStream({ params }, reply) {
+      const job = jobs.get(params.jobId);
+      const stream = openEventStream(reply);
+      const send = (event: 'update' | 'end'): void => {
+        stream.send({ job }, event);
+        if (event === 'end') stream.end();
+      };
+      send('update');
+      if (isJobOver(job)) return send('end');
+      const unsubscribe = jobs.subscribe(job, send);
+      const heartbeat = setInterval(() => stream.sendHeartbeat(), HEARTBEAT_MS);
+      // Also calls back for a client that left while its token was being checked.
+      finished(reply, () => {
+        clearInterval(heartbeat);
+        unsubscribe();
+      });
+    },
+  );
 
-  application.get(`${PATH}/history/:symbol`, async ({ params }, reply) => {
-    const symbol = readSymbol(params.symbol);
-    try {
-      const items = await listResearchBriefings(symbol);
-      reply.json({ success: true, symbol, items } satisfies ResearchBriefingHistoryReply);
-    } catch (failure) {
-      logger.error('Failed to list briefings:', explainFailure(failure));
-      sendError(reply, 500, 'Failed to list research briefings');
-    }
-  });
+  application.get(
+    `${PATH}/history/:symbol`,
+    async function handleResearchHistoryRequest({ params }, reply) {
+      const symbol = readSymbol(params.symbol);
+      try {
+        const items = await listResearchBriefings(symbol);
+        reply.json({ success: true, symbol, items } satisfies ResearchBriefingHistoryReply);
+      } catch (failure) {
+        logger.error('Failed to list briefings:', explainFailure(failure));
+        sendError(reply, 500, 'Failed to list research briefings');
+      }
+    },
+  );
 
   // Last: it would also match the three paths above.
-  application.get(`${PATH}/:symbol/:id`, async ({ params }, reply) => {
-    const symbol = readSymbol(params.symbol);
-    if (!isSafeBriefingId(params.id)) throw new InvalidInputError('briefing id is invalid');
-    try {
-      const record = await loadResearchBriefingById(symbol, params.id);
-      if (record) reply.json({ success: true, ...record });
-      else sendError(reply, 404, 'briefing not found');
-    } catch (failure) {
-      logger.error('Failed to load briefing:', explainFailure(failure));
-      sendError(reply, 500, 'Failed to load research briefing');
-    }
-  });
+  application.get(
+    `${PATH}/:symbol/:id`,
+    async function handleResearchBriefingFetchRequest({ params }, reply) {
+      const symbol = readSymbol(params.symbol);
+      if (!isSafeBriefingId(params.id)) throw new InvalidInputError('briefing id is invalid');
+      try {
+        const record = await loadResearchBriefingById(symbol, params.id);
+        if (record) reply.json({ success: true, ...record });
+        else sendError(reply, 404, 'briefing not found');
+      } catch (failure) {
+        logger.error('Failed to load briefing:', explainFailure(failure));
+        sendError(reply, 500, 'Failed to load research briefing');
+      }
+    },
+  );
 }
 
 function sendError(reply: Response, status: number, error: string): void {

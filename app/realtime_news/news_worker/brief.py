@@ -11,7 +11,7 @@ from collections import Counter
 from pathlib import Path
 from typing import Any, Dict, List, Tuple
 
-from helper_lib.agent_tools import AgentError, Question, ask_claude, ask_codex
+from helper_lib.agent_tools import AgentError, Question, ask_claude, ask_codex, object_schema
 from helper_lib.eastern_time import iso_time
 
 from .items import Item, save_json
@@ -22,21 +22,14 @@ PROMPT_FILE = Path(__file__).resolve().parents[2] / "prompts" / "ai_news_brief.m
 MAX_PROMPT_SUMMARY_LENGTH = 160
 TOOLS = {"codex": ("QELT_CODEX_CLI", ask_codex), "claude": ("QELT_CLAUDE_CLI", ask_claude)}
 
-
-def _object_of(**properties: Any) -> Dict[str, Any]:
-    return {
-        "type": "object",
-        "additionalProperties": False,
-        "required": list(properties),
-        "properties": properties,
-    }
-
-
 _TEXT = {"type": "string"}
-SCHEMA = _object_of(
-    overviewMarkdown=_TEXT,
-    overviewMarkdownHe=_TEXT,
-    translations={"type": "array", "items": _object_of(id=_TEXT, titleHe=_TEXT, summaryHe=_TEXT)},
+_TRANSLATION = object_schema({"id": _TEXT, "titleHe": _TEXT, "summaryHe": _TEXT})
+SCHEMA = object_schema(
+    {
+        "overviewMarkdown": _TEXT,
+        "overviewMarkdownHe": _TEXT,
+        "translations": {"type": "array", "items": _TRANSLATION},
+    }
 )
 
 
