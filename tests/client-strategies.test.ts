@@ -87,6 +87,18 @@ test.each<[string, Call, number, string]>([
     400,
     'Strategy name must be a text.',
   ],
+  [
+    executions,
+    { method: 'POST', body: { strategyId: 'a', pnl: {} } },
+    400,
+    'pnl must be a number.',
+  ],
+  [
+    executions,
+    { method: 'POST', body: { strategyId: 'a', symbol: {} } },
+    400,
+    'symbol must be a text.',
+  ],
   [`${executions}/x/close`, { method: 'PUT', body: {} }, 404, 'Execution not found.'],
   [`${executions}/3/close`, { method: 'PUT', body: { pnl: 'x' } }, 400, 'pnl must be a number.'],
   [

@@ -54,16 +54,26 @@ function readOutcome(value: unknown): TradeOutcome {
   };
 }
 
+/** A record stays in the log for good, so what later reads compute with is checked here. */
+function readRecord(body: unknown): StrategyExecutionLogEntry {
+  if (!isRecord(body) || !body['strategyId']) {
+    throw new InvalidInputError('strategyId is required.');
+  }
+  if (typeof (body['symbol'] ?? '') !== 'string') {
+    throw new InvalidInputError('symbol must be a text.');
+  }
+  const record = { ...body };
+  for (const name of ['createdAt', 'closedAt']) record[name] = readTime(body, name) ?? undefined;
+  for (const name of ['exitPrice', 'pnl']) record[name] = readAmount(body, name) ?? undefined;
+  return record as unknown as StrategyExecutionLogEntry;
+}
+
 /** Behind the sign-in. */
 export function registerExecutionRoutes(application: Express, log: ExecutionLog): void {
   application.post(
     '/api/client-strategy-executions',
     answerWith(async ({ body }) => {
-      if (!isRecord(body) || !body['strategyId']) {
-        throw new InvalidInputError('strategyId is required.');
-      }
-      for (const name of ['createdAt', 'closedAt']) readTime(body, name);
-      await log.append(body as unknown as StrategyExecutionLogEntry);
+      await log.append(readRecord(body));
       return { success: true };
     }),
   );
