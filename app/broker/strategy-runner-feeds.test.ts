@@ -51,6 +51,12 @@ test.each([
   expect(await feeds.getPosition('AAPL')).toBe(-50);
 });
 
+test('a position is found under either spelling of its share class', async () => {
+  const held = [{ symbol: 'BRK.B', position: 7 }];
+  getPositions.mockResolvedValue({ success: true, positions: held } as AccountReply);
+  expect(await feeds.getPosition('BRK-B')).toBe(7);
+});
+
 test('nothing holds a tick up', async () => {
   const silence = () => new Promise<never>(() => undefined);
   getPositions.mockImplementation(silence);

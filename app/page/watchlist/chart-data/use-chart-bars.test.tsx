@@ -206,3 +206,9 @@ test('a compared symbol goes along into the next day, the marks of an analysis n
   act(() => selectSymbol(desk, 'NVDA'));
   expect(desk.chart.get().annotations).toEqual([]);
 });
+
+it('gives the position cards the last close of a symbol without a row', async () => {
+  act(() => selectSymbol(desk, 'BRK-B'));
+  await asked.at(-1)!.answer([bar('15:25:00', 450)]);
+  expect(desk.broker.get().marketPrices).toEqual({ 'BRK.B': 450 });
+});

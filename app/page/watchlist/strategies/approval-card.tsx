@@ -1,6 +1,6 @@
 import { Check, X } from 'lucide-react';
 import type { MouseEvent } from 'react';
-import { etTimeOf } from '../../../shared/market-time';
+import { etDateOf, etTimeOf } from '../../../shared/market-time';
 import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
@@ -22,6 +22,13 @@ function describePrice(order: StrategyOrderIntent): string {
 function describeExit(price?: number | null, percent?: number | null): string | null {
   if (price) return formatOrderPrice(price);
   return percent ? `${percent}%` : null;
+}
+
+/** The card of a failed order may be days old. */
+function describeTime(createdAt: string): string {
+  const date = etDateOf(createdAt);
+  const time = `${etTimeOf(createdAt)?.slice(0, 5)} ET`;
+  return date === etDateOf(Date.now()) ? time : `${date} ${time}`;
 }
 
 interface ApprovalCardProps {
@@ -58,7 +65,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           {status === 'error' && <Badge tone="warn">{t('strategyApprovals.failed')}</Badge>}
         </p>
         <div className="mt-0.5 flex gap-2 text-sm text-muted">
-          <span className="figure">{etTimeOf(createdAt)?.slice(0, 5)} ET</span>
+          <span className="figure shrink-0">{describeTime(createdAt)}</span>
           <span dir="auto" className="min-w-0 truncate" title={summary}>
             {strategyName}
             {summary && ` · ${summary}`}
