@@ -68,23 +68,34 @@ const upgrade = {
   'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==',
 };
 
+async function statusOf(query: string, headers: Record<string, string> = {}) {
+  const outgoing = request(`${address}/socket.io/?EIO=4&${query}`, { headers }).end();
+  const [reply] = (await Promise.race([once(outgoing, 'response'), once(outgoing, 'upgrade')])) as [
+    IncomingMessage,
+  ];
+  reply.socket.destroy();
+  return reply.statusCode;
+}
+
 test.each([
   ['no origin', {}, true],
-  ['an allowed origin', { origin: 'http://localhost:3020' }, true],
+  ['an allowed origin', { origin: 'http://localhost:3020', 'sec-fetch-site': 'cross-site' }, true],
+  ['our own page', { 'sec-fetch-site': 'same-origin' }, true],
   ['another origin', { origin: 'https://site.example' }, false],
   ['a sandboxed page', { origin: 'null' }, false],
+  ['a tag of a page on another port', { 'sec-fetch-site': 'same-site' }, false],
+  ['a tag of another site', { 'sec-fetch-site': 'cross-site' }, false],
   ['a name pointed to this computer', { host: 'rebound.example' }, false],
-])('a handshake with %s, by request and by WebSocket', async (_, headers, isLetIn) => {
-  const handshake = async (transport: string, more: Record<string, string>) => {
-    const url = `${address}/socket.io/?EIO=4&transport=${transport}`;
-    const outgoing = request(url, { headers: { ...headers, ...more } }).end();
-    const [reply] = (await Promise.race([
-      once(outgoing, 'response'),
-      once(outgoing, 'upgrade'),
-    ])) as [IncomingMessage];
-    reply.socket.destroy();
-    return reply.statusCode;
-  };
-  expect(await handshake('polling', {})).toBe(isLetIn ? 200 : 403);
-  expect(await handshake('websocket', upgrade)).toBe(isLetIn ? 101 : 403);
+])('a handshake, and a request within a session, with %s', async (_, headers, isLetIn) => {
+  const opening = await (await fetch(`${address}/socket.io/?EIO=4&transport=polling`)).text();
+  const { sid } = JSON.parse(opening.slice(1)) as { sid: string };
+  const upgrading = { ...headers, ...upgrade };
+  expect(await statusOf('transport=polling', headers)).toBe(isLetIn ? 200 : 403);
+  expect(await statusOf('transport=websocket', upgrading)).toBe(isLetIn ? 101 : 403);
+  expect(await statusOf(`transport=websocket&sid=${sid}`, upgrading)).toBe(isLetIn ? 101 : 403);
+  if (!isLetIn) expect(await statusOf(`transport=polling&sid=${sid}`, headers)).toBe(403);
+});
+
+test.each(['j=0', 'j', '%6A=0'])('JSONP (%s) is refused to everyone', async (query) => {
+  expect(await statusOf(`transport=polling&${query}`)).toBe(403);
 });

@@ -1,6 +1,7 @@
-import type { IncomingMessage, Server as HttpServer } from 'node:http';
+import { ServerResponse, type IncomingMessage, type Server as HttpServer } from 'node:http';
 import { Server, type Socket } from 'socket.io';
 import type { PageToServerEvents, ServerToPageEvents } from '../shared/event-channel';
+import { isFromForeignPage } from './foreign-page';
 import { namesLoopbackHost } from './loopback';
 
 type NoEvents = Record<string, never>;
@@ -13,7 +14,7 @@ export type EventConnection = Socket<PageToServerEvents, ServerToPageEvents, NoE
 
 export interface EventChannelOptions {
   httpServer: HttpServer;
-  /** Judges the `Origin` header. A connection without one is let in. */
+  /** Judges the `Origin` header. Local programs send none and are let in. */
   isAllowedOrigin: (origin: string) => boolean;
 }
 
@@ -22,21 +23,29 @@ export function createEventChannel({
   httpServer,
   isAllowedOrigin,
 }: EventChannelOptions): EventChannel {
-  function isAllowed({ headers }: IncomingMessage): boolean {
-    const { host, origin } = headers;
-    return namesLoopbackHost(host) && (origin === undefined || isAllowedOrigin(origin));
+  function isAllowed({ headers, url = '' }: IncomingMessage): boolean {
+    // `j` asks for JSONP, which any page can read through a script tag.
+    const isJsonp = new URLSearchParams(url.slice(url.indexOf('?') + 1)).has('j');
+    return (
+      !isJsonp && namesLoopbackHost(headers.host) && !isFromForeignPage(headers, isAllowedOrigin)
+    );
   }
 
-  return new Server(httpServer, {
+  const channel: EventChannel = new Server(httpServer, {
     serveClient: false,
     cors: { origin: (origin, reply) => reply(null, !origin || isAllowedOrigin(origin)) },
-    allowRequest: (request, decide) => {
-      const allowed = isAllowed(request);
-      if (!allowed && request.headers.upgrade) {
-        // The library itself would answer 400, as if the request were badly written.
-        request.socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
-      }
-      decide(null, allowed);
-    },
   });
+  // The library's `allowRequest` sees only handshakes, not the requests that carry a session id.
+  channel.engine.use((request: IncomingMessage, reply: unknown, next: () => void) => {
+    if (isAllowed(request)) next();
+    else if (reply instanceof ServerResponse) reply.writeHead(403).end();
+    else refuseUpgrade(request);
+  });
+  return channel;
+}
+
+function refuseUpgrade({ socket }: IncomingMessage): void {
+  // The HTTP server has let go of the socket, so a reset by the client would go unhandled.
+  socket.on('error', () => socket.destroy());
+  socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n', () => socket.destroy());
 }

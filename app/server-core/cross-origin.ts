@@ -1,5 +1,6 @@
 /** Which pages may read the server's answers. */
 import type { RequestHandler } from 'express';
+import { isFromForeignPage } from '../platform/foreign-page';
 import type { ApiErrorReply } from '../shared/api';
 
 /** The page with hot reload comes from a port of its own. */
@@ -20,8 +21,9 @@ export function createOriginCheck(pagePorts: readonly number[]): (origin: string
 export function admitOrigins(isAllowedOrigin: (origin: string) => boolean): RequestHandler {
   return (request, reply, next) => {
     const { origin } = request.headers;
-    if (origin === undefined) return next();
-    if (!isAllowedOrigin(origin)) {
+    // A link on any page may lead to ours, and the page with hot reload shows our images.
+    if (origin === undefined && !/^\/api(\/|$)/i.test(request.path)) return next();
+    if (isFromForeignPage(request.headers, isAllowedOrigin)) {
       const refusal: ApiErrorReply = {
         success: false,
         error: 'This server answers only the pages of Nimbrel.',
@@ -29,6 +31,7 @@ export function admitOrigins(isAllowedOrigin: (origin: string) => boolean): Requ
       reply.status(403).json(refusal);
       return;
     }
+    if (origin === undefined) return next();
     reply.vary('Origin').set('Access-Control-Allow-Origin', origin);
     if (request.method !== 'OPTIONS' || !request.headers['access-control-request-method']) {
       return next();

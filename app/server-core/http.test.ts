@@ -99,6 +99,17 @@ test.each([
   });
 });
 
+test.each([
+  ['/api/thing', { 'sec-fetch-site': 'cross-site' }, 403],
+  ['/API/thing', { 'sec-fetch-site': 'same-site' }, 403],
+  ['/api/thing', { 'sec-fetch-site': 'same-site', origin: 'http://localhost:3020' }, 200],
+  ['/api/thing', { 'sec-fetch-site': 'same-origin' }, 200],
+  ['/api/thing', { 'sec-fetch-site': 'none' }, 200],
+  ['/', { 'sec-fetch-site': 'cross-site' }, 200],
+])('%s with %j gets %i', async (address, headers, status) => {
+  expect((await send(address, 'GET', { ...signedIn, ...headers })).status).toBe(status);
+});
+
 test('only the paths of local programs, exactly as written, need no token', async () => {
   const open = [
     '/api/onboarding',

@@ -1,0 +1,14 @@
+import type { IncomingHttpHeaders } from 'node:http';
+
+/**
+ * True for a browser's request on behalf of a page that isn't ours. Images and scripts send no
+ * `Origin`; `Sec-Fetch-Site` gives them away, where another port of this computer is "same-site".
+ * Local programs send neither header.
+ */
+export function isFromForeignPage(
+  { origin, 'sec-fetch-site': site }: IncomingHttpHeaders,
+  isAllowedOrigin: (origin: string) => boolean,
+): boolean {
+  if (origin !== undefined) return !isAllowedOrigin(origin);
+  return site === 'cross-site' || site === 'same-site';
+}
