@@ -4,6 +4,7 @@ import { RELAUNCH_EXIT_CODE } from '../app/desktop/hosts/relaunch';
 import { endProcess, startProcess, whenEnded } from '../app/platform/child-process';
 import { findAppRoot } from '../app/platform/app-root';
 import { findBrowser } from '../app/platform/find-browser';
+import { LAUNCHER_VARIABLE } from '../app/platform/launcher';
 import { isPortFree } from '../app/platform/listening';
 
 const root = path.dirname(findAppRoot());
@@ -55,7 +56,7 @@ export async function runApp({ env, port, getElectron }: AppRun): Promise<number
     if (end.aborted) return 0;
     const app = startProcess(command, args, {
       cwd: root,
-      env: { ...env, PORT: String(port) },
+      env: { ...env, PORT: String(port), [LAUNCHER_VARIABLE]: String(process.pid) },
       stdio: ['ignore', 'inherit', 'inherit'],
     });
     end.onabort = () => {

@@ -1,4 +1,5 @@
 import type { Server } from 'node:http';
+import { endWithLauncher } from '../platform/launcher';
 import { createLogger } from '../platform/logger';
 
 const logger = createLogger('Server');
@@ -38,6 +39,7 @@ export function stopAtEnd(httpServer: Server, stops: readonly (() => void)[]): v
 
   // The last one comes when the terminal of the process is closed.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, endOnSignal);
+  endWithLauncher();
   process.on('exit', () => {
     if (isShuttingDown) return;
     logger.info('Process exiting - cleaning up live streams...');
