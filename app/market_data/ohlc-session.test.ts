@@ -13,6 +13,7 @@ test.each([
     false,
   ],
   ['a Saturday, in daily bars', '2024-03-02', '2024-03-05 12:00', { barSize: '1 day' }, false],
+  ['a holiday', '2024-02-19', '2024-02-19 12:00', {}, true],
   ['a day ahead', '2024-03-06', '2024-03-05 12:00', {}, true],
   ['today before the open', '2024-03-05', '2024-03-05 08:00', {}, true],
   [
@@ -24,11 +25,9 @@ test.each([
   ],
   ['today in the session', '2024-03-05', '2024-03-05 10:00', {}, false],
   ['today before hours of its own', '2024-03-05', '2024-03-05 09:45', { startTime: '10:00' }, true],
-  ['today at the close', '2024-03-05', '2024-03-05 16:00', {}, true],
-  ['yesterday after the close', '2024-03-04', '2024-03-05 17:00', {}, true],
-  ['Friday, on Monday before the open', '2024-03-01', '2024-03-04 07:00', {}, true],
-  ['Friday, on Monday in the session', '2024-03-01', '2024-03-04 10:00', {}, false],
-  ['Friday, on Tuesday before the open', '2024-03-01', '2024-03-05 07:00', {}, false],
+  ['today at the close', '2024-03-05', '2024-03-05 16:00', {}, false],
+  ['yesterday after the close', '2024-03-04', '2024-03-05 17:00', {}, false],
+  ['Friday, on Monday before the open', '2024-03-01', '2024-03-04 07:00', {}, false],
 ])('%s', (_case, date, now, more, expected) => {
   const [today = '', time] = now.split(' ');
   const day = { symbol: 'AAPL', date, barSize: '1 min', extendedHours: false, ...more };

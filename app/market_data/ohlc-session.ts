@@ -1,7 +1,6 @@
-import { isWeekend } from '../shared/calendar-dates';
 import { etDateOf, etSecondsOfDay, parseClock } from '../shared/market-time';
 import { isCryptoPair } from '../shared/symbols';
-import { sessionMinutes } from '../shared/trading-calendar';
+import { isTradingDay, sessionMinutes } from '../shared/trading-calendar';
 
 export interface OhlcDay {
   symbol: string;
@@ -9,31 +8,23 @@ export interface OhlcDay {
   date: string;
   barSize: string;
   extendedHours: boolean;
-  /** The session's own hours when left out. */
+  /** The session's own opening time when left out. */
   startTime?: string | undefined;
-  endTime?: string | undefined;
 }
 
-const DAY_MS = 86_400_000;
-
 /**
- * Whether a day without bars needs no explanation: it is a weekend, or lies ahead. Outside the
- * session's hours the last days count too, since sources are slow or closed then.
+ * Whether a day can have no bars, so that a failure to fetch them is of no account: the market is
+ * closed that day, or its session is still to come.
  */
 export function isWithoutBarsYet(day: OhlcDay, now: number): boolean {
   const isIntraday = !/\b(days?|weeks?|wks?|months?)\b/i.test(day.barSize);
   if (!isIntraday || isCryptoPair(day.symbol)) return false;
-  if (isWeekend(day.date)) return true;
-
   const today = etDateOf(now)!;
-  if (day.date > today) return true;
-  const daysBehind = (Date.parse(today) - Date.parse(day.date)) / DAY_MS;
-  return daysBehind <= 3 && !isInSession(day, etSecondsOfDay(now)!);
+  if (!isTradingDay(day.date) || day.date > today) return true;
+  return day.date === today && etSecondsOfDay(now)! < getOpeningSeconds(day);
 }
 
-function isInSession({ extendedHours, startTime, endTime }: OhlcDay, seconds: number): boolean {
-  const { premarketOpen, regularOpen, regularClose, extendedClose } = sessionMinutes;
-  const start = parseClock(startTime ?? '') ?? (extendedHours ? premarketOpen : regularOpen) * 60;
-  const end = parseClock(endTime ?? '') ?? (extendedHours ? extendedClose : regularClose) * 60;
-  return seconds >= start && seconds < end;
+function getOpeningSeconds({ extendedHours, startTime }: OhlcDay): number {
+  const { premarketOpen, regularOpen } = sessionMinutes;
+  return parseClock(startTime ?? '') ?? (extendedHours ? premarketOpen : regularOpen) * 60;
 }
