@@ -66,6 +66,8 @@ class QuoteStream:
         if action == "subscribe":
             self._symbols[name] = symbol
             self._new.add(name)
+            # An outage that lasts is reported again, or this symbol would seem merely quiet.
+            self._outage_told = False
             self._unconfirmed.add(name)
             return
         if self._symbols.pop(name, None) is not None:

@@ -62,6 +62,9 @@ const tellIdleState = (state: Partial<IdleControllerState>) =>
 /** The compared symbol's price beside those of the chart. */
 const comparison = () => page.getByText(/^ETH-USD \$/);
 
+const expectFeed = (label: string) =>
+  page.getByTitle(`Market Feed: ${label}`).first().waitFor({ timeout: 30_000 });
+
 afterEach(async () => expect(await page.evaluate('window.isFirstVisit')).toBe(true));
 
 test('prices stand still while nobody looks, and go on after the sleep', async () => {
@@ -86,15 +89,24 @@ test('prices stand still while nobody looks, and go on after the sleep', async (
 test('a lost server comes back, with what the user has changed meanwhile', async () => {
   await server.end('SIGKILL');
   await expect.poll(() => logged.join('\n')).toContain('Socket disconnected');
+  await expectFeed('Unavailable');
   await page.getByPlaceholder('Add symbol...').fill('sol-usd');
   await page.keyboard.press('Enter');
   await server.restart();
   for (const place of [row('BTC-USD'), row('SOL-USD'), chart()]) await expectLive(place);
+  await expectFeed('Realtime');
 });
 
 test('a lost provider comes back', async () => {
   await feed.stop();
-  await page.waitForTimeout(3_000);
+  await expectFeed('Unavailable');
+  // A symbol that is added meanwhile is no sign of life.
+  await page.getByPlaceholder('Add symbol...').fill('doge-usd');
+  await page.keyboard.press('Enter');
+  await row('DOGE-USD').waitFor();
+  await expectFeed('Unavailable');
+  await row('BTC-USD').click();
   feed = await startMarketFeedStandIn({ port: feedPort });
   for (const place of [row('BTC-USD'), row('SOL-USD'), chart()]) await expectLive(place);
+  await expectFeed('Realtime');
 });

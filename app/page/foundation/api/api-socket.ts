@@ -1,6 +1,7 @@
 import { io, type Socket } from 'socket.io-client';
 import type { PageToServerEvents, ServerToPageEvents } from '../../../shared/event-channel';
 import { apiOrigin } from './api-origin';
+import { serverLink } from './server-link';
 
 export type ApiSocket = Socket<ServerToPageEvents, PageToServerEvents>;
 
@@ -9,5 +10,8 @@ export type ApiSocket = Socket<ServerToPageEvents, PageToServerEvents>;
  * it sends its subscriptions on each `connect` and disconnects it in the end.
  */
 export function createApiSocket(): ApiSocket {
-  return io(apiOrigin, { forceNew: true });
+  const socket: ApiSocket = io(apiOrigin, { forceNew: true });
+  socket.on('connect', () => serverLink.set({ isUnreachable: false }));
+  socket.on('connect_error', () => serverLink.set({ isUnreachable: true }));
+  return socket;
 }

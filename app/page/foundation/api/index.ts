@@ -23,3 +23,4 @@ export { fetchLatestDailyBriefing, fetchResearchFundamentals } from './research-
 export { putSettings } from './server-api';
 export { setApiTokenProvider } from './token';
 export { tradingApi } from './trading-api';
+export { serverLink } from './server-link';

@@ -1,5 +1,6 @@
 import { tradingApi } from '../api';
 import { useI18n } from '../i18n';
+import { useIsFeedDown } from '../live';
 import {
   summarizeAccountMode,
   summarizeBrokerStatus,
@@ -24,11 +25,12 @@ export function useWorkspaceStatus(now: Date): WorkspaceStatus {
   const broker = usePolled(tradingApi.getBrokerStatus, 'Unable to read broker status.');
   const market = usePolled(tradingApi.getMarketDataProviders, 'Unable to read market data status.');
   const marketData = summarizeMarketDataStatus(market.report, market.error, t);
+  const isFeedDown = useIsFeedDown();
   return {
     broker: summarizeBrokerStatus(broker.report, broker.error, t),
     account: summarizeAccountMode(broker.report, broker.error, t),
     marketData,
-    marketFeed: summarizeMarketFeed(market.report, marketData, t),
+    marketFeed: summarizeMarketFeed(market.report, marketData, t, isFeedDown),
     marketSession: summarizeMarketSession(now, t),
   };
 }

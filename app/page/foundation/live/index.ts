@@ -4,3 +4,4 @@ export {
   type LiveSubscriptions,
   type OnSubscribed,
 } from './live-subscriptions';
+export { useIsFeedDown } from './stream-health';

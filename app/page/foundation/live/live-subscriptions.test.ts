@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { LiveBarsRequest, LiveBarsSubscribeAck } from '../../../shared/live-bars';
 import type { ApiSocket } from '../api';
 import { createLiveSubscriptions } from './live-subscriptions';
+import { streamHealth } from './stream-health';
 
 /** A connection that writes down what it is asked for, and answers when it is told to. */
 function openFakeSocket() {
@@ -114,4 +115,35 @@ it('asks again for what no provider could serve, or went on with', async () => {
   stop();
   expect(vi.getTimerCount()).toBe(0);
   vi.useRealTimers();
+});
+
+it('reports a dead feed while all followed streams are in error, and no longer', async () => {
+  const { socket, setConnected, tell, answer, takeAsked } = openFakeSocket();
+  const subscriptions = createLiveSubscriptions();
+  const stop = subscriptions.serve(socket);
+  const isDead = () => streamHealth.get().haveAllFailed;
+  const spy = { symbol: 'SPY', barSize: '1 min', provider: 'yf' };
+  setConnected(true);
+  subscriptions.follow(minute('SPY'));
+  const leaveQuiet = subscriptions.follow(minute('QQQ'));
+  subscriptions.follow(minute('NONE'));
+  await takeAsked();
+  answer('NONE 1 min', { success: false, error: 'No provider' });
+  tell('live-bar-status', { ...spy, status: 'error' });
+  expect(isDead()).toBe(false);
+  leaveQuiet();
+  await takeAsked();
+  expect(isDead()).toBe(true);
+
+  for (const [event, details, expected] of [
+    ['live-bar-status', { status: 'streaming' }, false],
+    ['live-bar-status', { status: 'stopped' }, true],
+    ['live-tick', {}, false],
+    ['live-bar-status', { status: 'error' }, true],
+  ] as const) {
+    tell(event, { ...spy, ...details });
+    expect([event, details, isDead()]).toEqual([event, details, expected]);
+  }
+  stop();
+  expect(isDead()).toBe(false);
 });

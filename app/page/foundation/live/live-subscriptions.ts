@@ -6,6 +6,7 @@ import type {
 } from '../../../shared/live-bars';
 import type { ApiSocket } from '../api';
 import { listen } from './listen';
+import { streamHealth } from './stream-health';
 
 /** Hears once for each pair that had to be asked for, not for one that was live already. */
 export type OnSubscribed = (pair: LiveBarsRequest, answer: LiveBarsSubscribeAck) => void;
@@ -40,12 +41,30 @@ export function createLiveSubscriptions(): LiveSubscriptions {
   const followers = new Set<Follower>();
   /** What the server has been asked for on this connection. */
   const held = new Map<string, LiveBarsRequest>();
+  /** The symbols whose stream is in error. The server has one stream for all bar sizes of each. */
+  const failed = new Set<string>();
   let socket: ApiSocket | null = null;
   let isDue = false;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
 
-  function lose(key: string): void {
-    held.delete(key);
+  function reportHealth(): void {
+    const symbols = new Set([...followers].flatMap(({ pairs }) => pairs.map((one) => one.symbol)));
+    for (const symbol of failed) if (!symbols.has(symbol)) failed.delete(symbol);
+    streamHealth.set({ haveAllFailed: failed.size > 0 && failed.size === symbols.size });
+  }
+
+  function markFailed({ symbol }: LiveBarsRequest): void {
+    failed.add(symbol);
+    reportHealth();
+  }
+
+  function markWorking({ symbol }: LiveBarsRequest): void {
+    if (failed.delete(symbol)) reportHealth();
+  }
+
+  function lose(pair: LiveBarsRequest): void {
+    held.delete(keyOf(pair));
+    markFailed(pair);
     clearTimeout(retryTimer);
     retryTimer = setTimeout(updateSoon, RETRY_MS);
   }
@@ -54,7 +73,7 @@ export function createLiveSubscriptions(): LiveSubscriptions {
     held.set(key, pair);
     socket?.emit('subscribe-live-bars', pair, (answer) => {
       if (held.get(key) !== pair) return;
-      if (!answer.success) lose(key);
+      if (!answer.success) lose(pair);
       for (const { pairs, onSubscribed } of followers) {
         if (pairs.some((wanted) => keyOf(wanted) === key)) onSubscribed?.(pair, answer);
       }
@@ -64,6 +83,7 @@ export function createLiveSubscriptions(): LiveSubscriptions {
   function update(): void {
     isDue = false;
     if (!socket?.connected) return;
+    reportHealth();
     const wanted = new Map<string, LiveBarsRequest>();
     for (const { pairs } of followers) for (const pair of pairs) wanted.set(keyOf(pair), pair);
     for (const [key, pair] of held) {
@@ -94,15 +114,23 @@ export function createLiveSubscriptions(): LiveSubscriptions {
 
     serve(opened) {
       socket = opened;
-      const forget = () => held.clear();
+      const forget = () => {
+        held.clear();
+        failed.clear();
+        reportHealth();
+      };
       const takeStatus = ({ status, provider, ...pair }: LiveBarStatusEvent) => {
         // Without a provider the server has given the pair up.
-        if (status === 'error' && !provider && held.has(keyOf(pair))) lose(keyOf(pair));
+        if (status === 'error' && !provider && held.has(keyOf(pair))) lose(pair);
+        else if (status === 'error' || status === 'stopped') markFailed(pair);
+        else if (status === 'streaming') markWorking(pair);
       };
       const stop = listen(opened, {
         connect: updateSoon,
         disconnect: forget,
         'live-bar-status': takeStatus,
+        'live-tick': markWorking,
+        'live-bar': markWorking,
       });
       updateSoon();
       return () => {

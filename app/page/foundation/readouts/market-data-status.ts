@@ -58,11 +58,12 @@ export function summarizeMarketDataStatus(
     : summary(t('layout.streaming'), mode, 'online');
 }
 
-/** Whose prices are on the screen, and how old they are. */
+/** Whose prices are on the screen, and how old they are. `isDown` is what the page sees itself. */
 export function summarizeMarketFeed(
   report: MarketDataStatusReport | null,
   marketData: StatusSummary,
   t: Translate,
+  isDown = false,
 ): StatusSummary {
   const summary = summaryOf('marketFeed');
   if (!report) {
@@ -72,7 +73,7 @@ export function summarizeMarketFeed(
   const { chosen } = findRealtimeProviders(report);
   if (!chosen) return summary(t('layout.noProvider'), t('layout.data'), 'offline');
   const name = chosen.label || t('layout.data');
-  if (!chosen.available) {
+  if (isDown || !chosen.available) {
     const intent = chosen.operational ? 'offline' : 'warning';
     return summary(t('layout.unavailable'), name, intent, name);
   }
