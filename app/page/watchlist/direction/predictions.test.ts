@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import type { DirectionPredictionReply } from '../../../shared/direction-predictions';
 import type { MarketBar } from '../../../shared/market-bars';
+import type { OhlcData } from '../../../shared/ohlc-data';
 import { ApiRequestError, tradingApi } from '../../foundation/api';
 import type { Translate } from '../../foundation/i18n';
 import { createDesk, type Desk } from '../desk/desk';
@@ -86,8 +87,6 @@ describe('what the price did', () => {
         firstTouchAt: null,
       },
     ],
-    ['no minutes: nobody knows', { samples: samples([10, 100.2]) }, 400, null],
-    ['only later minutes', { bars: [bar(240, [100, 100, 100])] }, 400, null],
   ])('%s', (_case, seen, seconds, expected) => {
     const now = start + seconds * 1000;
     const resolved = resolvePrediction(reply, pending, { samples: [], bars: [], ...seen }, now);
@@ -127,7 +126,7 @@ describe('a request', () => {
     desk.direction.set({ horizonMinutes: 10 });
     expect(shown()).toEqual([]);
     desk.recentPrices.set('SPY', [{ timestamp: start + 1000, price: 99 }]);
-    resolvePredictions(desk);
+    await resolvePredictions(desk);
     const decided = Object.values(desk.direction.get().predictions);
     expect(decided.map((one) => one.realtimeResolution)).toMatchObject([
       { status: 'resolved', actualVerdict: 'down_first' },
@@ -137,6 +136,28 @@ describe('a request', () => {
       /^SPY-codex-5m-0\.5pct-20260302150020-[a-z0-9]{6}$/,
     );
   });
+
+  it.each([
+    ['no touch', [quiet, bar(60, [100.3, 99.9, 100.1])], 'no_edge'],
+    ['a touch that nobody saw live', [quiet, bar(60, [100.6, 99.9, 100.1])], 'up_first'],
+    ['no bars to be had', null, 'no_edge'],
+  ])(
+    'is resolved at expiry while another symbol is selected: %s',
+    async (_, data, actualVerdict) => {
+      vi.spyOn(console, 'warn').mockReturnValue();
+      const readDay = vi.spyOn(tradingApi, 'getTradingMonitorOhlc').mockReset();
+      if (data) readDay.mockResolvedValue({ success: true, data } as OhlcData);
+      else readDay.mockRejectedValue(new Error('No connection'));
+      ask.mockResolvedValue(reply);
+      desk.direction.set({ provider: 'codex' });
+      await requestDirectionPredictions(desk, 'en', t);
+      desk.list.set({ selectedSymbol: 'QQQ' });
+      await Promise.all([resolvePredictions(desk), resolvePredictions(desk)]);
+      const [prediction] = findShownPredictions(desk.direction.get(), 'SPY', 'en');
+      expect(prediction?.realtimeResolution).toMatchObject({ status: 'resolved', actualVerdict });
+      expect(readDay.mock.calls).toMatchObject([['SPY', '2026-03-02', { barSize: '1 min' }]]);
+    },
+  );
 
   it('shows what came although one agent failed, and says so', async () => {
     const body = { error: 'Failed', details: 'The tool ended.' };

@@ -1,9 +1,17 @@
 /** Watches what the price does after a prediction: which target does it touch first? */
 import type { MarketBar } from '../../../shared/market-bars';
-import { formatEtTimestamp } from '../../../shared/market-time';
+import { etDateOf, formatEtTimestamp } from '../../../shared/market-time';
+import { tradingApi } from '../../foundation/api';
+import { createLogger } from '../../foundation/logger';
+import { readHistory } from '../bars/read-bars';
 import type { Desk, PriceSample } from '../desk/desk';
 import type { PendingPrediction, ResolvedPrediction, StoredDirectionPrediction } from '../types';
-import { putPrediction } from './prediction-store';
+import { putPrediction, readPredictions } from './prediction-store';
+
+const logger = createLogger('WatchList');
+
+/** The ids of the predictions whose bars are being loaded. */
+const loading = new Set<string>();
 
 interface Point extends PriceSample {
   high: number;
@@ -57,9 +65,7 @@ export function resolvePrediction(
   const path = [start, ...seen.sort((first, second) => first.timestamp - second.timestamp)];
 
   const touch = findFirstTouch(prediction, path);
-  // Only the minutes of the whole time can tell that nothing was touched.
-  const isCovered = bars.length > 0 && Date.parse(bars[0]!.date) <= createdAt;
-  if (!touch && (now < expiresAt || !isCovered)) return null;
+  if (!touch && now < expiresAt) return null;
 
   const actualVerdict = touch?.verdict ?? 'no_edge';
   const resolvedAt = touch?.timestamp ?? now;
@@ -83,19 +89,40 @@ export function resolvePrediction(
   };
 }
 
-/** Looks at all that are open. The minutes are there for the selected symbol alone. */
-export function resolvePredictions(desk: Desk): void {
-  const { predictions } = desk.direction.get();
-  const { selectedSymbol } = desk.list.get();
-  const { signalBars } = desk.strategies.get();
-  for (const [key, prediction] of Object.entries(predictions)) {
-    const { realtimeResolution, symbol } = prediction;
-    if (realtimeResolution?.status !== 'pending') continue;
-    const prices = {
-      samples: desk.recentPrices.get(symbol) ?? [],
-      bars: symbol === selectedSymbol ? signalBars : [],
-    };
-    const resolved = resolvePrediction(prediction, realtimeResolution, prices, Date.now());
-    if (resolved) putPrediction(desk, key, { ...prediction, realtimeResolution: resolved });
+/** Empty when they can't be had: the prices that were seen live must do then. */
+async function loadMinuteBars(symbol: string, time: string): Promise<MarketBar[]> {
+  try {
+    const request = { barSize: '1 min', extendedHours: true };
+    return readHistory(await tradingApi.getTradingMonitorOhlc(symbol, etDateOf(time)!, request));
+  } catch (error) {
+    logger.warn(`Failed to load the bars for the prediction of ${symbol}:`, error);
+    return [];
   }
+}
+
+async function resolveOne(desk: Desk, key: string, prediction: StoredDirectionPrediction) {
+  const { realtimeResolution: pending, symbol } = prediction;
+  if (pending?.status !== 'pending' || loading.has(pending.predictionId)) return;
+  const samples = [...(desk.recentPrices.get(symbol) ?? [])];
+  const isSelected = symbol === desk.list.get().selectedSymbol;
+  let bars = isSelected ? desk.strategies.get().signalBars : [];
+  let resolved = resolvePrediction(prediction, pending, { samples, bars }, Date.now());
+
+  // Live prices are kept for minutes, and only while the screen is open: "no touch" needs bars.
+  const isCovered = bars.length > 0 && Date.parse(bars[0]!.date) <= Date.parse(pending.createdAt);
+  if (resolved?.actualVerdict === 'no_edge' && !isCovered) {
+    loading.add(pending.predictionId);
+    bars = await loadMinuteBars(symbol, pending.createdAt);
+    loading.delete(pending.predictionId);
+    // A newer prediction has taken its place meanwhile.
+    if (readPredictions()[key] !== prediction) return;
+    resolved = resolvePrediction(prediction, pending, { samples, bars }, Date.now());
+  }
+  if (resolved) putPrediction(desk, key, { ...prediction, realtimeResolution: resolved });
+}
+
+/** Resolves each pending prediction whose target was touched or whose time is up. */
+export async function resolvePredictions(desk: Desk): Promise<void> {
+  const predictions = Object.entries(desk.direction.get().predictions);
+  await Promise.all(predictions.map(([key, prediction]) => resolveOne(desk, key, prediction)));
 }

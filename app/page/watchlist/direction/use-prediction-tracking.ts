@@ -19,7 +19,7 @@ export function usePredictionTracking(desk: Desk): void {
   );
   useEffect(() => {
     if (!isAnyOpen) return;
-    const timer = setInterval(() => resolvePredictions(desk), LOOK_EVERY_MS);
+    const timer = setInterval(() => void resolvePredictions(desk), LOOK_EVERY_MS);
     return () => clearInterval(timer);
   }, [desk, isAnyOpen]);
 }
