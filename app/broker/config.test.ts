@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
 import { readBrokerMeta } from './broker-meta';
+import { BROKER_CATALOG } from './catalog';
 import { getBrokerConfig } from './config';
 
 const keys = { ALPACA_API_KEY_ID: ' key ', ALPACA_API_SECRET_KEY: 'secret' };
 
 test('without settings the broker is Interactive Brokers, taken for real money', () => {
   expect(getBrokerConfig({})).toEqual({
+    providers: BROKER_CATALOG,
     activeBroker: 'ib',
     isProfileInvalid: false,
     ib: { port: null, tradingMode: 'live', paper: false, missingCredentials: ['IB_PORT'] },

@@ -4,6 +4,7 @@ import { readEnvNumber } from '../platform/environment';
 import { namesLoopbackHost } from '../platform/loopback';
 import type { BrokerId } from '../shared/broker-records';
 import { toAmountOrNull } from '../shared/value-readers';
+import { BROKER_CATALOG } from './catalog';
 import type {
   AlpacaBrokerConfig,
   BrokerConfig,
@@ -13,7 +14,6 @@ import type {
 
 type Environment = NodeJS.ProcessEnv;
 
-const brokerIds: readonly BrokerId[] = ['ib', 'alpaca', 'simulation'];
 const switchedOn = ['1', 'true', 'yes', 'y', 'on'];
 
 const ALPACA_BASE_URLS = {
@@ -30,8 +30,8 @@ function readAtLeast(text: string | undefined, fallback: number, lowest: number)
   return Math.max(readEnvNumber(text, fallback), lowest);
 }
 
-function namesOfMissing(env: Environment, names: string[]): string[] {
-  return names.filter((name) => !env[name]?.trim());
+function namesOfMissing(env: Environment, broker: BrokerId): string[] {
+  return BROKER_CATALOG[broker].requires.filter((name) => !env[name]?.trim());
 }
 
 function readIbConfig(env: Environment): IbBrokerConfig {
@@ -41,7 +41,7 @@ function readIbConfig(env: Environment): IbBrokerConfig {
     port: toAmountOrNull(env['IB_PORT']),
     tradingMode,
     paper: tradingMode === 'paper',
-    missingCredentials: namesOfMissing(env, ['IB_PORT']),
+    missingCredentials: namesOfMissing(env, 'ib'),
   };
 }
 
@@ -71,7 +71,7 @@ function readAlpacaConfig(env: Environment): AlpacaBrokerConfig {
     apiKeyId: (env['ALPACA_API_KEY_ID'] ?? '').trim(),
     apiSecretKey: (env['ALPACA_API_SECRET_KEY'] ?? '').trim(),
     liveTradingAcknowledged: switchedOn.includes(readWord(env['ALPACA_LIVE_TRADING_ACK'])),
-    missingCredentials: namesOfMissing(env, ['ALPACA_API_KEY_ID', 'ALPACA_API_SECRET_KEY']),
+    missingCredentials: namesOfMissing(env, 'alpaca'),
   };
 }
 
@@ -87,10 +87,11 @@ function readSimulationConfig(env: Environment): SimulationBrokerConfig {
 
 export function getBrokerConfig(env: Environment = process.env): BrokerConfig {
   const chosen = readWord(env['BROKER_PROFILE']);
-  const known = brokerIds.find((id) => id === chosen);
+  const known = Object.values(BROKER_CATALOG).find(({ id }) => id === chosen)?.id;
   return {
     activeBroker: known ?? 'ib',
     isProfileInvalid: chosen !== '' && !known,
+    providers: BROKER_CATALOG,
     ib: readIbConfig(env),
     alpaca: readAlpacaConfig(env),
     simulation: readSimulationConfig(env),

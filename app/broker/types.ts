@@ -10,11 +10,13 @@ import type {
 } from '../shared/broker-records';
 import type { MarketPriceEvent } from '../shared/live-bars';
 import type { ManualOrderPayload } from '../shared/manual-orders';
+import type { BROKER_CATALOG } from './catalog';
 
 /** The settings of one moment. They change while the app runs, so nobody keeps them. */
 export interface BrokerConfig {
   /** Serves every request that names no broker. */
   activeBroker: BrokerId;
+  providers: typeof BROKER_CATALOG;
   /** `BROKER_PROFILE` names no known broker, so `activeBroker` is only the fallback. */
   isProfileInvalid: boolean;
   ib: IbBrokerConfig;
