@@ -18,6 +18,7 @@ describe('translate', () => {
 
   it('shows a key without a text as it is', () => {
     const family = (name: string) => `settings.field.${name}.label` as const;
+    expect(english('constructor' as 'layout.data')).toBe('constructor');
     expect(isTextKey(family('IB_PORT'))).toBe(true);
     expect(isTextKey(family('NEW_SETTING'))).toBe(false);
     expect(hebrew(family('NEW_SETTING') as TextKey & `${string}.label`)).toBe(

@@ -38,7 +38,7 @@ function fill(text: string, values: Partial<Record<string, Value>>): string {
 /** A key that no text has, made of unforeseen data, shows as it is. */
 export function createTranslate(language: Language): Translate {
   return (key, ...[values]) => {
-    const entry = entries[key] ?? key;
+    const entry = Object.hasOwn(entries, key) ? entries[key]! : key;
     const text = typeof entry === 'string' ? entry : entry[language];
     return values ? fill(text, values) : text;
   };

@@ -16,6 +16,7 @@ import { formatDayAndMinute } from '../format';
 /** A word from Nimbrel's makers to one user. Times are ISO 8601 or another date text. */
 export interface InAppMessage {
   id: string;
+  campaignId: string;
   title: string;
   body: string;
   severity: 'info' | 'warning' | 'critical';
@@ -50,6 +51,7 @@ function readMessage(id: string, fields: Record<string, unknown>): InAppMessage 
   const { severity } = fields;
   return {
     id,
+    campaignId: textOr(fields['campaignId'], id),
     title: textOr(fields['title'], 'Nimbrel message'),
     body: textOr(fields['body'], ''),
     severity: severity === 'warning' || severity === 'critical' ? severity : 'info',

@@ -26,7 +26,23 @@ const copilotStream: AnswerStream<CopilotStreamEvent, CopilotAnswer> = {
   path: '/api/watchlist-copilot/messages-stream',
   title: 'Watchlist copilot',
   createError: (event) => new CopilotStreamError(event),
-  readResult: ({ type: _type, ...answer }) => (answer.assistantMessage ? answer : null),
+  readResult: ({ type: _type, ...answer }) =>
+    answer.assistantMessage
+      ? {
+          ...answer,
+          success: true,
+          toolCalls: answer.toolCalls ?? [],
+          toolResults: answer.toolResults ?? [],
+          portfolioIntent: answer.portfolioIntent ?? null,
+          portfolioImportDraft: answer.portfolioImportDraft ?? null,
+          portfolioRemoveDraft: answer.portfolioRemoveDraft ?? null,
+          portfolioCashDraft: answer.portfolioCashDraft ?? null,
+          alertDraft: answer.alertDraft ?? null,
+          chartRequest: answer.chartRequest ?? null,
+          strategyLabResult: answer.strategyLabResult ?? null,
+          generatedAt: answer.generatedAt || new Date().toISOString(),
+        }
+      : null,
 };
 
 /** Null when the copilot ended without a last word: what came as `assistant_delta` is the answer. */

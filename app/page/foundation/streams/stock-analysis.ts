@@ -27,7 +27,10 @@ const analysisStream: AnswerStream<StockAnalysisStreamEvent, StockAnalysisResult
   path: '/api/watchlist-copilot/analyze-stock',
   title: 'Stock analysis',
   createError: (event) => new StockAnalysisStreamError(event),
-  readResult: ({ type: _type, ...result }) => (result.analysis ? result : null),
+  readResult: ({ type: _type, ...result }) =>
+    result.analysis
+      ? { ...result, success: true, generatedAt: result.generatedAt || new Date().toISOString() }
+      : null,
 };
 
 /** Null when the stream ended without an analysis. */

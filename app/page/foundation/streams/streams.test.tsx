@@ -30,7 +30,7 @@ describe('an answer that comes piece by piece', () => {
 
   it('is read whole, wherever the network cuts it', async () => {
     const delta = { type: 'assistant_delta', content: 'שער 187 € 📈' };
-    const done = { type: 'done', assistantMessage: '📈 עולה', toolCalls: [] };
+    const done = { type: 'done', assistantMessage: '📈 עולה' };
     const bytes = encode(line(delta) + line(done));
     for (const size of [1, 2, 3, 7]) {
       const count = Math.ceil(bytes.length / size);
@@ -38,7 +38,14 @@ describe('an answer that comes piece by piece', () => {
       const events: object[] = [];
       const answer = await ask((event) => events.push(event));
       expect(events).toEqual([delta]);
-      expect(answer).toEqual({ assistantMessage: '📈 עולה', toolCalls: [] });
+      expect(answer).toMatchObject({
+        success: true,
+        assistantMessage: '📈 עולה',
+        toolCalls: [],
+        toolResults: [],
+        alertDraft: null,
+        generatedAt: expect.stringMatching(/Z$/) as string,
+      });
     }
   });
 

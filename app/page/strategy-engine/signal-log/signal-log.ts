@@ -23,6 +23,7 @@ export interface SignalDetails {
   source?: string;
   strategyId?: string;
   strategyName?: string;
+  alertId?: string;
   summary?: string;
   reason?: string;
   patternType?: string;

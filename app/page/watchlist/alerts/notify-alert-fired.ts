@@ -1,9 +1,8 @@
 import type { CopilotAlert } from '../../foundation/copilot';
 import { formatOrderPrice, showDesktopNotification } from '../../trading';
-import { playAlertTone } from './play-tone';
 
 /** On the desktop, with a tone when the notice was shown: the page tells it too. */
-export async function notifyAlertFired(alert: CopilotAlert): Promise<void> {
+export async function notifyAlertFired(alert: CopilotAlert, playSound: () => void): Promise<void> {
   const { id, symbol, firedSummary, triggerSummary, firedPrice } = alert;
   const price = firedPrice === null ? '' : ` · Matched near ${formatOrderPrice(firedPrice)}`;
   const isShown = await showDesktopNotification({
@@ -12,5 +11,5 @@ export async function notifyAlertFired(alert: CopilotAlert): Promise<void> {
     tag: `copilot-alert-fired-${id}`,
     silent: true,
   });
-  if (isShown) await playAlertTone();
+  if (isShown) playSound();
 }

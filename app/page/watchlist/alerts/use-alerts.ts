@@ -7,6 +7,7 @@ import { toSignalSide, type SignalEvent } from '../strategies/signal-events';
 import { useSymbolContexts } from '../strategies/use-symbol-contexts';
 import { describeFiring, markAlertFired } from './fire-alert';
 import { notifyAlertFired } from './notify-alert-fired';
+import { useAlertNotifications } from './use-alert-notifications';
 
 const noSymbols: readonly string[] = [];
 
@@ -28,6 +29,10 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
   const contexts = useSymbolContexts(desk, 'alertBars', symbols, noSymbols);
   const runs = useClientStrategyEvaluations(contexts, documents);
 
+  const { playAlertSound } = useAlertNotifications({
+    audioEnabled: true,
+    browserNotificationsEnabled: false,
+  });
   /** Also those that the browser had no room to store as fired. */
   const [firedIds] = useState(() => new Set<string>());
   useEffect(() => {
@@ -43,10 +48,11 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
         source: 'COPILOT_ALERT',
         strategyId: run.strategy.id,
         strategyName: fired.title,
+        alertId: fired.id,
         summary: fired.firedSummary ?? fired.triggerSummary,
         dedupeKey: `copilot-alert:${fired.id}`,
       });
-      void notifyAlertFired(fired);
+      void notifyAlertFired(fired, playAlertSound);
     }
-  }, [runs, watched, firedIds, addSignal]);
+  }, [runs, watched, firedIds, addSignal, playAlertSound]);
 }
