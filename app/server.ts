@@ -154,7 +154,7 @@ registerOnboardingRoutes(application, {
   resetIBService: ib.reset,
   refreshRuntime,
 });
-registerStrategyLabServer(application);
+registerStrategyLabServer({ app: application, aiProviders });
 registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
 registerIbConnectionRoutes(application, { ib, refreshRuntime });
 registerProviderStatusRoute(application, marketData);

@@ -1,5 +1,6 @@
 import { readReasoningEffort } from '../shared/agent-texts';
 import type { AiProviderCatalogEntry, AiProviderSelection } from '../shared/ai-providers';
+import { isRecord, readText } from '../shared/value-readers';
 
 /**
  * Fits a choice to what the tool offers. A model that it doesn't list gives way to its first one, an
@@ -19,4 +20,10 @@ export function fitSelection(
   const efforts = levels.map(({ value }) => value);
   const offered = [effort, model.defaultReasoningEffort].find((value) => efforts.includes(value));
   return { model: model.id, reasoningEffort: offered ?? efforts[0] ?? '' };
+}
+
+/** Reads the model and effort of a request body. Returns null when it names no selection. */
+export function readRequestedSelection(value: unknown): AiProviderSelection | null {
+  if (!isRecord(value)) return null;
+  return { model: readText(value['model']), reasoningEffort: readText(value['reasoningEffort']) };
 }

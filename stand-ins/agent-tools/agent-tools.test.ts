@@ -302,6 +302,20 @@ describe('the copilot of the demo', () => {
       'draft_simulation_portfolio_import',
       { positions: [{ symbol: 'MSFT', quantity: 10, averageCost: 400.5, warnings: [] }] },
     ],
+    ['Show the NVDA 5 day chart', 'render_chart', { symbol: 'NVDA', timeframe: '5D' }],
+    ['Open a YTD chart', 'render_chart', { symbol: 'AAPL', timeframe: 'YTD' }],
+    [
+      'AAPL 10 @ 1,180.5\nMSFT, 5, 420\ncash 25000',
+      'draft_simulation_portfolio_import',
+      {
+        positions: [
+          { symbol: 'AAPL', quantity: 10, averageCost: 1180.5 },
+          { symbol: 'MSFT', quantity: 5, averageCost: 420 },
+        ],
+        cashBalance: 25000,
+      },
+    ],
+    ['How do I create an alert for my strategy?', undefined, {}],
     ['Create a strategy for this', 'create_strategy_draft', { symbol: 'AAPL' }],
   ])('%s', async (message, name, expected) => {
     const call = await callTool(message);

@@ -65,7 +65,7 @@ async function print(options, traits) {
   }
   const failure = findFailure('agy', traits);
   if (failure) return fail(failure.message);
-  const answer = createAnswer({ prompt, isStreamed: true }, traits);
+  const answer = await createAnswer({ prompt, isStreamed: true }, traits);
   if (traits.has('transcript-only')) keepTranscript(conversation, answer);
   else await writeInPieces(answer, (piece) => process.stdout.write(piece));
   return traits.has('linger') ? hang() : undefined;

@@ -125,7 +125,7 @@ async function print(options, traits) {
   }
 
   const isStreamed = format === 'stream-json';
-  const answer = createAnswer({ prompt, schema, isStreamed }, traits);
+  const answer = await createAnswer({ prompt, schema, isStreamed }, traits);
   if (format === 'text') process.stdout.write(answer);
   else {
     if (isStreamed) await streamTurn(answer, '--include-partial-messages' in options, traits);

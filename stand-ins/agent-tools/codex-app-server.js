@@ -45,7 +45,7 @@ async function takeTurn({ threadId, input, model, summary, outputSchema }, trait
     notify('item/completed', { ...turn, item: { id: 'search-1', type: 'webSearch' } });
   }
   const prompt = input.map(({ text }) => text).join('\n');
-  const answer = createAnswer({ prompt, schema: outputSchema, isStreamed: true }, traits);
+  const answer = await createAnswer({ prompt, schema: outputSchema, isStreamed: true }, traits);
   if (answer) await sendMessage(turn, 'item-1', answer);
   if (traits.has('linger')) await hang();
   notify('turn/completed', { threadId, turn: { id: 'turn-1', status: 'completed', error: null } });

@@ -80,7 +80,7 @@ async function execute(args, options, traits) {
     options['--sandbox']?.[0] === 'workspace-write' ||
     '--dangerously-bypass-approvals-and-sandbox' in options;
   const answer =
-    saveStrategyInfographic(prompt, mayWrite) ?? createAnswer({ prompt, schema }, traits);
+    saveStrategyInfographic(prompt, mayWrite) ?? (await createAnswer({ prompt, schema }, traits));
   if (answerFile && answer) writeFileSync(answerFile, answer);
   report({ type: 'item.completed', item: { type: 'agent_message', text: answer } });
   report({ type: 'turn.completed' });

@@ -2,6 +2,10 @@
 import { removeTerminalColors } from '../../shared/agent-texts';
 import { parseJsonRecord } from '../../shared/json';
 import { firstPresent, isRecord, readText } from '../../shared/value-readers';
+import {
+  WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN as BEGIN,
+  WATCHLIST_COPILOT_TOOL_CALLS_JSON_END as END,
+} from './stream-markers';
 import type { StructuredAnswer } from './types';
 
 /** Lines with which the tools talk about themselves. */
@@ -20,12 +24,28 @@ export function isNoise(line: string): boolean {
   return noise.some((pattern) => pattern.test(text));
 }
 
+/**
+ * Returns a parser for the lines of one output, in order. A JSON line is an event of the tool, unless
+ * it belongs to the answer's tool calls, which a tool that prints plain text prints the same way.
+ */
+export function createEventParser(): (line: string) => Record<string, unknown> | null {
+  let isInBlock = false;
+  return (line) => {
+    const event = isInBlock ? null : parseJsonRecord(line);
+    if (event) return 'toolCalls' in event ? null : event;
+    const [begin, end] = [line.lastIndexOf(BEGIN), line.lastIndexOf(END)];
+    if (begin !== end) isInBlock = begin > end;
+    return null;
+  };
+}
+
 /** The last answer in the output: the text of an event, or lines that are none and belong together. */
 export function findTextAnswer(output: string): string {
   let answer = '';
   let isLines = false;
+  const parseEvent = createEventParser();
   for (const line of removeTerminalColors(output).split(/\r?\n/)) {
-    const event = parseJsonRecord(line);
+    const event = parseEvent(line);
     const eventText = event && readEventText(event);
     if (eventText) {
       answer = eventText;

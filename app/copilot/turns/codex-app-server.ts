@@ -1,12 +1,12 @@
 import { readToolFailure, resolveCliCommand } from '../../ai_service';
 import { startLineProcess } from '../../platform/line-process';
 import { createLogger } from '../../platform/logger';
-import { APP_FILES_ROOT, buildChildProcessEnv } from '../../python-runtime';
+import { APP_FILES_ROOT } from '../../python-runtime';
 import { toCopilotError } from './agent-failure';
 import { parseWatchlistCopilotJson } from './agent-output';
 import { createAnswerStreamer, type AnswerStreamer } from './answer-streamer';
 import { createCodexConversation } from './codex-conversation';
-import { readCopilotSettings } from './config';
+import { buildTurnEnv, readCopilotSettings } from './config';
 import {
   CopilotError,
   createWatchlistCopilotAbortError,
@@ -58,7 +58,7 @@ async function converse(options: CopilotTurnOptions, streamer: AnswerStreamer): 
   );
   const server = startLineProcess(command, ['app-server', '--listen', 'stdio://'], {
     cwd: APP_FILES_ROOT,
-    env: buildChildProcessEnv(),
+    env: buildTurnEnv(),
     onLine: (line) => {
       if (!isOver && conversation.read(line)) finish(conversation.answer);
     },

@@ -1,4 +1,5 @@
 import { readEnvTimeoutMs } from '../../platform/environment';
+import { APP_DATA_ROOT, buildChildProcessEnv } from '../../python-runtime';
 
 const DEFAULT_TIMEOUT_MS = 600_000;
 
@@ -17,4 +18,9 @@ export function readCopilotSettings(env: NodeJS.ProcessEnv = process.env) {
     /** Whether Codex tells of its work also when its answer has a schema. */
     streamsStructured: env['WATCHLIST_COPILOT_CODEX_STRUCTURED_STREAM'] !== '0',
   };
+}
+
+/** An agent may run our Python helpers. Without the data root they'd write among the app's files. */
+export function buildTurnEnv(): NodeJS.ProcessEnv {
+  return buildChildProcessEnv({ QELT_DATA_ROOT: APP_DATA_ROOT });
 }

@@ -36,7 +36,9 @@ function readCommon(draft: Record<string, unknown>) {
   };
 }
 
-export function readImportDraft(draft: unknown): PortfolioImportDraft | null {
+export function normalizeWatchlistPortfolioImportDraft(
+  draft: unknown,
+): PortfolioImportDraft | null {
   if (!isRecord(draft)) return null;
   const rows: unknown[] = Array.isArray(draft['positions']) ? draft['positions'] : [];
   const positions = rows.slice(0, MAX_ROWS).map((entry) => {
@@ -52,14 +54,16 @@ export function readImportDraft(draft: unknown): PortfolioImportDraft | null {
   return { positions, cashBalance: readAmount(draft['cashBalance']), ...readCommon(draft) };
 }
 
-export function readRemoveDraft(draft: unknown): PortfolioRemoveDraft | null {
+export function normalizeWatchlistPortfolioRemoveDraft(
+  draft: unknown,
+): PortfolioRemoveDraft | null {
   if (!isRecord(draft)) return null;
   const names: unknown[] = Array.isArray(draft['symbols']) ? draft['symbols'] : [];
   const symbols = [...new Set(names.map(normalizeSymbol))].filter(Boolean).slice(0, MAX_ROWS);
   return { symbols, ...readCommon(draft) };
 }
 
-export function readCashDraft(draft: unknown): PortfolioCashDraft | null {
+export function normalizeWatchlistPortfolioCashDraft(draft: unknown): PortfolioCashDraft | null {
   if (!isRecord(draft)) return null;
   return { cashBalance: readAmount(draft['cashBalance']), ...readCommon(draft) };
 }

@@ -4,7 +4,7 @@ import { isRecord, readText } from '../../shared/value-readers';
 const MAX_CALLS = 8;
 
 /** What the copilot can ask the app to do. */
-export const copilotTools = [
+export const WATCHLIST_COPILOT_TOOL_NAMES = [
   'create_informational_alert_draft',
   'draft_simulation_portfolio_import',
   'remove_simulation_portfolio_positions',
@@ -15,17 +15,19 @@ export const copilotTools = [
   'undeploy_strategy',
 ] as const;
 
-export type CopilotToolName = (typeof copilotTools)[number];
+export type CopilotToolName = (typeof WATCHLIST_COPILOT_TOOL_NAMES)[number];
+
+export type KnownToolCall = CopilotToolCall & { name: CopilotToolName };
 
 /** The calls that name a tool of ours. One without an id gets its place in the list as one. */
-export function normalizeWatchlistCopilotToolCalls(
-  value: unknown,
-): (CopilotToolCall & { name: CopilotToolName })[] {
+export function normalizeWatchlistCopilotToolCalls(value: unknown): KnownToolCall[] {
   const entries: unknown[] = Array.isArray(value) ? value : [];
   return entries
     .flatMap((entry, index) => {
       const call = isRecord(entry) ? entry : {};
-      const name = copilotTools.find((tool) => tool === readText(call['name']).trim());
+      const name = WATCHLIST_COPILOT_TOOL_NAMES.find(
+        (tool) => tool === readText(call['name']).trim(),
+      );
       if (!name) return [];
       const id = readText(call['id']).trim() || `tool_${index + 1}_${name}`;
       return [{ id, name, arguments: isRecord(call['arguments']) ? call['arguments'] : {} }];

@@ -1,14 +1,13 @@
 import { describeToolFailure, findStatedError, TOOL_NAMES } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
 import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
-import { APP_FILES_ROOT, buildChildProcessEnv } from '../../python-runtime';
+import { APP_FILES_ROOT } from '../../python-runtime';
 import type { AiProviderId } from '../../shared/ai-providers';
 import { errorMessage } from '../../shared/errors';
-import { parseJsonRecord } from '../../shared/json';
 import { explainExit } from './agent-failure';
-import { parseWatchlistCopilotJson, findTextAnswer } from './agent-output';
+import { createEventParser, findTextAnswer, parseWatchlistCopilotJson } from './agent-output';
 import { createAnswerStreamer, type AnswerStreamer } from './answer-streamer';
-import { readCopilotSettings } from './config';
+import { buildTurnEnv, readCopilotSettings } from './config';
 import {
   CopilotError,
   createWatchlistCopilotAbortError,
@@ -42,10 +41,11 @@ export async function runTurnProcess(
   const label = TOOL_NAMES[provider];
   const streamer = createAnswerStreamer(options);
   const answers: string[] = [];
+  const parseEvent = createEventParser();
   let lastLine = '';
 
   function readLine(line: string): void {
-    const event = parseJsonRecord(line);
+    const event = parseEvent(line);
     if (event) answers.push(turn.readEvent(event, streamer) ?? '');
     else streamer.line(line);
   }
@@ -84,7 +84,7 @@ async function runWithinLimit(
   onOutput: (text: string) => void,
 ): Promise<RunResult> {
   const { timeoutMs } = readCopilotSettings();
-  const env = buildChildProcessEnv();
+  const env = buildTurnEnv();
   try {
     const options = { cwd: folder, env, timeoutMs, input, signal, onOutput };
     const result = await runToCompletion(command, args, options);

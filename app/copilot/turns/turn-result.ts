@@ -1,8 +1,8 @@
 import {
-  readCashDraft,
-  readImportDraft,
+  normalizeWatchlistPortfolioCashDraft,
+  normalizeWatchlistPortfolioImportDraft,
   normalizeWatchlistPortfolioIntent,
-  readRemoveDraft,
+  normalizeWatchlistPortfolioRemoveDraft,
 } from './portfolio-drafts';
 import { normalizeWatchlistCopilotToolCalls } from './tool-calls';
 import type { CopilotTurnResult, StructuredAnswer } from './types';
@@ -28,9 +28,9 @@ export function createStructuredResult(
   facts: TurnFacts,
 ): CopilotTurnResult {
   const drafts = {
-    portfolioImportDraft: readImportDraft(answer['portfolioImportDraft']),
-    portfolioRemoveDraft: readRemoveDraft(answer['portfolioRemoveDraft']),
-    portfolioCashDraft: readCashDraft(answer['portfolioCashDraft']),
+    portfolioImportDraft: normalizeWatchlistPortfolioImportDraft(answer['portfolioImportDraft']),
+    portfolioRemoveDraft: normalizeWatchlistPortfolioRemoveDraft(answer['portfolioRemoveDraft']),
+    portfolioCashDraft: normalizeWatchlistPortfolioCashDraft(answer['portfolioCashDraft']),
   };
   return {
     assistantMessage: answer.assistantMessage,

@@ -2,7 +2,7 @@
 
 /** Words in capitals that are no tickers. */
 const capitals = new Set(
-  'A AI AND API CASH CSV EMA ET ETF FAQ GET I IB IF JSON MACD NO OR PM AM PNL RSI SMA THE TO USD VWAP'.split(
+  'A AI AND API CASH CSV EMA ET ETF FAQ GET I IB IF JSON MACD NO OR PM AM PNL RSI SMA THE TO USD VWAP YTD'.split(
     ' ',
   ),
 );
@@ -72,7 +72,8 @@ export function readFacts(prompt) {
   const message = findMessage(prompt);
   const quotes = records.flatMap(readQuote);
   const symbol = findSymbol(prompt, message, quotes);
-  const quote = quotes.find((candidate) => candidate.symbol === symbol);
+  const ofSymbol = quotes.filter((candidate) => candidate.symbol === symbol);
+  const quote = ofSymbol.find(({ changePercent }) => changePercent !== undefined) ?? ofSymbol[0];
   const isSelected = new RegExp(`"(?:selectedSymbol|symbol)":\\s*"${symbol}"`).test(prompt);
   const price =
     quote?.price ??
@@ -81,11 +82,13 @@ export function readFacts(prompt) {
       : undefined);
   return {
     isHebrew: /\b(?:in|language)\b[^.\n]{0,12}\bHebrew\b/.test(prompt),
+    prompt,
     message,
     symbol,
     price,
     changePercent: quote?.changePercent,
     quotes: [...new Map(quotes.map((entry) => [entry.symbol, entry])).values()],
+    positions: records.filter(({ quantity, marketValue }) => quantity && isNumber(marketValue)),
     sources: records.filter(({ url, title }) => /^https?:/.test(url) && typeof title === 'string'),
     accountValue: findNumber(prompt, 'netLiquidation'),
     dayResult: findNumber(prompt, 'dailyPnL'),
@@ -101,6 +104,15 @@ export function levelAt({ price }, percent) {
 
 export function formatPercent(percent) {
   return `${percent < 0 ? '-' : '+'}${Math.abs(percent).toFixed(2)}%`;
+}
+
+export const say = ({ isHebrew }, english, hebrew) => (isHebrew ? hebrew : english);
+
+/** A Markdown table whose first row is its header. */
+export function writeTable([header, ...rows]) {
+  return [header, header.map(() => '---'), ...rows]
+    .map((row) => `| ${row.join(' | ')} |`)
+    .join('\n');
 }
 
 /** Every answer says what it is. */

@@ -22,7 +22,7 @@ const streamBegin = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_BEGIN>>>';
 const streamEnd = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_END>>>';
 const toolCallMarker = '<<<WATCHLIST_COPILOT_TOOL_CALLS_JSON>>>';
 
-export function createAnswer({ prompt, schema, isStreamed = false }, traits) {
+export async function createAnswer({ prompt, schema, isStreamed = false }, traits) {
   if (traits.has('silent')) return '';
   if (traits.has('refuse')) return "I can't help with that request.";
   if (traits.has('garbage')) return '{"assistantMessage": "Half an ans\u0000\u001b[31m}}]';

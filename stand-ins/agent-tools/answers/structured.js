@@ -20,6 +20,8 @@ export function analyzeStock(facts) {
   const [support, resistance] = [levelAt(facts, -1), levelAt(facts, 1)];
   const headline = describeQuote(facts);
   const strength = Math.min(100, Math.round(50 + Math.abs(changePercent) * 10));
+  const momentum =
+    Math.sign(changePercent) * Math.min(100, Math.ceil(Math.abs(changePercent) * 25));
   const evidence = [headline, notice(facts)];
   const keyLevels = [
     { kind: 'support', price: support, label: 'Price -1%', strength: 'medium' },
@@ -33,7 +35,7 @@ export function analyzeStock(facts) {
     confidence: 50,
     confidenceLabel: 'medium',
     marketSession: isHebrew ? 'הדגמה' : 'Demo',
-    momentum: { score: strength, label: formatPercent(changePercent), summary: headline, evidence },
+    momentum: { score: momentum, label: formatPercent(changePercent), summary: headline, evidence },
     risk: { score: strength, label: 'Demo', summary: notice(facts), evidence: [] },
     keyLevels: price === undefined ? [] : keyLevels,
     tradeIdea: {

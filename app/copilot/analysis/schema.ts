@@ -1,0 +1,81 @@
+/** The form in which an agent must answer an analysis. */
+
+export const BIASES = ['long', 'short', 'neutral', 'wait'] as const;
+export const CONFIDENCE_LABELS = ['low', 'medium', 'high'] as const;
+export const LEVEL_KINDS = [
+  'support',
+  'resistance',
+  'pivot',
+  'vwap',
+  'prev_close',
+  'premarket_high',
+  'premarket_low',
+  'session_high',
+  'session_low',
+  'target',
+  'stop',
+  'entry',
+] as const;
+export const STRENGTHS = ['weak', 'medium', 'strong'] as const;
+export const SIDES = ['long', 'short', 'wait'] as const;
+export const TIME_FRAMES = ['scalp', 'intraday', 'swing'] as const;
+export const ANNOTATION_KINDS = [
+  'support_zone',
+  'resistance_zone',
+  'level',
+  'target',
+  'stop',
+] as const;
+
+const text = { type: 'string' };
+const number = { type: 'number' };
+const numberOrNull = { type: ['number', 'null'] };
+const oneOf = (values: readonly string[]) => ({ type: 'string', enum: values });
+const listOf = (items: object) => ({ type: 'array', items });
+
+/** Codex takes only objects that require all of their properties and allow no others. */
+const object = (properties: Record<string, object>) => ({
+  type: 'object',
+  additionalProperties: false,
+  required: Object.keys(properties),
+  properties,
+});
+
+const score = object({ score: number, label: text, summary: text, evidence: listOf(text) });
+
+export const STOCK_ANALYSIS_RESPONSE_SCHEMA = object({
+  assistantMessage: text,
+  symbol: text,
+  headline: text,
+  bias: oneOf(BIASES),
+  confidence: number,
+  confidenceLabel: oneOf(CONFIDENCE_LABELS),
+  marketSession: text,
+  momentum: score,
+  risk: score,
+  keyLevels: listOf(
+    object({ kind: oneOf(LEVEL_KINDS), price: number, label: text, strength: oneOf(STRENGTHS) }),
+  ),
+  tradeIdea: object({
+    side: oneOf(SIDES),
+    entry: numberOrNull,
+    stop: numberOrNull,
+    target: numberOrNull,
+    rr: numberOrNull,
+    trigger: text,
+    invalidation: text,
+    timeFrame: oneOf(TIME_FRAMES),
+  }),
+  marketContext: object({ summary: text, factors: listOf(text) }),
+  annotations: listOf(
+    object({
+      kind: oneOf(ANNOTATION_KINDS),
+      price: numberOrNull,
+      priceLow: numberOrNull,
+      priceHigh: numberOrNull,
+      label: text,
+      color: { type: ['string', 'null'] },
+    }),
+  ),
+  followUpQuestions: listOf(text),
+});

@@ -1,0 +1,74 @@
+import type { Response } from 'express';
+import { openEventStream } from '../platform/event-stream';
+import { signalOfDisconnect } from '../platform/http-application';
+import type { Logger } from '../platform/logger';
+import type { AnswerProgressEvent } from '../shared/copilot-messages';
+import { errorMessage } from '../shared/errors';
+import { readCopilotConfig } from './config';
+import { buildWatchlistCopilotStatusMessage } from './status-message';
+import type { Agent } from './types';
+
+const MIN_HEARTBEAT_MS = 3000;
+const MIN_PROGRESS_HOLD_MS = 8000;
+
+export interface AnswerStream {
+  /** Aborts when the client disconnects. */
+  signal: AbortSignal;
+  send: (event: AnswerProgressEvent) => void;
+  hasVisibleText: () => boolean;
+}
+
+interface AnswerOptions<Event> {
+  agent: Agent;
+  logger: Logger;
+  /** Pauses the heartbeat after the agent's own progress, so that the user can read that. */
+  yieldsToProgress: boolean;
+  /** Does the work and returns the `done` event. */
+  answer: (stream: AnswerStream) => Promise<Event>;
+  toErrorEvent: (error: unknown) => Event;
+}
+
+/**
+ * Streams one answer as server-sent events: a heartbeat until the first visible text, then `done` or
+ * `error`, or nothing more once the client has left.
+ */
+export async function streamAnswer<Event>(
+  reply: Response,
+  { agent, logger, yieldsToProgress, answer, toErrorEvent }: AnswerOptions<Event>,
+): Promise<void> {
+  const events = openEventStream(reply);
+  const signal = signalOfDisconnect(reply);
+  const { statusIntervalMs } = readCopilotConfig();
+  const holdMs = yieldsToProgress ? Math.max(MIN_PROGRESS_HOLD_MS, 2 * statusIntervalMs) : 0;
+  const startedAt = Date.now();
+  let lastProgressAt = 0;
+  let hasVisibleText = false;
+
+  function send(event: AnswerProgressEvent): void {
+    if (event.type === 'assistant_delta') hasVisibleText ||= event.content.trim() !== '';
+    else if (event.source === 'provider_progress') lastProgressAt = Date.now();
+    events.send(event);
+  }
+
+  function beat(): void {
+    if (hasVisibleText || Date.now() - lastProgressAt < holdMs) return;
+    const elapsedSeconds = Math.max(1, Math.round((Date.now() - startedAt) / 1000));
+    const content = buildWatchlistCopilotStatusMessage({ ...agent, elapsedSeconds });
+    send({ type: 'status', content });
+  }
+
+  const heartbeat = setInterval(beat, Math.max(MIN_HEARTBEAT_MS, statusIntervalMs));
+  try {
+    events.send(await answer({ signal, send, hasVisibleText: () => hasVisibleText }));
+  } catch (error) {
+    if (signal.aborted) {
+      logger.info('Stream stopped by client', JSON.stringify({ provider: agent.provider }));
+    } else {
+      logger.error('Stream failed:', errorMessage(error, 'unknown reason'));
+      events.send(toErrorEvent(error));
+    }
+  } finally {
+    clearInterval(heartbeat);
+    events.end();
+  }
+}

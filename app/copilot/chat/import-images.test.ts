@@ -1,0 +1,37 @@
+import { existsSync, mkdirSync, readdirSync, statSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createImportImageStore } from './import-images';
+
+const { dataRoot } = await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
+afterEach(() => vi.restoreAllMocks());
+
+const bytes = Buffer.from('image');
+const modeOf = (file: string) => statSync(file).mode & 0o777;
+
+test('a screenshot is private, and is deleted after half an hour', () => {
+  const folder = path.join(dataRoot, 'open');
+  mkdirSync(folder, { mode: 0o755 });
+  let minutes = 0;
+  const images = createImportImageStore({ folder, now: () => minutes * 60_000 });
+  const id = images.save(bytes, 'image/jpeg');
+  minutes = 29;
+  const file = images.resolve(` ${id} `)!;
+  expect(file).toBe(path.join(folder, `${id}.jpg`));
+  expect([modeOf(folder), modeOf(file)]).toEqual([0o700, 0o600]);
+  minutes = 31;
+  expect(images.resolve(id)).toBeNull();
+  expect(existsSync(file)).toBe(false);
+});
+
+test("nothing is written through a link, or into another user's folder", () => {
+  const [target, link] = [path.join(dataRoot, 'target'), path.join(dataRoot, 'link')];
+  mkdirSync(target);
+  symlinkSync(target, link);
+  const saveIn = (folder: string) => () =>
+    createImportImageStore({ folder }).save(bytes, 'image/png');
+  expect(saveIn(link)).toThrow('is a link or belongs to another user');
+  vi.spyOn(process as { getuid: () => number }, 'getuid').mockReturnValue(statSync(target).uid + 1);
+  expect(saveIn(target)).toThrow('is a link or belongs to another user');
+  expect(readdirSync(target)).toEqual([]);
+});

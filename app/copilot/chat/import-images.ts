@@ -1,0 +1,74 @@
+/** Keeps uploaded portfolio screenshots on disk for a short time, where an agent can open them. */
+import { randomInt } from 'node:crypto';
+import { chmodSync, existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { createLogger } from '../../platform/logger';
+import { errorMessage, InvalidInputError } from '../../shared/errors';
+import { readCopilotConfig, WATCHLIST_COPILOT_IMPORT_IMAGE_DIR } from '../config';
+
+const logger = createLogger('WatchlistCopilot');
+
+const extensions = new Map([
+  ['image/png', 'png'],
+  ['image/jpeg', 'jpg'],
+  ['image/webp', 'webp'],
+]);
+
+export const IMPORT_IMAGE_TYPES = [...extensions.keys()];
+
+export type ImportImageStore = ReturnType<typeof createImportImageStore>;
+
+/** The folder's name is known and its parent is shared, so someone else may have made it first. */
+function ensurePrivateFolder(folder: string): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const stats = lstatSync(folder);
+  const isOurs = !process.getuid || stats.uid === process.getuid();
+  if (!stats.isDirectory() || !isOurs) {
+    throw new Error(`Can't store the screenshot: ${folder} is a link or belongs to another user.`);
+  }
+  chmodSync(folder, 0o700);
+}
+
+export function createImportImageStore({
+  folder = WATCHLIST_COPILOT_IMPORT_IMAGE_DIR,
+  now = Date.now,
+} = {}) {
+  const images = new Map<string, { filePath: string; createdAt: number }>();
+
+  function sweep(): void {
+    const { imageTtlMs } = readCopilotConfig();
+    for (const [id, { filePath, createdAt }] of images) {
+      if (now() - createdAt <= imageTtlMs) continue;
+      images.delete(id);
+      try {
+        rmSync(filePath, { force: true });
+      } catch (error) {
+        logger.warn('Failed to delete an expired screenshot:', errorMessage(error, filePath));
+      }
+    }
+  }
+
+  return {
+    /** Returns the new image's id. */
+    save(bytes: Uint8Array, mimeType: string): string {
+      sweep();
+      const extension = extensions.get(mimeType);
+      if (!extension)
+        throw new InvalidInputError('Unsupported image type. Use PNG, JPEG, or WebP.');
+      ensurePrivateFolder(folder);
+      const random = randomInt(36 ** 8).toString(36);
+      const id = `img_${now()}_${random.padStart(8, '0')}`;
+      const filePath = path.join(folder, `${id}.${extension}`);
+      writeFileSync(filePath, bytes, { flag: 'wx', mode: 0o600 });
+      images.set(id, { filePath, createdAt: now() });
+      return id;
+    },
+
+    /** Returns the image's file, or null when the id is unknown or expired, or the file is gone. */
+    resolve(imageId: string): string | null {
+      sweep();
+      const filePath = images.get(imageId.trim())?.filePath;
+      return filePath && existsSync(filePath) ? filePath : null;
+    },
+  };
+}

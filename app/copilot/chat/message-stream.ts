@@ -1,0 +1,170 @@
+/** One chat turn: check the request, run the agent, stream its answer, run its tool calls. */
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Response } from 'express';
+import type { AiProviderCatalog } from '../../ai-provider-config';
+import { createLogger } from '../../platform/logger';
+import type { CopilotStreamEvent } from '../../shared/copilot-messages';
+import { errorMessage, InvalidInputError } from '../../shared/errors';
+import { readText } from '../../shared/value-readers';
+import { streamAnswer, type AnswerStream } from '../answer-stream';
+import { buildWatchlistCopilotPrompt } from '../prompt/chat-prompt';
+import { sanitizeWatchlistCopilotHistory } from '../prompt/history';
+import {
+  readContext,
+  readLanguage,
+  resolveAgent,
+  withGeneratedAt,
+  type RequestBody,
+} from '../request';
+import { buildWatchlistCopilotStatusMessage } from '../status-message';
+import {
+  extractWatchlistCopilotInlineToolCalls,
+  removeWatchlistCopilotInlineToolCalls,
+} from '../tools/blocks';
+import { dispatchWatchlistCopilotToolCalls } from '../tools/dispatcher';
+import {
+  createWatchlistCopilotToolCallBlockFilter,
+  isWatchlistCopilotMissingCliError,
+  runWatchlistCopilotModel,
+} from '../turns';
+import type { Agent } from '../types';
+import type { ImportImageStore } from './import-images';
+
+const logger = createLogger('WatchlistCopilot');
+
+const MAX_MESSAGE_CHARS = 20_000;
+const REPLAY_PIECE_CHARS = 32;
+const REPLAY_PAUSE_MS = 45;
+
+const SCREENSHOT_MESSAGE =
+  'I uploaded a screenshot of my broker portfolio. Please extract the positions and cash from it.';
+/** For an answer that is nothing but tool calls: the page takes an empty one for a failure. */
+const seeResultText = { en: 'See the result below.', he: 'התוצאה מופיעה למטה.' };
+
+interface ChatServices {
+  aiProviders: AiProviderCatalog;
+  images: ImportImageStore;
+}
+
+function readRequest(body: RequestBody, images: ImportImageStore) {
+  const imageId = readText(body['imageId']).trim();
+  const importImagePath = imageId ? images.resolve(imageId) : null;
+  if (imageId && !importImagePath) {
+    throw new InvalidInputError('The uploaded screenshot expired. Please upload it again.');
+  }
+  const message = typeof body['message'] === 'string' ? body['message'].trim() : '';
+  if (!message && !importImagePath) throw new InvalidInputError('message is required.');
+  if (message.length > MAX_MESSAGE_CHARS) {
+    throw new InvalidInputError(`message must be <= ${MAX_MESSAGE_CHARS} characters.`);
+  }
+  return {
+    message: message || SCREENSHOT_MESSAGE,
+    importImagePath,
+    context: readContext(body),
+    history: sanitizeWatchlistCopilotHistory(body['history']),
+    language: readLanguage(body),
+    generatedAt: new Date().toISOString(),
+  };
+}
+
+/** Throws an `InvalidInputError` for a bad request; any later failure is a line of the stream. */
+export function streamCopilotMessage(
+  body: RequestBody,
+  reply: Response,
+  { aiProviders, images }: ChatServices,
+): Promise<void> {
+  const request = readRequest(body, images);
+  const { context, generatedAt, importImagePath } = request;
+  const agent = resolveAgent(body, aiProviders);
+  const { provider, model, reasoningEffort } = agent;
+  const prompt = buildWatchlistCopilotPrompt({
+    ...request,
+    context: withGeneratedAt(context, generatedAt),
+  });
+  const facts = {
+    provider,
+    model,
+    reasoningEffort,
+    chars: request.message.length,
+    historyCount: request.history.length,
+    toolSchema: false,
+    dynamicToolBlock: true,
+    contextChars: prompt.length,
+  };
+  logger.info('Processing stream request', JSON.stringify(facts));
+
+  async function runTurn(stream: AnswerStream) {
+    const answer = await askAgent({ agent, prompt, importImagePath }, stream);
+    // The agent may have finished just as the user pressed Stop.
+    stream.signal.throwIfAborted();
+    const { toolCalls } = answer;
+    const results = dispatchWatchlistCopilotToolCalls({ toolCalls, context, generatedAt });
+    return { ...answer, ...results };
+  }
+
+  return streamAnswer<CopilotStreamEvent>(reply, {
+    agent,
+    logger,
+    yieldsToProgress: true,
+    async answer(stream) {
+      const content = buildWatchlistCopilotStatusMessage({ ...agent, elapsedSeconds: 1 });
+      stream.send({ type: 'status', content });
+      const turn = await runTurn(stream);
+      const assistantMessage =
+        turn.assistantMessage || (turn.toolCalls.length ? seeResultText[request.language] : '');
+      if (!stream.hasVisibleText()) await replay(assistantMessage, stream);
+      return { type: 'done', success: true, ...turn, assistantMessage, generatedAt, provider };
+    },
+    toErrorEvent(error) {
+      if (!isWatchlistCopilotMissingCliError(error)) {
+        return { type: 'error', message: errorMessage(error, 'Watchlist copilot failed.') };
+      }
+      const message = `${agent.providerLabel} is not installed on this computer.`;
+      return { type: 'error', code: 'agent_not_installed', agent: provider, provider, message };
+    },
+  });
+}
+
+/** Streams the visible part of the agent's answer, and returns it apart from the tool calls. */
+async function askAgent(
+  question: { agent: Agent; prompt: string; importImagePath: string | null },
+  { send, signal }: AnswerStream,
+) {
+  const { agent, prompt, importImagePath } = question;
+  const { provider, model, reasoningEffort } = agent;
+  const filter = createWatchlistCopilotToolCallBlockFilter();
+  const show = (pieces: string[]) => {
+    for (const content of pieces) send({ type: 'assistant_delta', content });
+  };
+  const run = await runWatchlistCopilotModel(provider, {
+    prompt,
+    selection: { model, reasoningEffort },
+    signal,
+    workspaceDirs: importImagePath ? [path.dirname(importImagePath)] : [],
+    onProgress: (event) =>
+      event.type === 'assistant_delta' ? show(filter.push(event.content)) : send(event),
+  });
+  show(filter.flush());
+
+  const envelope = extractWatchlistCopilotInlineToolCalls(
+    filter.getHiddenText(),
+    run.assistantMessage,
+  );
+  const visible =
+    envelope.assistantMessage || removeWatchlistCopilotInlineToolCalls(run.assistantMessage);
+  return {
+    // An envelope's own message may hold a block too.
+    assistantMessage: removeWatchlistCopilotInlineToolCalls(visible),
+    toolCalls: envelope.toolCalls,
+    model: run.model || model,
+  };
+}
+
+/** Paces an answer that arrived all at once, so that it reads like any other. */
+async function replay(text: string, { send, signal }: AnswerStream): Promise<void> {
+  for (let start = 0; start < text.length; start += REPLAY_PIECE_CHARS) {
+    send({ type: 'assistant_delta', content: text.slice(start, start + REPLAY_PIECE_CHARS) });
+    await wait(REPLAY_PAUSE_MS, undefined, { signal });
+  }
+}

@@ -1,0 +1,1 @@
+export { registerCopilotRoutes } from './routes';

@@ -1,0 +1,69 @@
+import { createLogger } from '../../platform/logger';
+import { buildProductBrainContext } from '../../product_brain';
+import { fillTemplate } from '../../shared/agent-texts';
+import { readCopilotConfig } from '../config';
+import type { CopilotContext, Language } from '../types';
+import { ANSWER_CONTRACT, buildScreenshotSection } from './answer-sections';
+import { WATCHLIST_COPILOT_FALLBACK_PROMPT } from './chat-template';
+import {
+  buildCompactWatchlistCopilotContext,
+  shouldUseCompactWatchlistCopilotContext,
+} from './compact-context';
+import { buildWatchlistCopilotDataFetcherContext } from './data-fetcher-section';
+import type { HistoryEntry } from './history';
+import {
+  compactWatchlistCopilotChartBars,
+  MAX_CONTEXT_CHARS,
+  safeWatchlistCopilotJson,
+  stripWatchlistCopilotNewsContext,
+} from './model-context';
+import { buildWatchlistCopilotStrategyLabContext } from './strategy-lab-section';
+import { languageNames, readCustomTemplate } from './template';
+import { TOOL_CONTRACT } from './tool-sections';
+
+const logger = createLogger('WatchlistCopilot');
+
+const MAX_HISTORY_CHARS = 30_000;
+const PRODUCT_PLACEHOLDER = '{{PRODUCT_BRAIN_CONTEXT}}';
+
+interface PromptInput {
+  message: string;
+  context: CopilotContext;
+  history: HistoryEntry[];
+  language: Language;
+  generatedAt: string;
+  importImagePath?: string | null;
+}
+
+/** The filled template, followed by the sections that no template can take away. */
+export function buildWatchlistCopilotPrompt(input: PromptInput): string {
+  const { message, history, language, generatedAt, importImagePath } = input;
+  const product = buildProductBrainContext({ message });
+  const isCompact = shouldUseCompactWatchlistCopilotContext({
+    message,
+    productBrainIntent: product.intent,
+  });
+  const chosen = isCompact ? buildCompactWatchlistCopilotContext(input.context) : input.context;
+  const context = compactWatchlistCopilotChartBars(stripWatchlistCopilotNewsContext(chosen));
+  const template =
+    readCustomTemplate(readCopilotConfig().chatPromptFile, logger) ??
+    WATCHLIST_COPILOT_FALLBACK_PROMPT;
+
+  const sections = [
+    fillTemplate(template, [
+      ['{{OUTPUT_LANGUAGE}}', languageNames[language]],
+      ['{{GENERATED_AT}}', generatedAt],
+      ['{{HISTORY_JSON}}', safeWatchlistCopilotJson(history, MAX_HISTORY_CHARS)],
+      ['{{CONTEXT_JSON}}', safeWatchlistCopilotJson(context, MAX_CONTEXT_CHARS)],
+      ['{{USER_MESSAGE}}', message],
+      [PRODUCT_PLACEHOLDER, product.context],
+    ]),
+    !template.includes(PRODUCT_PLACEHOLDER) && product.context,
+    buildWatchlistCopilotDataFetcherContext({ context, generatedAt }),
+    buildWatchlistCopilotStrategyLabContext(),
+    TOOL_CONTRACT,
+    importImagePath && buildScreenshotSection(importImagePath),
+    ANSWER_CONTRACT,
+  ];
+  return sections.filter(Boolean).join('\n\n');
+}

@@ -1,0 +1,90 @@
+/** A question about the product itself needs counts, not bars, orders and signals. */
+import type { ProductIntent } from '../../product_brain';
+import { firstPresent, isRecord } from '../../shared/value-readers';
+import type { CopilotContext } from '../types';
+
+const MAX_QUOTES = 30;
+const MAX_POSITIONS = 20;
+
+const productIntents: ProductIntent[] = ['learn_platform', 'get_help', 'unknown'];
+const marketWord =
+  /\b(?:chart|price|vwap|ema|support|resistance|breakout|momentum|volume|tape|today|now|current market|selected symbol|position|portfolio|cash|pnl|alert|close above|close below)\b/;
+
+const portfolioFields = [
+  'broker',
+  'brokerLabel',
+  'tradingMode',
+  'paper',
+  'netLiquidation',
+  'buyingPower',
+  'cashBalance',
+  'dailyPnL',
+  'error',
+];
+
+type Fields = Record<string, unknown>;
+
+export function shouldUseCompactWatchlistCopilotContext({
+  message,
+  productBrainIntent,
+}: {
+  message: string;
+  productBrainIntent: ProductIntent;
+}): boolean {
+  return productIntents.includes(productBrainIntent) && !marketWord.test(message.toLowerCase());
+}
+
+const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+function pick(value: unknown, keys: string[]): Fields | null {
+  return isRecord(value) ? Object.fromEntries(keys.map((key) => [key, value[key] ?? null])) : null;
+}
+
+const summarizeWatchlistCopilotQuote = (quote: Fields) => ({
+  symbol: firstPresent(quote, ['symbol', 'ticker']),
+  price: firstPresent(quote, ['price', 'last', 'lastPrice', 'close']),
+  changePercent: firstPresent(quote, ['changePercent', 'changePct', 'percentChange']),
+  ...pick(quote, ['volume', 'status']),
+});
+
+const summarizeWatchlistCopilotPosition = (position: Fields) => ({
+  symbol: position['symbol'] ?? null,
+  quantity: firstPresent(position, ['quantity', 'qty']),
+  averageCost: firstPresent(position, ['averageCost', 'avgCost', 'avgPrice']),
+  marketValue: position['marketValue'] ?? null,
+  unrealizedPnL: firstPresent(position, ['unrealizedPnL', 'unrealizedPnl']),
+});
+
+export function buildCompactWatchlistCopilotContext(context: CopilotContext): CopilotContext {
+  const chart = fieldsOf(context['chart']);
+  const orders = fieldsOf(context['orders']);
+  const strategy = fieldsOf(context['strategy']);
+  const first = (key: string, limit: number) =>
+    listOf(context[key]).slice(0, limit).filter(isRecord);
+  return {
+    generatedAt: context['generatedAt'] ?? null,
+    selectedSymbol: context['selectedSymbol'] || context['symbol'] || null,
+    chart: {
+      ...pick(chart, ['barSize', 'chartType', 'loading', 'lastRealtimeUpdate']),
+      latestBar: pick(chart['latestBar'], ['date', 'close', 'volume']),
+      omittedBars: {
+        visibleBars: listOf(chart['visibleBars']).length,
+        recentBars: listOf(chart['recentBars']).length,
+      },
+    },
+    marketData: context['marketData'] ?? null,
+    watchlist: first('watchlist', MAX_QUOTES).map(summarizeWatchlistCopilotQuote),
+    portfolio: pick(context['portfolio'], portfolioFields),
+    positions: first('positions', MAX_POSITIONS).map(summarizeWatchlistCopilotPosition),
+    orders: {
+      selectedSymbolCount: listOf(orders['selectedSymbol']).length,
+      activeCount: listOf(orders['active']).length,
+    },
+    strategy: {
+      selectedSignalCount: listOf(strategy['selectedSignals']).length,
+      activeRunCount: listOf(strategy['activeRuns']).length,
+    },
+    contextScope: 'compact_product_help',
+  };
+}

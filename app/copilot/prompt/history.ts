@@ -1,0 +1,28 @@
+import { clipText } from '../../shared/agent-texts';
+import { isRecord } from '../../shared/value-readers';
+
+const MAX_ENTRIES = 10;
+const MAX_ENTRY_CHARS = 4000;
+
+export interface HistoryEntry {
+  role: 'user' | 'assistant';
+  content: string;
+  createdAt: string | null;
+}
+
+/** Of the last ten entries, keeps those in which the user or the assistant said something. */
+export function sanitizeWatchlistCopilotHistory(history: unknown): HistoryEntry[] {
+  if (!Array.isArray(history)) return [];
+  return history
+    .slice(-MAX_ENTRIES)
+    .filter(isRecord)
+    .flatMap(({ role, content, messageMarkdown, createdAt }) => {
+      const text = [content, messageMarkdown].find((value) => typeof value === 'string')?.trim();
+      if (!text || (role !== 'user' && role !== 'assistant')) return [];
+      return {
+        role,
+        content: clipText(text, MAX_ENTRY_CHARS),
+        createdAt: typeof createdAt === 'string' ? createdAt : null,
+      };
+    });
+}

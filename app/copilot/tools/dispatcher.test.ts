@@ -1,0 +1,126 @@
+import { expect, test, vi } from 'vitest';
+import type { CopilotToolName } from '../turns';
+import { dispatchWatchlistCopilotToolCalls } from './dispatcher';
+
+await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
+
+const generatedAt = '2026-03-02T15:00:00.000Z';
+const selected = { selectedSymbol: 'soxl', chart: { barSize: '5 mins' } };
+
+type Call = [name: CopilotToolName, args: Record<string, unknown>];
+
+function dispatch(calls: Call[], context: Record<string, unknown> = selected) {
+  const toolCalls = calls.map(([name, args], index) => ({
+    id: `c${index}`,
+    name,
+    arguments: args,
+  }));
+  return dispatchWatchlistCopilotToolCalls({ toolCalls, context, generatedAt });
+}
+
+const alert = {
+  title: 'Breakout',
+  triggerSummary: 'Closes above 10',
+  code: 'exports.evaluate = () => ({});',
+  readyToConfirm: true,
+};
+const draftAlert = (changes: object) =>
+  dispatch([['create_informational_alert_draft', { ...alert, ...changes }]]).alertDraft;
+
+test('an alert takes symbol and timeframe from the screen, and drops conditions about it', () => {
+  const requiredConditions = ['The selected symbol must be SOXL', ' 1m close above 10 '];
+  expect(draftAlert({ requiredConditions, title: 't'.repeat(200) })).toMatchObject({
+    symbol: 'SOXL',
+    title: 't'.repeat(120),
+    timeframe: '5 mins',
+    requiredConditions: ['1m close above 10'],
+    readyToConfirm: true,
+  });
+  expect(draftAlert({ title: ' ' })).toMatchObject({
+    title: 'SOXL Copilot Alert',
+    readyToConfirm: false,
+  });
+});
+
+test.each([
+  ['2026-03-06', '2026-03-07T05:00:00.000Z'],
+  // The clocks change on this day.
+  ['2026-03-08', '2026-03-09T04:00:00.000Z'],
+  ['July 3, 2026', '2026-07-04T04:00:00.000Z'],
+  [' 2026-03-06T16:00:00-05:00 ', '2026-03-06T16:00:00-05:00'],
+  ['tomorrow', null],
+  ['March 6', null],
+])('an alert until %j expires at %s', (expiresAt, expected) => {
+  expect(draftAlert({ expiresAt })?.expiresAt).toBe(expected);
+});
+
+const row = { symbol: 'aapl', quantity: '10', averageCost: null, price: 12.5 };
+
+test.each<[...Call, string]>([
+  ['draft_simulation_portfolio_import', { positions: [row], readyToConfirm: null }, 'ready'],
+  [
+    'draft_simulation_portfolio_import',
+    { positions: [row], readyToConfirm: false },
+    'needs_review',
+  ],
+  [
+    'draft_simulation_portfolio_import',
+    { positions: [row, { ...row, quantity: '' }], readyToConfirm: true },
+    'needs_review',
+  ],
+  ['draft_simulation_portfolio_import', { cashBalance: 5 }, 'needs_review'],
+  ['remove_simulation_portfolio_positions', { symbols: ['$'] }, 'needs_review'],
+  ['set_simulation_cash', { cashBalance: null, readyToConfirm: true }, 'needs_review'],
+  [
+    'set_simulation_cash',
+    { portfolioCashDraft: { cashBalance: 0, readyToConfirm: false } },
+    'ready',
+  ],
+])('%s with %j is %s', (name, args, status) => {
+  expect(dispatch([[name, args]]).toolResults[0]?.status).toBe(status);
+});
+
+test.each([
+  [{ timeframe: '1 Week' }, 'SOXL 5D'],
+  [{ timeframe: '1 min', symbol: 'brk.b' }, 'BRK.B 1M'],
+  [{ timeframe: null, period: 'ytd' }, 'SOXL YTD'],
+])('a chart of %j is %s', (args, label) => {
+  expect(dispatch([['render_chart', args]]).chartRequest?.label).toBe(label);
+});
+
+test.each<[...Call, string]>([
+  [
+    'create_informational_alert_draft',
+    { alertDraft: [] },
+    'Alert draft arguments were not usable.',
+  ],
+  ['set_simulation_cash', { portfolioCashDraft: 5 }, 'Cash draft arguments were not usable.'],
+  ['render_chart', {}, 'Chart request is missing a symbol.'],
+])('%s with %j fails: %s', (name, args, error) => {
+  expect(dispatch([[name, args]], {})).toMatchObject({
+    portfolioIntent: 'question',
+    toolResults: [
+      { status: 'failed', artifact: null, error: expect.stringContaining(error) as string },
+    ],
+  });
+});
+
+test('a failed call changes nothing and stops no later call', () => {
+  const result = dispatch([
+    ['create_informational_alert_draft', alert],
+    ['create_informational_alert_draft', { ...alert, title: 'Bad', code: 'fetch("x")' }],
+    ['draft_simulation_portfolio_import', { positions: [row] }],
+    ['set_simulation_cash', { cashBalance: 5 }],
+  ]);
+  expect(result).toMatchObject({
+    alertDraft: { title: 'Breakout' },
+    portfolioIntent: 'set_cash',
+    portfolioImportDraft: { positions: [{ symbol: 'AAPL', quantity: 10, averageCost: 12.5 }] },
+    toolResults: [
+      { toolCallId: 'c0', artifact: { type: 'alertDraft', draft: result.alertDraft } },
+      { toolCallId: 'c1', error: 'Network access is not allowed inside alert code.' },
+      { status: 'ready' },
+      { status: 'ready' },
+    ],
+  });
+});

@@ -1,0 +1,113 @@
+import { validateWatchlistCopilotAlertCode } from '../../shared/alert-code';
+import type { CopilotAnswer, CopilotToolResult } from '../../shared/copilot-messages';
+import { errorMessage, InvalidInputError } from '../../shared/errors';
+import type { CopilotToolName, KnownToolCall } from '../turns';
+import type { CopilotContext } from '../types';
+import {
+  normalizeToolPortfolioCashDraft,
+  normalizeToolPortfolioImportDraft,
+  normalizeToolPortfolioRemoveDraft,
+  normalizeWatchlistCopilotAlertDraft,
+  normalizeWatchlistCopilotChartRequest,
+  type ToolArguments,
+} from './drafts';
+
+type DraftField = Extract<keyof CopilotAnswer, `${string}Draft`>;
+
+/** Each field holds what the last successful call of its tool gave. */
+type CopilotToolDispatchResult = Pick<
+  CopilotAnswer,
+  DraftField | 'portfolioIntent' | 'chartRequest' | 'strategyLabResult' | 'toolResults'
+>;
+
+interface ToolOutcome extends Pick<CopilotToolResult, 'status' | 'artifact'> {
+  fields: Partial<CopilotToolDispatchResult>;
+}
+
+interface Turn {
+  context: CopilotContext;
+  generatedAt: string;
+}
+
+function fail(message: string): never {
+  throw new InvalidInputError(message);
+}
+
+function offerDraft<Field extends DraftField>(
+  type: Field,
+  draft: NonNullable<CopilotAnswer[Field]>,
+  fields: ToolOutcome['fields'] = {},
+): ToolOutcome {
+  return {
+    status: draft.readyToConfirm ? 'ready' : 'needs_review',
+    artifact: { type, draft },
+    fields: { ...fields, [type]: draft },
+  };
+}
+
+const failWithoutLab = () => fail('The Strategy Lab is not available.');
+
+const tools: Record<CopilotToolName, (args: ToolArguments, turn: Turn) => ToolOutcome> = {
+  create_informational_alert_draft(args, { context }) {
+    const draft =
+      normalizeWatchlistCopilotAlertDraft(args['alertDraft'] || args, context) ??
+      fail('Alert draft arguments were not usable.');
+    const finding = validateWatchlistCopilotAlertCode(draft.code);
+    return finding ? fail(finding) : offerDraft('alertDraft', draft);
+  },
+  draft_simulation_portfolio_import(args) {
+    const draft =
+      normalizeToolPortfolioImportDraft(args) ??
+      fail('Portfolio import draft arguments were not usable.');
+    return offerDraft('portfolioImportDraft', draft, { portfolioIntent: 'import_positions' });
+  },
+  remove_simulation_portfolio_positions(args) {
+    const draft =
+      normalizeToolPortfolioRemoveDraft(args) ??
+      fail('Portfolio removal draft arguments were not usable.');
+    return offerDraft('portfolioRemoveDraft', draft, { portfolioIntent: 'remove_positions' });
+  },
+  set_simulation_cash(args) {
+    const draft =
+      normalizeToolPortfolioCashDraft(args) ?? fail('Cash draft arguments were not usable.');
+    return offerDraft('portfolioCashDraft', draft, { portfolioIntent: 'set_cash' });
+  },
+  render_chart(args, { context }) {
+    const request =
+      normalizeWatchlistCopilotChartRequest(args, context) ??
+      fail('Chart request is missing a symbol.');
+    const artifact = { type: 'chartRequest', request };
+    return { status: 'ready', artifact, fields: { chartRequest: request } };
+  },
+  create_strategy_draft: failWithoutLab,
+  deploy_strategy: failWithoutLab,
+  undeploy_strategy: failWithoutLab,
+};
+
+/** Runs the calls in order, without yielding. A call that fails doesn't stop the next. */
+export function dispatchWatchlistCopilotToolCalls({
+  toolCalls,
+  ...turn
+}: Turn & { toolCalls: KnownToolCall[] }): CopilotToolDispatchResult {
+  const result: CopilotToolDispatchResult = {
+    toolResults: [],
+    portfolioIntent: 'question',
+    portfolioImportDraft: null,
+    portfolioRemoveDraft: null,
+    portfolioCashDraft: null,
+    alertDraft: null,
+    chartRequest: null,
+    strategyLabResult: null,
+  };
+  for (const { id: toolCallId, name, arguments: args } of toolCalls) {
+    try {
+      const { fields, ...outcome } = tools[name](args, turn);
+      Object.assign(result, fields);
+      result.toolResults.push({ toolCallId, name, ...outcome });
+    } catch (cause) {
+      const error = errorMessage(cause, 'Tool execution failed.');
+      result.toolResults.push({ toolCallId, name, status: 'failed', artifact: null, error });
+    }
+  }
+  return result;
+}

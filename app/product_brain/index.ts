@@ -1,0 +1,2 @@
+export { buildProductBrainContext } from './build-context';
+export type { ProductIntent } from './intents';

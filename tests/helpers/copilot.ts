@@ -1,0 +1,85 @@
+/** A client of the copilot's two streams, and an agent that does exactly what a test says. */
+import path from 'node:path';
+import {
+  WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN as BEGIN,
+  WATCHLIST_COPILOT_TOOL_CALLS_JSON_END as END,
+} from '../../app/copilot/turns/stream-markers';
+import type { CopilotStreamEvent } from '../../app/shared/copilot-messages';
+
+export const scriptedClaudeEnv = {
+  QELT_CLAUDE_CODE_CLI: path.join(import.meta.dirname, 'scripted-claude.js'),
+};
+
+type Step =
+  /** `$PID` and `$NOW` stand for the agent's process id and its clock in ms. */
+  | { say: string }
+  /** Calls a route under `/api`, as an agent's shell would. */
+  | { post: string; body: object }
+  | { pauseMs: number }
+  | { untilFile: string };
+
+/** The request that makes the scripted agent take these steps. */
+export const script = (...steps: Step[]) => ({
+  provider: 'claude',
+  message: `SCRIPT ${JSON.stringify(steps)}`,
+});
+
+export const toolBlock = (name: string, args: object) =>
+  `${BEGIN}${JSON.stringify({ toolCalls: [{ name, arguments: args }] })}${END}`;
+
+/** A watchlist of so many symbols, AAPL first and selected, with a full chart. */
+export function makeContext(symbolCount = 3) {
+  const symbols = ['AAPL', 'NVDA', ...Array.from({ length: symbolCount - 2 }, (_, n) => `S${n}`)];
+  const bars = Array.from({ length: 160 }, (_, minute) => ({
+    date: new Date(Date.UTC(2026, 2, 2, 15, minute)).toISOString(),
+    ...{ open: 187.1, high: 187.45, low: 186.92, close: 187.2, volume: 12_000 + minute },
+  }));
+  return {
+    selectedSymbol: 'AAPL',
+    chart: { barSize: '1 min', visibleBars: bars, recentBars: bars.slice(-120) },
+    watchlist: symbols.map((symbol) => ({
+      symbol,
+      ...{ lastPrice: 187.2, previousClose: 190, change: -2.8, changePercent: -1.47 },
+      ...{ volume: 31_000_000, lastUpdate: bars[0]?.date, status: 'streaming' },
+    })),
+    portfolio: { broker: 'simulation', netLiquidation: 100_000, dailyPnL: -28 },
+    positions: [{ symbol: 'AAPL', quantity: 10, averageCost: 180, marketValue: 1872 }],
+    news: { items: [{ title: 'A stale story' }] },
+  };
+}
+
+interface AskOptions<Event> {
+  route?: 'messages-stream' | 'analyze-stock';
+  onEvent?: (event: Event) => void;
+  signal?: AbortSignal;
+}
+
+/** Reads a stream to its end. `text` is what the user saw, `last` the final event. */
+export async function askCopilot<Event extends { type: string } = CopilotStreamEvent>(
+  serverUrl: string,
+  body: object,
+  { route = 'messages-stream', onEvent, signal }: AskOptions<Event> = {},
+) {
+  const reply = await fetch(`${serverUrl}/api/watchlist-copilot/${route}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ context: makeContext(), ...body }),
+    signal,
+  });
+  if (!reply.ok || !reply.body) throw new Error(`${reply.status} ${await reply.text()}`);
+  const events: Event[] = [];
+  let rest = '';
+  for await (const chunk of reply.body.pipeThrough(new TextDecoderStream())) {
+    const lines = (rest + chunk).split('\n\n');
+    rest = lines.pop() ?? '';
+    for (const line of lines) {
+      const event = JSON.parse(line.replace(/^data: /, '')) as Event;
+      events.push(event);
+      onEvent?.(event);
+    }
+  }
+  const pieces = (events as { type: string; content?: string }[])
+    .filter(({ type }) => type === 'assistant_delta')
+    .map(({ content }) => content);
+  return { events, pieces, text: pieces.join(''), last: events.at(-1) };
+}

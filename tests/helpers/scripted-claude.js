@@ -1,0 +1,28 @@
+#!/usr/bin/env node
+/** Plays Claude Code for one turn, by the steps in the user's message. See `script` in copilot.ts. */
+import { existsSync } from 'node:fs';
+import { text as readAll } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
+
+const prompt = await readAll(process.stdin);
+const steps = JSON.parse(/^User question:\nSCRIPT (.*)$/m.exec(prompt)[1]);
+const apiBaseUrl = /POST (\S+)\/python-strategies\//.exec(prompt)[1];
+let answer = '';
+
+for (const { say, post, body, pauseMs, untilFile } of steps) {
+  if (say) {
+    const text = say.replace('$PID', process.pid).replace('$NOW', Date.now());
+    answer += text;
+    const event = { type: 'content_block_delta', delta: { type: 'text_delta', text } };
+    console.log(JSON.stringify({ type: 'stream_event', event }));
+  }
+  if (post) {
+    const headers = { 'Content-Type': 'application/json' };
+    const request = { method: 'POST', headers, body: JSON.stringify(body) };
+    const reply = await globalThis.fetch(`${apiBaseUrl}${post}`, request);
+    if (!reply.ok) throw new Error(await reply.text());
+  }
+  if (pauseMs) await wait(pauseMs);
+  while (untilFile && !existsSync(untilFile)) await wait(20);
+}
+console.log(JSON.stringify({ type: 'result', result: answer }));
