@@ -1,11 +1,11 @@
 import path from 'node:path';
 
-/** Compiled files lie below `dist`, this source file in `platform`; both stand in the app folder. */
+/** Compiled files are in `dist` and this source file in `platform`; both are in the app folder. */
 const ownFolders = ['dist', 'platform'];
 
 /**
- * The folder of the server, its helpers and the page build: `app/` in a checkout, the app archive
- * when packaged, wherever the running file lies below it.
+ * Returns the folder of the server, its helpers and the page build: `app/` in a checkout, the app
+ * archive when packaged.
  */
 export function findAppRoot(startFolder: string = import.meta.dirname): string {
   let folder = startFolder;

@@ -1,10 +1,10 @@
-/** Starts and ends every process of the app. */
+/** Spawns and kills all child processes of the app. */
 import { spawn, spawnSync, type ChildProcess, type SpawnOptions } from 'node:child_process';
 import { buildCmdArguments, runsThroughCmd, windowsProgram } from './windows-command-line';
 
-/** How long a process may take to end when asked, before it is forced. */
+/** The grace period between asking a process to terminate and killing it. */
 export const FORCED_END_MS = 2_000;
-/** How long what a process left behind may go on after its exit. */
+/** How long a process's descendants may keep running after it exits. */
 const LEFTOVER_MS = 250;
 /** How long after its exit output may still come, when something else holds its pipes open. */
 export const LAST_OUTPUT_MS = 500;
@@ -13,13 +13,13 @@ const isWindows = process.platform === 'win32';
 
 export interface StartOptions extends Pick<SpawnOptions, 'cwd' | 'env' | 'stdio'> {
   /**
-   * For browsers, terminals and what launches them: the process may outlive the app, and what it
-   * started outlives it. Otherwise all of it ends with the process, and at the latest with the app.
+   * For browsers, terminals and their launchers: the process and its descendants may outlive the
+   * app. Otherwise descendants are killed with the process, and at the latest with the app.
    */
   independent?: boolean;
 }
 
-/** The processes that end with the app, each until nothing is left of what it started. */
+/** The processes to kill at exit, each tracked until all its descendants are gone. */
 const owned = new Set<ChildProcess>();
 
 /**
@@ -43,7 +43,7 @@ export function startProcess(
       detached: !isWindows,
     },
   );
-  // A process may end before it has read its input; its exit tells what there is to tell.
+  // A process may exit before reading its input; its exit status reports any failure.
   child.stdin?.on('error', () => {});
   if (!independent && child.pid !== undefined) own(child);
   return child;
@@ -60,7 +60,9 @@ function own(child: ChildProcess): void {
   });
 }
 
-/** Settles when the process has ended and its output is read. Fails when it could not be started. */
+/**
+ * Resolves when the process has exited and its output is read. Rejects if it couldn't be spawned.
+ */
 export function whenEnded(child: ChildProcess): Promise<void> {
   return new Promise((resolve, reject) => {
     child.on('error', (error) => {
@@ -74,7 +76,7 @@ export function whenEnded(child: ChildProcess): Promise<void> {
   });
 }
 
-/** Ends a process and all that it started: asked first, forced after `FORCED_END_MS`. */
+/** Terminates a process tree, and kills it after `FORCED_END_MS`. */
 export function endProcess(child: ChildProcess): void {
   if (!signalTree(child, 'SIGTERM')) {
     owned.delete(child);
@@ -86,7 +88,9 @@ export function endProcess(child: ChildProcess): void {
   }, FORCED_END_MS).unref();
 }
 
-/** Ends all processes but the independent ones. What doesn't heed it is forced, latest at our exit. */
+/**
+ * Terminates all but the independent processes. Survivors are killed, at the latest when we exit.
+ */
 export function endAllProcesses(): void {
   for (const child of owned) endProcess(child);
 }

@@ -50,7 +50,7 @@ export function formatEnvValue(value: string): string {
   return `"${escaped}"`;
 }
 
-/** Gives a variable that is unset or empty the value of a file. */
+/** Copies a file's values into the variables that are unset or empty. */
 export function fillUnsetVariables(
   env: NodeJS.ProcessEnv,
   values: Readonly<Record<string, string>>,

@@ -1,6 +1,6 @@
 import type { Response } from 'express';
 
-/** A reply that stays open and tells its reader one event after the other. */
+/** A response that stays open and streams events. */
 export interface EventStream {
   /** Sends a value as JSON, under a name when the reader listens for names. */
   send(data: unknown, name?: string): void;

@@ -44,12 +44,12 @@ export async function readTextFile(file: string): Promise<string | null> {
   }
 }
 
-/** What the file holds, or undefined when there is none. Fails with a `DamagedFileError`. */
+/** Returns the parsed file, or undefined when it is missing. Rejects with a `DamagedFileError`. */
 export async function readJsonFile(file: string): Promise<unknown> {
   return parseJson(file, await readTextFile(file));
 }
 
-/** Writes the whole file anew, and its folder when that is missing. */
+/** Replaces the file atomically, creating its folder if needed. */
 export function replaceFileSync(
   file: string,
   content: string | Uint8Array,
@@ -66,7 +66,7 @@ export function replaceFileSync(
   }
 }
 
-/** Writes the whole file anew, and its folder when that is missing, after all earlier changes. */
+/** Replaces the file atomically, after all queued changes, creating its folder if needed. */
 export function replaceFile(
   file: string,
   content: string | Uint8Array,
@@ -98,8 +98,8 @@ export function updateFile(
 }
 
 /**
- * Adds a line to the end of the file, without writing the rest again. `makeLine` gets what the file
- * holds, or null when there is none. After a line that was cut off the new one begins on its own.
+ * Appends a line without rewriting the file. `makeLine` receives the current content, or null for a
+ * missing file. After a truncated last line, the new one starts on a line of its own.
  */
 export function appendLine(file: string, makeLine: (text: string | null) => string): Promise<void> {
   return runAlone(file, async () => {
@@ -110,7 +110,9 @@ export function appendLine(file: string, makeLine: (text: string | null) => stri
   });
 }
 
-/** `updateFile` for JSON: `change` gets undefined when there is no file, and answers the new value. */
+/**
+ * `updateFile` for JSON: `change` receives undefined for a missing file, and returns the new value.
+ */
 export async function updateJsonFile<Value>(
   file: string,
   change: (value: unknown) => Value | Promise<Value>,

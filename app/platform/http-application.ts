@@ -10,7 +10,7 @@ export interface HttpApplication {
   httpServer: Server;
 }
 
-/** An Express application that answers only requests made to the loopback host by its name. */
+/** Creates an Express application that accepts only requests with a loopback `Host` header. */
 export function createHttpApplication(): HttpApplication {
   const application = express();
   application.disable('x-powered-by');

@@ -19,13 +19,13 @@ export interface LineProcessOptions extends Pick<StartOptions, 'cwd' | 'env'> {
 export interface LineProcess {
   /** False at once when the command could not be started, and as soon as the process has ended. */
   readonly isRunning: boolean;
-  /** Writes a value as one line of JSON. Fails when the process takes no more input. */
+  /** Writes a value as one line of JSON. Throws when the process accepts no more input. */
   send(value: unknown): void;
-  /** Ends the process and all that it started; `onExit` follows. */
+  /** Terminates the process tree; `onExit` follows. */
   stop(): void;
 }
 
-/** Starts a long-lived helper that is spoken to, and answers, in lines of JSON. */
+/** Starts a long-lived helper that communicates in JSON lines. */
 export function startLineProcess(
   command: string,
   args: readonly string[],

@@ -1,10 +1,10 @@
 export interface LineSplitter {
   push(text: string): void;
-  /** Hands on what stands after the last line feed, if anything. */
+  /** Emits any text after the last line feed. */
   flush(): void;
 }
 
-/** Cuts text that arrives in pieces into lines, trimmed and without the blank ones. */
+/** Splits chunked text into trimmed lines, skipping blank ones. */
 export function createLineSplitter(onLine: (line: string) => void): LineSplitter {
   // Pieces are joined once a line is whole: a long one comes in hundreds of them.
   let pieces: string[] = [];

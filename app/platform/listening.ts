@@ -7,7 +7,7 @@ export class PortTakenError extends AppError {
   override name = 'PortTakenError';
 }
 
-/** Lets a server listen, for this computer alone. Answers the port: a free one for 0. */
+/** Listens on the loopback address only. Returns the port; 0 picks a free one. */
 export async function listenOnLoopback(server: Server, port: number): Promise<number> {
   await new Promise<void>((resolve, reject) => {
     const onError = (error: NodeJS.ErrnoException): void => {
@@ -31,7 +31,7 @@ export async function closeNow(server: HttpServer): Promise<void> {
   });
 }
 
-/** Whether nothing listens there now. Fails for what can't be a port. */
+/** Whether nothing listens on the port. Rejects for an invalid port. */
 export async function isPortFree(port: number): Promise<boolean> {
   const server = createServer();
   try {

@@ -49,10 +49,7 @@ async function* inParts(texts: Iterable<string>): AsyncGenerator<string> {
   yield part;
 }
 
-/**
- * Answers a record as JSON, a part at a time: a hundred thousand items at once would hold up the
- * live prices.
- */
+/** Sends a record as JSON in chunks: serializing 100,000 items at once would block live prices. */
 export async function sendLongJson(reply: Response, record: object): Promise<void> {
   reply.type('json');
   try {

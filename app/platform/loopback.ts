@@ -1,6 +1,6 @@
 /**
- * True when a `Host` header names this computer. A web site can point its own name at the loopback
- * address: its pages then reach the server as if it were theirs, and only this header tells.
+ * True when a `Host` header names this computer. Guards against DNS rebinding, where a web site
+ * points its own name at the loopback address and only this header gives it away.
  */
 export function namesLoopbackHost(host: string | undefined): boolean {
   return /^(127\.0\.0\.1|localhost)(:\d+)?$/i.test(host ?? '');

@@ -9,17 +9,17 @@ import {
 } from './child-process';
 import { MAX_TIMER_MS } from './max-timer';
 
-/** In characters. A text can't grow beyond some 536 million. */
+/** In characters. A string can't grow beyond some 536 million. */
 const MAX_OUTPUT = 100_000_000;
 
 export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env'> {
-  /** When it passes, the process ends with all that it started. */
+  /** On timeout, the process tree is killed. */
   timeoutMs: number;
   /** Written to the standard input, which is closed then. Without it the process has none. */
   input?: string | undefined;
-  /** Ends the process too; the run then fails with the signal's reason. */
+  /** Kills the process too; the run then rejects with the signal's reason. */
   signal?: AbortSignal | undefined;
-  /** Output as it comes, in pieces that end anywhere. */
+  /** Receives output as it arrives, in chunks that may end mid-line. */
   onOutput?: (text: string) => void;
   onErrorOutput?: (text: string) => void;
   /** Characters kept of each output stream; what comes after them is dropped. */
@@ -38,8 +38,8 @@ export interface RunResult {
 }
 
 /**
- * Runs a process to its end. Fails when it can't be started (`code` is `ENOENT` for a missing
- * command) or is aborted. A time-out and any exit code are results, for the caller to judge.
+ * Runs a process until it exits. Rejects when it can't be spawned (`code` is `ENOENT` for a missing
+ * command) or is aborted. A timeout and any exit code are results, for the caller to judge.
  */
 export async function runToCompletion(
   command: string,
@@ -53,7 +53,7 @@ export async function runToCompletion(
     env,
     stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
   });
-  /** Ends the run before its time: the caller's signal, or an error in what it does with output. */
+  /** Aborts the run, on the caller's signal or on an error in an output callback. */
   const failure = new AbortController();
   const fail = (reason: unknown): void => failure.abort(reason);
   const stdout = collect(child.stdout, maxOutput, options.onOutput, fail);
@@ -67,7 +67,7 @@ export async function runToCompletion(
   const stopped = new Promise<void>((resolve) => {
     const stop = (): void => {
       endProcess(child);
-      // A process that can't even be forced to end must not hold its caller.
+      // A process that survives being killed must not block its caller.
       setTimeout(resolve, FORCED_END_MS + LAST_OUTPUT_MS).unref();
     };
     failure.signal.addEventListener('abort', stop);

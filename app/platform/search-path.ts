@@ -5,7 +5,7 @@ import path from 'node:path';
 
 const windows = path.win32;
 
-/** What the look-ups read of the computer. Tests give another one. */
+/** What the lookups read from the system. Tests inject their own. */
 export interface Machine {
   platform: NodeJS.Platform;
   env: NodeJS.ProcessEnv;
@@ -138,8 +138,8 @@ export function buildDesktopPath(machine: Machine = thisMachine): string {
 }
 
 /**
- * Widens the `PATH` of the environment itself: an app that is started by a click gets a short one.
- * The folders of Python and Antigravity are left to the look-ups that want them.
+ * Extends the environment's `PATH`: an app launched from the desktop gets a short one. The folders
+ * of Python and Antigravity are left to their own lookups.
  */
 export function extendSearchPath(machine: Machine = thisMachine): void {
   const folders =
@@ -150,8 +150,8 @@ export function extendSearchPath(machine: Machine = thisMachine): void {
 }
 
 /**
- * The file names under which a command may lie. Windows leaves out the ending; a file without one
- * comes last there, as it is often the same command for another shell, which Windows can't start.
+ * Returns the possible file names of a command. On Windows, a name without an extension comes last:
+ * it is often a script for another shell, which Windows can't run.
  */
 function commandNameCandidates(command: string, { platform, env }: Machine): string[] {
   if (platform !== 'win32' || windows.extname(command)) return [command];

@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module';
 import { AppError, errorMessage } from '../shared/errors';
 
-/** Small secrets by name. Every operation fails, rather than pretend, when the store refuses it. */
+/** Small secrets by name. Every operation rejects when the store refuses it. */
 export interface SecretStore {
   /** Null when no secret of that name is held. */
   get(name: string): string | null;

@@ -1,4 +1,4 @@
-/** Texts on their way to an agent tool, and what comes back from it. */
+/** Text helpers for agent prompts and responses. */
 import type { AiProviderId } from './ai-providers';
 import { normalizeSymbol } from './symbols';
 import { isRecord, readText } from './value-readers';
@@ -13,7 +13,7 @@ export function removeTerminalColors(value: unknown): string {
 /** Left free for the note that something was cut off. */
 const CLIP_NOTE_LENGTH = 120;
 
-/** Cuts a long text and says so at its end. Never longer than a limit above 120 characters. */
+/** Truncates long text and appends a notice. The result fits any limit above 120 characters. */
 export function clipText(value: unknown, maxLength: number): string {
   const text = readText(value);
   if (text.length <= maxLength) return text;
@@ -50,7 +50,7 @@ export function readTicker(value: unknown, fallback: unknown = ''): string {
   return normalizeSymbol(value || fallback).slice(0, MAX_TICKER);
 }
 
-/** Codex answers where no other tool is named. */
+/** Defaults to Codex. */
 export function readAiProviderId(value: unknown): AiProviderId {
   const id = readText(value).trim().toLowerCase();
   return id === 'claude' || id === 'gemini' ? id : 'codex';

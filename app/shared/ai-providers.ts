@@ -2,7 +2,7 @@
 export type AiProviderId = 'codex' | 'claude' | 'gemini';
 
 export interface AiReasoningLevel {
-  /** The word that the tool understands. */
+  /** The value passed to the tool. */
   value: string;
   label: string;
   description?: string;

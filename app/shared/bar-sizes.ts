@@ -28,7 +28,7 @@ export function barSizeToSeconds(barSize: unknown): number | null {
   return Math.max(1, Math.floor(seconds + 1e-6));
 }
 
-/** The one way to write a bar size. Text that isn't one comes back unchanged. */
+/** Returns the canonical spelling of a bar size. Other text is returned unchanged. */
 export function normalizeBarSize(barSize: unknown): string {
   const seconds = barSizeToSeconds(barSize);
   if (seconds === null) return readText(barSize) || '1 min';

@@ -1,4 +1,4 @@
-/** Where live bars begin: where those of the past do, so that one series goes on with the other. */
+/** Aligns the start of live bars with historical ones, so that one series continues the other. */
 import { addDays, toCalendarDate } from './calendar-dates';
 import { etDateOf, etToInstant } from './market-time';
 import { isCryptoPair } from './symbols';
@@ -15,12 +15,12 @@ const DAYS_BEFORE_1970 = 719_162;
  */
 export function findBarStart(instant: number, barSeconds: number, symbol: string): number | null {
   const lengthMs = barSeconds * 1000;
-  // All that bars are counted from lies at full and half hours.
+  // All session boundaries fall on full or half hours.
   if (HALF_HOUR_MS % lengthMs === 0) return instant - (instant % lengthMs);
   if (lengthMs >= DAY_MS) return findDayBarStart(instant, Math.floor(lengthMs / DAY_MS), symbol);
 
   const date = etDateOf(instant)!;
-  // Each part of the trading day is counted anew, so that no bar mixes two of them.
+  // Counting restarts in each session, so that no bar spans two.
   const parts = isCryptoPair(symbol) ? ['00:00'] : ['00:00', '04:00', '09:30', closeOf(date)];
   const from = parts.map((time) => etToInstant(date, time)!).findLast((start) => start <= instant)!;
   return instant - ((instant - from) % lengthMs);

@@ -1,6 +1,6 @@
 export type BrokerId = 'ib' | 'alpaca' | 'simulation';
 
-/** Whose answer it is; stamped on every reply of a broker. */
+/** Identifies the broker; included in every broker reply. */
 export interface BrokerMeta {
   broker: BrokerId;
   brokerLabel: string;
@@ -199,13 +199,13 @@ export interface BrokerSubmitResult extends BrokerMeta {
    * exit was refused when the entry had traded already.
    */
   warnings?: string[];
-  /** Alpaca's own answer. */
+  /** Alpaca's raw response. */
   rawOrder?: unknown;
   /** Simulation only. */
   epochId?: string;
 }
 
-/** The answer to a cancel or a change. */
+/** The reply to a cancel or modify request. */
 export interface BrokerActionResult extends Partial<BrokerMeta> {
   success: boolean;
   message?: string;

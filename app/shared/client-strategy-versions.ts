@@ -7,8 +7,8 @@ export function versionOf({ version }: ClientStrategyDocument): number {
 }
 
 /**
- * Whether a strategy that arrives replaces the one that is held: the later change wins. Where the
- * times don't tell, the higher version does.
+ * Whether an incoming strategy replaces the stored one: the later update wins, or the higher
+ * version when the times don't decide.
  */
 export function shouldUseIncomingStrategy(
   incoming: ClientStrategyDocument,
@@ -23,7 +23,7 @@ export function shouldUseIncomingStrategy(
   return versionOf(incoming) > versionOf(held);
 }
 
-/** Newest change first; at the end those whose time nobody knows. */
+/** Most recently updated first; those without a time come last. */
 export function sortStrategiesByUpdatedAt(
   strategies: readonly ClientStrategyDocument[],
 ): ClientStrategyDocument[] {

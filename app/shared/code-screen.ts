@@ -31,7 +31,7 @@ const forbidden: [pattern: RegExp, what: string, onlyIn?: CodeKind][] = [
   [/\bglobalThis\b/i, 'globalThis access is', 'alert'],
   [/\b(?:set|clear)(?:Timeout|Interval)\s*\(/, 'Timers are', 'alert'],
   [/\beval\s*\(/i, 'eval() is'],
-  // In lower case the word begins every function.
+  // Case-sensitive, since `function` is an ordinary keyword.
   [/\bFunction\s*\(/, 'Dynamic Function() creation is'],
 ];
 
@@ -46,7 +46,7 @@ export function findForbiddenCode(code: string, kind: CodeKind): string | null {
 
 const blank = (text: string) => text.replace(/[^\n]/g, ' ');
 
-// Unfinished ones go on to the end of the text.
+// Unterminated ones extend to the end of the text.
 const stringOrComment =
   /'(?:[^'\\]|\\[^])*'?|"(?:[^"\\]|\\[^])*"?|\/\/[^\n]*|\/\*[^]*?(?:\*\/|$)|[`{}]/g;
 const templateText = /(?:[^`\\$]|\\[^]|\$(?!\{))*(?:`|\$\{|$)/y;

@@ -108,7 +108,7 @@ export interface CopilotAnswer {
   provider: AiProviderId;
 }
 
-/** What a long answer tells while it comes into being. */
+/** The progress events of a streamed answer. */
 export type AnswerProgressEvent =
   | { type: 'status'; content: string; source?: 'provider_progress' }
   | { type: 'assistant_delta'; content: string };

@@ -1,11 +1,11 @@
 import { readText } from './value-readers';
 
-/** Stands for all dates where one can be chosen. */
+/** The date filter that selects all dates. */
 export const ALL_DATES = 'ALL';
 
 /**
- * Reads a date as people and programs write it: 2024-03-01, 2024/03/01, 20240301, also at the head
- * of a longer text. Answers YYYY-MM-DD, `ALL_DATES`, or null for no date. The day may not exist.
+ * Parses 2024-03-01, 2024/03/01 or 20240301, also at the start of a longer text. Returns
+ * YYYY-MM-DD, `ALL_DATES`, or null. Doesn't check that the day exists.
  */
 export function normalizeDateInput(value: unknown): string | null {
   const text = readText(value).trim();

@@ -1,4 +1,4 @@
-/** What the page may ask of the desktop process, and what it is told. */
+/** The calls and events between the page and the desktop process. */
 
 export interface GoogleSignInOptions {
   /** The OAuth client id of the page build. */
@@ -78,7 +78,7 @@ export interface IdleControllerState {
   lastWakeAt: string | null;
 }
 
-/** Channels on which the page asks: the arguments and the answer. */
+/** Channels that the page invokes, with their arguments and results. */
 export interface BridgeInvocations {
   'auth:google-sign-in': (options: GoogleSignInOptions) => GoogleSignInCredential;
   'shell:open-external': (url: string) => true;
@@ -94,7 +94,7 @@ export interface BridgeInvocations {
   'idle:get-state': () => IdleControllerState;
 }
 
-/** Channels on which the desktop process tells the page something. */
+/** Channels on which the desktop process emits events to the page. */
 export interface BridgePushes {
   'updater:update-ready': PendingUpdate;
   'updater:download-progress': UpdateDownloadProgress;
@@ -107,7 +107,7 @@ type Invoke<Channel extends keyof BridgeInvocations> = (
   ...args: Parameters<BridgeInvocations[Channel]>
 ) => Promise<ReturnType<BridgeInvocations[Channel]>>;
 
-/** Answers the function that ends the subscription. */
+/** Returns the unsubscribe function. */
 type Subscribe<Channel extends keyof BridgePushes> = (
   callback: (payload: BridgePushes[Channel]) => void,
 ) => () => void;

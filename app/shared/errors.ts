@@ -49,7 +49,7 @@ export class UnansweredError extends AppError {
   override name = 'UnansweredError';
 }
 
-/** The text of anything that was thrown, or the fallback when it has none. */
+/** Returns the message of any thrown value, or the fallback when it has none. */
 export function errorMessage(error: unknown, fallback: string): string {
   if (typeof error === 'string') return error || fallback;
   if (typeof error !== 'object' || error === null || !('message' in error)) return fallback;

@@ -24,7 +24,7 @@ export interface PageToServerEvents {
 }
 
 export interface ServerToPageEvents {
-  /** Once, as soon as a connection stands. */
+  /** Emitted once on each connection. */
   'test-connection': (greeting: { message: string }) => void;
 
   // To the subscribers of the symbol and bar size.

@@ -62,7 +62,7 @@ export interface HistoricalBarsCoverage {
   daysReturned: number;
 }
 
-/** What a provider answers, before the router adds who it was. */
+/** A provider's response, before the router adds the provider's id. */
 export interface ProviderBarsPayload {
   success: boolean;
   request: Record<string, unknown>;

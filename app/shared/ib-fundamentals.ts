@@ -2,7 +2,7 @@ type Figure = number | null | undefined;
 
 /** Valuation ratios and analyst opinions. Prices are in dollars a share. */
 export interface IbFundamentalsRecord {
-  /** False also in an answer, when the source had nothing. */
+  /** False, even with an OK status, when the source had no data. */
   success: boolean;
   error?: string;
   notes?: string[];

@@ -1,7 +1,7 @@
 import type { MarketBar, MarketTick } from './market-bars';
 import type { MarketDataProviderId, MarketDataSource } from './market-data-providers';
 
-/** Asks for, or gives up, the live bars of one symbol in one bar size. */
+/** Subscribes to, or unsubscribes from, the live bars of one symbol and bar size. */
 export interface LiveBarsRequest {
   symbol: string;
   barSize: string;

@@ -8,9 +8,9 @@ export interface LocalCloud {
   firebaseOptions: { apiKey: string; authDomain: string; projectId: string; appId: string };
   /** The desktop sign-in names it. */
   googleClientId: string;
-  /** A POST answers a Google credential, `{ idToken, accessToken }`, for a page in a browser. */
+  /** A POST returns a Google credential, `{ idToken, accessToken }`, for a page in a browser. */
   googleCredentialUrl: string;
-  /** What a new user's watchlist begins with, where it shows more than the usual three. */
+  /** A new user's watchlist, in place of the default three symbols. */
   firstWatchlist?: string[] | undefined;
   /** The page begins at the sign-in, unless its address asks for the first-run wizard. */
   skipsOnboarding?: boolean | undefined;

@@ -1,7 +1,7 @@
 interface QuoteFigures {
   change?: number;
   changePercent?: number;
-  /** As the data provider words it. */
+  /** In the data provider's own format. */
   marketHours?: unknown;
   afterHoursChange?: number;
   afterHoursChangePercent?: number;

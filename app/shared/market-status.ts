@@ -15,6 +15,6 @@ export interface MarketStatusReply {
   reason: string | null;
   earlyClose: boolean;
   warning?: string;
-  /** Answered before on this day. */
+  /** Served from today's cache. */
   cached: boolean;
 }

@@ -121,7 +121,7 @@ export function etToInstant(date: string, time = '00:00'): number | null {
   const seconds = parseClock(time);
   if (midnight === null || seconds === null) return null;
   const wallClock = midnight + seconds * SECOND_MS;
-  // Read as UTC, the wall clock lies a few hours early: it has the offset of before a change.
+  // Read as UTC, the wall clock is a few hours early, so this is the offset before a DST change.
   const before = wallClock - offsetAt(wallClock);
   const after = wallClock - offsetAt(before);
   return offsetAt(after) === offsetAt(before) ? after : before;

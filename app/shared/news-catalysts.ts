@@ -6,7 +6,7 @@ export interface NewsCatalystRequest {
   /** 1 to 10. */
   maxItems?: number;
   forceRefresh?: boolean;
-  /** Answers what is known, without new research. */
+  /** Returns cached results only, without new research. */
   cacheOnly?: boolean;
 }
 

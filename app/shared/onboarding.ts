@@ -31,7 +31,7 @@ export interface AgentInstallReply extends SuccessReply {
 }
 
 interface ConnectionTestReply {
-  /** False also in an answer, when the broker refused. */
+  /** False, even with an OK status, when the broker refused. */
   success: boolean;
   status: 'ok' | 'hard_fail';
   latencyMs?: number;
@@ -69,7 +69,7 @@ export interface IbTestRequest {
 }
 
 export interface IbTestReply extends ConnectionTestReply {
-  /** The one that answered. */
+  /** The port that responded. */
   port?: number;
   attemptedPorts: number[];
   /** What was found, in a line. */

@@ -130,7 +130,7 @@ export interface StrategySignalReply {
 
 /** One evaluation on the latest closed bar. */
 export interface RunOnceReply {
-  /** False also in an answer, when the strategy failed. */
+  /** False, even with an OK status, when the strategy failed. */
   success: boolean;
   strategyId: string;
   evaluated?: true;

@@ -27,8 +27,8 @@ const redactions: [found: RegExp, replacement: string][] = [
 ];
 
 /**
- * The text without what is private, cut to a length only afterwards, so that nothing half cut
- * slips through. A cut text ends with `ending`, which counts.
+ * Redacts private data, and truncates only afterwards so that no partial secret slips through.
+ * Truncated text ends with `ending`, which counts toward the length.
  */
 export function redactText(text: string, maximumLength: number, ending = ''): string {
   let redacted = text;

@@ -125,7 +125,7 @@ export interface ResearchCacheInfo {
   updatedAt: string | null;
 }
 
-/** The reply of GET `/api/research/:symbol/snapshot`. What couldn't be had is told in `warnings`. */
+/** The reply of GET `/api/research/:symbol/snapshot`. Missing data is reported in `warnings`. */
 export interface ResearchSnapshot {
   success: true;
   symbol: string;

@@ -30,8 +30,8 @@ export function resolveRunScopeSymbols(
 }
 
 /**
- * Tells of a symbol whose figures are there whether the strategy runs on it. While nothing is
- * selected, or the watchlist is empty, the strategies that follow them run on every symbol.
+ * Returns a test for whether the strategy runs on a symbol that has data. With no selection, or an
+ * empty watchlist, the strategies that follow them run on every symbol.
  */
 export function createRunScopeTest(
   strategy: ScopedStrategy,

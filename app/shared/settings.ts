@@ -7,7 +7,7 @@ export interface SettingDefinition {
   label: string;
   description: string;
   type: SettingType;
-  /** The allowed values of a select; the empty one leaves the choice to whoever reads it. */
+  /** The allowed values of a select; the empty one means the default. */
   options?: readonly string[];
   /** What a select shows for each option that isn't empty. */
   valueLabels?: Readonly<Record<string, string>>;
@@ -45,7 +45,7 @@ export interface SettingsSaveReply {
   restartRequired: true;
 }
 
-/** Stands for a held secret in replies; sent back, it keeps the secret. */
+/** Masks a stored secret in replies; sent back, it leaves the secret unchanged. */
 export const SECRET_VALUE_MASK = '•'.repeat(8);
 
 /** The market-news accounts on X that are followed when the user chose none. */

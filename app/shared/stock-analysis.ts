@@ -90,7 +90,7 @@ export type StockAnalysisStreamEvent =
       message: string;
       /** Such as `rate_limited`. */
       code?: string;
-      /** ISO 8601: when the provider answers again. */
+      /** ISO 8601: when the provider can be retried. */
       retryAt?: string;
       provider?: AiProviderId;
     };

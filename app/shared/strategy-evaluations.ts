@@ -67,7 +67,7 @@ export interface StrategyConsoleEvent {
   details?: unknown;
 }
 
-/** Where one strategy stands on one symbol. */
+/** The evaluation state of one strategy on one symbol. */
 export interface ClientStrategyEvaluation {
   strategy: ClientStrategyDocument;
   context: StrategyContext;
@@ -75,7 +75,7 @@ export interface ClientStrategyEvaluation {
   report: StrategyEvaluationReport | null;
   compilationError: string | null;
   lastEvaluatedAt: string | null;
-  /** Names the moment of the last run, so it tells one match from the next. */
+  /** Identifies the last run, and so distinguishes one match from the next. */
   evaluationKey: string;
   stateKey: string;
   consoleEvents: StrategyConsoleEvent[];

@@ -1,4 +1,4 @@
-/** Readers for values from outside, whose type nobody promises. */
+/** Readers for untrusted values of unknown type. */
 
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -42,7 +42,7 @@ export function toBooleanFlag(value: unknown): boolean {
   return text !== 'false' && value !== '';
 }
 
-/** A setting that is switched on or off by one of the usual words. */
+/** Parses a boolean setting from its common spellings. */
 export function parseBooleanSetting(value: unknown, fallback: boolean): boolean {
   switch (readText(value).trim().toLowerCase()) {
     case '1':
@@ -63,8 +63,8 @@ export function parseBooleanSetting(value: unknown, fallback: boolean): boolean 
 }
 
 /**
- * The value under the first key that is there. It counts even when it makes no sense: a later key
- * doesn't stand in for it.
+ * Returns the value of the first key that is present, even if invalid: later keys are no fallback
+ * for it.
  */
 export function firstPresent(record: Record<string, unknown>, keys: readonly string[]): unknown {
   for (const key of keys) {

@@ -1,11 +1,11 @@
 /**
- * What the page build was given, under names that begin with `VITE_`. All are optional and have no
- * built-in value: the project's credentials belong to whoever builds.
+ * The page's build-time `VITE_` settings. All are optional and have no default: whoever builds
+ * supplies the project's credentials.
  */
 const given = import.meta.env as Record<string, string | undefined>;
 
 export const buildSettings = {
-  /** Where the API answers, when that isn't the page's own server. */
+  /** The API's address, when that isn't the page's own server. */
   apiAddress: given['VITE_API_ADDRESS'],
 
   firebase: {

@@ -69,7 +69,7 @@ interface AgentLogoProps {
   color?: string;
 }
 
-/** Stands beside the tool's name, so it says nothing to screen readers. */
+/** Decorative: it is shown beside the tool's name, so screen readers skip it. */
 export function AgentLogo({ agent, size = 64, color = agentBrandColors[agent] }: AgentLogoProps) {
   return (
     <svg

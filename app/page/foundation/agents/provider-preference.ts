@@ -1,7 +1,7 @@
 import type { AiProviderId } from '../../../shared/ai-providers';
 import { readStoredText, writeStoredText } from '../store';
 
-/** Which agent tool a panel asks when the user hasn't chosen one there. Stored as plain words. */
+/** The default agent tool of each panel. Stored as plain text, not JSON. */
 
 /** The tool that the user prefers everywhere. */
 const preferredKey = 'strategy_ai_authoring_provider';

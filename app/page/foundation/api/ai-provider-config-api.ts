@@ -10,7 +10,7 @@ const updateLimitMs = 300_000;
 
 /** The agent tools, their models, and the user's choice among them. */
 export const aiProviderConfigApi = {
-  /** `refresh` looks for tools and models anew. */
+  /** `refresh` detects tools and models again. */
   getProviderConfig(refresh = false): Promise<AiProviderConfigPayload> {
     return apiHttpNoAuth.get(configPath, { query: { refresh: refresh ? '1' : undefined } });
   },

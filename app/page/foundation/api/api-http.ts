@@ -3,7 +3,7 @@ import { apiOrigin } from './api-origin';
 import { createHttpClient } from './http-client';
 import { readApiToken } from './token';
 
-/** Calls the local server as the signed-in user, or as nobody when there is none. */
+/** Calls the local server, with the signed-in user's token if there is one. */
 export const apiHttp = createHttpClient({
   origin: apiOrigin,
   readToken: readApiToken,

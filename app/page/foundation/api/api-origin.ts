@@ -6,7 +6,7 @@ const apiServerPort = '5020';
 
 type PageAddress = Pick<Location, 'protocol' | 'hostname' | 'port' | 'origin'>;
 
-/** Where the API answers: at the page's own server, unless the page build names another one. */
+/** Returns the API's origin: the page's own server, unless the page build sets another. */
 export function resolveApiOrigin(page: PageAddress | null, namedByBuild = ''): string {
   const named = namedByBuild.replace(/\/+$/, '').replace(/\/api$/, '');
   if (named) return named;

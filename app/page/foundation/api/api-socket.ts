@@ -6,8 +6,8 @@ import { serverLink } from './server-link';
 export type ApiSocket = Socket<ServerToPageEvents, PageToServerEvents>;
 
 /**
- * Opens a connection for live data, which comes back by itself whenever it is lost. Whoever opens
- * it sends its subscriptions on each `connect` and disconnects it in the end.
+ * Opens a live-data socket that reconnects automatically. The caller resubscribes on each
+ * `connect`, and disconnects it when done.
  */
 export function createApiSocket(): ApiSocket {
   const socket: ApiSocket = io(apiOrigin, { forceNew: true });

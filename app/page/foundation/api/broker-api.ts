@@ -20,11 +20,11 @@ const positions: RequestTable<AccountView> = new Map();
 const dailyTrades: RequestTable<DailyTradesView> = new Map();
 
 interface ReadOptions {
-  /** Asks the server in any case, and shares the answer with nobody. */
+  /** Bypasses the cache and any shared in-flight request. */
   forceRefresh?: boolean;
 }
 
-/** A broker that can't be read answers with status 200 too. */
+/** A failed broker read also has status 200. */
 function assertRead(reply: AccountReply | DailyTradesReply): void {
   if (reply.success === false) throw new Error(reply.error || 'Broker connection is unavailable');
 }

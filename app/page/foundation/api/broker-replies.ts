@@ -6,7 +6,7 @@ import type {
   DailyTradesSnapshot,
 } from '../../../shared/broker-records';
 
-/** Who answered; null for what a failed answer leaves open. */
+/** The broker that replied; fields that a failure reply omits are null. */
 type Source = { [Field in Exclude<keyof BrokerMeta, 'paper'>]: BrokerMeta[Field] | null } & {
   paper: boolean;
 };

@@ -7,8 +7,8 @@ interface SharedRequest<Reply> {
 export type RequestTable<Reply> = Map<string, SharedRequest<Reply>>;
 
 /**
- * One request for all who ask for the same at the same moment, and for `ttlMs` after its end. A
- * failure is shared like an answer, so that many panels don't hammer a server in trouble.
+ * Shares one request among concurrent callers, and caches it for `ttlMs` after it settles. Errors
+ * are cached too, so that many panels don't hammer a server in trouble.
  */
 export function cachedRequest<Reply>(
   table: RequestTable<Reply>,

@@ -20,7 +20,7 @@ export async function fetchClientStrategies(): Promise<ClientStrategyDocument[]>
   return reply.strategies;
 }
 
-/** The log is a record beside the order: when it fails, the order goes on. */
+/** Logging is best effort: a failure doesn't stop the order. */
 export async function postStrategyExecution(record: StrategyExecutionRecord): Promise<void> {
   try {
     await apiHttp.post(executionsPath, record);

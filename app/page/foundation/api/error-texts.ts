@@ -11,7 +11,7 @@ function readMember(value: unknown, name: string): unknown {
 
 const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
-/** What a screen says of a failure: in the server's own words where it gave any. */
+/** Returns the message to show for an error, preferring the server's own. */
 export function requestErrorMessage(error: unknown, fallback: string): string {
   const told = error instanceof ApiRequestError && trimmedText(readMember(error.body, 'error'));
   return told || trimmedText(readMember(error, 'message')) || fallback;
@@ -43,7 +43,7 @@ function describeHtmlPage(page: string): string {
     : 'Server returned an HTML error page instead of an API response.';
 }
 
-/** The words for the user in the body of a failed reply, which may be JSON, a page or plain text. */
+/** Extracts the user-facing message from an error body, which may be JSON, HTML or plain text. */
 export function extractServerErrorText(body: string, fallback: string): string {
   const text = body.trim();
   if (!text) return fallback;

@@ -4,10 +4,10 @@ import type { SettledRequest } from '../telemetry';
 export interface RequestOptions {
   /** Fields without a value are left out. */
   query?: object;
-  /** Without one, a call waits until the server answers. */
+  /** No timeout by default. */
   timeoutMs?: number;
   signal?: AbortSignal;
-  /** Takes these failures as answers too. */
+  /** Treats these error statuses as success. */
   acceptsStatus?: (status: number) => boolean;
 }
 
@@ -17,7 +17,7 @@ export class ApiRequestError extends Error {
 
   constructor(
     message: string,
-    /** Null when the server didn't answer. */
+    /** Null when there was no response. */
     readonly status: number | null,
     /** Parsed when it is JSON, else its text. */
     readonly body: unknown,
@@ -48,7 +48,7 @@ function writeQuery(query: object = {}): string {
   return text && `?${text}`;
 }
 
-/** Calls answer the reply's body. Paths begin with `/api`. */
+/** Calls return the response body. Paths begin with `/api`. */
 export function createHttpClient({ origin, readToken, onSettled }: HttpClientOptions): HttpClient {
   async function exchange(
     method: string,
@@ -85,7 +85,7 @@ export function createHttpClient({ origin, readToken, onSettled }: HttpClientOpt
         answer ?? text,
       );
     }
-    // Whatever else answers on the port, its page must not pass for an empty list.
+    // An HTML page from another server on this port must not be mistaken for an empty list.
     if (answer === undefined && text) {
       throw new ApiRequestError('The server sent an answer that is not JSON', status, text);
     }

@@ -2,7 +2,7 @@ import { createLogger } from '../logger';
 
 const logger = createLogger('API');
 
-/** Leaves a line in the console when the call fails, and passes the failure on. */
+/** Logs the error when the call fails, and rethrows it. */
 export async function logged<Reply>(message: string, call: Promise<Reply>): Promise<Reply> {
   try {
     return await call;

@@ -29,7 +29,7 @@ export interface DayChartRequest extends BarsSource {
   startTime?: string;
   endTime?: string;
   forceRefresh?: boolean;
-  /** The server answers `interactive` requests first. */
+  /** The server handles `interactive` requests first. */
   priority?: 'interactive' | 'background';
 }
 
@@ -77,7 +77,7 @@ export interface PastBarsRequest extends BarsSource {
   whatToShow?: string;
 }
 
-/** Bars of past days. A refusal is an answer too: it says `success: false` and why. */
+/** Fetches historical bars. A rejected request resolves with `success: false` and the reason. */
 export function getHistoricalBarsForBacktest(
   symbol: string,
   request: PastBarsRequest,

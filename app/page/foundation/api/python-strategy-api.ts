@@ -79,7 +79,7 @@ export async function fetchStrategyPerformance(id: string): Promise<StrategyPerf
   return (await apiHttp.get<StrategyPerformanceReply>(`${pathOf(id)}/performance`)).performance;
 }
 
-/** Has an infographic of the strategy drawn, which takes minutes. */
+/** Generates an infographic of the strategy, which takes minutes. */
 export function postStrategyInfographic(id: string): Promise<PythonStrategyInfographicReply> {
   return apiHttp.post(`${pathOf(id)}/infographic`, {}, { timeoutMs: infographicTimeoutMs });
 }

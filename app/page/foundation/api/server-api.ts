@@ -7,7 +7,7 @@ import type {
 import { apiHttp } from './api-http';
 import { logged } from './logged';
 
-/** Replaces the saved settings; answers how they stand now. */
+/** Replaces the saved settings and returns the result. */
 export async function putSettings(values: SettingsSaveRequest['values']): Promise<SettingsPayload> {
   const request: SettingsSaveRequest = { values };
   return (await apiHttp.put<SettingsSaveReply>('/api/settings', request)).settings;

@@ -2,12 +2,12 @@ type TokenProvider = () => Promise<string | null>;
 
 let provider: TokenProvider | null = null;
 
-/** The sign-in lends the user's ID token to whoever calls the server. */
+/** Registers the source of the ID token that API calls send. */
 export function setApiTokenProvider(newProvider: TokenProvider): void {
   provider = newProvider;
 }
 
-/** Asked anew for each call: an expired token has been renewed by then. Null without a user. */
+/** Call it for each request, so that an expired token is refreshed. Null when signed out. */
 export async function readApiToken(): Promise<string | null> {
   return (await provider?.()) || null;
 }

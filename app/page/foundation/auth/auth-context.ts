@@ -3,15 +3,15 @@ import { createContext, use } from 'react';
 import type { FirebaseConfigStatus } from '../firebase';
 
 export interface AuthContextValue {
-  /** Null while nobody is signed in. */
+  /** Null when signed out. */
   user: User | null;
-  /** Until it is known whether somebody is still signed in. */
+  /** True until the sign-in state is known. */
   loading: boolean;
   configStatus: FirebaseConfigStatus;
-  /** Fails with a message for the user. */
+  /** Rejects with a user-readable message. */
   signInWithGoogle: () => Promise<void>;
   signOut: () => Promise<void>;
-  /** Valid for some time: ask anew for each use. Null while nobody is signed in. */
+  /** Tokens expire, so call it for each use. Null when signed out. */
   getIdToken: () => Promise<string | null>;
 }
 

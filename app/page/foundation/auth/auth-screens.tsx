@@ -1,4 +1,4 @@
-/** What stands before the workspace. The language is chosen behind it: these texts are English. */
+/** The screens shown before sign-in. English only, since the language is chosen afterwards. */
 import type { User } from 'firebase/auth';
 import { ShieldCheck } from 'lucide-react';
 import { useState, type ReactNode } from 'react';

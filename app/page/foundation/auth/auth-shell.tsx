@@ -22,8 +22,7 @@ function Mark() {
 const takeFocus = (dialog: HTMLElement | null) => dialog?.focus();
 
 /**
- * What stands before the workspace: a dialog over the whole window. Its words are English, also for
- * users who chose Hebrew behind it.
+ * The full-window dialog around the sign-in screens. English only, even if the user chose Hebrew.
  */
 export function AuthShell({ children }: { children: ReactNode }) {
   return (

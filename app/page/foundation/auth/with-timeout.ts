@@ -1,4 +1,4 @@
-/** Fails with the message after the time. The work itself goes on. */
+/** Rejects with the message after the timeout. The work itself isn't cancelled. */
 export async function withTimeout<Result>(
   work: Promise<Result>,
   timeoutMs: number,

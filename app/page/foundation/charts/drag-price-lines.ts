@@ -13,13 +13,13 @@ interface PriceLineDragging {
   /** The line is at its new price already; its title is the caller's. */
   onMove: (line: IPriceLine, price: number) => void;
   /**
-   * The line is back where it was: what it stands for hasn't changed yet. Without a price the user
-   * thought better of it and pressed Escape or left the window.
+   * Called with the line back at its old price, since the order hasn't changed yet. There is no
+   * price if the drag was cancelled by Escape or by leaving the window.
    */
   onEnd: (line: IPriceLine, price: number | null) => void;
 }
 
-/** Lets the user drag price lines up and down. Returns what ends it. */
+/** Lets the user drag price lines up and down. Returns the cleanup function. */
 export function dragPriceLines(dragging: PriceLineDragging): () => void {
   const { place, series, getLines, onMove, onEnd } = dragging;
   let dragged: { line: IPriceLine; from: number; to: number } | null = null;
@@ -74,7 +74,7 @@ export function dragPriceLines(dragging: PriceLineDragging): () => void {
 
   const listening = new AbortController();
   const { signal } = listening;
-  // Before the chart itself hears of the press.
+  // Captured before the chart handles the event.
   place.addEventListener('mousedown', press, { signal, capture: true });
   window.addEventListener('mousemove', move, { signal });
   window.addEventListener('mouseup', () => end(true), { signal });

@@ -9,8 +9,8 @@ export interface ChartCanvas {
 }
 
 /**
- * Draws over the prices with each frame of the chart, so that what is drawn moves with them. Answers
- * what asks for a frame.
+ * Paints over the series on each frame of the chart, so that drawings move with the prices. Returns
+ * a function that requests a repaint.
  */
 export function drawOnChart(series: ChartSeries, draw: (canvas: ChartCanvas) => void): () => void {
   let attached: SeriesAttachedParameter<number, SeriesType> | null = null;

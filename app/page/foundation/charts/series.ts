@@ -20,9 +20,9 @@ export type PriceChartType = 'candle' | 'mountain' | 'line';
 export type ChartSeries<Type extends SeriesType = SeriesType> = ISeriesApi<Type, number>;
 
 /**
- * Draws live data: the last point drawn so far and whatever follows it, so that the user's view
- * stays and a tick costs less than a millisecond. Answers false when that point is gone or there is
- * none yet: then everything has to be set anew.
+ * Updates the last drawn point and appends newer ones, which keeps the user's view and costs under
+ * a millisecond per tick. Returns false when that point is missing; the caller must then set all
+ * data.
  */
 export function updateFromLast<Type extends SeriesType>(
   series: ChartSeries<Type>,

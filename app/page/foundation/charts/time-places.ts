@@ -10,8 +10,8 @@ export interface TimePlaces {
 }
 
 /**
- * Finds times on a chart that lie between the bars of the series, or after its last one: a chart by
- * itself knows only where a bar is. Pixels count from the left edge of the prices.
+ * Maps times to pixels between the series' bars and after its last one; the chart itself only
+ * locates bars. Pixels count from the left edge of the price pane.
  */
 export function createTimePlaces(
   chart: MarketChart,
@@ -33,7 +33,7 @@ export function createTimePlaces(
       if (index === 0 && distance < 0) return null;
       const [x, next] = [xOf(index), xOf(index + 1)];
       if (x === null || next === null) return null;
-      // Over a gap in the bars it lies at the bar before.
+      // A time within a gap maps to the bar before it.
       return x + Math.max(distance, -1) * (next - x);
     },
 

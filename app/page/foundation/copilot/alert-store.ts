@@ -32,7 +32,7 @@ export interface CopilotAlert extends CopilotAlertDraft {
 }
 
 const mostConditions = 12;
-/** To look back at. Each holds its code, so that all of them would fill the storage in time. */
+/** Each past alert holds its code, so keeping all of them would fill the storage. */
 const mostPastAlerts = 100;
 
 const logger = createLogger('CopilotAlertStore');
@@ -51,7 +51,7 @@ const storedAlerts = createStoredValue<CopilotAlert[]>({
 /** Returns the alerts as stored. For display, use `loadCopilotAlerts`, which sanitizes them. */
 export const readStoredCopilotAlerts = storedAlerts.read;
 
-/** Newest first. Fails when the browser has no room: then the alerts are as before. */
+/** Saves the alerts, newest first. Throws when storage is full, leaving the old alerts in place. */
 export function writeCopilotAlerts(alerts: CopilotAlert[]): void {
   let past = 0;
   const kept = alerts.filter(
@@ -103,7 +103,7 @@ export function loadCopilotAlerts(): CopilotAlert[] {
     try {
       writeCopilotAlerts(sorted);
     } catch (error) {
-      // They expire anew at the next reading.
+      // They expire again on the next read.
       logger.warn('Failed to store expired alerts:', error);
     }
   }

@@ -1,7 +1,7 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { CopilotAlert } from './alert-store';
 
-/** The strategy by which the engine watches for an alert: it tells, and never trades. */
+/** Returns the strategy that the engine evaluates for an alert. It notifies and never trades. */
 export function copilotAlertToStrategyDocument(alert: CopilotAlert): ClientStrategyDocument {
   const { symbol, triggerSummary, requiredConditions } = alert;
   return {

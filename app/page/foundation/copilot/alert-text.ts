@@ -18,8 +18,8 @@ function writeJson(value: unknown): string {
 }
 
 /**
- * Readable words from whatever an agent or an alert's code gave. Only a missing value becomes the
- * fallback: a blank text stays empty.
+ * Converts any value from an agent or an alert's code to readable text. Only a missing value gets
+ * the fallback: blank text stays empty.
  */
 export function coerceAlertText(value: unknown, fallback = ''): string {
   if (value === null || value === undefined) return fallback;

@@ -2,7 +2,7 @@ import { isRecord, readText, toMilliseconds } from '../../../shared/value-reader
 import type { CopilotTurn } from '../../../shared/copilot-messages';
 import { readStored, removeStored, writeStored } from '../store';
 
-/** What is kept of a message: its words, not the cards and pictures around them. */
+/** The stored form of a message: its text, without cards and images. */
 export interface StoredChatMessage extends CopilotTurn {
   id: string;
 }
@@ -43,7 +43,7 @@ const makeId = (kind: string, digits: number) =>
 
 export const newConversationId = (): string => makeId('conv', 7);
 
-/** The user's first words; the copilot's where the user said nothing. */
+/** The start of the user's first message, or of the copilot's if the user wrote none. */
 export function conversationTitle(messages: readonly CopilotTurn[]): string {
   const { content = '' } = messages.find(({ role }) => role === 'user') ?? messages[0] ?? {};
   // By characters: half an emoji would show as a question mark.
@@ -101,7 +101,7 @@ function pruneConversations(conversations: CopilotConversation[]): CopilotConver
     .slice(0, mostConversations);
 }
 
-/** Where the browser has no room, the chat on the screen goes on and isn't kept. */
+/** When storage is full, the chat continues on screen but isn't saved. */
 function saveConversations(conversations: CopilotConversation[]): void {
   let characters = 0;
   const kept = pruneConversations(conversations).filter((conversation, index) => {
@@ -155,7 +155,7 @@ export function listConversationSummaries(): ConversationSummary[] {
   }));
 }
 
-/** Keeps the conversation on the screen as it is now; one without words is dropped. */
+/** Saves the current conversation; an empty one is dropped. */
 export function saveCurrentConversation(id: string, messages: readonly StoredChatMessage[]): void {
   const stored = loadCopilotConversations();
   const known = stored.find((conversation) => conversation.id === id);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { loadCopilotAlerts, subscribeCopilotAlerts, type CopilotAlert } from './alert-store';
 
-/** The user's alerts as they stand, newest first. */
+/** Returns the user's current alerts, newest first. */
 export function useCopilotAlerts(): CopilotAlert[] {
   const [alerts, setAlerts] = useState<CopilotAlert[]>([]);
   useEffect(() => {

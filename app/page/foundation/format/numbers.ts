@@ -1,4 +1,4 @@
-/** What stands for a figure that isn't there. */
+/** The placeholder for a missing number. */
 export const absentFigure = '—';
 
 export type Figure = number | null | undefined;
@@ -20,8 +20,8 @@ function formatterFor(decimals: number, useGrouping: boolean): Intl.NumberFormat
 }
 
 /**
- * Handed over as text, a number is rounded by the digits that people see: 1.005 becomes 1.01,
- * though its binary value lies a hair below the half.
+ * Passed as text, a number is rounded by its decimal digits: 1.005 becomes 1.01, although its
+ * binary value is slightly below the half.
  */
 const asWritten = (value: number) => `${value}` as const;
 

@@ -27,7 +27,7 @@ function followDesktop(idle: DesktopBridge['nimbrelIdle'], apply: Apply): () => 
   };
 }
 
-/** A browser tells only whether its tab can be seen. */
+/** In a browser, only the tab's visibility is known. */
 function followVisibility(apply: Apply): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -52,12 +52,12 @@ function followVisibility(apply: Apply): () => void {
   };
 }
 
-/** Lets the screens pause their live data while nobody looks. */
+/** Lets screens pause their live data while the user is idle. */
 export function IdleDataSaverProvider({ children }: { children: ReactNode }) {
   const [state, setState] = useState(defaultIdleState);
 
   useEffect(() => {
-    // Pushes often repeat what is known; screens hear only of changes.
+    // Pushes often repeat the current state; screens re-render only on changes.
     const apply: Apply = (next) =>
       setState((known) => (JSON.stringify(known) === JSON.stringify(next) ? known : next));
     const { nimbrelIdle } = window as Partial<DesktopBridge>;

@@ -1,7 +1,7 @@
 import { createContext } from 'react';
 import type { IdleControllerState } from '../../../shared/desktop-bridge';
 
-/** Whether anybody looks at the workspace. Times are ISO 8601 UTC. */
+/** Whether the user is idle. Times are ISO 8601 UTC. */
 export interface IdleState {
   /** Pause the live data that only serves the screen. */
   isUiDataSaverActive: boolean;

@@ -1,6 +1,6 @@
 import type { DesktopBridge } from '../../../shared/desktop-bridge';
 
-/** Room for the window's own buttons where the desktop app lays them over the page. */
+/** Leaves room for the native window buttons that the desktop app overlays on the page. */
 export function titleBarPadding(): string {
   const { nimbrelShell } = window as Partial<DesktopBridge>;
   if (!nimbrelShell?.customTitleBar) return '';

@@ -19,7 +19,7 @@ export interface WorkspaceStatus {
   marketSession: StatusSummary;
 }
 
-/** How everything stands that trading depends on. */
+/** Returns the status of everything that trading depends on. */
 export function useWorkspaceStatus(now: Date): WorkspaceStatus {
   const { t } = useI18n();
   const broker = usePolled(tradingApi.getBrokerStatus, 'Unable to read broker status.');

@@ -3,7 +3,7 @@ import type { ApiSocket } from '../api';
 
 type Listeners = Partial<ServerToPageEvents & { connect: () => void; disconnect: () => void }>;
 
-/** Hears events of the connection until the answered function is called. */
+/** Adds listeners to the socket. Returns the function that removes them. */
 export function listen(socket: ApiSocket, listeners: Listeners): () => void {
   // The types know each name with its listener, not a list of them.
   const pairs = Object.entries(listeners) as [never, never][];

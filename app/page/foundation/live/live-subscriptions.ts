@@ -8,7 +8,7 @@ import type { ApiSocket } from '../api';
 import { listen } from './listen';
 import { streamHealth } from './stream-health';
 
-/** Hears once for each pair that had to be asked for, not for one that was live already. */
+/** Called once for each newly subscribed pair, not for one that was already live. */
 export type OnSubscribed = (pair: LiveBarsRequest, answer: LiveBarsSubscribeAck) => void;
 
 /** How soon a pair that no provider could serve is asked for again, if nothing else changes. */
@@ -20,9 +20,12 @@ interface Follower {
 }
 
 export interface LiveSubscriptions {
-  /** Keeps the pairs live until the answered function is called. Their events come on the socket. */
+  /**
+   * Keeps the pairs subscribed; their events arrive on the socket. Returns the unsubscribe
+   * function.
+   */
   follow(pairs: readonly LiveBarsRequest[], onSubscribed?: OnSubscribed): () => void;
-  /** Subscribes on each connection of the socket until the answered function is called. */
+  /** Sends the subscriptions on each connect of the socket. Returns the stop function. */
   serve(socket: ApiSocket): () => void;
 }
 
@@ -34,8 +37,8 @@ const normalize = ({ symbol, barSize }: LiveBarsRequest): LiveBarsRequest => ({
 });
 
 /**
- * Rows, chart, strategies and alerts often want the same live bars. Each says what it needs; the
- * server is asked once for each pair, and told when nobody needs it any more.
+ * Shares live-bar subscriptions among rows, charts, strategies and alerts: each pair is subscribed
+ * once, and unsubscribed when its last follower leaves.
  */
 export function createLiveSubscriptions(): LiveSubscriptions {
   const followers = new Set<Follower>();

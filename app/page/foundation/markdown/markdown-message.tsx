@@ -14,7 +14,7 @@ const components: Components = {
       {children}
     </a>
   ),
-  // Fetching a picture would tell its address, and what an agent wrote into it, to a stranger.
+  // Loading an image would leak its URL, and whatever an agent put into it, to a third party.
   img: ({ alt }) => alt,
   table: ({ children }) => (
     <div className="overflow-x-auto">
@@ -37,7 +37,7 @@ interface MarkdownMessageProps {
   enableGlossary?: boolean;
 }
 
-/** An agent's answer. It is drawn anew only when it changes, not with every message below it. */
+/** Renders an agent's answer. Memoized, so that new messages don't re-render old ones. */
 export const MarkdownMessage = memo(function MarkdownMessage({
   markdown,
   className,

@@ -24,10 +24,10 @@ const phrases = [...termsByPhrase.keys()]
   .map((phrase) => phrase.replaceAll(' ', String.raw`[\s-]+`));
 const phrasePattern = new RegExp(String.raw`(?<![\w-])(?:${phrases.join('|')})(?![\w-])`, 'gi');
 
-/** Their words are an address, a name or a program's, not the writer's. */
+/** Text in these tags is a link, a name or code, not prose. */
 const skippedTags = new Set(['a', 'code', 'pre', 'script', 'style']);
 
-/** Cuts a text at the terms that come for the first time; null when there are none. */
+/** Splits text at the first occurrence of each glossary term; null when there are none. */
 function cutText(text: string, taggedIds: Set<string>): TreeNode[] | null {
   const pieces: TreeNode[] = [];
   let end = 0;

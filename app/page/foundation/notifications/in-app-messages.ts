@@ -13,14 +13,14 @@ import { isRecord, readDateText, safeIsoDate, toMilliseconds } from '../../../sh
 import { getFirestoreDb } from '../firebase';
 import { formatDayAndMinute } from '../format';
 
-/** A word from Nimbrel's makers to one user. Times are ISO 8601 or another date text. */
+/** A message from the Nimbrel team to one user. Times are ISO 8601 or another date format. */
 export interface InAppMessage {
   id: string;
   campaignId: string;
   title: string;
   body: string;
   severity: 'info' | 'warning' | 'critical';
-  /** A blocking message wants to be read before work goes on. */
+  /** A blocking message opens as a modal dialog. */
   displayMode: 'blocking' | 'inbox';
   /** A button that leads on. */
   cta: { label: string; url: string } | null;

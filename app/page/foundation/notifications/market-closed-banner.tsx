@@ -14,7 +14,7 @@ const dismissedKey = 'nimbrel.marketClosedBanner.dismissed';
 const readDismissedDate = () => readStoredText(dismissedKey, 'session');
 const storeDismissedDate = (date: string) => writeStoredText(dismissedKey, date, 'session');
 
-/** What the calendar says before the server does, which also hears of unforeseen closings. */
+/** The calendar's prediction until the server replies, which also knows unscheduled closures. */
 function expectsBanner(): boolean {
   const today = etDateOf(new Date()) ?? '';
   return (
@@ -22,11 +22,11 @@ function expectsBanner(): boolean {
   );
 }
 
-/** Why quotes stand still or orders don't fill, on days without trading or with less of it. */
+/** Explains frozen quotes and unfilled orders on market holidays and early closes. */
 export function MarketClosedBanner() {
   const { t } = useI18n();
   const [status, setStatus] = useState<MarketStatusReply | null>(null);
-  /** Keeps its room free until the answer is there, so that the screen below doesn't jump. */
+  /** Reserves the space until the reply arrives, so that the screen below doesn't jump. */
   const [expected, setExpected] = useState(expectsBanner);
 
   useEffect(() => {
@@ -37,7 +37,7 @@ export function MarketClosedBanner() {
         if (reply.date !== readDismissedDate()) setStatus(reply);
         setExpected(false);
       },
-      // Without an answer nothing is claimed.
+      // Without a reply, no banner is shown.
       () => {
         if (!signal.aborted) setExpected(false);
       },

@@ -19,7 +19,9 @@ export interface NotificationBellProps {
   onCloseMessage: (message: InAppMessage) => void;
   onOpenMessageCta: (message: InAppMessage) => void;
   onAcknowledgeAlert: (id: string) => void;
-  /** Closes the messages and acknowledges the fired alerts. The rest goes with its cause. */
+  /**
+   * Dismisses the messages and acknowledges the fired alerts. Other entries stay until resolved.
+   */
   onClear: () => void;
 }
 
@@ -72,7 +74,7 @@ export function NotificationBell({
         id={id}
         popover="manual"
         aria-labelledby={`${id}-title`}
-        // What comes next stands at the top. A closed panel can't be scrolled any more.
+        // Resets the scroll position now: a closed panel can't be scrolled.
         onBeforeToggle={() => entries.current?.scrollTo({ top: 0 })}
         onToggle={(event) => event.newState === 'open' && onOpen()}
         className="anchored w-96 rounded-md border border-line-strong bg-float text-ink shadow-float transition-[opacity,translate] starting:open:-translate-y-1 starting:open:opacity-0"

@@ -149,7 +149,7 @@ export function SignalSection({
 
 interface AlertEntryProps {
   alert: CopilotAlert;
-  /** What can be done, or how it stands. */
+  /** The entry's action or status. */
   aside: ReactNode;
   /** When it fired. */
   children?: ReactNode;

@@ -27,7 +27,7 @@ export function UpdateDownloadProgress() {
       (known) => {
         if (known && !stopped) setProgress(known);
       },
-      // The next step of the download tells.
+      // The next progress event supplies the state.
       () => undefined,
     );
     const end = () => setProgress(null);

@@ -24,7 +24,7 @@ export function UpdateReadyButton() {
       (pending) => {
         if (pending && !stopped) setUpdate(pending);
       },
-      // It is told again when the next one is ready.
+      // The next ready event supplies the state.
       () => undefined,
     );
     const unsubscribe = nimbrelUpdater.onUpdateReady(setUpdate);

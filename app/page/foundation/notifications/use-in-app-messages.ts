@@ -46,12 +46,12 @@ interface Inbox {
 
 const emptyInbox: Inbox = { messages: [], blockingIds: null };
 
-/** The messages to a user, as they stand at `now`. */
+/** Returns the user's messages that are active at `now`. */
 export function useInAppMessages(uid: string | null, now: Date) {
   const navigate = useNavigate();
   const [{ messages, blockingIds }, setInbox] = useState(emptyInbox);
   const newestFetch = useRef(0);
-  /** Closed here, so that an answer from before doesn't bring them back. */
+  /** Dismissed locally, so that a stale response doesn't bring them back. */
   const closedIds = useRef(new Set<string>());
 
   const refresh = useCallback(async () => {
@@ -96,7 +96,7 @@ export function useInAppMessages(uid: string | null, now: Date) {
     try {
       await storeMessagesClosed(uid, ids);
     } catch (error) {
-      // They come back with the next answer.
+      // They reappear with the next response.
       for (const id of ids) closedIds.current.delete(id);
       logger.warn('Failed to close messages:', error);
       report(error, 'close');

@@ -12,7 +12,7 @@ import type { AiAgentId } from './state';
 
 const basePath = '/api/onboarding';
 
-/** Looks for the agent tools on this computer. */
+/** Detects the agent tools installed on this computer. */
 export function fetchOnboardingAgents(): Promise<AgentProbesReply> {
   return apiHttp.get(`${basePath}/ai-agents`, { timeoutMs: 12_000 });
 }
@@ -37,7 +37,7 @@ export function postIbTest(request: IbTestRequest, signal?: AbortSignal): Promis
   return apiHttp.post(`${basePath}/brokers/ib/test`, request, { timeoutMs: 30_000, signal });
 }
 
-/** Trades with play money from now on. */
+/** Makes the simulation the active broker. */
 export function postSimulationApply(): Promise<SimulationApplyReply> {
   return apiHttp.post(`${basePath}/brokers/simulation/apply`, {}, { timeoutMs: 8_000 });
 }

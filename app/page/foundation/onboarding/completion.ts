@@ -18,7 +18,7 @@ export function readOnboardingQueryParam(): string | null {
   return new URLSearchParams(window.location.search).get(queryParam);
 }
 
-/** Whether the page begins with the first-run wizard. `?onboarding=fresh` starts it anew. */
+/** Whether the page opens with the first-run wizard. `?onboarding=fresh` restarts it. */
 export function beginsWithOnboarding(): boolean {
   if (readOnboardingQueryParam() === 'fresh') {
     forgetOnboarding();

@@ -104,7 +104,7 @@ const persistence = {
   },
 };
 
-/** Neither of its operations fails: without storage the state lasts as long as the page. */
+/** Its operations never fail: without storage the state lasts as long as the page. */
 export function getOnboardingPersistence(): typeof persistence {
   return persistence;
 }
@@ -120,7 +120,7 @@ export function markOnboardingCompleted(): void {
   writeStored(completedKey, true);
 }
 
-/** The wizard begins anew. */
+/** Resets the wizard. */
 export function forgetOnboarding(): void {
   removeStored(stateKey);
   removeStored(completedKey);

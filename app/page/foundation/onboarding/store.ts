@@ -93,7 +93,7 @@ export function setIbConnection(
   updateOnboardingState(({ ib }) => ({ ib: { ...ib, connection: { ...details, status } } }));
 }
 
-/** Goes on where the user left off, if that can still be read. */
+/** Restores the wizard's saved progress, if it is readable. */
 export async function loadPersistedOnboardingState(): Promise<void> {
   const stored = normalizePersistedOnboardingState(await getOnboardingPersistence().load());
   if (stored) updateOnboardingState(stored);

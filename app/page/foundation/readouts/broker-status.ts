@@ -51,7 +51,10 @@ export function summarizeBrokerStatus(
     : summary(t('layout.connected'), name, 'online');
 }
 
-/** Whose money is at stake. The last known answer stands while no new one comes. */
+/**
+ * Summarizes the account mode: live, paper or simulation. Keeps the last known one until a new
+ * report arrives.
+ */
 export function summarizeAccountMode(
   report: BrokerStatusReport | null,
   error: string | null,

@@ -10,7 +10,7 @@ const phases = {
   closed: { label: 'layout.sessionClosed', intent: 'neutral' },
 } as const satisfies Record<DayPhase, object>;
 
-/** Where the US market stands in its day, holidays and early ends included. */
+/** Summarizes the current US market session, including holidays and early closes. */
 export function summarizeMarketSession(now: Date, t: Translate): StatusSummary {
   const { label, intent } = phases[readTradingDay(now).phase];
   return summaryOf('marketSession')(t(label), `${etTimeOf(now)?.slice(0, 5)} ET`, intent);

@@ -2,7 +2,7 @@ import type { Tone } from '../ui';
 
 type StatusIntent = 'online' | 'warning' | 'offline' | 'checking' | 'paper' | 'live' | 'neutral';
 
-/** How one part of the workspace stands, in a few words. */
+/** A short status of one part of the workspace. */
 export interface StatusSummary {
   /** Its name on the screen is the text `layout.<kind>`. */
   kind: 'broker' | 'account' | 'marketData' | 'marketFeed' | 'marketSession';
@@ -35,7 +35,7 @@ export const summaryOf =
 
 const longestDetail = 72;
 
-/** Words from outside, or the fallback when there are none. */
+/** Clamps an external status text, or returns the fallback when it is empty. */
 export function clampStatusDetail(text: string | null | undefined, fallback: string): string {
   const detail = (text || fallback).trim();
   return detail.length > longestDetail ? `${detail.slice(0, longestDetail - 3)}...` : detail;

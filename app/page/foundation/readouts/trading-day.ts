@@ -4,12 +4,12 @@ import { isTradingDay, marketEarlyClose, sessionMinutes } from '../../../shared/
 
 export type DayPhase = 'premarket' | 'regular' | 'afterHours' | 'closed';
 
-/** Minutes of the day, by the clock of New York, between which the three sessions lie. */
+/** The boundaries of the three sessions, in minutes of the day, Eastern Time. */
 type SessionBorders = [premarketOpen: number, open: number, close: number, end: number];
 
 export interface TradingDay {
   phase: DayPhase;
-  /** When the phase ends, by the clock of New York. */
+  /** When the phase ends, in Eastern Time. */
   until: { date: string; minute: number };
   /** The sessions of that date: today's, or the next trading day's once today is over. */
   borders: SessionBorders;

@@ -18,7 +18,7 @@ export interface StockAnalysisCacheEntry {
   cachedAt: number;
 }
 
-/** Short and quick: it only tells signatures apart. */
+/** A short non-cryptographic hash, only for cache keys. */
 function signatureHash(text: string): string {
   let hash = 5381;
   for (let index = 0; index < text.length; index += 1) {

@@ -5,7 +5,7 @@ import type { Tone } from '../ui';
 
 type LabelFamily = 'levelKind' | 'strength' | 'bias' | 'confidenceLabel' | 'side' | 'timeframe';
 
-/** What a word of an analysis is called on the screen; one that is unknown stays as it is. */
+/** Translates a label of an analysis; an unknown one is returned unchanged. */
 export function translateAnalysisLabel(value: string, family: LabelFamily, t: Translate): string {
   const name = value
     .trim()

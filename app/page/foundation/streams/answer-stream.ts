@@ -9,16 +9,16 @@ type DoneEvent<Event> = Extract<Event, { type: 'done' }>;
 
 export interface AnswerStream<Event, Result> {
   path: string;
-  /** Begins the error texts: `Stock analysis`. */
+  /** The prefix of error messages, such as `Stock analysis`. */
   title: string;
   createError: (event: ErrorEvent<Event>) => Error;
-  /** Null for an end without the answer. */
+  /** Returns null when the final event holds no result. */
   readResult: (event: DoneEvent<Event>) => Result | null;
 }
 
 export interface AnswerStreamCall<Event> {
   request: object;
-  /** Everything but the answer itself: what the agent does, and its words as they come. */
+  /** Receives progress events: the agent's activity and text deltas. */
   onEvent: (event: Event) => void;
   signal?: AbortSignal;
 }
@@ -32,7 +32,7 @@ function parseEvent(line: string, invalidText: string): unknown {
   }
 }
 
-/** Asks for a long answer and follows it to its end. Null when it ended without one. */
+/** Requests a streamed answer and reads it to the end. Returns null if it ends without a result. */
 export async function followAnswer<Event extends { type: string }, Result>(
   { path, title, createError, readResult }: AnswerStream<Event, Result>,
   { request, onEvent, signal }: AnswerStreamCall<Event>,

@@ -45,7 +45,7 @@ const copilotStream: AnswerStream<CopilotStreamEvent, CopilotAnswer> = {
       : null,
 };
 
-/** Null when the copilot ended without a last word: what came as `assistant_delta` is the answer. */
+/** Returns null without a final message; the `assistant_delta` text is the answer then. */
 export function streamWatchlistCopilotMessage(
   request: CopilotMessageRequest,
   onEvent: (event: CopilotStreamEvent) => void,
@@ -54,7 +54,7 @@ export function streamWatchlistCopilotMessage(
   return followAnswer(copilotStream, { request, onEvent, signal });
 }
 
-/** Sends a screenshot of a portfolio ahead of the message that speaks of it. Answers its id. */
+/** Uploads a portfolio screenshot before the message that refers to it. Returns its id. */
 export async function uploadPortfolioImportImage(file: Blob): Promise<string> {
   const response = await fetch(`${apiOrigin}/api/watchlist-copilot/portfolio-import-image`, {
     method: 'POST',

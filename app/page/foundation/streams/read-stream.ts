@@ -1,4 +1,4 @@
-/** The text of a reply as it arrives. A character cut in two by the network comes whole. */
+/** Yields the response text as it arrives, without splitting multi-byte characters. */
 export async function* readText(response: Response): AsyncGenerator<string> {
   if (!response.body) throw new Error('No response stream available');
   const reader = response.body.pipeThrough(new TextDecoderStream()).getReader();
@@ -9,12 +9,12 @@ export async function* readText(response: Response): AsyncGenerator<string> {
       yield value;
     }
   } finally {
-    // Whoever stops reading early closes the connection, so that the server stops its work.
+    // Stopping early closes the connection, so that the server stops its work.
     reader.cancel().catch(() => undefined);
   }
 }
 
-/** The pieces that a separator ends. What a broken connection left unfinished doesn't count. */
+/** Yields each separator-terminated chunk. An unterminated rest is dropped. */
 export async function* readPieces(response: Response, separator: RegExp): AsyncGenerator<string> {
   let rest = '';
   for await (const text of readText(response)) {

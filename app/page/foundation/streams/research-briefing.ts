@@ -24,7 +24,7 @@ function parseBlock(block: string): { name: string; data: string } {
   return { name, data: data.join('\n') };
 }
 
-/** Follows a briefing that the server is writing. Answers the function that stops following. */
+/** Subscribes to a briefing that the server is writing. Returns the unsubscribe function. */
 export function subscribeResearchBriefingStream(
   jobId: string,
   { onUpdate, onEnd, onError }: ResearchBriefingHandlers,
@@ -32,7 +32,7 @@ export function subscribeResearchBriefingStream(
   const connection = new AbortController();
   const { signal } = connection;
 
-  /** Answers whether the job is over. */
+  /** Returns whether the job is over. */
   function handle(block: string): boolean {
     const { name, data } = parseBlock(block);
     if (!data) return false;

@@ -11,7 +11,7 @@ type FailureEvent = Extract<StockAnalysisStreamEvent, { type: 'error' }>;
 export class StockAnalysisStreamError extends Error {
   override name = 'StockAnalysisStreamError';
   readonly code: FailureEvent['code'];
-  /** ISO 8601: when the provider answers again. */
+  /** ISO 8601: when the provider can be retried. */
   readonly retryAt: FailureEvent['retryAt'];
   readonly provider: FailureEvent['provider'];
 

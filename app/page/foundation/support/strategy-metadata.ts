@@ -38,7 +38,7 @@ export function describeStrategy(strategy: ClientStrategyDocument) {
   };
 }
 
-/** Names the strategy's document: no slash and no dot may stand in it. */
+/** Returns the strategy's document id, which may contain no slash or dot. */
 export function strategyDocumentId(strategyId: string): string {
   return encodeURIComponent(strategyId).replaceAll('.', '%2E').slice(0, longestId);
 }

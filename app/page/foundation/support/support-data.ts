@@ -69,7 +69,7 @@ async function flush(owner: Session, document: string): Promise<void> {
   try {
     await write(owner, document, fields);
   } catch (error) {
-    // Goes along with the next write, under whatever has changed meanwhile.
+    // Retried with the next write; newer changes take precedence.
     owner.pending.set(document, { ...fields, ...owner.pending.get(document) });
     const what = document === profileDocument ? 'support profile' : 'strategy metadata';
     logger.warn(`Failed to sync ${what}:`, error);

@@ -13,7 +13,7 @@ export async function startAnalytics(config: TelemetryRuntimeConfig): Promise<An
   const library = await import('firebase/analytics');
   const app = (await library.isSupported()) ? getWebFirebaseApp() : null;
   if (!app) return null;
-  // By itself the library would tell the page's address, which may name a symbol.
+  // By default the library would report the page's URL, which may contain a symbol.
   const analytics = library.initializeAnalytics(app, {
     config: { send_page_view: false, page_location: window.location.origin },
   });

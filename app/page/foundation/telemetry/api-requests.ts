@@ -8,7 +8,7 @@ const slowReadMs = 10_000;
 export interface SettledRequest {
   method: string;
   path: string;
-  /** Null when no answer came. */
+  /** Null when there was no response. */
   status: number | null;
   durationMs: number;
   /** Why the call failed, if it did. */

@@ -1,4 +1,4 @@
-/** Sizes are told in classes, never as exact figures. */
+/** Durations and sizes are reported in buckets, never exactly. */
 
 export function durationBucket(ms: number): string {
   if (!Number.isFinite(ms) || ms < 0) return 'unknown';

@@ -23,7 +23,7 @@ async function askServer(): Promise<Partial<TelemetryRuntimeConfig>> {
   return reply.ok ? ((await reply.json()) as Partial<TelemetryRuntimeConfig>) : {};
 }
 
-/** From the desktop process, else from the server. Where neither answers, the build decides. */
+/** Reads the config from the desktop process, else from the server, else from the build. */
 export async function readTelemetryConfig(): Promise<TelemetryRuntimeConfig> {
   const { nimbrelTelemetry } = window as Partial<DesktopBridge>;
   const answer = nimbrelTelemetry ? nimbrelTelemetry.getConfig() : askServer();

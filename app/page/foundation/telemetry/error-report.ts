@@ -11,7 +11,7 @@ export interface ErrorReportOptions {
   context?: TelemetryParams;
 }
 
-/** What is posted to the makers. */
+/** The payload of an error report. */
 export interface ErrorReport {
   source: string;
   severity: string;

@@ -4,7 +4,7 @@ import { TELEMETRY_PARAM_NAMES, type TelemetryParams } from './names';
 const longestText = 96;
 const mostStackLines = 20;
 
-/** Words of our own about the build: redaction would take a version for a figure. */
+/** Our own build info is exempt: redaction would mistake a version for an amount. */
 const appTextParams = new Set(['app_version', 'platform', 'build_channel', 'environment']);
 
 export type SanitizedParams = Record<string, string | number | boolean>;

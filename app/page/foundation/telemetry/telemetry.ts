@@ -48,7 +48,7 @@ export function createTelemetry({
     return { config, analytics };
   }
 
-  /** Begins at the first call; whatever comes before its end waits for it. */
+  /** Initializes on the first call; events wait until that has finished. */
   async function initTelemetry(): Promise<Running> {
     if (!running) {
       running = start();
@@ -76,7 +76,7 @@ export function createTelemetry({
     analytics?.logEvent(name, sanitizeTelemetryParams({ ...appParams(config), ...params }));
   }
 
-  /** Answers at once and never fails. */
+  /** Returns at once and never throws. */
   function trackEvent(name: TelemetryEventName, params: TelemetryParams = {}): void {
     if (!TELEMETRY_EVENT_NAMES.has(name)) return;
     send(name, params).catch((error: unknown) => logger.warn('An event was not sent:', error));
@@ -115,12 +115,12 @@ export function createTelemetry({
     });
   }
 
-  /** Answers at once and never fails; a report that doesn't arrive is dropped. */
+  /** Returns at once and never throws; a report that can't be sent is dropped. */
   function reportError(error: unknown, options: ErrorReportOptions): void {
     report(error, options).catch(() => undefined);
   }
 
-  /** Names the signed-in user, by a hash only, or nobody. */
+  /** Sets or clears the telemetry user, identified only by a hash. */
   async function setTelemetryUser(uid: string | null): Promise<void> {
     const hash = uid ? hashTelemetryUserId(uid) : Promise.resolve(null);
     userHash = hash;

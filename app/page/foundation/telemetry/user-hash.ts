@@ -1,4 +1,4 @@
-/** 128 bits of the digest: tells users apart without telling who they are. */
+/** 128 bits of the digest: distinguishes users without identifying them. */
 const hashLength = 32;
 
 /** Null where the page has no digest, which it has on this computer and over https. */

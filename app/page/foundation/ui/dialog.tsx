@@ -17,7 +17,7 @@ interface DialogProps {
   children: ReactNode;
 }
 
-/** A modal dialog. It is open while it is rendered, and gives the focus back when it goes. */
+/** A modal dialog. It is open while it is mounted, and restores the focus when it unmounts. */
 export function Dialog({
   title,
   closeLabel,
@@ -47,8 +47,8 @@ export function Dialog({
         event.preventDefault();
         onClose();
       }}
-      // Pressed twice, Escape closes a dialog in spite of the prevented cancel. Whether it goes is
-      // its owner's decision, so it comes back until then.
+      // A second Escape closes a native dialog despite the prevented cancel. Closing is the owner's
+      // decision, so it is reopened.
       onClose={(event) => {
         if (event.target !== event.currentTarget || event.currentTarget.open) return;
         event.currentTarget.showModal();

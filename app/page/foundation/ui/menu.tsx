@@ -23,7 +23,7 @@ interface MenuProps {
   label: string;
   opener: (opener: MenuOpener) => ReactNode;
   items: (MenuItem | 'separator')[];
-  /** Words above the items: who is signed in, for example. */
+  /** Shown above the items, such as the signed-in user. */
   header?: ReactNode;
 }
 
@@ -48,7 +48,7 @@ export function Menu({ label, opener, items, header }: MenuProps) {
   function onMenuKeyDown(event: KeyboardEvent) {
     const { key } = event;
     if (key === 'Tab') {
-      // Closing gives the focus back to the button, from where Tab goes on.
+      // Closing returns the focus to the button, so that Tab continues from there.
       menu.current?.hidePopover();
       return;
     }

@@ -3,7 +3,7 @@ import { classNames } from './class-names';
 
 interface PanelProps {
   title: string;
-  /** Small words beside the title: a count, a date. */
+  /** Small text beside the title, such as a count or a date. */
   note?: ReactNode;
   actions?: ReactNode;
   /** Lets a table or chart reach the panel's edges. */

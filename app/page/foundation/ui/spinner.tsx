@@ -1,6 +1,6 @@
 import { classNames } from './class-names';
 
-/** A turning ring. With a label it is read out; without one it only decorates words beside it. */
+/** A loading spinner. With a label, screen readers announce it; without one it is decorative. */
 export function Spinner({ label, className }: { label?: string; className?: string }) {
   return (
     <span

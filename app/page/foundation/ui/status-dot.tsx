@@ -1,7 +1,7 @@
 import { classNames } from './class-names';
 import { toneText, type Tone } from './tones';
 
-/** A dot with a faint ring, beside the words that say the same. `live` lets it breathe. */
+/** A status dot, shown beside a label. `live` makes it pulse. */
 export function StatusDot({ tone, live = false }: { tone: Tone; live?: boolean }) {
   return (
     <span

@@ -4,7 +4,7 @@ import { classNames } from './class-names';
 export interface Column<Row> {
   key: string;
   title: string;
-  /** Figures stand at the right edge, in digits of one width. */
+  /** Right-aligns the column and uses tabular digits. */
   figures?: boolean;
   cell: (row: Row) => ReactNode;
 }

@@ -13,7 +13,7 @@ interface ToastProps {
   actions?: ReactNode;
   dismissLabel: string;
   onDismiss: () => void;
-  /** Goes by itself after this time, but never under the pointer or while it holds the focus. */
+  /** Auto-dismisses after this time, except while hovered or focused. */
   durationMs?: number;
 }
 
@@ -29,7 +29,7 @@ export function Toast({
   const [held, setHeld] = useState(false);
   const Icon = icons[tone];
 
-  // A new callback at each render of the owner must not start the time anew.
+  // A new callback on each render of the owner must not restart the timer.
   const dismiss = useEffectEvent(onDismiss);
   useEffect(() => {
     if (!durationMs || held) return;
@@ -59,7 +59,7 @@ export function Toast({
   );
 }
 
-/** Where toasts stand: always in the page, so that screen readers hear what comes in. */
+/** The toast container. Always mounted, so that screen readers announce new toasts. */
 export function ToastStack({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div
