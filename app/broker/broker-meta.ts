@@ -1,7 +1,7 @@
 import type { BrokerId, BrokerMeta } from '../shared/broker-records';
 import type { BrokerConfig } from './types';
 
-/** Whose answer it is, and whether real money is behind it, as the settings of the moment say. */
+/** Returns the broker's id, label and trading mode (paper or live) under the current settings. */
 export function readBrokerMeta(id: BrokerId, config: BrokerConfig): BrokerMeta {
   switch (id) {
     case 'simulation':

@@ -25,7 +25,9 @@ function readWord(text: string | undefined): string {
   return (text ?? '').trim().toLowerCase();
 }
 
-/** A blank setting counts as none, as on the settings page: no account begins without money by it. */
+/**
+ * A blank setting counts as unset, as on the settings page, so it never means zero starting cash.
+ */
 function readAtLeast(text: string | undefined, fallback: number, lowest: number): number {
   return Math.max(readEnvNumber(text, fallback), lowest);
 }
@@ -35,7 +37,7 @@ function namesOfMissing(env: Environment, broker: BrokerId): string[] {
 }
 
 function readIbConfig(env: Environment): IbBrokerConfig {
-  // An unknown port may lead to real money.
+  // An unknown port is treated as live.
   const tradingMode = readIbTradingMode(env) ?? 'live';
   return {
     port: toAmountOrNull(env['IB_PORT']),
@@ -52,8 +54,8 @@ const readAlpacaBaseUrl = (env: Environment) =>
   (env['ALPACA_BASE_URL'] ?? '').trim().replace(/\/+$/, '');
 
 /**
- * Where typed keys are tested. The test needs no sign-in, so `ALPACA_BASE_URL` counts only when it
- * names this computer.
+ * The endpoint for testing typed keys. The test needs no sign-in, so `ALPACA_BASE_URL` is used only
+ * when it points to localhost.
  */
 export function resolveAlpacaTestTarget(mode: string, env: Environment = process.env) {
   const tradingMode = normalizeAlpacaTradingMode(mode);
@@ -98,11 +100,11 @@ export function getBrokerConfig(env: Environment = process.env): BrokerConfig {
   };
 }
 
-/** Read when the server starts: how long a tick of running strategies waits for each answer. */
+/** Timeouts for the reads of one strategy tick. Read once, when the server starts. */
 export function readStrategyRunnerLimits(env: Environment = process.env) {
   const barsTimeoutMs = readEnvNumber(env['PY_STRATEGY_BARS_TIMEOUT_MS'], 12_000);
   return {
-    // The source of the bars keeps the limit itself, and says more when it passes.
+    // The bar source enforces the timeout itself, with a more specific error.
     barsTimeoutMs: barsTimeoutMs + 1_000,
     brokerTimeoutMs: readEnvNumber(env['PY_STRATEGY_POSITION_TIMEOUT_MS'], 3_000),
   };

@@ -12,7 +12,7 @@ import type { BrokerRouteContext } from './route-context';
 
 const logger = createLogger('ManualOrder');
 
-/** Where the broker names a price of its own, that one holds. */
+/** Prices reported by the broker take precedence over the requested ones. */
 function buildReply(
   payload: ManualOrderPayload,
   summary: ManualOrderSummary,
@@ -51,7 +51,7 @@ function buildReply(
 }
 
 function toRoutingFailure(error: unknown): AppError {
-  // A refusal says it all; where it came up matters only for what nobody foresaw.
+  // A rejection's message is enough; only unexpected errors are logged with their stack.
   logger.error('Failed to route order:', error instanceof AppError ? error.message : error);
   return new AppError(errorMessage(error, 'Unable to route order.'), {
     httpStatus: 502,
@@ -60,7 +60,7 @@ function toRoutingFailure(error: unknown): AppError {
   });
 }
 
-/** Checks an order and hands it to its broker. */
+/** Validates an order and routes it to its broker. */
 export function registerManualOrderRoute(
   application: Express,
   { router, push, now }: BrokerRouteContext,
@@ -74,7 +74,7 @@ export function registerManualOrderRoute(
       .catch((error: unknown) => {
         throw toRoutingFailure(error);
       })
-      // After a failure too: an order whose answer was lost may stand at the broker all the same.
+      // Also after a failure: an order whose response was lost may still be open at the broker.
       .finally(() => push.schedule());
     const { side, quantity, symbol, orderType } = payload;
     const order = `${side.toUpperCase()} ${quantity} ${symbol} (${orderType})`;

@@ -1,4 +1,4 @@
-/** Turns the body of an order, from our page or any other caller, into one that a broker can take. */
+/** Validates an order request, from the page or any other caller, and builds the broker payload. */
 import { InvalidInputError } from '../shared/errors';
 import type {
   ManualOrderPayload,
@@ -17,7 +17,7 @@ export class ManualOrderValidationError extends InvalidInputError {
 
 type Fields = Record<string, unknown>;
 
-/** So that a third of 3 shares is 1, though its double lies a trace below. */
+/** Absorbs floating-point error, so that a third of 3 shares is 1. */
 const TRACE = 1e-9;
 
 function refuseUnless(condition: boolean, message: string): asserts condition {
@@ -36,7 +36,7 @@ function isOrderType(word: string): word is OrderType {
   return word === 'market' || word === 'limit' || word === 'stop';
 }
 
-/** Only what is missing takes the fallback: another value that says nothing is refused later. */
+/** Only a missing value gets the fallback; any other invalid value is rejected later. */
 function readWord(value: unknown, fallback: string): string {
   return readText(value || fallback).trim();
 }
@@ -45,12 +45,12 @@ function readOwnText(value: unknown): string | null {
   return (typeof value === 'string' && value.trim()) || null;
 }
 
-/** The first field that is there decides, even when it holds no number. */
+/** Reads the first field that is present, even when it isn't a number. */
 function readAmount(body: Fields, ...names: string[]): number | null {
   return toAmountOrNull(firstPresent(body, names));
 }
 
-/** Answers the limit and the trigger, each null for an order that has none. */
+/** Returns the limit and stop prices, each null for an order type that has none. */
 function readPrices(
   body: Fields,
   orderType: OrderType,
@@ -71,14 +71,14 @@ function readPrices(
   return { limitPrice, stopPrice: roundToTick(trigger) };
 }
 
-/** An exit comes as an object of its own, as fields of the order, or as some of both. */
+/** A take-profit or stop-loss may come as a nested object, as top-level fields, or as a mix. */
 function openExit(body: Fields, name: 'takeProfit' | 'stopLoss', switchName: string) {
   const value = body[name];
   const own = typeof value === 'object' && value !== null ? (value as Fields) : {};
   return {
     read: (field: string, flatField: string) =>
       toAmountOrNull(firstPresent(own, [field]) ?? firstPresent(body, [flatField])),
-    /** Without a word of the caller the exit is wanted when one of its prices is there. */
+    /** Without an explicit flag, the exit is enabled when one of its prices is given. */
     isWanted: (...prices: (number | null)[]) =>
       [body[switchName], own['enabled']].find((flag) => typeof flag === 'boolean') ??
       prices.some(isPositive),
@@ -128,8 +128,7 @@ function readStopLoss(
 }
 
 /**
- * Fails with the first thing that is wrong, as the user reads it. Prices come out rounded to what
- * can be traded.
+ * Throws a user-readable error for the first invalid field. Prices are rounded to the tick size.
  */
 export function buildManualOrderRequest(
   body: Fields,

@@ -1,18 +1,18 @@
-/** The prices that an exchange takes, and those of the exits that belong to an order. */
+/** Tick rounding, and the take-profit and stop-loss prices of a bracket order. */
 import type { OrderSide } from '../shared/manual-orders';
 import { priceDecimals } from '../shared/price-decimals';
 
-/** Half a tick must round up although its double lies a trace below the half. */
+/** Absorbs floating-point error, so that exactly half a tick rounds up. */
 const TRACE = 1e-7;
 
-/** The nearest price that can be traded: at least one tick; null for what is no price at all. */
+/** Rounds to the nearest tick, and to at least one tick. Returns null for an invalid price. */
 export function roundToTick(price: number | null): number | null {
   if (price === null || !(price > 0)) return null;
   const ticksPerDollar = 10 ** priceDecimals(price);
   return Math.max(1, Math.round(price * ticksPerDollar + TRACE)) / ticksPerDollar;
 }
 
-/** The entry price, moved by so many percent: up for 1, down for -1. Null without one of them. */
+/** Moves the entry price by a percentage: up for 1, down for -1. Null if either is missing. */
 function moveByPercent(
   entryPrice: number | null,
   percent: number | null,
@@ -26,7 +26,7 @@ function moveByPercent(
 const profitDirection = { buy: 1, sell: -1 } as const;
 const lossDirection = { buy: -1, sell: 1 } as const;
 
-/** The target of a take-profit. A price of its own counts before a percentage. */
+/** Returns the take-profit price. An explicit price takes precedence over a percentage. */
 export function computeTakeProfit(
   side: OrderSide,
   entryPrice: number | null,
@@ -47,8 +47,8 @@ export interface StopLossPrices {
 }
 
 /**
- * The trigger of a stop-loss and the limit behind it. A limit that isn't given leaves the market
- * some room beyond the trigger, so that the exit fills while the price runs on.
+ * Returns the trigger and limit of a stop-loss. The default limit is a little beyond the trigger,
+ * so that the exit fills in a moving market.
  */
 export function computeStopLoss(
   side: OrderSide,
@@ -63,14 +63,14 @@ export function computeStopLoss(
   const limitPrice =
     roundToTick(terms.limitPrice) ??
     roundToTick(triggerPrice + direction * room) ??
-    // Never above the trigger: there it would not sell.
+    // Never above the trigger, where it wouldn't fill.
     Math.min(0.01, triggerPrice);
   return { triggerPrice, limitPrice };
 }
 
 /**
- * The limit of a stop order whose trigger moves. It stays, unless the trigger would pass it and the
- * order could no longer fill: then it moves along at its old distance.
+ * Returns the limit of a stop order whose trigger moves. The limit stays unless the trigger would
+ * cross it, so that the order couldn't fill; then it moves along at its old offset.
  */
 export function followTrigger(
   side: OrderSide,

@@ -12,9 +12,9 @@ const allScopes = ['orders', 'positions'] as const;
 export type BrokerPushScope = (typeof allScopes)[number];
 
 export interface BrokerPush {
-  /** Something has changed. Later changes join the coming push without delaying it. */
+  /** Schedules a push. Later changes join the pending push without delaying it. */
   schedule(scopes?: readonly BrokerPushScope[]): void;
-  /** Takes what the service for Interactive Brokers tells unasked. */
+  /** Handles an unsolicited event from the IB service. */
   handleIbEvent(event: string, payload: { scopes?: unknown }): void;
 }
 
@@ -23,7 +23,7 @@ export interface BrokerPushOptions {
   eventChannel: EventChannel;
 }
 
-/** Tells every open page how things stand at the active broker, once for many changes. */
+/** Emits the active broker's positions and orders to every open page, batching changes. */
 export function createBrokerPush({ router, eventChannel }: BrokerPushOptions): BrokerPush {
   const pending = new Set<BrokerPushScope>();
   let timer: NodeJS.Timeout | null = null;
@@ -41,7 +41,7 @@ export function createBrokerPush({ router, eventChannel }: BrokerPushOptions): B
   async function push(): Promise<void> {
     const scopes = new Set(pending);
     pending.clear();
-    // Without a page there is nobody to tell, and a page that comes reads for itself.
+    // No page is connected, and one that connects later fetches the state itself.
     if (eventChannel.engine.clientsCount === 0) return;
     if (scopes.has('positions')) {
       await attempt('positions', async () => {
@@ -63,7 +63,7 @@ export function createBrokerPush({ router, eventChannel }: BrokerPushOptions): B
     arm();
   }
 
-  /** What changes during a push is told by the next one. */
+  /** Changes during a push are sent with the next one. */
   function arm(): void {
     if (timer || isReading || pending.size === 0) return;
     timer = setTimeout(() => void pushOnce(), GATHER_MS).unref();

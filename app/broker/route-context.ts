@@ -5,7 +5,7 @@ import type { BrokerRouter } from './router';
 export interface BrokerRouteContext {
   router: BrokerRouter;
   push: BrokerPush;
-  /** Learns of reads that Interactive Brokers failed. */
+  /** Records failed IB reads in the connection state. */
   ib: Pick<IbConnectionState, 'setError' | 'detectError'>;
   now: () => number;
 }

@@ -30,14 +30,14 @@ export interface BrokerRouterOptions {
   now?: () => number;
 }
 
-/** Names the broker of one request, as its caller sent it. Without a name the active one serves. */
+/** The broker that a request names, unvalidated. Defaults to the active broker. */
 export interface BrokerChoice {
   broker?: unknown;
 }
 
 /**
- * The one way to a broker. It keeps no settings, so changed ones hold from the next call on, and it
- * hands on every answer and every failure as it is.
+ * Routes every call to a broker. It caches no settings, so changes apply from the next call, and it
+ * passes results and errors through unchanged.
  */
 export class BrokerRouter {
   private readonly options: Required<BrokerRouterOptions>;
@@ -56,7 +56,7 @@ export class BrokerRouter {
     return provider;
   }
 
-  /** The id of the broker that a request means, in lower case; perhaps of none that there is. */
+  /** Returns the lower-case broker id of a request, which may be unknown. */
   nameBroker({ broker }: BrokerChoice = {}, config = this.options.getConfig()): string {
     return readText(broker).trim().toLowerCase() || config.activeBroker;
   }
@@ -128,9 +128,7 @@ export class BrokerRouter {
     return provider.modifyOrder(orderId, change, config);
   }
 
-  /**
-   * The demo account, whichever broker is active: it alone can be reset, filled and emptied.
-   */
+  /** Uses the simulation account, whichever broker is active: only it can be reset or seeded. */
   async useSimulation<Result>(
     use: (account: SimulationProvider, config: BrokerConfig) => Promise<Result>,
   ): Promise<Result> {
@@ -139,8 +137,8 @@ export class BrokerRouter {
   }
 
   /**
-   * Takes every price that reaches the server, whichever broker is active. A failure concerns no
-   * caller; the same one is told once, not for thousands of prices a second.
+   * Receives every market price, whichever broker is active. Errors never reach the caller, and a
+   * repeated one is logged once, since thousands of prices arrive each second.
    */
   onMarketPrice(event: MarketPriceEvent): void {
     const { providers, getConfig } = this.options;

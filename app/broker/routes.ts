@@ -21,13 +21,13 @@ interface ReadRoute {
   subject: string;
   logger: Logger;
   read: (choice: BrokerChoice) => Promise<object>;
-  /** Learns why Interactive Brokers couldn't be read. */
+  /** Records why an IB read failed. */
   noteIbFailure: (message: string) => void;
-  /** What stands in a failed answer, for callers that look no further than the lists. */
+  /** The empty lists of a failure reply, for callers that read only those. */
   nothing: object;
 }
 
-/** A failure of the broker is an answer with status 200. */
+/** Broker failures are returned with status 200. */
 function registerReadRoutes(application: Express, { router, ib }: BrokerRouteContext): void {
   const routes: ReadRoute[] = [
     {
@@ -77,7 +77,7 @@ function readOrderTarget({ params, body, query }: Request<{ orderId: string }>) 
   return { orderId, terms, choice: { broker: terms.broker || query['broker'] } };
 }
 
-/** Here too a failure of the broker is an answer with status 200. */
+/** Broker failures are returned with status 200 here too. */
 function registerChangeRoutes(application: Express, { router, push }: BrokerRouteContext): void {
   async function answer(
     reply: Response,

@@ -1,6 +1,6 @@
 /**
- * What running strategies ask at each tick: recent bars, and what the broker really holds. No answer
- * may hold a tick up, and many strategies together cost one question to the broker.
+ * The data that running strategies read on each tick: recent bars and the broker's positions. Every
+ * read has a timeout, and all strategies share one broker request.
  */
 import { createLogger } from '../platform/logger';
 import type { BrokerReadFailure, DailyTradesSnapshot } from '../shared/broker-records';
@@ -12,7 +12,7 @@ import type { BrokerRouter } from './router';
 
 const logger = createLogger('StrategyRunner');
 
-/** How long an answer of the broker, or its failure, serves all who ask. */
+/** How long a broker response, or its error, is cached. */
 const SHARED_MS = 5_000;
 
 export interface StrategyBarsRequest {
@@ -30,15 +30,15 @@ export interface StrategyRunnerFeedsOptions {
 }
 
 export interface StrategyRunnerFeeds {
-  /** Empty when there are none to be had. */
+  /** Returns an empty list when no bars are available. */
   getBars(request: StrategyBarsRequest): Promise<MarketBar[]>;
   /** Signed shares; 0 when the broker holds none, null when it can't be read. */
   getPosition(symbol: string): Promise<number | null>;
-  /** Fails when the broker can't be read. */
+  /** Rejects when the broker can't be read. */
   getDailyTrades(): Promise<DailyTradesSnapshot>;
 }
 
-/** A limit of 0 is none. What comes after it is dropped. */
+/** A timeout of 0 means none. A late result is dropped. */
 async function within<Answer>(
   timeoutMs: number,
   subject: string,
@@ -53,7 +53,7 @@ async function within<Answer>(
   return Promise.race([answer, limit]).finally(() => clearTimeout(timer));
 }
 
-/** A broker that can't be read must not look like one that holds nothing. */
+/** A failed read must not be mistaken for a flat account. */
 function assertRead<Snapshot extends { success: true }>(
   reply: Snapshot | BrokerReadFailure,
 ): Snapshot {

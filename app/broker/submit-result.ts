@@ -24,7 +24,7 @@ function toSubmittedOrder(order: BrokerOrder): SubmittedOrder {
   };
 }
 
-/** The terms of an order as they were sent, and the orders that a broker has made of it. */
+/** Returns the submitted terms of an order and the broker orders created from it. */
 export function describeSubmission(
   payload: ManualOrderPayload,
   orders: BrokerOrder[],

@@ -1,4 +1,4 @@
-/** What the brokers promise the rest of the server. Their answers travel as `shared/broker-records`. */
+/** The broker provider interfaces. Their replies are typed in `shared/broker-records`. */
 import type {
   AccountReply,
   BrokerActionResult,
@@ -12,7 +12,7 @@ import type { MarketPriceEvent } from '../shared/live-bars';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import type { BROKER_CATALOG } from './catalog';
 
-/** The settings of one moment. They change while the app runs, so nobody keeps them. */
+/** A snapshot of the settings. They change at run time, so don't cache it. */
 export interface BrokerConfig {
   /** Serves every request that names no broker. */
   activeBroker: BrokerId;
@@ -53,7 +53,7 @@ export interface SimulationBrokerConfig {
   commissionPerShare: number;
   /** Hundredths of a percent by which each fill is worse than the market; 0 or more. */
   slippageBps: number;
-  /** The first use of the account in each run of the server begins it anew. */
+  /** Resets the account on its first use after each server start. */
   resetOnStart: boolean;
 }
 
@@ -64,11 +64,11 @@ export interface OrderChange {
   quantity?: unknown;
 }
 
-/** One broker. Its calls fail with a message that the user can read. */
+/** One broker. Its calls reject with a user-readable message. */
 export interface BrokerProvider {
   readonly id: BrokerId;
   readonly label: string;
-  /** Answers at once: it looks at settings and at what is known, never at the network. */
+  /** Synchronous: uses settings and cached state, never the network. */
   health(config: BrokerConfig): BrokerHealth;
   getPositions(config: BrokerConfig): Promise<AccountReply>;
   getOrders(config: BrokerConfig): Promise<DailyTradesReply>;
@@ -87,14 +87,14 @@ export interface SimulationReply extends BrokerMeta {
   success: true;
 }
 
-/** Which fills of the simulation are listed: texts as the caller sent them, or nothing. */
+/** Filters for the simulation's fill history, unvalidated. */
 export interface SimulationHistoryFilters {
   date?: unknown;
   month?: unknown;
   symbol?: unknown;
 }
 
-/** The demo account can do more than a real one. Its payloads are read and checked by it. */
+/** The extra operations of the simulation account. It validates their payloads itself. */
 export interface SimulationProvider extends BrokerProvider {
   /**
    * Every price that reaches the server, whichever broker is active: thousands a second, too many to

@@ -1,6 +1,6 @@
 import { AppError, UnansweredError } from '../shared/errors';
 
-/** Passes on why an order failed. One that may stand all the same must not be sent again unseen. */
+/** Rethrows an order's error, with a warning not to retry blindly if the order may be open. */
 export function warnOfLostOrder(error: unknown): never {
   if (!(error instanceof UnansweredError)) throw error;
   const reason = error.message.replace(/\.$/, '');

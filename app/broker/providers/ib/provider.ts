@@ -18,7 +18,7 @@ import { readBrokerMeta } from '../../broker-meta';
 import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
 import { warnOfLostOrder } from '../../unanswered';
 
-/** The service's own limit for an order, and time for its answer. */
+/** Added to the service's own order timeout, to leave time for its response. */
 const MARGIN_MS = 5_000;
 const SHORTEST_ORDER_LIMIT_MS = 20_000;
 /** A change may take several confirmed steps: exits, entry, and undoing them after a refusal. */
@@ -28,13 +28,13 @@ export interface IbAccess extends Pick<IbConnectionState, 'getStatus' | 'markRes
   send: SendIbServiceCommand;
 }
 
-/** Nothing but a whole number: the id of another broker's order may begin with somebody's. */
+/** Accepts only an integer: another broker's order id may start with the digits of an IB id. */
 function readOrderId(orderId: string): number {
   if (!/^-?\d+$/.test(orderId.trim())) throw new InvalidInputError('Invalid IB order ID.');
   return Number(orderId);
 }
 
-/** The user's account at Interactive Brokers, through an IB Gateway or workstation. */
+/** The user's account at Interactive Brokers, through IB Gateway or TWS. */
 export class IBBrokerProvider implements BrokerProvider {
   readonly id = 'ib';
   readonly label = 'Interactive Brokers';

@@ -1,6 +1,6 @@
 /**
- * A position's take-profit and stop-loss wait at the broker. Left there when the strategy closes the
- * position by itself, they would open a new one the other way.
+ * A position's take-profit and stop-loss rest at the broker. If they stayed open after the strategy
+ * closed the position, they would open a new one in the opposite direction.
  */
 import type { BrokerOrder } from '../../../shared/broker-records';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
@@ -10,7 +10,7 @@ import type { ExecutionApi } from './execution-api';
 const LOOK_AGAIN_MS = 250;
 const MAX_LOOKS = 20;
 
-/** Of a take-profit and a stop-loss only one will trade. */
+/** A take-profit and its stop-loss are one-cancels-other, so they count once. */
 function countShares(orders: readonly BrokerOrder[]): number {
   const groups = new Map<BrokerOrder['orderId'], number>();
   for (const { parentId, orderId, remaining } of orders) {
@@ -21,8 +21,8 @@ function countShares(orders: readonly BrokerOrder[]): number {
 }
 
 /**
- * The orders that must be taken back before an exit may go out: none while the position is large
- * enough for all. Null when it can't take their place, because it would leave a part unguarded.
+ * Returns the orders to cancel before an exit can be sent: none if the position covers them all.
+ * Returns null if replacing them would leave part of the position unprotected.
  */
 export function findReplacedOrders(
   { side, orderType, lockCapturedPrice, quantity }: StrategyOrderIntent,
@@ -34,13 +34,13 @@ export function findReplacedOrders(
     ({ action, status, parentId }) =>
       action.toLowerCase() === side &&
       !hasOrderEnded(status) &&
-      // Exits of an entry that waits itself belong to what it will open.
+      // The bracket exits of an unfilled entry belong to the position that it will open.
       (parentId === null || !openIds.has(parentId)),
   );
   const held = Math.abs(position);
   if (closing.length === 0 || quantity + countShares(closing) <= held) return [];
   const isClosedAlready = closing.some((order) => order.orderType === 'MKT');
-  // With a locked price it may wait for long, too.
+  // A price-locked order is a limit order, and may not fill.
   const tradesAtOnce = orderType === 'market' && !lockCapturedPrice;
   return tradesAtOnce && quantity >= held && !isClosedAlready ? closing : null;
 }
@@ -49,8 +49,8 @@ export const closedByOthers =
   'Other orders at the broker close this position already. Only a market order for all of it can take their place.';
 
 /**
- * Makes an exit fit what the account holds now, and takes back the orders whose place it takes;
- * `onTakenBack` is called before the first of them goes.
+ * Resizes an exit to the current position and cancels the orders that it replaces. `onTakenBack` is
+ * called before the first cancel.
  */
 export async function fitExit(
   order: StrategyOrderIntent,
@@ -68,12 +68,12 @@ export async function fitExit(
     const fitted = { ...order, quantity: Math.min(quantity, closable) };
     const replaced = findReplacedOrders(fitted, position, openOrders);
     if (!replaced) throw new Error(closedByOthers);
-    // A broker may go on listing for long what it has agreed to cancel.
+    // A broker may keep listing an order long after it accepted the cancel.
     const isLeaving = replaced.every(({ status }) => /^pending_?cancel$/i.test(status));
     if (replaced.length === 0 || (isLeaving && look === MAX_LOOKS)) return fitted;
     if (look === 1) {
       onTakenBack();
-      // What the broker lists counts, not what it answers: one exit may take the other along.
+      // Trust the open orders, not the cancel replies: cancelling one exit may cancel the other.
       await Promise.allSettled(replaced.map(({ orderId }) => api.cancelOrder(orderId)));
     }
     await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));

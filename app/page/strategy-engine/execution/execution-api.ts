@@ -15,19 +15,19 @@ import {
   tradingApi,
 } from '../../foundation/api';
 
-/** What the executions need of the server. */
+/** The server calls that order execution needs. */
 export interface ExecutionApi {
   /** The newest lines of the log, newest first, at most `limit`. */
   loadHistory(limit: number): Promise<StrategyExecutionLogEntry[]>;
-  /** Adds a line to the log. Never fails: the record stays on the page all the same. */
+  /** Appends to the log. Never rejects: the page keeps the record either way. */
   log(record: StrategyExecutionRecord): Promise<void>;
   /**
-   * Has the server write down that an order goes out. Fails when it didn't, or when an order of the
-   * same evaluation has gone out before; then this one must not.
+   * Logs on the server that an order is about to be sent. Rejects if that fails or if the
+   * evaluation already produced an order; the order must not be sent then.
    */
   announce(record: StrategyExecutionRecord): Promise<void>;
   submitOrder(order: StrategyOrderIntent): Promise<ManualOrderReply>;
-  /** As the broker tells it now, in shares; below 0 is short. */
+  /** Returns the broker's current position in shares; negative is short. */
   readPosition(symbol: string): Promise<number>;
   readOpenOrders(symbol: string): Promise<BrokerOrder[]>;
   cancelOrder(orderId: OrderId): Promise<unknown>;

@@ -1,6 +1,6 @@
 /**
- * Turns strategies' matches into approvals and orders. All that decides about an order lives here
- * and changes at once, not with the next drawing of the screen.
+ * Turns strategy matches into approvals and orders. All state that decides on an order lives here
+ * and updates synchronously, not with the next render.
  */
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { etDateOf } from '../../../shared/market-time';
@@ -34,7 +34,7 @@ type Execution = StrategyExecutionRecord;
 export interface ExecutionInputs {
   runs: readonly ClientStrategyEvaluation[];
   riskLimits: PreLiveRiskLimits | null;
-  /** The broker's of today. */
+  /** Today's fills at the broker. */
   fills: readonly BrokerExecution[];
 }
 
@@ -60,9 +60,9 @@ const logger = createLogger('useClientStrategyExecution');
 export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.now) {
   const sender = createOrderSender(api, now);
   const listeners = new Set<() => void>();
-  /** The last match of each strategy on each symbol that has been looked at. */
+  /** The last processed match, by strategy and symbol. */
   const lastTaken = new Map<string, string>();
-  /** The evaluations of which there is a record. */
+  /** The evaluations that already have a record. */
   const recorded = new Set<string>();
   /** Why a strategy was last refused on a symbol. */
   const refusals = new Map<string, string>();
@@ -95,7 +95,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     for (const listener of listeners) listener();
   }
 
-  /** In its place, or as the newest. */
+  /** Replaces the record with the same id, or adds it as the newest. */
   function show(record: Execution): void {
     const isShown = records.some(({ id }) => id === record.id);
     records = isShown
@@ -110,7 +110,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     void api.log(record);
   }
 
-  /** The end of an approval, or of a match that never was one. */
+  /** Records the final status of an approval or a match. */
   function settle(record: Execution): void {
     pending = pending.filter(({ id }) => id !== record.id);
     note(record);
@@ -163,8 +163,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   }
 
   /**
-   * A strategy may match at every price: it is told once that it is refused, until the reason
-   * changes. Otherwise the day's log would soon be too long to be read.
+   * A strategy may match on every tick, so a refusal is logged once until its reason changes.
+   * Otherwise the day's log would soon be too long to load.
    */
   function tellRefusal(record: Execution, error: string): void {
     const reason = `${etDateOf(now())} ${error.replace(/\b\d+s\b/, '')}`;
@@ -203,11 +203,11 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   }
 
   function takeAll(): void {
-    // What was done before the page was loaded anew must be known first.
+    // The history must load first, or a reload could repeat an order.
     if (history !== 'loading') inputs.runs.forEach(take);
   }
 
-  /** Goes on where an earlier page has stopped. */
+  /** Restores the state of an earlier page load from the log. */
   function takeOver(entries: readonly StrategyExecutionLogEntry[]): void {
     const today = etDateOf(now());
     if (entries.length >= MAX_HISTORY && etDateOf(entries.at(-1)?.createdAt) === today) {
@@ -252,7 +252,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       return () => listeners.delete(listener);
     },
 
-    /** Reads the log and watches the clock until the answered function is called. */
+    /** Loads the log and starts the expiry timer. Returns the stop function. */
     open(): () => void {
       let retry: ReturnType<typeof setTimeout> | undefined;
       let isOpen = true;
@@ -277,7 +277,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       };
     },
 
-    /** Takes what has changed: new evaluations, the limits, the broker's fills. */
+    /** Processes new evaluations, risk limits and fills. */
     follow(changed: ExecutionInputs): void {
       const { fills } = inputs;
       inputs = changed;

@@ -10,8 +10,8 @@ import {
 } from './records';
 
 /**
- * The approvals that still wait for the user, newest first. One of which anything else is known has
- * been decided, in whatever order the lines arrived; and a newer signal replaces an older one.
+ * Returns the approvals still pending, newest first. One with any other status in the log is
+ * decided, whatever the order of the lines, and a newer signal replaces an older one.
  */
 export function findOpenApprovals(
   entries: readonly StrategyExecutionLogEntry[],

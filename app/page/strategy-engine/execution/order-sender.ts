@@ -15,7 +15,7 @@ import { createSentOrders } from './sent-orders';
 
 /** How long a strategy waits on a symbol after each attempt to send an order. */
 export const COOLDOWN_MS = 60_000;
-/** An order that is held up for longer, as by a computer that slept, would meet another market. */
+/** An order delayed for longer, for example by system sleep, is stale and isn't sent. */
 const LATEST_AFTER_MS = 15_000;
 
 const UNGUARDED = 'Check your position: its take-profit and stop-loss at the broker may be gone.';
@@ -25,7 +25,7 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
   const guard = createOverlapGuard(now);
   const sentOrders = createSentOrders();
 
-  /** The page's account may be that of a while ago: the broker can't always be read. */
+  /** The page's account data may be stale, so the broker is asked again. */
   async function assertPosition(symbol: string, positionSeen: number): Promise<void> {
     const position = await api.readPosition(symbol);
     if (position !== positionSeen) throw new Error('The position has changed meanwhile.');
@@ -38,8 +38,8 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       sentOrders.sumResultsToday(fills, now()),
 
     /**
-     * Answers what came of the order. Never fails. An entry whose strategy has seen another position
-     * than there is doesn't go out.
+     * Returns the order's outcome and never rejects. An entry isn't sent if the position differs
+     * from the one that its strategy saw.
      */
     async send(
       record: StrategyExecutionRecord,
@@ -86,7 +86,7 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       }
     },
 
-    /** Counts what an earlier page has sent, and keeps to the waits that it began. */
+    /** Restores the trade count and cooldowns of an earlier page load from the log. */
     takeOver(entries: readonly StrategyExecutionLogEntry[]): void {
       const lastHeard = new Map<string, number>();
       for (const entry of entries) {

@@ -1,6 +1,6 @@
 import { orderIntentKey, strategySymbolKey, type StrategyOrderOwner } from './records';
 
-/** What is told of an order on its way, whose end nobody knows. */
+/** The wait that is reported while an order is still in flight. */
 const MAX_SECONDS = 60;
 
 /**
@@ -8,7 +8,7 @@ const MAX_SECONDS = 60;
  * first may not show in the position yet.
  */
 export function createOverlapGuard(now: () => number) {
-  /** When each lock ends, in milliseconds since 1970; Infinity while its order is on its way. */
+  /** When each lock ends, in milliseconds since 1970; Infinity while its order is in flight. */
   const locks = new Map<string, number>();
 
   function remainingOf(key: string): string | null {
@@ -22,7 +22,7 @@ export function createOverlapGuard(now: () => number) {
       locks.set(strategySymbolKey(order), until);
     },
 
-    /** Says why the order must wait, or null when it may go out. */
+    /** Returns why the order must wait, or null when it may be sent. */
     findRefusal: (order: StrategyOrderOwner): string | null => {
       const ofIntent = remainingOf(orderIntentKey(order));
       if (ofIntent) return `duplicate strategy order intent is cooling down for ${ofIntent}`;

@@ -1,4 +1,4 @@
-/** Records of what became of strategies' matches, and what tells them apart. */
+/** Execution records, and the keys that identify them. */
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
@@ -21,19 +21,19 @@ export function strategySymbolKey({ strategyId, symbol }: OfStrategy): string {
   return `${strategyId}:${canonicalSymbol(symbol)}`;
 }
 
-/** The same for two orders that nobody could tell apart. */
+/** Equal for duplicate orders. */
 export function orderIntentKey({ payload, ...owner }: StrategyOrderOwner): string {
   const { side, orderType, quantity, limitPrice, stopPrice } = payload;
   const terms = [side, orderType, quantity, limitPrice ?? '', stopPrice ?? ''];
   return [strategySymbolKey(owner), ...terms].join(':');
 }
 
-/** A strategy waits with one entry and one exit at a time for each symbol. */
+/** A strategy has at most one pending entry and one pending exit per symbol. */
 export function pendingIntentKey({ payload, ...owner }: StrategyOrderOwner): string {
   return `${strategySymbolKey(owner)}:${payload.intent || 'entry'}`;
 }
 
-/** One evaluation on one day. A bar of a day or a week keeps its key for longer than that. */
+/** Identifies an evaluation per day: daily and weekly bars keep their key for longer. */
 export function evaluationOfDay({
   evaluationKey,
   createdAt,
@@ -92,7 +92,7 @@ export function makeRecord(
   };
 }
 
-/** The approval of a line of the log, or null when the line can't have been one. */
+/** Returns the pending approval of a log line, or null when the line isn't one. */
 export function restorePendingManualRecord(
   entry: StrategyExecutionLogEntry,
 ): StrategyExecutionRecord | null {

@@ -1,4 +1,4 @@
-/** What strategies' orders have done today, as the limits on trades and losses count it. */
+/** Today's trade count and P&L of strategy orders, for the daily risk limits. */
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { etDateOf } from '../../../shared/market-time';
 import type {
@@ -8,11 +8,11 @@ import type {
 
 interface SentOrder {
   createdAt: string | undefined;
-  /** Names it among the broker's fills. */
+  /** Identifies the order among the broker's fills. */
   orderRef: string | null | undefined;
 }
 
-/** Interactive Brokers' names of an order's exits end like this; other brokers repeat the order's. */
+/** IB appends these to the references of bracket exits; other brokers repeat the entry's. */
 const exitEndings = ['', '-TP', '-SL'];
 
 const sumOf = (results: readonly (number | null | undefined)[]) =>
@@ -20,19 +20,19 @@ const sumOf = (results: readonly (number | null | undefined)[]) =>
 
 export function createSentOrders() {
   const orders = new Map<string, SentOrder>();
-  /** Trades whose result somebody has told. Each has several lines in the log, but counts once. */
+  /** Trades with a logged P&L. Each has several lines in the log, but counts once. */
   const closed = new Map<string, StrategyExecutionLogEntry>();
 
   return {
     /**
-     * Whatever came of it: an order whose answer was lost, or came as a failure, may stand at the
-     * broker all the same.
+     * Counts whatever the outcome: an order whose response was lost or an error may still be open
+     * at the broker.
      */
     add(id: string, { createdAt, payload, response }: Partial<StrategyExecutionRecord>): void {
       orders.set(id, { createdAt, orderRef: response?.orderRef ?? payload?.orderRef });
     },
 
-    /** For an order that didn't go out after all. */
+    /** For an order that was never sent. */
     remove(id: string): void {
       orders.delete(id);
     },
@@ -46,7 +46,7 @@ export function createSentOrders() {
       return [...orders.values()].filter(({ createdAt }) => etDateOf(createdAt) === today).length;
     },
 
-    /** The broker's fills count for the orders whose result nobody has told. */
+    /** Returns the daily P&L. Orders without a logged P&L use that of the broker's fills. */
     sumResultsToday(fills: readonly BrokerExecution[], now: number): number {
       const today = etDateOf(now);
       const openRefs = new Set(

@@ -9,9 +9,9 @@ const noFills: readonly BrokerExecution[] = [];
 
 export interface ClientStrategyExecutionOptions {
   runs: readonly ClientStrategyEvaluation[];
-  /** Without any, no strategy trades by itself. */
+  /** Null blocks automatic trading. */
   riskLimits: PreLiveRiskLimits | null;
-  /** The broker's of today: what they lost counts against the day's limit. */
+  /** Today's fills at the broker; their P&L counts against the daily loss limit. */
   fills?: readonly BrokerExecution[];
 }
 

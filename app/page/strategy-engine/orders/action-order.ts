@@ -20,7 +20,7 @@ type Described = Partial<
   Record<keyof ManualOrderRequest | 'positionCash' | 'notional' | 'intent' | 'reason', unknown>
 >;
 
-/** The first word where the author says nothing. Null for what is none of them. */
+/** Defaults to the first choice. Returns null for an unknown value. */
 function readChoice<Word extends string>(value: unknown, words: readonly Word[]): Word | null {
   const choice = readText(value).trim().toLowerCase();
   return (choice ? words.find((word) => word === choice) : words[0]) ?? null;
@@ -33,7 +33,7 @@ export function readDescription(action: StrategyAction): Described | null {
   return isRecord(described) ? described : null;
 }
 
-/** For an order that says neither how many shares nor for how much. */
+/** The default for an order that gives neither a quantity nor a cash amount. */
 function usualQuantity(
   { entry, ...definition }: ClientStrategyDefinition,
   price: number | null,
@@ -57,7 +57,7 @@ function resolveQuantity(
   return sharesFor(toPositive(cash), toPositive(price));
 }
 
-/** Never more than there is to close: what goes beyond would open a position the other way. */
+/** Caps the quantity at the position: any excess would open one in the opposite direction. */
 function capByPosition(
   quantity: number,
   { side, isExit, position }: { side: OrderSide; isExit: boolean; position: number },
@@ -83,14 +83,14 @@ export function actionToOrderIntent(
     described.side,
     asksToClose && position > 0 ? ['sell', 'buy'] : ['buy', 'sell'],
   );
-  // An unknown word is never taken for another one: that may be the wrong side, or any price.
+  // An unknown value gets no default, which could be the wrong side or a market order.
   const orderType = readChoice(described.orderType, ['market', 'limit', 'stop']);
   if (!side || !orderType) return null;
 
   const isAgainst = isAgainstPosition(side, position);
   const isExit =
     asksToClose ||
-    // A sale out of a position never goes beyond it, whatever the strategy calls it.
+    // A sell against a long position is capped at it, whatever intent the strategy names.
     (isAgainst && side === 'sell') ||
     (!named && (isAgainst || readsAsExit(action, described.reason)));
   const wanted = resolveQuantity(described, definition, currentPriceOf(context));

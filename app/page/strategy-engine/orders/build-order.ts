@@ -12,11 +12,11 @@ import { currentPriceOf } from './position';
 /** The order that follows from a match. */
 export interface StrategyOrder {
   intent: StrategyOrderIntent;
-  /** The strategy itself wants no real order without the user, in whatever mode it runs. */
+  /** The strategy's action requires manual approval, even in live mode. */
   needsApproval: boolean;
 }
 
-/** Prices that the match itself names stand in where the order leaves them open. */
+/** Fills the prices that the order omits from the match's levels. */
 function addLevels(
   order: StrategyOrderIntent,
   { entry, target, stop }: StrategyEvaluationResult,
@@ -53,8 +53,8 @@ const contrarySignals: Record<string, readonly unknown[]> = {
 };
 
 /**
- * The definition's rule serves matches that say no more than "now". One that asks for another order,
- * or signals an exit or the other direction, must not open a position by it.
+ * The definition's entry rule applies only to plain matches. A match that asks for its own order,
+ * or signals an exit or the opposite direction, must not open a position through it.
  */
 function isForRule({ actions, signal }: StrategyEvaluationResult, side = ''): boolean {
   const asksForOther = actions.some(
@@ -65,7 +65,7 @@ function isForRule({ actions, signal }: StrategyEvaluationResult, side = ''): bo
   return !asksForOther && !signals.some((one) => contrarySignals[side]?.includes(one));
 }
 
-/** Null for a match without an order. The key names the order at the broker. */
+/** Returns null for a match without an order. The key becomes the order's reference. */
 export function buildStrategyOrder(
   { strategy, context, report }: ClientStrategyEvaluation,
   executionKey: string,
@@ -88,8 +88,8 @@ export function buildStrategyOrder(
     intent: {
       ...completed,
       ...(order.intent === 'exit' ? withoutExits : {}),
-      // Without a name of its own, nobody could tell the order's fills among the day's. Brokers cut
-      // long names: Alpaca keeps 128 characters, and takes none twice.
+      // The reference identifies the order's fills. Brokers truncate long ones: Alpaca keeps 128
+      // characters, and rejects duplicates.
       orderRef: order.orderRef || makeOrderRef(executionKey),
     },
     needsApproval: ofAction?.type === 'manual_approval' || ofAction?.type === 'paper_order',

@@ -12,7 +12,7 @@ import { isOrderOf } from './order-reference';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
 import { currentPriceOf, positionOf } from './position';
 
-/** Null when the rule leaves the price open and there is none to go by. */
+/** Returns null when the rule needs a price that isn't available. */
 function resolvePrice(
   { priceReference, fixedPrice, percentOffset }: StrategyExitRule,
   currentPrice: number | null,

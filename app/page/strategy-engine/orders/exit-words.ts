@@ -9,7 +9,7 @@ const exitWords = [
   /\bfor (a )?(target|stop|stop[_\s-]?loss|take[_\s-]?profit)\b/,
 ];
 
-/** Whether a strategy's own words say that an order is to end a position. */
+/** Whether the action's text describes closing a position. */
 export function readsAsExit({ type, summary, payload }: StrategyAction, reason: unknown): boolean {
   const text = [type, summary, payload?.['reason'], reason]
     .map((part) => readText(part).replace(/\s+/g, ' ').trim())

@@ -1,4 +1,4 @@
-/** By its name a strategy's order is found again among the broker's orders and fills. */
+/** Returns the reference that identifies a strategy's order among the broker's orders and fills. */
 export function makeOrderRef(executionKey: string): string {
   return `strategy:${executionKey}`;
 }

@@ -40,7 +40,7 @@ export function isPositionCashParameter({
   );
 }
 
-/** Dollars for one position, wherever the definition tells them. */
+/** Returns the dollars per position, from whichever field of the definition holds them. */
 export function resolvePositionCash(
   definition: ClientStrategyDefinition | undefined,
 ): number | null {

@@ -6,7 +6,7 @@ import type { PreLiveRiskLimits } from './risk-limits';
 export type CheckCategory = 'broker' | 'market' | 'strategy' | 'risk' | 'orders';
 export type CheckSeverity = 'pass' | 'info' | 'warning' | 'blocker';
 
-/** One thing looked at before a strategy may trade by itself. */
+/** One check that runs before a strategy may trade automatically. */
 export interface PreLiveSafetyCheck {
   /** Begins with its category. */
   id: `${CheckCategory}-${string}`;
@@ -23,7 +23,7 @@ export interface RiskRuntime {
   liveTradesToday: number;
   /** Below 0 is a loss. */
   strategyDailyPnlToday: number;
-  /** Without the history both figures are too low. */
+  /** Until the history has loaded, the trade count and P&L are incomplete. */
   executionHistoryLoaded: boolean;
   overlapCooldownSeconds: number;
 }

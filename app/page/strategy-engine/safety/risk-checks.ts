@@ -28,7 +28,7 @@ const emptySummaries = {
   ],
 };
 
-/** A switched-off rule that describes an exit: the strategy's code sees to it. */
+/** A disabled rule that still describes an exit is handled by the strategy's code. */
 function isManagedByCode(
   rule: StrategyExitRule | null | undefined,
   kind: keyof typeof emptySummaries,

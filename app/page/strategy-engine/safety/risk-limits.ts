@@ -4,7 +4,7 @@ import { createLogger } from '../../foundation/logger';
 import { createStoredValue, useStoredValue } from '../../foundation/store';
 import { toPositive } from '../orders/position-cash';
 
-/** What strategies may do by themselves in a day. Null blocks them until a limit is set. */
+/** Daily limits on automatic trading. Null blocks trading until a limit is set. */
 export interface PreLiveRiskLimits {
   /** In the account's currency, above 0. */
   maxDailyLoss: number | null;

@@ -1,4 +1,4 @@
-/** Looks at all that must be right before a strategy may send an order by itself. */
+/** Runs all checks that must pass before a strategy may send an order automatically. */
 import { brokerChecks } from './broker-checks';
 import type { CheckCategory, CheckSeverity, PreLiveSafetyCheck, SafetyInput } from './checks';
 import { marketChecks } from './market-checks';
@@ -75,7 +75,7 @@ export function buildPreLiveSafetyReport({
   };
 }
 
-/** These keep a strategy from taking more risk. */
+/** These block entries only. */
 const guardsOfEntries: readonly PreLiveSafetyCheck['id'][] = [
   'broker-no-buying-power',
   'risk-cash-exceeds-buying-power',
@@ -83,7 +83,7 @@ const guardsOfEntries: readonly PreLiveSafetyCheck['id'][] = [
   'risk-max-trades-hit',
 ];
 
-/** What keeps an order back. A position that loses can always be closed, also beyond the limits. */
+/** Returns the checks that block an order. Exits are exempt from risk and buying-power limits. */
 export function findBlockers(
   { blockers }: PreLiveSafetyReport,
   isExit: boolean,

@@ -4,7 +4,7 @@ import { classNames } from '../../foundation/ui';
 interface Choice<Value extends string> {
   value: Value;
   label: string;
-  /** Of the chosen one. */
+  /** Applied to the selected button. */
   className: string;
 }
 

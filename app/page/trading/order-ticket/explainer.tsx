@@ -9,7 +9,7 @@ interface ExplainerProps {
   paragraphs: string[];
 }
 
-/** An info button, and what it opens: two parts, since the words need more room than the button. */
+/** Returns an info button and its explanation separately, since the text needs more room. */
 export function useExplainer({ question, heading, paragraphs }: ExplainerProps) {
   const id = useId();
   const [isOpen, setIsOpen] = useState(false);

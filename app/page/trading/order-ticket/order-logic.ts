@@ -1,4 +1,4 @@
-/** What an order ticket holds and what follows from it. Nothing here draws or sends. */
+/** The order ticket's state and derived values. Pure: no rendering, no requests. */
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
@@ -11,11 +11,11 @@ import {
   type TicketMessage,
 } from './ticket-messages';
 
-/** What the workspace shows beside the ticket and hands over to it. */
+/** The props that the workspace passes to the ticket. */
 export interface TicketHost {
   symbol: string;
   lastPrice: number | null;
-  /** Shares of the open position, whichever way it goes. */
+  /** The open position's size in shares, long or short. */
   openPositionQuantity: number | null;
   /** A working order that the ticket changes in place of making a new one. */
   orderToEdit: OrderEditRequest | null;
@@ -34,18 +34,18 @@ export interface Ticket {
   side: OrderSide;
   orderType: OrderType;
   quantity: string;
-  /** Until the user, an edited order or a prefill names a quantity. */
+  /** True until the user, an edited order or a prefill sets a quantity. */
   followsPosition: boolean;
   prices: Record<Exclude<OrderType, 'market'>, string>;
   /** While the user is in the price field nothing is written there. */
   isPriceFocused: boolean;
-  /** Sends a market order as a limit order at the price in sight. */
+  /** Sends a market order as a limit order at the displayed price. */
   locksPrice: boolean;
   takeProfit: ExitEntry;
   stopLoss: ExitEntry;
   orderRef: string | null;
   message: TicketMessage | null;
-  /** Those of the host's that the fields have taken over. */
+  /** The host's edit request and prefill that have been applied to the fields. */
   edit: OrderEditRequest | null;
   prefill: OrderPrefill | null;
 }
@@ -87,8 +87,8 @@ function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
 }
 
 /**
- * The button now sends a new order. Pressed once more by habit it would double the changed one, so
- * the user has to name a quantity first; a prefill has done so.
+ * The button now sends a new order. A habitual second click would duplicate the modified one, so
+ * the quantity is cleared, unless a prefill has set it.
  */
 function endEdit(ticket: Ticket): Ticket {
   return { ...ticket, edit: null, quantity: ticket.prefill ? ticket.quantity : '' };
@@ -104,7 +104,7 @@ function applyPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
   }
   const fillExit = (exit: ExitEntry, percent: number | null | undefined): ExitEntry => {
     if (isPositive(percent)) return { isOn: true, percent: String(Number(percent.toFixed(3))) };
-    // A signal speaks for the whole order: without a word of an exit there is none.
+    // A signal defines the whole order: an exit that it omits is switched off.
     return isSignal ? emptyTicket.stopLoss : exit;
   };
   return {
@@ -129,20 +129,20 @@ function fillPrices(ticket: Ticket, lastPrice: number | null): Ticket {
   if (orderType === 'market') {
     return prices.limit || prices.stop ? { ...ticket, prices: emptyTicket.prices } : ticket;
   }
-  // That of the edited order: the market's would move a waiting order to where it fills at once.
+  // Use the edited order's price: the market price would make a resting order fill at once.
   const price = edit ? edit.newPrice : lastPrice;
   if (prices[orderType] || isPriceFocused || price === null) return ticket;
   return { ...ticket, prices: { ...prices, [orderType]: writeOrderPrice(price) } };
 }
 
-/** The ticket as it stands beside its host; the same object when there is nothing new. */
+/** Applies the host's props to the ticket. Returns the same object when nothing changed. */
 export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   const { symbol, lastPrice, openPositionQuantity } = host;
   let next = ticket;
   if (next.symbol !== symbol) {
     const price = lastPrice === null ? '' : writeOrderPrice(lastPrice);
     const prices = { limit: price, stop: price };
-    // What was said of an edited order stands beside another symbol now.
+    // A message about an edited order doesn't apply to another symbol.
     const message = next.edit ? null : next.message;
     next = { ...next, symbol, prices, followsPosition: true, orderRef: null, message, edit: null };
   }
@@ -160,13 +160,13 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   return fillPrices(next, lastPrice);
 }
 
-/** Whole shares, as every broker takes them, and never more than typed; 0 for what is no quantity. */
+/** Rounds down to whole shares, which every broker accepts. Returns 0 for invalid input. */
 function readQuantity(text: string): number {
   const quantity = Number(text);
   return isPositive(quantity) ? Math.floor(quantity) : 0;
 }
 
-/** An exit's price, and what it wins or loses there. */
+/** An exit's price, and its profit or loss there. */
 export interface ExitFigures {
   price: number;
   amount: number;
@@ -175,7 +175,7 @@ export interface ExitFigures {
 export interface TicketFigures {
   /** 0 when there is none. */
   quantity: number;
-  /** Of the entry: for a market order the market's. */
+  /** The entry price; for a market order, the last price. */
   price: number | null;
   isPriceWrong: boolean;
   notional: number;

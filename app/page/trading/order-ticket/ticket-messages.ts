@@ -1,4 +1,4 @@
-/** What the ticket tells the user, in the language of the moment. */
+/** The ticket's messages, translated when they are rendered. */
 import type { ApiErrorReply } from '../../../shared/api';
 import type { SubmittedOrder } from '../../../shared/broker-records';
 import type {
@@ -17,10 +17,10 @@ import { accountKinds } from './account-kinds';
 import type { TradingAccount } from './use-trading-account';
 
 export interface TicketMessage {
-  /** A warning is about an order that was taken all the same: sent again, it would be doubled. */
+  /** A warning means that the order was accepted: resending would duplicate it. */
   tone: 'success' | 'warning' | 'error';
   write: (t: Translate) => string;
-  /** Of the order that failed: a broker's refusal seldom names it. */
+  /** The failed order's symbol, which a broker's rejection seldom includes. */
   symbol?: string;
 }
 
@@ -31,7 +31,7 @@ const sideOf = ({ action }: OrderEditRequest) => (action === 'SELL' ? 'sell' : '
 
 export const failure = (write: TicketMessage['write']): TicketMessage => ({ tone: 'error', write });
 
-/** An order whose answer was lost may stand at the broker all the same. */
+/** An order whose response was lost may still be open at the broker. */
 export function callFailed(error: unknown, mayStand: boolean): TicketMessage {
   return failure((t) => {
     const told = requestErrorMessage(error, t('tradingOrders.unableToRoute'));
@@ -87,14 +87,14 @@ export function prefilled(source: string): TicketMessage {
 
 const writePrice = (price: Figure) => (isFigure(price) ? formatOrderPrice(price) : absentFigure);
 
-/** At which price an order stands or has filled, as its broker tells it. */
+/** Describes the order's working or fill price, as the broker reports it. */
 function describePrice(
   t: Translate,
   orderType: OrderType,
   request: ManualOrderRequest,
   parent: SubmittedOrder | undefined,
 ): string {
-  // Often better than the order's own.
+  // The fill price is often better than the limit.
   if (parent?.filled && parent.avgFillPrice) {
     return `${formatOrderPrice(parent.avgFillPrice)} (${t('tradingOrders.filled')})`;
   }
@@ -103,7 +103,10 @@ function describePrice(
   return 'MKT';
 }
 
-/** Reads a broker's answer to a new order, which may be a refusal though the call succeeded. */
+/**
+ * Interprets the broker's reply to a new order, which may be a rejection although the call
+ * succeeded.
+ */
 export function judgeReply(
   request: ManualOrderRequest,
   reply: ManualOrderReply | ApiErrorReply,

@@ -32,7 +32,7 @@ function Row({ title, children }: { title: string; children: ReactNode }) {
 
 const messageLooks = {
   success: { Icon: CircleCheck, className: 'bg-gain/10 text-gain' },
-  // Money may stand unprotected.
+  // The position may be unprotected.
   warning: { Icon: TriangleAlert, className: 'bg-caution font-medium text-bar' },
   error: { Icon: CircleAlert, className: 'bg-loss/10 text-loss' },
 };
@@ -68,11 +68,11 @@ interface TicketSummaryProps extends Pick<
   'ticket' | 'figures' | 'account' | 'isSending' | 'send'
 > {
   symbol: string;
-  /** Of the working order that the button changes; null when it sends a new one. */
+  /** The id of the working order being modified; null for a new order. */
   editedOrderId: string | number | null;
 }
 
-/** The order as it will go out, and the button that sends it: what must be right stands together. */
+/** The order summary and the submit button, kept together for a last check. */
 export function TicketSummary({
   ticket,
   figures,

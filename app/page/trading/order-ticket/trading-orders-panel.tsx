@@ -44,11 +44,11 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
   const orderTicket = useOrderTicket(props);
   const { ticket, figures, account, outsideRth, change, cancelEditing } = orderTicket;
   const { side, orderType, prices } = ticket;
-  // One for another symbol leaves the fields alone.
+  // An edit request for another symbol leaves the fields alone.
   const isEditing = ticket.edit !== null;
   const isBelowOne = figures.quantity === 0 && Number(ticket.quantity) > 0;
 
-  // Who wants to change an order types its price next.
+  // Editing an order focuses its price field.
   const priceField = useRef<HTMLInputElement>(null);
   useEffect(() => {
     if (!ticket.edit) return;

@@ -106,7 +106,7 @@ export function useOrderTicket(host: OrderTicketProps) {
       },
     );
     if (message.tone !== 'error') {
-      // One that came in meanwhile belongs to the next order.
+      // A reference that arrived meanwhile belongs to the next order.
       setTicket((current) =>
         current.orderRef === ticket.orderRef ? { ...current, orderRef: null } : current,
       );
@@ -123,7 +123,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     return message;
   }
 
-  /** Why the order can't be changed, known before anybody is asked. */
+  /** Returns why the order can't be modified, without asking the server. */
   function findObstacle(edit: OrderEditRequest): TicketMessage | null {
     if (!isSameSymbol(edit.symbol, symbol)) {
       const symbols = { orderSymbol: edit.symbol, symbol };
@@ -134,7 +134,7 @@ export function useOrderTicket(host: OrderTicketProps) {
       : null;
   }
 
-  /** Never fails: whatever happens is told on the ticket. */
+  /** Never rejects: every outcome is shown on the ticket. */
   async function send(): Promise<void> {
     const { price } = figures;
     if (!figures.isComplete || price === null) return;
@@ -151,7 +151,7 @@ export function useOrderTicket(host: OrderTicketProps) {
       });
     track('started');
     const obstacle = orderToEdit && findObstacle(orderToEdit);
-    // A repeated order is the same one, though the position has grown by the first.
+    // Keeps the quantity for a repeat order, although the first one has changed the position.
     change({ message: obstacle, followsPosition: false });
     if (obstacle) return;
 
@@ -162,7 +162,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     track(message.tone === 'error' ? 'error' : 'success');
     change({ message: message.tone === 'error' ? { ...message, symbol } : message });
     setIsSending(false);
-    // The user has gone on to another panel, in the belief that all is well.
+    // The user has left the ticket and would otherwise miss the failure.
     if (!isShown.current && message.tone !== 'success')
       window.alert(`${symbol}: ${message.write(t)}`);
   }

@@ -1,11 +1,11 @@
 import { useState, type KeyboardEvent, type MouseEvent } from 'react';
 
-/** Until then nobody has read the answer, so a press is meant for the button as it stood before. */
+/** A click this soon after the response comes before the user can have read it. */
 export const PRESS_COOLDOWN_MS = 600;
 
 /**
- * For a button that must act once for each wish of the user. The second half of a double click, the
- * repeats of a held key, and impatient presses count for nothing, however fast the answer comes.
+ * Guards a button against duplicate submits. Ignores the second half of a double click, key
+ * repeats, and clicks during the request or just after it.
  */
 export function useSinglePress(act: () => Promise<void>) {
   const [busy, setBusy] = useState(false);

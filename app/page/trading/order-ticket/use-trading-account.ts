@@ -2,11 +2,11 @@ import { useEffect, useState } from 'react';
 import type { BrokerId, BrokerMeta } from '../../../shared/broker-records';
 import { tradingApi } from '../../foundation/api';
 
-/** Where an order goes, and whether real money is behind it. */
+/** The account that orders go to, and whether it is paper or live. */
 export interface TradingAccount {
   broker: BrokerId;
   label: string;
-  /** Null when nobody could say. */
+  /** Null when unknown. */
   kind: BrokerMeta['tradingMode'] | null;
 }
 
@@ -34,8 +34,8 @@ export function useTradingAccount() {
   }, []);
 
   /**
-   * The settings may have changed since the ticket was opened, in another window for example.
-   * Answers the new account when it isn't the one in sight, which it then is.
+   * Re-reads the account, since settings may have changed in another window. Returns and displays
+   * the new account if it differs from the displayed one; otherwise returns null.
    */
   async function findChange(): Promise<TradingAccount | null> {
     const current = await readAccount().catch((error: unknown) => {
