@@ -105,9 +105,10 @@ const marketData = createMarketDataRouter({
   providers: createMarketDataProviders(),
   ...marketDataHooks,
 });
+const ibBroker = new IBBrokerProvider(ib);
 const brokers = createBrokerRouter({
   providers: {
-    ib: new IBBrokerProvider(ib),
+    ib: ibBroker,
     alpaca: new AlpacaBrokerProvider(),
     simulation: new SimulationBrokerProvider({ onStateChanged: () => brokerPush.schedule() }),
   },
@@ -152,6 +153,7 @@ registerOnboardingRoutes(application, {
   resolveAlpacaTestTarget,
   describeIbConnection,
   resetIBService: ib.reset,
+  noteIbTradingMode: (mode) => ibBroker.noteTradingMode(mode),
   refreshRuntime,
 });
 registerStrategyLabServer({ app: application, aiProviders });

@@ -42,7 +42,7 @@ beforeEach(async () => {
   application.use(parseJsonBodies());
   const shared = { settings, refreshRuntime };
   const brokers = { resolveAlpacaTestTarget, describeIbConnection, resetIBService };
-  registerOnboardingRoutes(application, { ...shared, ...brokers });
+  registerOnboardingRoutes(application, { ...shared, ...brokers, noteIbTradingMode: () => {} });
   registerSettingsRoutes(application, { ...shared, isIbLost: () => false, resetIb: () => {} });
   application.use(answerApiErrors(() => {}));
   servers = [];

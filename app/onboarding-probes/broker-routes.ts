@@ -109,7 +109,10 @@ export function registerBrokerTestRoutes(
     if (describeIbConnection() !== connectionBefore) {
       resetIBService('IB settings changed during onboarding.');
     }
-    if (persisted) refreshRuntime();
+    if (persisted) {
+      options.noteIbTradingMode(sample === 'paper account' ? 'paper' : 'live');
+      refreshRuntime();
+    }
     reply.json({
       success: true,
       status: 'ok',

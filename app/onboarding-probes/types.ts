@@ -14,6 +14,8 @@ export interface OnboardingRouteOptions {
   /** Changes whenever the active broker, IB's host or its port does. */
   describeIbConnection: () => string;
   resetIBService: (reason: string) => void;
+  /** Until the account has been read, the port alone would decide between paper and live. */
+  noteIbTradingMode: (mode: TradingMode) => void;
   /** Tells the services that hold on to settings to read them again. */
   refreshRuntime: () => void;
 }

@@ -13,6 +13,7 @@ import type {
   DailyTradesReply,
 } from '../../../shared/broker-records';
 import { AppError, InvalidInputError } from '../../../shared/errors';
+import type { TradingMode } from '../../../shared/onboarding';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { readBrokerMeta } from '../../broker-meta';
 import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
@@ -23,6 +24,9 @@ const MARGIN_MS = 5_000;
 const SHORTEST_ORDER_LIMIT_MS = 20_000;
 /** A change may take several confirmed steps: exits, entry, and undoing them after a refusal. */
 const MODIFY_LIMIT_MS = 35_000;
+
+/** The first letter of an account's number tells its kind more reliably than the port. */
+const modeByAccountLetter: Record<string, TradingMode> = { D: 'paper', U: 'live' };
 
 export interface IbAccess extends Pick<IbConnectionState, 'getStatus' | 'markResult'> {
   send: SendIbServiceCommand;
@@ -38,19 +42,20 @@ function readOrderId(orderId: string): number {
 export class IBBrokerProvider implements BrokerProvider {
   readonly id = 'ib';
   readonly label = 'Interactive Brokers';
-  /** As it was last seen, and how it was reached. */
-  private account = { id: '', connection: '' };
+  /** The kind of account that was last seen, and how it was reached. */
+  private account: { mode: TradingMode | undefined; connection: string } | null = null;
 
   constructor(private readonly ib: IbAccess) {}
 
-  /** The letter of the account's number tells more than a port: D for play money, U for real money. */
+  /** A connection test has found this kind of account where the settings now point. */
+  noteTradingMode(mode: TradingMode): void {
+    this.account = { mode, connection: describeIbConnection() };
+  }
+
   private readMeta(config: BrokerConfig): BrokerMeta {
     const meta = readBrokerMeta(this.id, config);
-    const { id, connection } = this.account;
-    const letter = connection === describeIbConnection() ? id.charAt(0).toUpperCase() : '';
-    if (letter !== 'D' && letter !== 'U') return meta;
-    const paper = letter === 'D';
-    return { ...meta, tradingMode: paper ? 'paper' : 'live', paper };
+    const mode = this.account?.connection === describeIbConnection() && this.account.mode;
+    return mode ? { ...meta, tradingMode: mode, paper: mode === 'paper' } : meta;
   }
 
   health(config: BrokerConfig): BrokerHealth {
@@ -76,7 +81,10 @@ export class IBBrokerProvider implements BrokerProvider {
     const connection = describeIbConnection();
     const answer = await this.ib.send('get_positions');
     this.ib.markResult(answer, { connectionErrorOnly: true });
-    if (answer.success) this.account = { id: answer.accountId ?? '', connection };
+    if (answer.success) {
+      const letter = (answer.accountId ?? '').charAt(0).toUpperCase();
+      this.account = { mode: modeByAccountLetter[letter], connection };
+    }
     return { ...answer, ...this.readMeta(config) };
   }
 

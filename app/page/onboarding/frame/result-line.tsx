@@ -36,7 +36,7 @@ export function ResultLine({ result, text, detail, isBoxed = false, children }: 
       <div className="min-w-0 wrap-anywhere">
         <bdi>{text}</bdi>
         {detail && (
-          <p dir="auto" className="max-h-18 overflow-y-auto text-xs whitespace-pre-line text-soft">
+          <p dir="auto" className="max-h-16 overflow-y-auto text-xs whitespace-pre-line text-soft">
             {detail}
           </p>
         )}
