@@ -42,6 +42,7 @@ export class Gateway {
   readonly refusals: (Refusal & { orderRef?: string })[] = [];
   /** Refuses to tell of orders, as when the API is set to be read only. */
   readOnly = false;
+  hasFundamentals = false;
   /** Takes orders in but says nothing about them. */
   silent = false;
   private server: Server | null = null;

@@ -62,6 +62,8 @@ export async function startIbGatewayStandIn({
     /** Orders are taken in, but nothing is said about them any more. */
     fallSilent: (silent = true) => void (gateway.silent = silent),
     refuseOrderReads: () => void (gateway.readOnly = true),
+    /** Ordinary accounts are refused every fundamentals report; this one no longer is. */
+    allowFundamentals: () => void (gateway.hasFundamentals = true),
     /** An order that the user types into the workstation itself. */
     placeManually: (terms: OrderTerms) => gateway.book.placeManually(terms),
     /** A message about the whole Gateway, such as 1100 for its lost link to IB. */

@@ -173,7 +173,11 @@ const answers: Record<string, Answer> = {
     );
   },
   25: () => undefined,
-  52: (session, _, fields) => {
+  52: (session, { hasFundamentals }, fields) => {
+    if (!hasFundamentals) {
+      const message = 'Fundamentals data is not allowed.';
+      return session.send('error', { reqId: fields[2], code: 10358, message });
+    }
     const report = `<ReportSnapshot><Issue Ticker="${fields[4]}"/></ReportSnapshot>`;
     session.send('fundamentals', { reqId: fields[2], report });
   },
