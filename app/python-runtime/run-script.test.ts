@@ -2,16 +2,16 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
-import { runPythonScript } from './run-script';
+import { runPythonScript, type PythonScriptOptions } from './run-script';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-script-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-function run(code: string, interpreters: string[], input?: unknown) {
+function run(code: string, interpreters: string[], more: Partial<PythonScriptOptions> = {}) {
   const script = path.join(folder, 'helper.py');
   writeFileSync(script, code);
   const logger = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
-  const options = { logger, input, getInterpreters: () => interpreters };
+  const options = { logger, ...more, getInterpreters: () => interpreters };
   return { logger, answer: runPythonScript(script, ['--root', 'a b'], options) };
 }
 
@@ -21,7 +21,9 @@ import json, sys
 print("a note")
 print(json.dumps({"success": True, "told": json.load(sys.stdin), "arguments": sys.argv[1:]}))
 print()`;
-  const { answer, logger } = run(code, ['/no/python', 'python3', '/never/tried'], { price: 0.1 });
+  const { answer, logger } = run(code, ['/no/python', 'python3', '/never/tried'], {
+    input: { price: 0.1 },
+  });
   expect(await answer).toEqual({
     success: true,
     told: { price: 0.1 },
@@ -84,4 +86,19 @@ test('the lines above an answer are those of the interpreter that gave it', asyn
     },
   });
   expect(lines).toEqual(['1', '2']);
+});
+
+test.each([
+  ['pass', 'nothing'],
+  ['print("no JSON")', 'unreadable'],
+  ['raise SystemExit(3)', 'status 3'],
+  ['print(\'{"success": false}\')', 'refused'],
+])('%s fails with the text of its caller', async (code, expected) => {
+  const failureTexts = {
+    noAnswer: 'nothing',
+    invalidAnswer: 'unreadable',
+    exited: (exitCode: number | null) => `status ${exitCode}`,
+    unsuccessful: 'refused',
+  };
+  await expect(run(code, ['python3'], { failureTexts }).answer).rejects.toThrow(expected);
 });
