@@ -5,7 +5,7 @@ import type { AlpacaTestReply, IbTestReply, SimulationApplyReply } from '../shar
 import { SECRET_VALUE_MASK } from '../shared/settings';
 import { isRecord, readText } from '../shared/value-readers';
 import { testAlpacaConnection } from './alpaca-probe';
-import { discoverIbConnection, listIbPorts, resolveIbHost } from './ib-ports';
+import { discoverIBConnection, normalizePortCandidates, resolveIbHost } from './ib-ports';
 import type { OnboardingRouteOptions } from './types';
 
 const DEFAULT_IB_CLIENT_ID = 7;
@@ -88,11 +88,14 @@ export function registerBrokerTestRoutes(
     const { signal, persist } = beginTest(request, reply);
     const host = resolveIbHost(readText(body['host']));
     const furtherPorts: unknown[] = Array.isArray(body['ports']) ? body['ports'] : [];
-    const found = await discoverIbConnection(listIbPorts([body['port'], ...furtherPorts]), {
-      host,
-      clientId: readClientId(body['clientId']),
-      signal,
-    });
+    const found = await discoverIBConnection(
+      normalizePortCandidates([body['port'], ...furtherPorts]),
+      {
+        host,
+        clientId: readClientId(body['clientId']),
+        signal,
+      },
+    );
     if (!found.success) {
       reply.json({
         ...found,

@@ -1,6 +1,6 @@
 import { isDemoRun } from '../platform/demo';
 import { readText } from '../shared/value-readers';
-import { runIbProbe, type IbProbeQuestion } from './ib-probe';
+import { runIBProbe, type IbProbeQuestion } from './ib-probe';
 
 /** As they are installed: the workstation's for play money and real money, then IB Gateway's. */
 const standardPorts = [7497, 7496, 4002, 4001];
@@ -31,7 +31,7 @@ function readPort(value: unknown): number {
 }
 
 /** The wanted ports first, then that of the settings, then the standard ones; each once. */
-export function listIbPorts(wanted: readonly unknown[]): number[] {
+export function normalizePortCandidates(wanted: readonly unknown[]): number[] {
   const configured = process.env['IB_PORT'];
   // The demo's own port leads to its stand-in; any other may lead to a real account.
   const ports = (isDemoRun() ? [configured] : [...wanted, configured, ...standardPorts]).map(
@@ -46,7 +46,7 @@ export function resolveIbHost(wanted: string): string {
 }
 
 /** Asks at one port after the other until the API answers. */
-export async function discoverIbConnection(
+export async function discoverIBConnection(
   ports: readonly number[],
   question: Omit<IbProbeQuestion, 'port'>,
 ): Promise<IbDiscovery> {
@@ -54,7 +54,7 @@ export async function discoverIbConnection(
   const reasons: string[] = [];
   for (const port of ports) {
     attemptedPorts.push(port);
-    const { success, error, ...found } = await runIbProbe({ ...question, port });
+    const { success, error, ...found } = await runIBProbe({ ...question, port });
     if (success) return { ...found, success, port, attemptedPorts };
     reasons.push(`${port}: ${error || 'Connection failed.'}`);
   }
@@ -77,6 +77,8 @@ export function detectIBPort({
   clientId,
   excludedPorts = [],
 }: IbPortQuestion): Promise<IbDiscovery> {
-  const ports = listIbPorts([preferredPort]).filter((port) => !excludedPorts.includes(port));
-  return discoverIbConnection(ports, { host, clientId });
+  const ports = normalizePortCandidates([preferredPort]).filter(
+    (port) => !excludedPorts.includes(port),
+  );
+  return discoverIBConnection(ports, { host, clientId });
 }

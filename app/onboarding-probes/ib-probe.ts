@@ -41,7 +41,7 @@ function findAnswer(output: string): ScriptAnswer | null {
 }
 
 /** Rejects only when the signal aborts. */
-export async function runIbProbe({
+export async function runIBProbe({
   host,
   port,
   clientId,

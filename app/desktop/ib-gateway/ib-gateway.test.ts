@@ -157,3 +157,10 @@ test('a restart first stops what runs, if anything does', async () => {
     windowsNewest,
   ]);
 });
+
+test("the demo leaves the user's IB Gateway alone", async () => {
+  const { system, steps } = createComputer({ platform: 'darwin', files: { [macNewest]: 1 } });
+  const demo = { ...system, env: { NIMBREL_DEMO: '1' } };
+  await expect(runIBGatewayAction('restart', demo)).rejects.toThrow('The demo neither starts');
+  expect(steps).toEqual([]);
+});
