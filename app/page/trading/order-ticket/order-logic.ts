@@ -150,7 +150,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     const quantity = String(Math.floor(openPositionQuantity || usualQuantity));
     if (next.quantity !== quantity) next = { ...next, quantity };
   }
-  // Those for another symbol wait until it is shown.
+  // An edit or prefill for another symbol waits until that symbol is shown.
   const edit =
     host.orderToEdit && isSameSymbol(host.orderToEdit.symbol, symbol) ? host.orderToEdit : null;
   if (next.edit !== edit) next = edit ? applyEdit(next, edit) : endEdit(next);
