@@ -1,0 +1,1 @@
+export { PriceActionChart } from './price-chart/price-action-chart';

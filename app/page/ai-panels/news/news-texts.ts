@@ -1,0 +1,27 @@
+import type { RealtimeNewsItem } from '../../../shared/realtime-news';
+import { toMilliseconds } from '../../../shared/value-readers';
+import type { Translate } from '../../foundation/i18n';
+
+/** Collapses white space, and cuts the text to at most `maxLength` characters, ellipsis included. */
+export function truncateWithEllipsis(text: string, maxLength: number): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length <= maxLength ? line : `${line.slice(0, maxLength - 1).trimEnd()}…`;
+}
+
+export function newsSourceLabel({ sourceName, sourceHandle }: RealtimeNewsItem): string {
+  return sourceName || sourceHandle || 'Live Feed';
+}
+
+/** The local date and time of a news item. */
+export function formatNewsTimestamp(time: string | null, t: Translate, locale?: string): string {
+  if (!time) return t('realtimeNews.waitingTimestamp');
+  const instant = toMilliseconds(time);
+  if (instant === null) return t('realtimeNews.invalidDate');
+  return new Date(instant).toLocaleString(locale, {
+    year: 'numeric',
+    month: 'short',
+    day: '2-digit',
+    hour: '2-digit',
+    minute: '2-digit',
+  });
+}

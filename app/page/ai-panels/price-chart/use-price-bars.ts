@@ -1,0 +1,65 @@
+import { useEffect, useState } from 'react';
+import { addDays } from '../../../shared/calendar-dates';
+import { errorMessage } from '../../../shared/errors';
+import type { MarketBar } from '../../../shared/market-bars';
+import { etDateOf } from '../../../shared/market-time';
+import { tradingApi } from '../../foundation/api';
+import type { priceChartRanges } from '../../foundation/stock-analysis';
+
+type PriceRange = (typeof priceChartRanges)[number];
+
+async function loadPriceBars(
+  symbol: string,
+  { daysBack, barSize }: PriceRange,
+  extendedHours: boolean,
+): Promise<MarketBar[]> {
+  const endDate = etDateOf(Date.now())!;
+  const startDate =
+    daysBack === 'ytd' ? `${endDate.slice(0, 4)}-01-01` : addDays(endDate, -daysBack);
+  const request = { startDate, endDate, barSize, extendedHours };
+  const { data = [] } = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
+  return data.toSorted((left, right) => left.date.localeCompare(right.date));
+}
+
+interface LoadedBars {
+  /** Identifies the request that this is the result of. */
+  requestKey: string;
+  symbol: string;
+  bars: MarketBar[];
+  isIntraday: boolean;
+  error: string | null;
+}
+
+const NO_BARS: MarketBar[] = [];
+
+/** Loads a range of bars. The symbol's previous bars stay until the new ones arrive. */
+export function usePriceBars(symbol: string | null, range: PriceRange, extendedHours: boolean) {
+  const [loaded, setLoaded] = useState<LoadedBars | null>(null);
+  const [refreshCount, setRefreshCount] = useState(0);
+  const requestKey = [symbol, range.key, extendedHours, refreshCount].join();
+
+  useEffect(() => {
+    if (!symbol) return;
+    let isLatest = true;
+    const finish = (bars: MarketBar[], error: string | null) => {
+      const isIntraday = range.barSize !== '1 day';
+      if (isLatest) setLoaded({ requestKey, symbol, bars, isIntraday, error });
+    };
+    loadPriceBars(symbol, range, extendedHours).then(
+      (bars) => finish(bars, null),
+      (error: unknown) => finish([], errorMessage(error, 'Failed to load data')),
+    );
+    return () => {
+      isLatest = false;
+    };
+  }, [symbol, range, extendedHours, requestKey]);
+
+  const isCurrent = loaded?.requestKey === requestKey;
+  return {
+    bars: loaded?.symbol === symbol ? loaded.bars : NO_BARS,
+    isIntraday: loaded?.isIntraday ?? true,
+    isLoading: Boolean(symbol) && !isCurrent,
+    error: isCurrent ? loaded.error : null,
+    refresh: () => setRefreshCount((count) => count + 1),
+  };
+}
