@@ -50,7 +50,7 @@ test('a first start leads through the sign-in to the watchlist, and a sign-out b
       userId: me.user.uid,
       watchlist: { symbols: ['AAPL', 'BRK.B'], count: 2 },
     });
-  }, 5_000);
+  });
 
   // The session outlives the page; an address of a screen opens that screen.
   await page.goto(`${server.url}/research`);

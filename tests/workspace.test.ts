@@ -39,7 +39,7 @@ const isClosed = async (id: string) =>
   vi.waitFor(() => {
     const closed = { readAt: expect.any(Date) as Date, closedAt: expect.any(Date) as Date };
     expect(server.cloud.readDocument(`${folder}/${id}`)).toMatchObject(closed);
-  }, 5_000);
+  });
 
 test('messages that must be read stand before the workspace until they are closed', async () => {
   const page = await openWorkspace(() => {

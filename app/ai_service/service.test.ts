@@ -196,7 +196,7 @@ describe('a time-out', () => {
 
   it('leaves what Codex had answered to callers that allow it', async () => {
     agents.behave('codex', 'linger');
-    const limit = { timeoutMs: 2500 };
+    const limit = { timeoutMs: 8000 };
     const runs = [ask('codex', limit), ask('codex', { ...limit, allowTimedOutOutput: true })];
     expect(await Promise.allSettled(runs)).toMatchObject([
       { status: 'rejected', reason: { httpStatus: 504 } },

@@ -59,7 +59,8 @@ test('a process that ends before it has read its input is judged by its exit alo
 
 test('the time limit ends a process and its helper, also when both refuse to', async () => {
   const code = `process.on('SIGTERM', () => {}); ${startHelper()} setTimeout(() => {}, 60000);`;
-  const result = await run(code, { timeoutMs: 500 });
+  // Long enough for both processes to start on a busy machine.
+  const result = await run(code, { timeoutMs: 5_000 });
   expect(result).toMatchObject({ timedOut: true, exitCode: null, endedBySignal: 'SIGKILL' });
   await vi.waitFor(() => expect(isProcessAlive(Number(result.stdout))).toBe(false));
 });

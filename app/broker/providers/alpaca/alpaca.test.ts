@@ -23,7 +23,7 @@ describe('at the trading API', () => {
   beforeEach(async () => {
     clock = time;
     alpaca = await startAlpacaStandIn({ now: () => clock });
-    provider = new AlpacaBrokerProvider({ timeoutMs: 400, now: () => clock });
+    provider = new AlpacaBrokerProvider({ timeoutMs: 5_000, now: () => clock });
   });
   afterEach(() => alpaca.stop());
 

@@ -49,7 +49,7 @@ it.each([
   [{}, null],
 ])('says of %j: %s', async (reply, text) => {
   await load(reply);
-  expect(shownText()).toBe(text);
+  await expect.poll(shownText).toBe(text);
 });
 
 it('claims nothing without an answer', async () => {
@@ -73,5 +73,5 @@ it('stays away for the day on which it was dismissed', async () => {
   await load(weekend);
   expect(shownText()).toBeNull();
   await load({ ...weekend, date: '2026-06-14' });
-  expect(shownText()).toContain('Weekend');
+  await expect.poll(shownText).toContain('Weekend');
 });

@@ -241,7 +241,7 @@ describe('Figures', () => {
 describe('Toast', () => {
   it('goes by itself, though its owner renders anew meanwhile, but not under the pointer', async () => {
     const dismissed = vi.fn<() => void>();
-    function Example() {
+    function Example({ durationMs }: { durationMs?: number }) {
       const [, setTick] = useState(0);
       useEffect(() => {
         const timer = setInterval(() => setTick((tick) => tick + 1), 100);
@@ -252,12 +252,18 @@ describe('Toast', () => {
           title="Filled"
           dismissLabel="Dismiss"
           onDismiss={() => dismissed()}
-          durationMs={300}
+          durationMs={durationMs}
         />
       );
     }
     show(<Example />);
     await page.getByText('Filled').hover();
+    // Only now, so that a slow hover can't lose a race with the timer.
+    root!.render(
+      <StrictMode>
+        <Example durationMs={300} />
+      </StrictMode>,
+    );
     await new Promise((resolve) => setTimeout(resolve, 500));
     expect(dismissed).not.toHaveBeenCalled();
     await userEvent.unhover(page.getByText('Filled'));
