@@ -1,0 +1,66 @@
+"""Fundamentals from Yahoo's quote summary."""
+
+from __future__ import annotations
+
+from ..eastern_time import eastern_date
+from ..yahoo_finance import Record, dig, number, positive, records, text
+
+MODULES = (
+    "summaryDetail",
+    "defaultKeyStatistics",
+    "financialData",
+    "recommendationTrend",
+    "upgradeDowngradeHistory",
+)
+MAX_RECENT_RATINGS = 12
+GRADES = ("strongBuy", "buy", "hold", "sell", "strongSell")
+
+
+def _read_rating(entry: Record) -> Record:
+    graded_at = positive(entry.get("epochGradeDate"))
+    return {
+        "date": graded_at and eastern_date(graded_at).isoformat(),
+        **{name: text(entry.get(name)) for name in ("firm", "action", "toGrade", "fromGrade")},
+        **{name: positive(entry.get(name)) for name in ("currentPriceTarget", "priorPriceTarget")},
+    }
+
+
+def read_summary(summary: Record) -> Record:
+    """Every field of the record; None where the summary has no value."""
+
+    def detail(name: str) -> object:
+        return dig(summary, "summaryDetail", name)
+
+    def statistic(name: str) -> object:
+        return dig(summary, "defaultKeyStatistics", name)
+
+    def analysts(name: str) -> object:
+        return dig(summary, "financialData", name)
+
+    # A fraction here, unlike in a quote. Funds call it `yield`.
+    dividend_yield = positive(detail("dividendYield")) or positive(detail("yield"))
+    rating = text(analysts("recommendationKey"))
+    trend = records(dig(summary, "recommendationTrend", "trend"))
+    current = next((row for row in trend if row.get("period") == "0m"), {})
+    breakdown = {grade: number(current.get(grade)) for grade in GRADES}
+    history = records(dig(summary, "upgradeDowngradeHistory", "history"))
+    return {
+        "forwardPe": number(detail("forwardPE")),
+        "trailingPe": number(detail("trailingPE")),
+        "pegRatio": number(statistic("pegRatio")),
+        "priceToBook": number(statistic("priceToBook")),
+        "priceToSales": number(detail("priceToSalesTrailing12Months")),
+        "dividendYieldPct": dividend_yield and round(100 * dividend_yield, 4),
+        "beta": number(detail("beta")),
+        "marketCap": positive(detail("marketCap")),
+        "sharesOutstanding": positive(statistic("sharesOutstanding")),
+        "analystTargetMean": positive(analysts("targetMeanPrice")),
+        "analystTargetHigh": positive(analysts("targetHighPrice")),
+        "analystTargetLow": positive(analysts("targetLowPrice")),
+        "analystTargetMedian": positive(analysts("targetMedianPrice")),
+        "analystRating": None if rating == "none" else rating,
+        "recommendationMean": positive(analysts("recommendationMean")),
+        "numberOfAnalystOpinions": number(analysts("numberOfAnalystOpinions")),
+        "ratingBreakdown": breakdown if any(breakdown.values()) else None,
+        "recentRatings": [_read_rating(entry) for entry in history[:MAX_RECENT_RATINGS]],
+    }

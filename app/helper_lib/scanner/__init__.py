@@ -1,0 +1,1 @@
+"""The opportunity scanner and the market overview. docs/areas/scanner.md states the rules."""

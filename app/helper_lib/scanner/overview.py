@@ -1,0 +1,180 @@
+"""The market overview: indices, breadth, capital flow, macro quotes, sectors and the pulse."""
+
+from __future__ import annotations
+
+from statistics import fmean
+from typing import Dict, List, Optional, Sequence
+
+from ..eastern_time import DAY_SECONDS, iso_time
+from ..yahoo_finance import (
+    Record,
+    YahooClient,
+    YahooError,
+    fetch_closes,
+    fetch_largest_stocks,
+    fetch_quotes,
+    number,
+    rounded,
+    run_parallel,
+)
+from ..yahoo_finance.endpoints import Closes
+from .indicators import percent_change
+from .rows import read_quote
+
+# The page translates these labels by their exact text.
+INDICES = {"^GSPC": "S&P 500", "^IXIC": "Nasdaq", "^DJI": "Dow Jones", "^RUT": "Russell 2000"}
+MACRO = {
+    "^TNX": ("us10y", "US 10Y", "yield"),
+    "DX-Y.NYB": ("dollar", "US Dollar", "price"),
+    "CL=F": ("oil", "Crude Oil", "price"),
+    "GC=F": ("gold", "Gold", "price"),
+    "BTC-USD": ("bitcoin", "Bitcoin", "price"),
+    "^VIX": ("vix", "VIX", "price"),
+}
+SECTORS = {
+    "XLK": "Technology",
+    "XLC": "Communication",
+    "XLY": "Consumer Disc.",
+    "XLP": "Consumer Staples",
+    "XLF": "Financials",
+    "XLV": "Health Care",
+    "XLI": "Industrials",
+    "XLE": "Energy",
+    "XLB": "Materials",
+    "XLU": "Utilities",
+    "XLRE": "Real Estate",
+}
+FLOW_GROUPS = (
+    ("healthcare", "Healthcare", ("XLV",)),
+    ("energy", "Energy", ("XLE",)),
+    ("financials", "Financials", ("XLF",)),
+    ("technology", "Technology", ("XLK",)),
+    ("ai", "AI Infrastructure", ("AIQ",)),
+    ("semiconductors", "Semiconductors", ("SMH",)),
+    ("consumer", "Consumer", ("XLY", "XLP")),
+)
+PULSE = {"SPY": "SPY", "QQQ": "QQQ", "^VIX": "VIX"}
+FLOW_FUNDS = [symbol for _, _, symbols in FLOW_GROUPS for symbol in symbols]
+SYMBOLS = list(dict.fromkeys([*INDICES, *MACRO, *SECTORS, *FLOW_FUNDS]))
+
+BREADTH_SAMPLE_SIZE = 500
+MIN_FLOW_SCORE = 0.15
+FULL_FLOW_SCORE = 2
+
+
+def _daily_closes(closes: Optional[Closes]) -> List[float]:
+    """One close per day: the current one can come twice."""
+    return list({at // DAY_SECONDS: c for at, c in closes.points}.values()) if closes else []
+
+
+def _read_figures(symbol: str, quote: Optional[Record], days: List[float]) -> Optional[Record]:
+    """From the quote; without one from the daily closes, which need no crumb but lack volume."""
+    if not quote and len(days) > 1:
+        quote = {"regularMarketPrice": days[-1], "regularMarketPreviousClose": days[-2]}
+    row = read_quote({**(quote or {}), "symbol": symbol})
+    if not row or row["changePercent"] is None:
+        return None
+    week = percent_change(days[-1], days[-6]) if len(days) > 5 else None
+    return {**row, "change5dPct": rounded(week)}
+
+
+def _flow_group(key: str, label: str, funds: Sequence[Record]) -> Record:
+    change = fmean(fund["changePercent"] for fund in funds)
+    ratios = [fund["volumeRatio"] for fund in funds if fund["volumeRatio"] is not None]
+    ratio = fmean(ratios) if ratios else None
+    # Volume scales the move, within bounds: early in the day every ratio is small.
+    score = change * (1 if ratio is None else min(max(ratio, 0.5), 2))
+    direction = "neutral" if abs(score) < MIN_FLOW_SCORE else "inflow" if score > 0 else "outflow"
+    return {
+        "key": key,
+        "label": label,
+        "direction": direction,
+        "strength": rounded(min(abs(score) / FULL_FLOW_SCORE, 1)),
+        "sampleSize": len(funds),
+        "avgChangePct": rounded(change),
+        "avgVolumeRatio": rounded(ratio),
+        "flowScore": rounded(score),
+        "source": "ETF_PRICE_VOLUME_PROXY",
+        "instruments": [
+            {
+                "symbol": fund["symbol"],
+                "changePct": fund["changePercent"],
+                "volumeRatio": fund["volumeRatio"],
+                "dollarVolume": fund["volume"] and round(fund["volume"] * fund["price"]),
+            }
+            for fund in funds
+        ],
+    }
+
+
+def measure_breadth(quotes: Sequence[Record], is_premarket: bool) -> Optional[Record]:
+    # Before the open the regular figures are still yesterday's.
+    field = "preMarketChangePercent" if is_premarket else "regularMarketChangePercent"
+    changes = [change for change in (number(q.get(field)) for q in quotes) if change is not None]
+    if not changes:
+        return None
+    advancing = sum(change > 0 for change in changes)
+    return {
+        "advancingPct": round(100 * advancing / len(changes), 1),
+        "advancing": advancing,
+        "declining": sum(change < 0 for change in changes),
+        "source": f"Largest US stocks ({len(changes)})",
+    }
+
+
+def _pulse(closes: Dict[str, Closes]) -> Optional[Record]:
+    series = [
+        {
+            "symbol": symbol,
+            "label": label,
+            "prevClose": closes[symbol].before_range,
+            "points": [{"t": iso_time(at), "c": round(c, 4)} for at, c in closes[symbol].points],
+        }
+        for symbol, label in PULSE.items()
+        if symbol in closes and closes[symbol].points
+    ]
+    return {"series": series} if series else None
+
+
+def market_overview(yahoo: YahooClient, is_premarket: bool) -> Record:
+    """A part that fails is a warning; without any price the whole overview fails."""
+    requests = {
+        "Quotes": lambda: fetch_quotes(yahoo, SYMBOLS),
+        "Daily closes": lambda: fetch_closes(yahoo, SYMBOLS, "1mo", "1d"),
+        "Session pulse": lambda: fetch_closes(yahoo, list(PULSE), "1d", "5m"),
+        "Breadth": lambda: fetch_largest_stocks(yahoo, BREADTH_SAMPLE_SIZE),
+    }
+    results = dict(zip(requests, run_parallel(lambda fetch: fetch(), requests.values())))
+    errors = {part: error for part, error in results.items() if isinstance(error, YahooError)}
+    quotes, daily, intraday, sample = ({} if part in errors else results[part] for part in requests)
+
+    found = (_read_figures(s, quotes.get(s), _daily_closes(daily.get(s))) for s in SYMBOLS)
+    rows = {row["symbol"]: row for row in found if row}
+    if not rows:
+        raise next(iter(errors.values()), YahooError("Yahoo Finance returned no market quotes."))
+
+    def pick(symbols: Sequence[str]) -> List[Record]:
+        return [rows[symbol] for symbol in symbols if symbol in rows]
+
+    def entry(row: Record, label: str, **more: object) -> Record:
+        return {"symbol": row["symbol"], "label": label, "changePct": row["changePercent"], **more}
+
+    def macro_entry(row: Record) -> Record:
+        key, label, form = MACRO[row["symbol"]]
+        return entry(row, label, key=key, format=form, value=row["price"], change=row["change"])
+
+    def sector_entry(row: Record) -> Record:
+        figures = {name: row[name] for name in ("change5dPct", "volumeRatio")}
+        return entry(row, SECTORS[row["symbol"]], **figures)
+
+    return {
+        "indices": [entry(row, INDICES[row["symbol"]], value=row["price"]) for row in pick(INDICES)],
+        "breadth": measure_breadth(sample, is_premarket),
+        "capitalFlow": [
+            _flow_group(key, label, pick(funds)) for key, label, funds in FLOW_GROUPS if pick(funds)
+        ],
+        "macro": [macro_entry(row) for row in pick(MACRO)],
+        "sectors": [sector_entry(row) for row in pick(SECTORS)],
+        "intradayPulse": _pulse(intraday),
+        "warnings": [f"{part} unavailable: {error}" for part, error in errors.items()],
+    }
