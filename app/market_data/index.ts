@@ -4,3 +4,4 @@ export { createMarketDataRouter, type MarketDataRouter } from './router';
 export { registerMarketDataRoutes } from './routes';
 export { MarketDataStreamManager, type InternalLiveBarSubscription } from './stream_manager';
 export { ibApiService } from './ib-api-service';
+export { HISTORICAL_DATA_FETCHER_SCRIPT } from './providers/historical-fetcher';

@@ -14,3 +14,4 @@ export {
   type PythonScriptOptions,
   type ScriptAnswer,
 } from './run-script';
+export { runWithEachInterpreter, type InterpreterWalkOptions } from './each-interpreter';

@@ -12,6 +12,11 @@ export function readText(value: unknown): string {
     : '';
 }
 
+/** Anything but a list reads as an empty one. */
+export function readList(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
 const notDecimal = /^\s*0[box]/i;
 
 /** A number, or a decimal text with blanks around it. A text of blanks only reads as 0. */

@@ -1,0 +1,80 @@
+/** A year of daily bars: from Yahoo Finance, else from Interactive Brokers. */
+import { HISTORICAL_DATA_FETCHER_SCRIPT } from '../market_data';
+import { runWithEachInterpreter } from '../python-runtime';
+import { addDays, toCalendarDate } from '../shared/calendar-dates';
+import { AppError, errorMessage } from '../shared/errors';
+import { parseJsonRecord } from '../shared/json';
+import { readList, readText } from '../shared/value-readers';
+import type { ResearchServices } from './types';
+
+const WINDOW_DAYS = 370;
+const FETCHER_TIMEOUT_MS = 20_000;
+
+interface BarsRequest {
+  symbol: string;
+  startDate: string;
+  endDate: string;
+}
+
+interface DailyBars {
+  bars: unknown[];
+  source: string;
+  warnings: string[];
+}
+
+async function fetchResearchMarketDataDailyBars({ marketData }: ResearchServices, request: BarsRequest): Promise<DailyBars> {
+  const { success, error, data, warnings, provider } = await marketData.getHistoricalBars({
+    ...request,
+    barSize: '1 day',
+    extendedHours: false,
+    whatToShow: 'TRADES',
+    provider: 'yahoo',
+    dataMode: 'delayed',
+  });
+  if (!success) throw new AppError(error || warnings[0] || 'Yahoo Finance daily bars request failed');
+  if (data.length === 0) throw new AppError(warnings[0] || 'Yahoo Finance returned no daily bars');
+  return { bars: data, source: `${provider ?? 'market_data'}_historical`, warnings };
+}
+
+async function fetchIbResearchHistoricalDailyBars(
+  { getInterpreters }: ResearchServices,
+  { symbol, startDate, endDate }: BarsRequest,
+): Promise<DailyBars> {
+  const args = [
+    ...['--symbol', symbol, '--start-date', startDate, '--end-date', endDate],
+    ...['--bar-size', '1 day', '--what-to-show', 'TRADES'],
+  ];
+  const options = { timeoutMs: FETCHER_TIMEOUT_MS, getInterpreters };
+  let failure = 'No Python interpreter available for historical bars';
+  for await (const run of runWithEachInterpreter(HISTORICAL_DATA_FETCHER_SCRIPT, args, options)) {
+    const payload = parseJsonRecord(run.stdout);
+    if (run.timedOut) failure = 'IB historical request timed out';
+    else if (!payload) failure = 'Historical fetcher returned invalid JSON';
+    else {
+      const bars = readList(payload['data']);
+      const problem = payload['success'] ? '' : readText(payload['error']) || readText(payload['stderr']);
+      if (payload['success'] || bars.length > 0) {
+        return { bars, source: 'ib_historical', warnings: problem ? [problem] : [] };
+      }
+      failure = problem || 'Historical fetcher returned unsuccessful response';
+    }
+  }
+  throw new AppError(failure);
+}
+
+export async function fetchResearchHistoricalDailyBars(services: ResearchServices, symbol: string): Promise<DailyBars> {
+  const endDate = toCalendarDate(Date.now());
+  const request = { symbol, startDate: addDays(endDate, -WINDOW_DAYS), endDate };
+  let yahooFailure: string;
+  try {
+    return await fetchResearchMarketDataDailyBars(services, request);
+  } catch (error) {
+    yahooFailure = `Yahoo daily bars unavailable: ${errorMessage(error, 'unknown')}`;
+  }
+  try {
+    const result = await fetchIbResearchHistoricalDailyBars(services, request);
+    return { ...result, warnings: [yahooFailure, ...result.warnings] };
+  } catch (error) {
+    throw new AppError(`${yahooFailure}; IB daily bars unavailable: ${errorMessage(error, 'unknown')}`);
+  }
+}

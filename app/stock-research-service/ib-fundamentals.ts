@@ -1,0 +1,89 @@
+/** Valuation ratios and analyst opinions from `ib_fundamentals.py`, with a stored copy to fall back on. */
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import type { RequestHandler } from 'express';
+import { RESEARCH_CACHE_DIR, sanitizeResearchSymbol } from '../briefings';
+import { replaceFile } from '../platform/files';
+import { createLogger } from '../platform/logger';
+import { runWithEachInterpreter } from '../python-runtime';
+import { AppError, errorMessage } from '../shared/errors';
+import { hasSupplementalFundamentalValues, type IbFundamentalsRecord, type IbFundamentalsReply } from '../shared/ib-fundamentals';
+import { parseJsonRecord } from '../shared/json';
+import { readText, toMilliseconds } from '../shared/value-readers';
+import { readStoredRecord } from './json-cache';
+import type { ResearchServices } from './types';
+
+const logger = createLogger('IBFundamentals');
+
+const ibFundamentalsCachePath = (symbol: string) => path.join(RESEARCH_CACHE_DIR, symbol, 'ib_fundamentals.json');
+
+async function readIbFundamentalsCache(symbol: string, ttlMs: number): Promise<IbFundamentalsReply | null> {
+  const record = await readStoredRecord<IbFundamentalsRecord>(ibFundamentalsCachePath(symbol));
+  if (!record || !hasSupplementalFundamentalValues(record)) return null;
+  const isStale = Date.now() - (toMilliseconds(record.fetchedAt) ?? 0) > ttlMs;
+  return { ...record, cache: { fromCache: true, isStale } };
+}
+
+async function writeIbFundamentalsCache(symbol: string, record: IbFundamentalsRecord): Promise<void> {
+  try {
+    await replaceFile(ibFundamentalsCachePath(symbol), JSON.stringify(record, null, 2));
+  } catch (error) {
+    logger.warn('Failed to write cache:', errorMessage(error, 'unknown'));
+  }
+}
+
+async function invokeIbFundamentalsScript(
+  { config, getIbAddress, getInterpreters }: ResearchServices,
+  symbol: string,
+): Promise<IbFundamentalsRecord> {
+  const { script, clientId, timeoutMs } = config.fundamentals;
+  if (!existsSync(script)) throw new AppError('ib_fundamentals.py script not found');
+  const { host, port } = getIbAddress();
+  const args = ['--symbol', symbol, '--host', host, '--port', `${port}`, '--client-id', `${clientId}`];
+  let failure = 'No working Python interpreter for ib_fundamentals.py';
+  for await (const run of runWithEachInterpreter(script, args, { timeoutMs, getInterpreters })) {
+    const record = parseJsonRecord(run.stdout) as IbFundamentalsRecord | null;
+    if (run.exitCode === 0 && !run.timedOut) {
+      if (!record) throw new AppError('ib_fundamentals.py returned invalid JSON');
+      return record;
+    }
+    failure = `ib_fundamentals.py exited code=${run.exitCode}${run.timedOut ? ' (timed out)' : ''}`;
+    logger.warn(`${failure}:`, record?.error ?? run.stderr.trim());
+    // Another interpreter would only ask a refusing source again.
+    if (record?.success === false) break;
+  }
+  throw new AppError(failure);
+}
+
+export function handleIbFundamentalsRequest(services: ResearchServices): RequestHandler {
+  const { cacheTtlMs } = services.config.fundamentals;
+  return async ({ params, query }, response) => {
+    const symbol = sanitizeResearchSymbol(params['symbol']);
+    if (!symbol) {
+      response.status(400).json({ success: false, error: 'symbol must be a valid ticker-like string' });
+      return;
+    }
+    const isForced = readText(query['forceRefresh']).toLowerCase() === 'true';
+    const cached = !isForced && (await readIbFundamentalsCache(symbol, cacheTtlMs));
+    if (cached && !cached.cache.isStale) {
+      response.json(cached);
+      return;
+    }
+    try {
+      const record = await invokeIbFundamentalsScript(services, symbol);
+      if (record.success && hasSupplementalFundamentalValues(record)) {
+        await writeIbFundamentalsCache(symbol, record);
+      }
+      response.json({ ...record, cache: { fromCache: false, isStale: false } });
+    } catch (error) {
+      const details = errorMessage(error, 'unknown');
+      const copy = await readIbFundamentalsCache(symbol, cacheTtlMs);
+      if (copy) {
+        response.json({ ...copy, warning: details });
+        return;
+      }
+      logger.error('failed:', details);
+      response.status(500).json({ success: false, error: 'Failed to fetch IB fundamentals', details });
+    }
+  };
+}

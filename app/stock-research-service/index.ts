@@ -1,0 +1,18 @@
+import type { Express } from 'express';
+import { handleCompanyDescriptionRequest } from './company-description';
+import { handleIbFundamentalsRequest } from './ib-fundamentals';
+import { handleResearchSnapshotRequest } from './snapshot';
+import type { ResearchServices } from './types';
+
+export { readResearchConfig } from './config';
+
+/** What is known of one company: its snapshot, its valuation, and what it does. */
+export function createStockResearchService(services: ResearchServices) {
+  return {
+    registerRoutes(application: Express): void {
+      application.get('/api/research/:symbol/snapshot', handleResearchSnapshotRequest(services));
+      application.get('/api/ai/research-fundamentals/:symbol', handleIbFundamentalsRequest(services));
+      application.get('/api/ai/company-description/:symbol', handleCompanyDescriptionRequest(services));
+    },
+  };
+}

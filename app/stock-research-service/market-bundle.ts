@@ -1,0 +1,43 @@
+import { errorMessage } from '../shared/errors';
+import type { ResearchSnapshot } from '../shared/research-snapshots';
+import { readText } from '../shared/value-readers';
+import { fetchResearchHistoricalDailyBars } from './daily-bars';
+import { readJsonCache, researchCachePath, writeJsonCache, type Cached } from './json-cache';
+import { mergeScannerRow, summarizeResearchBars } from './market-figures';
+import type { ScannerResultsReader } from './scanner-results';
+import type { ResearchServices } from './types';
+
+interface ResearchMarketBundle {
+  market: ResearchSnapshot['market'];
+  warnings: string[];
+}
+
+/** A stored bundle without bars is never served. */
+export async function fetchResearchMarketBundle(
+  services: ResearchServices & { readScannerResults: ScannerResultsReader },
+  symbol: string,
+  forceRefresh: boolean,
+): Promise<Cached<ResearchMarketBundle>> {
+  const { config, readScannerResults } = services;
+  const file = researchCachePath(config, `market_${symbol}`);
+  const stored = forceRefresh ? null : await readJsonCache<Partial<ResearchMarketBundle>>(file, config.marketCacheTtlMs);
+  if (stored?.value.market?.dailyBars.length) {
+    return { ...(stored.value as ResearchMarketBundle), cache: stored.cache };
+  }
+
+  const row = readScannerResults().find((one) => readText(one['symbol']).toUpperCase() === symbol);
+  const fetched = await fetchResearchHistoricalDailyBars(services, symbol).catch((error: unknown) => ({
+    bars: [],
+    source: 'unavailable',
+    warnings: [`Historical daily bars unavailable: ${errorMessage(error, 'unknown')}`],
+  }));
+  const { bars, summary } = summarizeResearchBars(fetched.bars);
+  const { snapshot, warnings } = row
+    ? mergeScannerRow(summary, row, config.scannerRowTtlMs)
+    : { snapshot: summary ?? {}, warnings: [] };
+  const source = summary ? fetched.source : row ? 'scanner_cache' : 'unavailable';
+  return writeJsonCache(file, {
+    market: { symbol, source, snapshot, dailyBars: bars },
+    warnings: [...fetched.warnings, ...warnings],
+  });
+}

@@ -1,0 +1,38 @@
+/** The results file that an outside scanner process may leave. The app itself never writes it. */
+import { readTextFileSync } from '../platform/files';
+import { createLogger } from '../platform/logger';
+import { errorMessage } from '../shared/errors';
+import { isRecord, readList } from '../shared/value-readers';
+
+const logger = createLogger('Scanner');
+const CACHE_TTL_MS = 5000;
+
+export type ScannerResultsReader = () => Record<string, unknown>[];
+
+/** Returns `readScannerResults`, which lists the file's rows; none when it is missing. */
+export function createScannerResultsReader(file: string): ScannerResultsReader {
+  let last: { rows: ReturnType<ScannerResultsReader>; readAt: number } | null = null;
+  return function readScannerResults() {
+    if (last && Date.now() - last.readAt < CACHE_TTL_MS) return last.rows;
+    try {
+      const text = readTextFileSync(file);
+      if (text === null) {
+        logger.warn(`Results file not found: ${file}`);
+        return [];
+      }
+      const content: unknown = JSON.parse(text);
+      const rows = readList(isRecord(content) && content['data']).filter(isRecord);
+      last = { rows, readAt: Date.now() };
+      return rows;
+    } catch (error) {
+      const message = errorMessage(error, 'unknown');
+      // The writer may be halfway through the file.
+      if (error instanceof SyntaxError && last) {
+        logger.warn('JSON parse error, returning cached results:', message);
+        return last.rows;
+      }
+      logger.error('Error reading results file:', message);
+      return [];
+    }
+  };
+}

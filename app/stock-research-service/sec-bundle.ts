@@ -1,0 +1,101 @@
+/** A company's record, filings and fundamentals from SEC EDGAR. */
+import { writeJsonFile } from '../platform/files';
+import { AppError } from '../shared/errors';
+import type { ResearchCompany, ResearchFiling, ResearchFundamentals } from '../shared/research-snapshots';
+import { isRecord, readList, readText } from '../shared/value-readers';
+import type { ResearchConfig } from './config';
+import { readJsonCache, researchCachePath, writeJsonCache, type Cached } from './json-cache';
+import { fetchJsonWithTimeout, secAccessionUrl, secCompanyFactsUrl, secSubmissionsUrl, secTickersUrl } from './sec-client';
+import { buildResearchFundamentals } from './sec-facts';
+
+type Fields = Record<string, unknown>;
+
+const TICKER_LIST_TTL_MS = 86_400_000;
+const FILING_FORMS = ['10-K', '10-Q', '8-K'];
+const MAX_FILINGS = 15;
+
+interface ResearchSecBundle {
+  company: ResearchCompany;
+  filings: ResearchFiling[];
+  fundamentals: ResearchFundamentals;
+  raw: { submissionsFetchedAt: string; companyFactsFetchedAt: string };
+}
+
+const listingsOf = (list: Fields) => Object.values(list).filter(isRecord).filter((listing) => 'cik_str' in listing);
+
+async function findListing(config: ResearchConfig, symbol: string, forceRefresh: boolean) {
+  const file = researchCachePath(config, 'sec_company_tickers');
+  let list = forceRefresh ? null : (await readJsonCache<Fields>(file, TICKER_LIST_TTL_MS))?.value;
+  if (!list) {
+    const { sec } = config;
+    list = await fetchJsonWithTimeout(secTickersUrl(sec), sec, (got) => listingsOf(got).length > 0);
+    await writeJsonFile(file, list);
+  }
+  const listing = listingsOf(list).find(({ ticker }) => readText(ticker).toUpperCase() === symbol);
+  if (!listing) throw new AppError(`SEC CIK mapping not found for ${symbol}`);
+  return { cik: readText(listing['cik_str']).padStart(10, '0'), title: readText(listing['title']) };
+}
+
+export function getLatestSecFilings({ sec }: ResearchConfig, { cik, filings }: Fields): ResearchFiling[] {
+  const recent = isRecord(filings) && isRecord(filings['recent']) ? filings['recent'] : {};
+  return readList(recent['form'])
+    .map((_, index) => {
+      const cell = (column: string) => readText(readList(recent[column])[index]);
+      return {
+        form: cell('form'),
+        accessionNumber: cell('accessionNumber'),
+        filingDate: cell('filingDate'),
+        reportDate: cell('reportDate'),
+        primaryDocument: cell('primaryDocument'),
+        description: cell('primaryDocDescription'),
+        url: secAccessionUrl(sec, readText(cik), cell('accessionNumber'), cell('primaryDocument')),
+      };
+    })
+    .filter(({ form, accessionNumber }) => accessionNumber && FILING_FORMS.includes(form))
+    .slice(0, MAX_FILINGS);
+}
+
+/** Without submissions it is the record of a symbol that the SEC doesn't know. */
+export function describeCompany(
+  symbol: string,
+  listing?: { cik: string; title: string },
+  submissions: Fields = {},
+): ResearchCompany {
+  const text = (name: string) => readText(submissions[name]) || null;
+  const texts = (name: string) => readList(submissions[name]).map(readText).filter(Boolean);
+  return {
+    symbol,
+    cik: listing?.cik ?? null,
+    name: text('name') || listing?.title || symbol,
+    sic: text('sic'),
+    sicDescription: text('sicDescription'),
+    tickers: Array.isArray(submissions['tickers']) ? texts('tickers') : [symbol],
+    exchanges: texts('exchanges'),
+    entityType: text('entityType'),
+    fiscalYearEnd: text('fiscalYearEnd'),
+  };
+}
+
+export async function fetchResearchSecBundle(
+  config: ResearchConfig,
+  symbol: string,
+  forceRefresh: boolean,
+): Promise<Cached<ResearchSecBundle>> {
+  const { sec } = config;
+  const file = researchCachePath(config, `sec_${symbol}`);
+  const stored = !forceRefresh && (await readJsonCache<ResearchSecBundle>(file, sec.cacheTtlMs));
+  if (stored) return { ...stored.value, cache: stored.cache };
+
+  const listing = await findListing(config, symbol, forceRefresh);
+  const [submissions, companyFacts] = await Promise.all([
+    fetchJsonWithTimeout(secSubmissionsUrl(sec, listing.cik), sec, (got) => 'cik' in got),
+    fetchJsonWithTimeout(secCompanyFactsUrl(sec, listing.cik), sec, (got) => 'cik' in got || 'facts' in got),
+  ]);
+  const fetchedAt = new Date().toISOString();
+  return writeJsonCache(file, {
+    company: describeCompany(symbol, listing, submissions),
+    filings: getLatestSecFilings(config, submissions),
+    fundamentals: buildResearchFundamentals(companyFacts),
+    raw: { submissionsFetchedAt: fetchedAt, companyFactsFetchedAt: fetchedAt },
+  });
+}

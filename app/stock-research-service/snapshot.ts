@@ -1,0 +1,105 @@
+/** The research snapshot: SEC data, market figures and news. A source that fails is a warning. */
+import type { RequestHandler } from 'express';
+import { writeJsonFile } from '../platform/files';
+import { createLogger } from '../platform/logger';
+import { errorMessage } from '../shared/errors';
+import type { ResearchSnapshot } from '../shared/research-snapshots';
+import { readText, toBooleanFlag } from '../shared/value-readers';
+import type { ResearchConfig } from './config';
+import { researchCachePath } from './json-cache';
+import { fetchResearchMarketBundle } from './market-bundle';
+import { getResearchNewsItems } from './news';
+import { createScannerResultsReader, type ScannerResultsReader } from './scanner-results';
+import { describeCompany, fetchResearchSecBundle } from './sec-bundle';
+import { secCompanyFactsUrl, secSubmissionsUrl } from './sec-client';
+import type { ResearchServices } from './types';
+
+const logger = createLogger('Research');
+const MAX_SYMBOL_LENGTH = 15;
+const MAX_FILING_SOURCES = 8;
+const RESULTS_FORMS = ['10-Q', '10-K', '8-K'];
+
+const normalizeResearchSymbol = (value: unknown) => readText(value).toUpperCase().replace(/[^A-Z0-9.-]/g, '');
+const isValidResearchSymbol = ({ length }: string) => length > 0 && length <= MAX_SYMBOL_LENGTH;
+
+function buildResearchSources(
+  { sec }: ResearchConfig,
+  { company: { cik, name }, filings, news }: Pick<ResearchSnapshot, 'company' | 'filings' | 'news'>,
+): ResearchSnapshot['sources'] {
+  const sources: ResearchSnapshot['sources'] = [];
+  const add = (sourceType: (typeof sources)[number]['sourceType'], title: string, url: string | null) => {
+    if (url) sources.push({ title, url, sourceType });
+  };
+  add('sec_submissions', `${name} SEC submissions`, cik && secSubmissionsUrl(sec, cik));
+  add('sec_companyfacts', `${name} SEC company facts`, cik && secCompanyFactsUrl(sec, cik));
+  for (const { form, filingDate, url } of filings.slice(0, MAX_FILING_SOURCES)) {
+    add('sec_filing', `${form} filed ${filingDate}`, url);
+  }
+  for (const { title, url } of news.items) add('news', title, url);
+  return sources;
+}
+
+async function buildResearchSnapshot(
+  services: ResearchServices & { readScannerResults: ScannerResultsReader },
+  { symbol, forceRefresh }: { symbol: string; forceRefresh: boolean },
+): Promise<ResearchSnapshot> {
+  const { config } = services;
+  const generatedAt = new Date().toISOString();
+  const [secResult, marketResult] = await Promise.allSettled([
+    fetchResearchSecBundle(config, symbol, forceRefresh),
+    fetchResearchMarketBundle(services, symbol, forceRefresh),
+  ]);
+  const warnings: string[] = [];
+  function unwrap<Bundle>(label: string, result: PromiseSettledResult<Bundle>): Bundle | null {
+    if (result.status === 'fulfilled') return result.value;
+    warnings.push(`${label} data unavailable: ${errorMessage(result.reason, 'unknown')}`);
+    return null;
+  }
+  const sec = unwrap('SEC', secResult);
+  const market = unwrap('Market', marketResult);
+
+  const company = sec?.company ?? describeCompany(symbol);
+  const filings = sec?.filings ?? [];
+  const news = getResearchNewsItems(services, symbol);
+  const results = RESULTS_FORMS.flatMap((wanted) => filings.filter(({ form }) => form === wanted));
+  const snapshot: ResearchSnapshot = {
+    success: true,
+    symbol,
+    generatedAt,
+    company,
+    market: market?.market ?? { symbol, source: 'unavailable', snapshot: {}, dailyBars: [] },
+    fundamentals: sec?.fundamentals ?? null,
+    earnings: { latestResultsFiling: results[0] ?? null, latestQuarter: sec?.fundamentals.latestQuarter ?? null },
+    filings,
+    news,
+    sources: buildResearchSources(config, { company, filings, news }),
+    cache: {
+      sec: sec?.cache ?? null,
+      market: market?.cache ?? null,
+      news: { fromCache: true, isStale: false, updatedAt: news.updatedAt },
+    },
+    warnings: [...warnings, ...(market?.warnings ?? [])],
+  };
+  await writeJsonFile(researchCachePath(config, `snapshot_${symbol}`), snapshot);
+  return snapshot;
+}
+
+export function handleResearchSnapshotRequest(services: ResearchServices): RequestHandler {
+  const readScannerResults = createScannerResultsReader(services.config.scannerResultsFile);
+  return async ({ params, query }, response) => {
+    const symbol = normalizeResearchSymbol(params['symbol']);
+    if (!isValidResearchSymbol(symbol)) {
+      response.status(400).json({ success: false, error: 'symbol must be a valid ticker-like string' });
+      return;
+    }
+    try {
+      const request = { symbol, forceRefresh: toBooleanFlag(query['forceRefresh']) };
+      response.json(await buildResearchSnapshot({ ...services, readScannerResults }, request));
+    } catch (cause) {
+      const details = errorMessage(cause, 'unknown');
+      logger.error(`Failed to build snapshot for ${symbol}:`, details);
+      const error = 'Failed to build stock research snapshot';
+      response.status(500).json({ success: false, symbol, error, details });
+    }
+  };
+}
