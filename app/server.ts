@@ -39,6 +39,7 @@ import {
   createIbConnection,
   describeIbConnection,
   followMarketData,
+  readIbAddress,
   registerIbConnectionRoutes,
 } from './ib-connection';
 import { createLocalTradeStoreService } from './local_trade_store_service';
@@ -51,13 +52,20 @@ import {
 } from './market_data';
 import { registerMarketStatusRoute } from './market_status_service';
 import { registerOnboardingRoutes } from './onboarding-probes';
+import {
+  createYfOpportunityScannerService,
+  readScannerConfig,
+  registerScannerRoutes,
+  serveScannerAlerts,
+} from './opportunity_scanner_yf_service';
 import { endAllProcesses } from './platform/child-process';
 import { createEventChannel } from './platform/event-channel';
 import { createHttpApplication, parseJsonBodies } from './platform/http-application';
 import { listenOnLoopback } from './platform/listening';
 import { createLogger } from './platform/logger';
 import { APP_FILES_ROOT, APP_ROOT, resolveRuntimeDataPath } from './python-runtime';
-import { registerRealtimeNewsRoutes } from './realtime_news';
+import { readRealtimeNewsFeedItems, registerRealtimeNewsRoutes } from './realtime_news';
+import { createStockResearchService, readResearchConfig } from './stock-research-service';
 import { registerStrategyLabServer } from './strategy_studio_server';
 import { registerSymbolAnalysisRoutes } from './symbol-analysis';
 import { createTelemetry, readAppVersion } from './telemetry';
@@ -89,8 +97,9 @@ const isAllowedOrigin = createOriginCheck(pagePorts);
 const eventChannel = createEventChannel({ httpServer, isAllowedOrigin });
 
 // Services, each after those that it uses
+const appVersion = readAppVersion(APP_ROOT);
 const telemetry = createTelemetry({
-  appVersion: readAppVersion(APP_ROOT),
+  appVersion,
   errorEndpoint: auth.firebase.telemetryErrorEndpoint,
 });
 const refreshRuntime = () => liveStreams.refreshConfig();
@@ -125,6 +134,15 @@ const aiService = new AiIntegrationService({
 });
 const aiProviders = createAiProviderCatalog();
 serveLiveBars(eventChannel, { streams: liveStreams, router: marketData, probeIb: ib.probe });
+const stockResearch = createStockResearchService({
+  config: readResearchConfig(appVersion ?? 'dev'),
+  marketData,
+  aiService,
+  readRealtimeNewsFeedItems,
+  getIbAddress: readIbAddress,
+});
+const scanner = createYfOpportunityScannerService(readScannerConfig());
+serveScannerAlerts(eventChannel, scanner);
 const getTradingPerformanceContext = createTradingPerformanceContext({
   brokers,
   store: createLocalTradeStoreService({ ib }),
@@ -166,6 +184,8 @@ registerAiServiceRoutes(application, aiService);
 registerSymbolAnalysisRoutes(application, { aiService, aiProviders });
 registerBriefingRoutes(application, { aiService, aiProviders });
 registerRealtimeNewsRoutes(application, { settings });
+registerScannerRoutes(application, scanner);
+stockResearch.registerRoutes(application);
 registerTradingPerformanceRoutes(application, getTradingPerformanceContext);
 registerMarketDataRoutes(application, { router: marketData, getTradingPerformanceContext });
 

@@ -15,6 +15,7 @@ import { startCloudStandIn } from '../stand-ins/cloud';
 import { startIbGatewayStandIn } from '../stand-ins/ib-gateway';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { startNewsStandIn } from '../stand-ins/news';
+import { startSecStandIn } from '../stand-ins/sec';
 import { buildWhenStale } from './build-when-stale';
 import { findElectron } from './electron-runtime';
 import { pointAtCloud } from './local-cloud';
@@ -58,6 +59,7 @@ const news = await startNewsStandIn({
   market: feed.market,
   signsInByItself: !canShowWindows(process.env),
 });
+const sec = await startSecStandIn({ market: feed.market });
 const agentTools = installAgentToolStandIns();
 
 // Any broker can be chosen later: each of them has a stand-in here.
@@ -73,6 +75,7 @@ process.exitCode = await runApp({
     ...pointAtCloud(cloud, { firstWatchlist, skipsOnboarding: true }),
     ...feed.environment,
     ...alpaca.environment,
+    ...sec.environment,
     ...news.environment,
     ...agentTools.env,
     NIMBREL_DEMO: '1',
@@ -90,4 +93,11 @@ process.exitCode = await runApp({
   getElectron: async () => findElectron(),
 });
 agentTools.stop();
-await Promise.all([cloud.stop(), feed.stop(), alpaca.stop(), news.stop(), gateway.stop()]);
+await Promise.all([
+  cloud.stop(),
+  feed.stop(),
+  alpaca.stop(),
+  sec.stop(),
+  news.stop(),
+  gateway.stop(),
+]);

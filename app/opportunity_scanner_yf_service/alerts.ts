@@ -11,5 +11,7 @@ export function serveScannerAlerts(eventChannel: EventChannel, scanner: ScannerS
       connection.emit('scanner-alerts-snapshot', scanner.getAlerts());
     });
   });
-  scanner.setNewAlertsListener((alerts) => eventChannel.to(ROOM).emit('scanner-new-alerts', alerts));
+  scanner.setNewAlertsListener((alerts) =>
+    eventChannel.to(ROOM).emit('scanner-new-alerts', alerts),
+  );
 }

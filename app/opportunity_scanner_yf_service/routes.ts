@@ -9,7 +9,9 @@ import type { ScannerAnswer } from './types';
 
 const ORIGIN = { provider: 'yf', source: 'opportunity_scanner_yf' };
 
-const readRefresh = ({ query }: Request) => ({ forceRefresh: toBooleanFlag(query['forceRefresh']) });
+const readRefresh = ({ query }: Request) => ({
+  forceRefresh: toBooleanFlag(query['forceRefresh']),
+});
 
 function describeAnswer(answer: ScannerAnswer) {
   return {
@@ -96,14 +98,22 @@ export function registerScannerRoutes(application: Express, scanner: ScannerServ
   application.get(
     '/api/scanner/detail/:symbol',
     route(
-      { log: 'Error loading scanner detail:', mode: 'detail', error: 'Failed to load scanner detail' },
+      {
+        log: 'Error loading scanner detail:',
+        mode: 'detail',
+        error: 'Failed to load scanner detail',
+      },
       detail,
     ),
   );
   application.get(
     '/api/market/overview',
     route(
-      { log: 'Error building market overview:', mode: 'market-overview', error: 'Failed to build market overview' },
+      {
+        log: 'Error building market overview:',
+        mode: 'market-overview',
+        error: 'Failed to build market overview',
+      },
       overview,
     ),
   );

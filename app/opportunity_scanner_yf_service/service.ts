@@ -16,7 +16,6 @@ export interface ScannerServiceOptions extends ScannerConfig {
 
 export type ScannerService = ReturnType<typeof createYfOpportunityScannerService>;
 
-
 function alertsOf(entry: CacheEntry | null): ScannerRow[] {
   const rows = readList(entry?.document['data']).filter((row): row is ScannerRow => isRecord(row));
   return rows.filter(isScannerAlert);
@@ -81,7 +80,10 @@ export function createYfOpportunityScannerService(options: ScannerServiceOptions
       const prefix = 'Fresh scanner refresh was rate-limited';
       return stale && readList(stale.document['data']).length > 0
         ? answerStale(stale, `${prefix}; showing cached scanner results.`)
-        : withWarning(answer(fresh, false), `${prefix} and no cached scanner results were available.`);
+        : withWarning(
+            answer(fresh, false),
+            `${prefix} and no cached scanner results were available.`,
+          );
     }
 
     const known = new Set(getAlerts().map(({ symbol }) => symbol));

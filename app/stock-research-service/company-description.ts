@@ -13,7 +13,8 @@ import type { ResearchServices } from './types';
 
 const logger = createLogger('CompanyDesc');
 
-const companyDescCachePath = (symbol: string) => path.join(RESEARCH_CACHE_DIR, symbol, 'company_description.json');
+const companyDescCachePath = (symbol: string) =>
+  path.join(RESEARCH_CACHE_DIR, symbol, 'company_description.json');
 
 async function loadCachedCompanyDescription(symbol: string, ttlMs: number) {
   const record = await readStoredRecord<CompanyDescriptionRecord>(companyDescCachePath(symbol));
@@ -40,7 +41,12 @@ async function generateCompanyDescription(
     'Reply with the description text only.',
     ...(sicDescription ? [`Its SIC classification is: ${sicDescription}.`] : []),
   ].join(' ');
-  const { text } = await writeOverview(aiService, { provider: 'codex', prompt, capability: 'company.description', metadata: { symbol } });
+  const { text } = await writeOverview(aiService, {
+    provider: 'codex',
+    prompt,
+    capability: 'company.description',
+    metadata: { symbol },
+  });
   return { symbol, description: text.trim(), generatedAt: new Date().toISOString() };
 }
 
@@ -51,19 +57,28 @@ export function handleCompanyDescriptionRequest(services: ResearchServices): Req
       response.status(400).json({ success: false, error: 'invalid symbol' });
       return;
     }
-    const cached = query['forceRefresh'] !== 'true' && (await loadCachedCompanyDescription(symbol, services.config.descriptionTtlMs));
+    const cached =
+      query['forceRefresh'] !== 'true' &&
+      (await loadCachedCompanyDescription(symbol, services.config.descriptionTtlMs));
     if (cached) {
       response.json({ success: true, ...cached, fromCache: true });
       return;
     }
     try {
       const text = (name: string) => readText(query[name]).trim();
-      const record = await generateCompanyDescription(services, symbol, text('companyName'), text('sicDescription'));
+      const record = await generateCompanyDescription(
+        services,
+        symbol,
+        text('companyName'),
+        text('sicDescription'),
+      );
       await persistCompanyDescription(record);
       response.json({ success: true, ...record, fromCache: false });
     } catch (error) {
       logger.error('Failed:', errorMessage(error, 'unknown'));
-      response.status(500).json({ success: false, error: 'Failed to generate company description' });
+      response
+        .status(500)
+        .json({ success: false, error: 'Failed to generate company description' });
     }
   };
 }

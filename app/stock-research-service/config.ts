@@ -1,5 +1,10 @@
 import path from 'node:path';
-import { isNonNegativeInteger, isPositive, readEnvNumber, readEnvTimeoutMs } from '../platform/environment';
+import {
+  isNonNegativeInteger,
+  isPositive,
+  readEnvNumber,
+  readEnvTimeoutMs,
+} from '../platform/environment';
 import { APP_DATA_ROOT, APP_FILES_ROOT, resolveRuntimeDataPath } from '../python-runtime';
 
 const MINUTE_MS = 60_000;
@@ -9,13 +14,17 @@ export type ResearchConfig = ReturnType<typeof readResearchConfig>;
 
 /** Read once at start. */
 export function readResearchConfig(appVersion: string, env = process.env) {
-  const ttl = (name: string, fallbackMs: number) => readEnvNumber(env[name], fallbackMs, isPositive);
+  const ttl = (name: string, fallbackMs: number) =>
+    readEnvNumber(env[name], fallbackMs, isPositive);
   const baseUrl = (name: string, fallback: string) => (env[name] || fallback).replace(/\/+$/, '');
   return {
     cacheDir: resolveRuntimeDataPath('data', 'stock_research', 'cache'),
     marketCacheTtlMs: ttl('RESEARCH_MARKET_CACHE_TTL_MS', 5 * MINUTE_MS),
     scannerRowTtlMs: ttl('RESEARCH_SCANNER_MARKET_TTL_MS', 30 * MINUTE_MS),
-    scannerResultsFile: path.resolve(APP_DATA_ROOT, env['SCANNER_RESULTS_FILE'] || 'scanner_results.json'),
+    scannerResultsFile: path.resolve(
+      APP_DATA_ROOT,
+      env['SCANNER_RESULTS_FILE'] || 'scanner_results.json',
+    ),
     descriptionTtlMs: ttl('COMPANY_DESC_CACHE_TTL_MS', 30 * 24 * HOUR_MS),
     sec: {
       // The SEC refuses any agent that isn't of the form "Name contact@example.com".

@@ -22,7 +22,10 @@ interface DailyBars {
   warnings: string[];
 }
 
-async function fetchResearchMarketDataDailyBars({ marketData }: ResearchServices, request: BarsRequest): Promise<DailyBars> {
+async function fetchResearchMarketDataDailyBars(
+  { marketData }: ResearchServices,
+  request: BarsRequest,
+): Promise<DailyBars> {
   const { success, error, data, warnings, provider } = await marketData.getHistoricalBars({
     ...request,
     barSize: '1 day',
@@ -31,7 +34,8 @@ async function fetchResearchMarketDataDailyBars({ marketData }: ResearchServices
     provider: 'yahoo',
     dataMode: 'delayed',
   });
-  if (!success) throw new AppError(error || warnings[0] || 'Yahoo Finance daily bars request failed');
+  if (!success)
+    throw new AppError(error || warnings[0] || 'Yahoo Finance daily bars request failed');
   if (data.length === 0) throw new AppError(warnings[0] || 'Yahoo Finance returned no daily bars');
   return { bars: data, source: `${provider ?? 'market_data'}_historical`, warnings };
 }
@@ -52,7 +56,9 @@ async function fetchIbResearchHistoricalDailyBars(
     else if (!payload) failure = 'Historical fetcher returned invalid JSON';
     else {
       const bars = readList(payload['data']);
-      const problem = payload['success'] ? '' : readText(payload['error']) || readText(payload['stderr']);
+      const problem = payload['success']
+        ? ''
+        : readText(payload['error']) || readText(payload['stderr']);
       if (payload['success'] || bars.length > 0) {
         return { bars, source: 'ib_historical', warnings: problem ? [problem] : [] };
       }
@@ -62,7 +68,10 @@ async function fetchIbResearchHistoricalDailyBars(
   throw new AppError(failure);
 }
 
-export async function fetchResearchHistoricalDailyBars(services: ResearchServices, symbol: string): Promise<DailyBars> {
+export async function fetchResearchHistoricalDailyBars(
+  services: ResearchServices,
+  symbol: string,
+): Promise<DailyBars> {
   const endDate = toCalendarDate(Date.now());
   const request = { symbol, startDate: addDays(endDate, -WINDOW_DAYS), endDate };
   let yahooFailure: string;
@@ -75,6 +84,8 @@ export async function fetchResearchHistoricalDailyBars(services: ResearchService
     const result = await fetchIbResearchHistoricalDailyBars(services, request);
     return { ...result, warnings: [yahooFailure, ...result.warnings] };
   } catch (error) {
-    throw new AppError(`${yahooFailure}; IB daily bars unavailable: ${errorMessage(error, 'unknown')}`);
+    throw new AppError(
+      `${yahooFailure}; IB daily bars unavailable: ${errorMessage(error, 'unknown')}`,
+    );
   }
 }

@@ -7,7 +7,11 @@ import { replaceFile } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import { runWithEachInterpreter } from '../python-runtime';
 import { AppError, errorMessage } from '../shared/errors';
-import { hasSupplementalFundamentalValues, type IbFundamentalsRecord, type IbFundamentalsReply } from '../shared/ib-fundamentals';
+import {
+  hasSupplementalFundamentalValues,
+  type IbFundamentalsRecord,
+  type IbFundamentalsReply,
+} from '../shared/ib-fundamentals';
 import { parseJsonRecord } from '../shared/json';
 import { readText, toMilliseconds } from '../shared/value-readers';
 import { readStoredRecord } from './json-cache';
@@ -15,16 +19,23 @@ import type { ResearchServices } from './types';
 
 const logger = createLogger('IBFundamentals');
 
-const ibFundamentalsCachePath = (symbol: string) => path.join(RESEARCH_CACHE_DIR, symbol, 'ib_fundamentals.json');
+const ibFundamentalsCachePath = (symbol: string) =>
+  path.join(RESEARCH_CACHE_DIR, symbol, 'ib_fundamentals.json');
 
-async function readIbFundamentalsCache(symbol: string, ttlMs: number): Promise<IbFundamentalsReply | null> {
+async function readIbFundamentalsCache(
+  symbol: string,
+  ttlMs: number,
+): Promise<IbFundamentalsReply | null> {
   const record = await readStoredRecord<IbFundamentalsRecord>(ibFundamentalsCachePath(symbol));
   if (!record || !hasSupplementalFundamentalValues(record)) return null;
   const isStale = Date.now() - (toMilliseconds(record.fetchedAt) ?? 0) > ttlMs;
   return { ...record, cache: { fromCache: true, isStale } };
 }
 
-async function writeIbFundamentalsCache(symbol: string, record: IbFundamentalsRecord): Promise<void> {
+async function writeIbFundamentalsCache(
+  symbol: string,
+  record: IbFundamentalsRecord,
+): Promise<void> {
   try {
     await replaceFile(ibFundamentalsCachePath(symbol), JSON.stringify(record, null, 2));
   } catch (error) {
@@ -39,7 +50,16 @@ async function invokeIbFundamentalsScript(
   const { script, clientId, timeoutMs } = config.fundamentals;
   if (!existsSync(script)) throw new AppError('ib_fundamentals.py script not found');
   const { host, port } = getIbAddress();
-  const args = ['--symbol', symbol, '--host', host, '--port', `${port}`, '--client-id', `${clientId}`];
+  const args = [
+    '--symbol',
+    symbol,
+    '--host',
+    host,
+    '--port',
+    `${port}`,
+    '--client-id',
+    `${clientId}`,
+  ];
   let failure = 'No working Python interpreter for ib_fundamentals.py';
   for await (const run of runWithEachInterpreter(script, args, { timeoutMs, getInterpreters })) {
     const record = parseJsonRecord(run.stdout) as IbFundamentalsRecord | null;
@@ -60,7 +80,9 @@ export function handleIbFundamentalsRequest(services: ResearchServices): Request
   return async ({ params, query }, response) => {
     const symbol = sanitizeResearchSymbol(params['symbol']);
     if (!symbol) {
-      response.status(400).json({ success: false, error: 'symbol must be a valid ticker-like string' });
+      response
+        .status(400)
+        .json({ success: false, error: 'symbol must be a valid ticker-like string' });
       return;
     }
     const isForced = readText(query['forceRefresh']).toLowerCase() === 'true';
@@ -83,7 +105,9 @@ export function handleIbFundamentalsRequest(services: ResearchServices): Request
         return;
       }
       logger.error('failed:', details);
-      response.status(500).json({ success: false, error: 'Failed to fetch IB fundamentals', details });
+      response
+        .status(500)
+        .json({ success: false, error: 'Failed to fetch IB fundamentals', details });
     }
   };
 }

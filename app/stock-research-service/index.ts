@@ -11,8 +11,14 @@ export function createStockResearchService(services: ResearchServices) {
   return {
     registerRoutes(application: Express): void {
       application.get('/api/research/:symbol/snapshot', handleResearchSnapshotRequest(services));
-      application.get('/api/ai/research-fundamentals/:symbol', handleIbFundamentalsRequest(services));
-      application.get('/api/ai/company-description/:symbol', handleCompanyDescriptionRequest(services));
+      application.get(
+        '/api/ai/research-fundamentals/:symbol',
+        handleIbFundamentalsRequest(services),
+      );
+      application.get(
+        '/api/ai/company-description/:symbol',
+        handleCompanyDescriptionRequest(services),
+      );
     },
   };
 }

@@ -23,10 +23,18 @@ export async function readJsonCache<Value>(file: string, ttlMs: number) {
   const modified = (await stat(file).catch(() => null))?.mtime;
   if (!modified || Date.now() - modified.getTime() > ttlMs) return null;
   const value = await readStoredRecord<Value>(file);
-  return value && { value, cache: { fromCache: true, isStale: false, updatedAt: modified.toISOString() } };
+  return (
+    value && {
+      value,
+      cache: { fromCache: true, isStale: false, updatedAt: modified.toISOString() },
+    }
+  );
 }
 
 export async function writeJsonCache<Value>(file: string, value: Value): Promise<Cached<Value>> {
   await writeJsonFile(file, value);
-  return { ...value, cache: { fromCache: false, isStale: false, updatedAt: new Date().toISOString() } };
+  return {
+    ...value,
+    cache: { fromCache: false, isStale: false, updatedAt: new Date().toISOString() },
+  };
 }

@@ -20,17 +20,21 @@ export async function fetchResearchMarketBundle(
 ): Promise<Cached<ResearchMarketBundle>> {
   const { config, readScannerResults } = services;
   const file = researchCachePath(config, `market_${symbol}`);
-  const stored = forceRefresh ? null : await readJsonCache<Partial<ResearchMarketBundle>>(file, config.marketCacheTtlMs);
+  const stored = forceRefresh
+    ? null
+    : await readJsonCache<Partial<ResearchMarketBundle>>(file, config.marketCacheTtlMs);
   if (stored?.value.market?.dailyBars.length) {
     return { ...(stored.value as ResearchMarketBundle), cache: stored.cache };
   }
 
   const row = readScannerResults().find((one) => readText(one['symbol']).toUpperCase() === symbol);
-  const fetched = await fetchResearchHistoricalDailyBars(services, symbol).catch((error: unknown) => ({
-    bars: [],
-    source: 'unavailable',
-    warnings: [`Historical daily bars unavailable: ${errorMessage(error, 'unknown')}`],
-  }));
+  const fetched = await fetchResearchHistoricalDailyBars(services, symbol).catch(
+    (error: unknown) => ({
+      bars: [],
+      source: 'unavailable',
+      warnings: [`Historical daily bars unavailable: ${errorMessage(error, 'unknown')}`],
+    }),
+  );
   const { bars, summary } = summarizeResearchBars(fetched.bars);
   const { snapshot, warnings } = row
     ? mergeScannerRow(summary, row, config.scannerRowTtlMs)

@@ -23,7 +23,13 @@ const SCANNER_FIGURES = {
 
 function normalizeResearchBar(bar: Record<string, unknown>): ResearchDailyBar | null {
   const date = readText(bar['date']) || readText(bar['time']);
-  const [open = null, high = null, low = null, close = null, volume] = ['open', 'high', 'low', 'close', 'volume'].map((name) => toFiniteNumberOrNull(bar[name]));
+  const [open = null, high = null, low = null, close = null, volume] = [
+    'open',
+    'high',
+    'low',
+    'close',
+    'volume',
+  ].map((name) => toFiniteNumberOrNull(bar[name]));
   if (!date || open === null || high === null || low === null || close === null) return null;
   return { date, open, high, low, close, volume: volume ?? 0 };
 }
@@ -78,12 +84,19 @@ export function mergeScannerRow(
   if (scale >= MIN_SCALE && scale <= MAX_SCALE) return { snapshot, warnings: [] };
   if (Date.now() - Date.parse(timestamp) <= rowTtlMs) {
     return {
-      snapshot: { ...snapshot, ...Object.fromEntries(figures.filter(([, value]) => value !== null)) },
-      warnings: [`Historical daily bars price scale (${barPrice}) diverges from fresh scanner price (${rowPrice}); using scanner price/range fields.`],
+      snapshot: {
+        ...snapshot,
+        ...Object.fromEntries(figures.filter(([, value]) => value !== null)),
+      },
+      warnings: [
+        `Historical daily bars price scale (${barPrice}) diverges from fresh scanner price (${rowPrice}); using scanner price/range fields.`,
+      ],
     };
   }
   return {
     snapshot,
-    warnings: [`Scanner snapshot price (${rowPrice}) is stale or on a different scale than daily bars (${barPrice}); keeping historical price/range fields.`],
+    warnings: [
+      `Scanner snapshot price (${rowPrice}) is stale or on a different scale than daily bars (${barPrice}); keeping historical price/range fields.`,
+    ],
   };
 }

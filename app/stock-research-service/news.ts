@@ -25,7 +25,9 @@ export function getResearchNewsItems(
   return {
     updatedAt,
     items: items
-      .filter(({ title, summary, categories }) => pattern.test([title, summary, ...categories].join(' ')))
+      .filter(({ title, summary, categories }) =>
+        pattern.test([title, summary, ...categories].join(' ')),
+      )
       .slice(0, MAX_ITEMS)
       .map((item) => ({
         title: item.title,

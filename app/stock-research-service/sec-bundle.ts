@@ -1,11 +1,21 @@
 /** A company's record, filings and fundamentals from SEC EDGAR. */
 import { writeJsonFile } from '../platform/files';
 import { AppError } from '../shared/errors';
-import type { ResearchCompany, ResearchFiling, ResearchFundamentals } from '../shared/research-snapshots';
+import type {
+  ResearchCompany,
+  ResearchFiling,
+  ResearchFundamentals,
+} from '../shared/research-snapshots';
 import { isRecord, readList, readText } from '../shared/value-readers';
 import type { ResearchConfig } from './config';
 import { readJsonCache, researchCachePath, writeJsonCache, type Cached } from './json-cache';
-import { fetchJsonWithTimeout, secAccessionUrl, secCompanyFactsUrl, secSubmissionsUrl, secTickersUrl } from './sec-client';
+import {
+  fetchJsonWithTimeout,
+  secAccessionUrl,
+  secCompanyFactsUrl,
+  secSubmissionsUrl,
+  secTickersUrl,
+} from './sec-client';
 import { buildResearchFundamentals } from './sec-facts';
 
 type Fields = Record<string, unknown>;
@@ -21,7 +31,10 @@ interface ResearchSecBundle {
   raw: { submissionsFetchedAt: string; companyFactsFetchedAt: string };
 }
 
-const listingsOf = (list: Fields) => Object.values(list).filter(isRecord).filter((listing) => 'cik_str' in listing);
+const listingsOf = (list: Fields) =>
+  Object.values(list)
+    .filter(isRecord)
+    .filter((listing) => 'cik_str' in listing);
 
 async function findListing(config: ResearchConfig, symbol: string, forceRefresh: boolean) {
   const file = researchCachePath(config, 'sec_company_tickers');
@@ -36,7 +49,10 @@ async function findListing(config: ResearchConfig, symbol: string, forceRefresh:
   return { cik: readText(listing['cik_str']).padStart(10, '0'), title: readText(listing['title']) };
 }
 
-export function getLatestSecFilings({ sec }: ResearchConfig, { cik, filings }: Fields): ResearchFiling[] {
+export function getLatestSecFilings(
+  { sec }: ResearchConfig,
+  { cik, filings }: Fields,
+): ResearchFiling[] {
   const recent = isRecord(filings) && isRecord(filings['recent']) ? filings['recent'] : {};
   return readList(recent['form'])
     .map((_, index) => {
@@ -89,7 +105,11 @@ export async function fetchResearchSecBundle(
   const listing = await findListing(config, symbol, forceRefresh);
   const [submissions, companyFacts] = await Promise.all([
     fetchJsonWithTimeout(secSubmissionsUrl(sec, listing.cik), sec, (got) => 'cik' in got),
-    fetchJsonWithTimeout(secCompanyFactsUrl(sec, listing.cik), sec, (got) => 'cik' in got || 'facts' in got),
+    fetchJsonWithTimeout(
+      secCompanyFactsUrl(sec, listing.cik),
+      sec,
+      (got) => 'cik' in got || 'facts' in got,
+    ),
   ]);
   const fetchedAt = new Date().toISOString();
   return writeJsonCache(file, {

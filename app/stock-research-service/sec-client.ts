@@ -11,12 +11,18 @@ const MAX_REPLY_BYTES = 25_000_000;
 export const secTickersUrl = (sec: SecConfig) => `${sec.webBaseUrl}/files/company_tickers.json`;
 
 /** `cik` has ten digits. */
-export const secSubmissionsUrl = (sec: SecConfig, cik: string) => `${sec.dataBaseUrl}/submissions/CIK${cik}.json`;
+export const secSubmissionsUrl = (sec: SecConfig, cik: string) =>
+  `${sec.dataBaseUrl}/submissions/CIK${cik}.json`;
 
 export const secCompanyFactsUrl = (sec: SecConfig, cik: string) =>
   `${sec.dataBaseUrl}/api/xbrl/companyfacts/CIK${cik}.json`;
 
-export function secAccessionUrl(sec: SecConfig, cik: string, accessionNumber: string, primaryDocument: string): string | null {
+export function secAccessionUrl(
+  sec: SecConfig,
+  cik: string,
+  accessionNumber: string,
+  primaryDocument: string,
+): string | null {
   if (!cik || !accessionNumber || !primaryDocument) return null;
   const folder = `${cik.replace(/^0+/, '')}/${accessionNumber.replaceAll('-', '')}`;
   return `${sec.webBaseUrl}/Archives/edgar/data/${folder}/${primaryDocument}`;

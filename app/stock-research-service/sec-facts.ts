@@ -2,7 +2,11 @@
  * Fundamentals from the SEC's XBRL company facts. Only `start` and `end` tell a row's period: every
  * filing repeats older ones, and a 10-Q holds the year to date beside the quarter.
  */
-import type { ResearchFactPick, ResearchFactRow, ResearchFundamentals } from '../shared/research-snapshots';
+import type {
+  ResearchFactPick,
+  ResearchFactRow,
+  ResearchFundamentals,
+} from '../shared/research-snapshots';
 import { isRecord, readList, readText, toAmountOrNull } from '../shared/value-readers';
 import { pctChange, toDecimals } from './figures';
 
@@ -12,9 +16,19 @@ type RowFilter = (row: ResearchFactRow, start: string) => boolean;
 const DAY_MS = 86_400_000;
 const QUARTER_DAYS = [80, 120] as const;
 const YEAR_DAYS = [350, 380] as const;
-const REVENUE = ['RevenueFromContractWithCustomerExcludingAssessedTax', 'Revenues', 'SalesRevenueNet'];
-const CASH = ['CashAndCashEquivalentsAtCarryingValue', 'CashCashEquivalentsRestrictedCashAndRestrictedCashEquivalents'];
-const SHARES = ['EntityCommonStockSharesOutstanding', 'WeightedAverageNumberOfDilutedSharesOutstanding'];
+const REVENUE = [
+  'RevenueFromContractWithCustomerExcludingAssessedTax',
+  'Revenues',
+  'SalesRevenueNet',
+];
+const CASH = [
+  'CashAndCashEquivalentsAtCarryingValue',
+  'CashCashEquivalentsRestrictedCashAndRestrictedCashEquivalents',
+];
+const SHARES = [
+  'EntityCommonStockSharesOutstanding',
+  'WeightedAverageNumberOfDilutedSharesOutstanding',
+];
 
 function spans(from: string, to: string, [min, max]: readonly [number, number]): boolean {
   const days = (Date.parse(to) - Date.parse(from)) / DAY_MS;
@@ -36,13 +50,28 @@ function readRow(concept: string, unit: string, row: Fields): ResearchFactRow | 
   if (value === null || !end) return null;
   const text = (name: string) => readText(row[name]);
   const fy = toAmountOrNull(row['fy']);
-  return { concept, unit, value, form: text('form'), filed: text('filed'), end, fy, fp: text('fp'), frame: text('frame') };
+  return {
+    concept,
+    unit,
+    value,
+    form: text('form'),
+    filed: text('filed'),
+    end,
+    fy,
+    fp: text('fp'),
+    frame: text('frame'),
+  };
 }
 
 const newestFirst = (a: string, b: string) => Number(a < b) - Number(a > b);
 
 /** The rows of all the concepts: latest period first, and of one period the last filed. */
-function flattenConceptFacts(facts: unknown, concepts: string[], units: string[], accepts?: RowFilter) {
+function flattenConceptFacts(
+  facts: unknown,
+  concepts: string[],
+  units: string[],
+  accepts?: RowFilter,
+) {
   const rows = concepts.flatMap((concept) => {
     const byUnit = dig(facts, 'us-gaap', concept, 'units') ?? dig(facts, 'dei', concept, 'units');
     return units.flatMap((unit) =>
@@ -69,10 +98,12 @@ function yearOnYear(rows: ResearchFactRow[]): number | null {
 }
 
 /** Companies give concepts up, and the old rows stay: figures that are combined share one date. */
-const rowAt = (rows: ResearchFactRow[], end: string | undefined) => rows.find((row) => row.end === end);
+const rowAt = (rows: ResearchFactRow[], end: string | undefined) =>
+  rows.find((row) => row.end === end);
 
 function buildLatestQuarter(facts: unknown): ResearchFundamentals['latestQuarter'] {
-  const read = (concepts: string[], units = ['USD']) => flattenConceptFacts(facts, concepts, units, isQuarterly);
+  const read = (concepts: string[], units = ['USD']) =>
+    flattenConceptFacts(facts, concepts, units, isQuarterly);
   const revenue = read(REVENUE);
   const grossProfit = read(['GrossProfit']);
   const operatingIncome = read(['OperatingIncomeLoss']);
@@ -109,7 +140,10 @@ function buildBalanceSheet(facts: unknown): ResearchFundamentals['balanceSheet']
   // `LongTermDebt` already includes its current part.
   const isCounted = ({ concept }: ResearchFactRow) =>
     concept === 'LongTermDebtCurrent' && longTerm?.concept === 'LongTermDebt';
-  const current = rowAt(debtCurrent.filter((row) => !isCounted(row)), end);
+  const current = rowAt(
+    debtCurrent.filter((row) => !isCounted(row)),
+    end,
+  );
   const totalDebt = (current?.value ?? 0) + (longTerm?.value ?? 0);
   const cashRow = rowAt(cash, end);
   return {

@@ -19,7 +19,10 @@ const MAX_SYMBOL_LENGTH = 15;
 const MAX_FILING_SOURCES = 8;
 const RESULTS_FORMS = ['10-Q', '10-K', '8-K'];
 
-const normalizeResearchSymbol = (value: unknown) => readText(value).toUpperCase().replace(/[^A-Z0-9.-]/g, '');
+const normalizeResearchSymbol = (value: unknown) =>
+  readText(value)
+    .toUpperCase()
+    .replace(/[^A-Z0-9.-]/g, '');
 const isValidResearchSymbol = ({ length }: string) => length > 0 && length <= MAX_SYMBOL_LENGTH;
 
 function buildResearchSources(
@@ -27,7 +30,11 @@ function buildResearchSources(
   { company: { cik, name }, filings, news }: Pick<ResearchSnapshot, 'company' | 'filings' | 'news'>,
 ): ResearchSnapshot['sources'] {
   const sources: ResearchSnapshot['sources'] = [];
-  const add = (sourceType: (typeof sources)[number]['sourceType'], title: string, url: string | null) => {
+  const add = (
+    sourceType: (typeof sources)[number]['sourceType'],
+    title: string,
+    url: string | null,
+  ) => {
     if (url) sources.push({ title, url, sourceType });
   };
   add('sec_submissions', `${name} SEC submissions`, cik && secSubmissionsUrl(sec, cik));
@@ -69,7 +76,10 @@ async function buildResearchSnapshot(
     company,
     market: market?.market ?? { symbol, source: 'unavailable', snapshot: {}, dailyBars: [] },
     fundamentals: sec?.fundamentals ?? null,
-    earnings: { latestResultsFiling: results[0] ?? null, latestQuarter: sec?.fundamentals.latestQuarter ?? null },
+    earnings: {
+      latestResultsFiling: results[0] ?? null,
+      latestQuarter: sec?.fundamentals.latestQuarter ?? null,
+    },
     filings,
     news,
     sources: buildResearchSources(config, { company, filings, news }),
@@ -89,7 +99,9 @@ export function handleResearchSnapshotRequest(services: ResearchServices): Reque
   return async ({ params, query }, response) => {
     const symbol = normalizeResearchSymbol(params['symbol']);
     if (!isValidResearchSymbol(symbol)) {
-      response.status(400).json({ success: false, error: 'symbol must be a valid ticker-like string' });
+      response
+        .status(400)
+        .json({ success: false, error: 'symbol must be a valid ticker-like string' });
       return;
     }
     try {

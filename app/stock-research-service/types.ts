@@ -7,7 +7,9 @@ export interface ResearchServices {
   config: ResearchConfig;
   marketData: HistoricalBarsSource;
   aiService: PromptRunner;
-  readRealtimeNewsFeedItems: (request: { limit: number }) => Pick<RealtimeNewsFeedListing, 'updatedAt' | 'items'>;
+  readRealtimeNewsFeedItems: (request: {
+    limit: number;
+  }) => Pick<RealtimeNewsFeedListing, 'updatedAt' | 'items'>;
   /** Asked at each fetch: the port may be found only while the app runs. */
   getIbAddress: () => { host: string; port: number };
   getInterpreters?: () => string[];

@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:net';
 import type { AddressInfo } from 'node:net';
 import { Account } from './account';
+import type { FundamentalsMode } from './fundamentals';
 import { createHistory } from './history';
 import type { Market } from './market';
 import { executionMessages, listingOf, orderMessages } from './order-messages';
@@ -42,9 +43,9 @@ export class Gateway {
   readonly refusals: (Refusal & { orderRef?: string })[] = [];
   /** Refuses to tell of orders, as when the API is set to be read only. */
   readOnly = false;
-  hasFundamentals = false;
   /** Takes orders in but says nothing about them. */
   silent = false;
+  fundamentals: FundamentalsMode = 'refuse';
   private server: Server | null = null;
   private readonly ticking: NodeJS.Timeout;
 

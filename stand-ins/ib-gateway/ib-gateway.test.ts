@@ -65,6 +65,7 @@ afterEach(async () => {
 test('serves every kind of message in the form that the maintained client reads', async () => {
   gateway.hold('MSFT', 10, 50);
   gateway.setPrice('MSFT', 60);
+  gateway.answerFundamentals('report');
   const ib = await connect(1);
   ib.placeOrder(1, contract, { ...buy, lmtPrice: 100 });
   ib.placeOrder(2, contract, buy);
@@ -72,7 +73,6 @@ test('serves every kind of message in the form that the maintained client reads'
   ib.reqAccountUpdates(true, 'DU1234567').reqPnL(4, 'DU1234567').reqContractDetails(5, contract);
   ib.reqMktData(6, contract, '', false, false);
   ib.reqRealTimeBars(7, contract, 5, WhatToShow.TRADES, false);
-  gateway.allowFundamentals();
   ib.reqFundamentalData(8, contract, 'ReportSnapshot');
   const [size, show] = [BarSizeSetting.MINUTES_ONE, WhatToShow.TRADES];
   ib.reqHistoricalData(9, contract, '', '300 S', size, show, false, 2, false);

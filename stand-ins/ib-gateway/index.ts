@@ -2,6 +2,7 @@
  * A local IB Gateway for play and tests: it speaks the API's socket protocol, keeps an account and
  * the orders of each client, fills them at the market's prices and serves history and live data.
  */
+import type { FundamentalsMode } from './fundamentals';
 import { Gateway, type ReceivedMessage } from './gateway';
 import { createGeneratedMarket } from './generated-market';
 import { createStillMarket } from './market';
@@ -61,9 +62,9 @@ export async function startIbGatewayStandIn({
     refuseNext: (refusal: Refusal & { orderRef?: string }) => void gateway.refusals.push(refusal),
     /** Orders are taken in, but nothing is said about them any more. */
     fallSilent: (silent = true) => void (gateway.silent = silent),
+    /** How requests for a company's report are answered; refused by default. */
+    answerFundamentals: (mode: FundamentalsMode) => void (gateway.fundamentals = mode),
     refuseOrderReads: () => void (gateway.readOnly = true),
-    /** Ordinary accounts are refused every fundamentals report; this one no longer is. */
-    allowFundamentals: () => void (gateway.hasFundamentals = true),
     /** An order that the user types into the workstation itself. */
     placeManually: (terms: OrderTerms) => gateway.book.placeManually(terms),
     /** A message about the whole Gateway, such as 1100 for its lost link to IB. */

@@ -298,7 +298,7 @@ const sent = new Map<string, { ours: string[]; theirs: string[] }>();
 
 beforeAll(async () => {
   gateway = await startIbGatewayStandIn({ prices: { AAPL: 100, 'BRK B': 500 } });
-  gateway.allowFundamentals();
+  gateway.answerFundamentals('report');
   await runOurs(cases.map((one) => one.ours));
   const ours = gateway.received.slice();
   const ib = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId });

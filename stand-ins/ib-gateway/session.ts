@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net';
 import type { Gateway } from './gateway';
 import { fieldsOf, FrameReader } from './frames';
+import { answerFundamentals } from './fundamentals';
 import { LiveData } from './live-data';
 import { message, type MessageName } from './messages';
 import { completedMessage, executionMessages, listingOf, orderMessages } from './order-messages';
@@ -173,12 +174,11 @@ const answers: Record<string, Answer> = {
     );
   },
   25: () => undefined,
-  52: (session, { hasFundamentals }, fields) => {
-    if (!hasFundamentals) {
-      const message = 'Fundamentals data is not allowed.';
-      return session.send('error', { reqId: fields[2], code: 10358, message });
-    }
-    const report = `<ReportSnapshot><Issue Ticker="${fields[4]}"/></ReportSnapshot>`;
-    session.send('fundamentals', { reqId: fields[2], report });
-  },
+  52: (session, { market, now, fundamentals }, fields) =>
+    answerFundamentals(
+      session,
+      fundamentals,
+      fields[2]!,
+      market.quote(fields[4]!, now())?.last ?? 0,
+    ),
 };

@@ -107,7 +107,7 @@ function writeBar(bar: PriceBar, instrument: Instrument, request: BarsRequest) {
 /** Stocks and funds alone. Alpaca writes a class of shares behind a point. */
 export function findAlpacaAsset(market: Market, symbol: string): Instrument | null {
   const instrument = market.find(symbol.replace('.', '-'));
-  return instrument?.kind === 'crypto' ? null : instrument;
+  return instrument?.kind === 'stock' || instrument?.kind === 'fund' ? instrument : null;
 }
 
 /** One page over all symbols: each symbol's bars in time order, one symbol after another. */

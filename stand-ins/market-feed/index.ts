@@ -4,11 +4,14 @@ import { closeNow, listenOnLoopback } from '../../app/platform/listening';
 import { alpacaBarsRoutes } from './alpaca-bars';
 import { createFaults } from './faults';
 import { createMarket, type MarketOptions } from './market';
+import { yahooApiRoutes } from './yahoo-api';
 import { yahooChartRoutes } from './yahoo-chart';
 import { serveYahooStream } from './yahoo-stream';
 
 export { createMarket, type Market, type MarketOptions, type Phase, type Quote } from './market';
 export { findAlpacaAsset } from './alpaca-bars';
+export { companyOf, type Company } from './companies';
+export { listedStocks } from './instruments';
 export { createFaults, type Fault } from './faults';
 
 export interface MarketFeedOptions extends MarketOptions {
@@ -16,6 +19,8 @@ export interface MarketFeedOptions extends MarketOptions {
   port?: number;
   /** How often each symbol's quote may change on the stream. */
   updatesPerSecond?: number;
+  /** Tickers that the screeners list beside the known stocks. */
+  extraStocks?: string[];
   now?: () => number;
 }
 
@@ -30,6 +35,7 @@ export async function startMarketFeedStandIn(options: MarketFeedOptions = {}) {
   const app = express();
   app.disable('x-powered-by');
   app.use(faults.handler);
+  app.use(yahooApiRoutes(market, now, options.extraStocks ?? []));
   app.use(yahooChartRoutes(market, now));
   app.use(alpacaBarsRoutes(market, now));
 
@@ -41,6 +47,7 @@ export async function startMarketFeedStandIn(options: MarketFeedOptions = {}) {
   return {
     url,
     environment: {
+      YAHOO_FINANCE_API_BASE: url,
       YAHOO_FINANCE_CHART_BASE: `${url}/v8/finance/chart`,
       YAHOO_FINANCE_WS_URL: `ws://${address}/?version=2`,
       ALPACA_MARKET_DATA_BASE_URL: url,

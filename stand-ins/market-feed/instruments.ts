@@ -3,7 +3,7 @@ import { mixText, uniform } from './random';
 export interface Instrument {
   symbol: string;
   name: string;
-  kind: 'stock' | 'fund' | 'crypto';
+  kind: 'stock' | 'fund' | 'crypto' | 'index' | 'future';
   /** About what it costs at the start of 2026, in dollars. */
   price: number;
   /** Ordinary movement of a day, as a part of the price. */
@@ -16,6 +16,14 @@ export interface Instrument {
   /** Prices before this date are multiplied by the ratio when they are asked for as traded. */
   split?: { date: string; ratio: number };
 }
+
+export const yahooQuoteTypes = {
+  stock: 'EQUITY',
+  fund: 'ETF',
+  crypto: 'CRYPTOCURRENCY',
+  index: 'INDEX',
+  future: 'FUTURE',
+};
 
 /** History begins here, for all of them. */
 export const firstTradeDate = '2010-01-04';
@@ -81,12 +89,17 @@ const stocks: Row[] = [
   ['HALT', 'Halted Holdings', 31, 2.5, 5],
 ];
 
+/** The stocks that screeners and the SEC know. */
+export const listedStocks = stocks.map(([symbol]) => symbol);
+
 const funds: Row[] = [
+  ['AIQ', 'Global X Artificial Intelligence & Technology ETF', 51, 1.4, 1.5],
   ['ARKK', 'ARK Innovation ETF', 77, 2.4, 8],
   ['DIA', 'SPDR Dow Jones Industrial Average ETF', 481, 0.9, 5],
   ['GLD', 'SPDR Gold Shares', 396, 1.1, 11],
   ['IWM', 'iShares Russell 2000 ETF', 246, 1.3, 32],
   ['QQQ', 'Invesco QQQ Trust', 614, 1.2, 50],
+  ['SMH', 'VanEck Semiconductor ETF', 360, 2, 7],
   ['SOXL', 'Direxion Daily Semiconductor Bull 3X Shares', 44, 6, 70],
   ['SOXS', 'Direxion Daily Semiconductor Bear 3X Shares', 3.4, 6, 180],
   ['SPY', 'SPDR S&P 500 ETF', 682, 0.9, 70],
@@ -96,6 +109,31 @@ const funds: Row[] = [
   ['UVXY', 'ProShares Ultra VIX Short-Term Futures ETF', 36, 6, 15],
   ['XLE', 'Energy Select Sector SPDR Fund', 45, 1.3, 30],
   ['XLF', 'Financial Select Sector SPDR Fund', 55, 1, 40],
+  ['XLB', 'Materials Select Sector SPDR Fund', 45, 1, 10],
+  ['XLC', 'Communication Services Select Sector SPDR Fund', 118, 1.1, 6],
+  ['XLI', 'Industrial Select Sector SPDR Fund', 155, 1, 10],
+  ['XLK', 'Technology Select Sector SPDR Fund', 144, 1.4, 15],
+  ['XLP', 'Consumer Staples Select Sector SPDR Fund', 78, 0.7, 14],
+  ['XLRE', 'Real Estate Select Sector SPDR Fund', 40, 1, 8],
+  ['XLU', 'Utilities Select Sector SPDR Fund', 43, 0.9, 20],
+  ['XLV', 'Health Care Select Sector SPDR Fund', 155, 0.9, 11],
+  ['XLY', 'Consumer Discretionary Select Sector SPDR Fund', 119, 1.2, 9],
+];
+
+/** Indices and futures keep the stocks' hours here. `^TNX` is a yield in percent. */
+const indices: Row[] = [
+  ['^GSPC', 'S&P 500', 6845, 0.9, 50],
+  ['^IXIC', 'NASDAQ Composite', 23_240, 1.2, 50],
+  ['^DJI', 'Dow Jones Industrial Average', 48_060, 0.8, 50],
+  ['^RUT', 'Russell 2000', 2480, 1.3, 50],
+  ['^VIX', 'CBOE Volatility Index', 16, 4, 50],
+  ['^TNX', 'CBOE Interest Rate 10 Year T Note', 4.16, 1, 50],
+  ['DX-Y.NYB', 'US Dollar Index', 98, 0.4, 50],
+];
+
+const futures: Row[] = [
+  ['CL=F', 'Crude Oil', 58, 1.9, 0.3],
+  ['GC=F', 'Gold', 4330, 1.1, 0.2],
 ];
 
 const pairs: Row[] = [
@@ -132,6 +170,8 @@ export function createInstruments(seed: number): (symbol: string) => Instrument 
   };
   for (const row of stocks) add('stock', row);
   for (const row of funds) add('fund', row);
+  for (const row of indices) add('index', row);
+  for (const row of futures) add('future', row);
   for (const row of pairs) add('crypto', row);
 
   return (symbol) => {

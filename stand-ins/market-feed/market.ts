@@ -115,9 +115,11 @@ export function createMarket({ seed = 1, alwaysOpen = false }: MarketOptions = {
   const recallTally = createRecent<Tally>(50_000);
 
   function dayOf(instrument: Instrument, date: string, now: number): MarketDay {
-    const path = pathOf(instrument, date);
     const fresh = () => ({ date, session: null, volume: 0, lastTrade: null, minute: 0 });
     const tally = recallTally(`${instrument.symbol} ${date}`, fresh);
+    // A day that is over and counted needs no path, which costs more than all else.
+    if (tally.minute === minutesPerDay && date < dateAt(instrument, now)) return tally;
+    const path = pathOf(instrument, date);
     const passed = Math.floor((now - path.startsAt) / minuteMs);
     const minute = Math.max(0, Math.min(minutesPerDay, passed));
     if (tally.minute > minute) Object.assign(tally, fresh());

@@ -22,7 +22,7 @@ export interface DayPath {
 
 const dayMs = 86_400_000;
 const referenceYear = 2026;
-const yearlyGrowth = { stock: 0.08, fund: 0.07, crypto: 0.2 };
+const yearlyGrowth = { stock: 0.08, fund: 0.07, crypto: 0.2, index: 0.03, future: 0.03 };
 
 /** What falls on one minute of the regular session in the movement of its day. */
 const regularMinuteDeviation = Math.sqrt(0.75 / 390);
@@ -141,6 +141,11 @@ export function createPricePaths(alwaysOpen: boolean) {
     return path;
   }
 
-  return (instrument: Instrument, date: string): DayPath =>
+  const pathOf = (instrument: Instrument, date: string): DayPath =>
     recallDay(`${instrument.symbol} ${date}`, () => walkDay(instrument, date));
+  return Object.assign(pathOf, {
+    /** Far cheaper than the day's path. */
+    priceAtStartOf: (instrument: Instrument, date: string) =>
+      Math.exp(levelOfDay(instrument, date)),
+  });
 }

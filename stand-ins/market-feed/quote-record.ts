@@ -2,7 +2,7 @@ import type { Instrument } from './instruments';
 import type { Quote } from './market';
 
 const marketHours = { pre: 0, regular: 1, post: 2 };
-const quoteTypes = { stock: 8, fund: 20, crypto: 41 };
+const quoteTypes = { stock: 8, fund: 20, crypto: 41, index: 9, future: 18 };
 
 const wireTypes = { text: 2, float: 5, zigzag: 0, enum: 0 };
 

@@ -2,7 +2,7 @@ import { Router, type Request, type Response } from 'express';
 import { MARKET_TIME_ZONE } from '../../app/shared/market-time';
 import { sessionMinutes } from '../../app/shared/trading-calendar';
 import { bucketsOf, datesBetween, phaseWindows, startOfMonths, startOfWeek } from './history';
-import { firstTradeDate, type Instrument } from './instruments';
+import { firstTradeDate, yahooQuoteTypes, type Instrument } from './instruments';
 import { joinBars, type Market } from './market';
 import { minuteMs, type PriceBar } from './minute-trades';
 import { dateAt, startOf } from './price-path';
@@ -89,7 +89,7 @@ function describe(market: Market, instrument: Instrument, interval: string, now:
     currency: 'USD',
     symbol,
     exchangeName: isCrypto ? 'CCC' : 'NMS',
-    instrumentType: { stock: 'EQUITY', fund: 'ETF', crypto: 'CRYPTOCURRENCY' }[kind],
+    instrumentType: yahooQuoteTypes[kind],
     firstTradeDate: startOf(instrument, firstTradeDate) / 1000,
     regularMarketTime: Math.floor(trade.at / 1000),
     hasPrePostMarketData: !isCrypto,
@@ -114,8 +114,7 @@ function describe(market: Market, instrument: Instrument, interval: string, now:
   };
 }
 
-function readChart(market: Market, request: Request, now: number) {
-  const { symbol } = request.params as { symbol: string };
+function readChart(market: Market, symbol: string, request: Request, now: number) {
   const instrument = market.find(symbol.toUpperCase());
   if (!instrument) {
     throw new ChartError(404, 'Not Found', 'No data found, symbol may be delisted');
@@ -164,12 +163,30 @@ export function yahooChartRoutes(market: Market, now: () => number): Router {
   const router = Router();
   router.get('/v8/finance/chart/:symbol', (request: Request, response: Response) => {
     try {
-      response.json({ chart: { result: [readChart(market, request, now())], error: null } });
+      const chart = readChart(market, request.params['symbol'] as string, request, now());
+      response.json({ chart: { result: [chart], error: null } });
     } catch (error) {
       if (!(error instanceof ChartError)) throw error;
       const { status, code, message: description } = error;
       response.status(status).json({ chart: { result: null, error: { code, description } } });
     }
+  });
+  // The closes of several symbols; unknown ones are left out.
+  router.get('/v7/finance/spark', (request: Request, response: Response) => {
+    const symbols = (request.query['symbols'] as string).split(',');
+    if (symbols.length > 20) {
+      const description = 'Number of symbols needs to be less than or equal to 20';
+      response
+        .status(400)
+        .json({ spark: { result: null, error: { code: 'Bad Request', description } } });
+      return;
+    }
+    const result = symbols.filter(market.find).map((symbol) => {
+      const { indicators, ...chart } = readChart(market, symbol, request, now());
+      const { close } = indicators.quote[0] as { close?: unknown };
+      return { symbol, response: [{ ...chart, indicators: { quote: [{ close }] } }] };
+    });
+    response.json({ spark: { result, error: null } });
   });
   return router;
 }

@@ -2,7 +2,7 @@
 import { fillSchema } from '../schema.js';
 import { answerChat } from './chat.js';
 import { readFacts, notice } from './facts.js';
-import { writeMarkdown } from './markdown.js';
+import { describeCompany, writeMarkdown } from './markdown.js';
 import { tellMarketStory } from './market-story.js';
 import { briefTheNews } from './news-brief.js';
 import { writeResearchBriefing } from './research-briefing.js';
@@ -28,6 +28,8 @@ export async function createAnswer({ prompt, schema, isStreamed = false }, trait
   if (traits.has('garbage')) return '{"assistantMessage": "Half an ans\u0000\u001b[31m}}]';
 
   const facts = readFacts(prompt);
+  const company = /^In exactly 2-3 .*? describe what (.+?) does:/.exec(prompt)?.[1];
+  if (company) return describeCompany(company, prompt, facts);
   if (!schema && prompt.includes(toolCallMarker)) return answerChat(facts, toolCallMarker);
   if (!schema && /^You are an .*equity research/.test(prompt))
     return writeResearchBriefing(facts, prompt);

@@ -24,3 +24,9 @@ export function writeMarkdown(prompt, facts) {
   const parts = [describeQuote(facts), ...sections, sources.join('\n'), notice(facts)];
   return parts.filter(Boolean).join('\n\n');
 }
+
+export function describeCompany(company, prompt, facts) {
+  const industry = /SIC classification is: (.+)\.$/.exec(prompt.trim())?.[1];
+  const business = industry ? `does business in ${industry}` : 'is traded on the US market';
+  return `${company} ${business}. Investors watch its revenue growth and margins. ${notice(facts)}`;
+}

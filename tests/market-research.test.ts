@@ -1,0 +1,198 @@
+/** Scanner and company research through the assembled server, the real scripts and the stand-ins. */
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import type { IbFundamentalsReply } from '../app/shared/ib-fundamentals';
+import type { MarketOverviewReply } from '../app/shared/market-overview';
+import type { ResearchSnapshot } from '../app/shared/research-snapshots';
+import {
+  isScannerAlert,
+  type ScannerDetailReply,
+  type ScannerRow,
+  type ScannerScanReply,
+} from '../app/shared/scanner';
+import { installAgentToolStandIns } from '../stand-ins/agent-tools';
+import { startIbGatewayStandIn } from '../stand-ins/ib-gateway';
+import { startMarketFeedStandIn } from '../stand-ins/market-feed';
+import { startSecStandIn } from '../stand-ins/sec';
+import { startServer, type TestServer } from './helpers/server';
+
+const [feed, sec, gateway] = await Promise.all([
+  startMarketFeedStandIn(),
+  startSecStandIn(),
+  startIbGatewayStandIn({ prices: { AAPL: 200, MSFT: 300 } }),
+]);
+const agentTools = installAgentToolStandIns();
+let server: TestServer;
+
+beforeAll(async () => {
+  const env = {
+    ...feed.environment,
+    ...sec.environment,
+    ...agentTools.env,
+    IB_PORT: String(gateway.port),
+  };
+  server = await startServer({ env });
+});
+afterAll(async () => {
+  await server.stop();
+  agentTools.stop();
+  await Promise.all([feed.stop(), sec.stop(), gateway.stop()]);
+});
+
+const get = async <Reply>(address: string) => (await server.call(`/api/${address}`)).body as Reply;
+const rateLimit = { status: 429, body: 'Too Many Requests' };
+
+describe('the scanner', () => {
+  test('ranks the market, and sends its alerts to a subscriber', async () => {
+    const { data, warnings } = await get<ScannerScanReply>(
+      'scanner/scan?minCap=1e11&minPrice=50&limit=5&deepLimit=6',
+    );
+    expect([data.length, warnings]).toEqual([5, []]);
+    const scores = data.map((row) => row.opportunityScore);
+    expect(scores).toEqual(scores.toSorted((a, b) => b - a));
+    for (const row of data) {
+      expect(row.sector).not.toBe('N/A');
+      expect(row).not.toHaveProperty('news');
+      expect(JSON.stringify(row)).not.toContain('null');
+    }
+    const snapshots: ScannerRow[][] = [];
+    server
+      .connect()
+      .on('scanner-alerts-snapshot', (rows) => snapshots.push(rows))
+      .emit('subscribe-scanner-alerts');
+    await vi.waitFor(() => expect(snapshots).toEqual([data.filter(isScannerAlert)]), 20_000);
+  });
+
+  test('tells an unknown symbol from a failing source', async () => {
+    const { data } = await get<ScannerDetailReply>('scanner/detail/brk.b');
+    expect(data).toMatchObject({
+      symbol: 'BRK.B',
+      sector: 'Financial Services',
+      news: { length: 3 },
+    });
+    expect(data!.indicators.vwap).toBeGreaterThan(0);
+    expect(await get('scanner/detail/-NOSUCH')).toMatchObject({ found: false, data: null });
+    feed.failNext(rateLimit);
+    const { status, body } = await server.call('/api/scanner/detail/MSFT');
+    expect([status, (body as { details: string }).details]).toEqual([
+      500,
+      'Yahoo Finance rate limit reached (HTTP 429). Try again later.',
+    ]);
+  });
+
+  test('serves the stored scan when Yahoo refuses, also after a restart', async () => {
+    const address = 'scanner/scan?symbols=aapl,f&forceRefresh=true';
+    const { data } = await get<ScannerScanReply>(address);
+    await server.restart();
+    feed.failNext(rateLimit);
+    expect(await get(address)).toMatchObject({
+      count: 2,
+      data,
+      cache: { fromCache: true, stale: true },
+      warnings: ['Fresh scanner refresh was rate-limited; showing cached scanner results.'],
+    });
+  });
+
+  test('builds the whole overview', async () => {
+    const { indices, capitalFlow, macro, sectors, ...rest } =
+      await get<MarketOverviewReply>('market/overview');
+    expect([indices, capitalFlow, macro, sectors].map(({ length }) => length)).toEqual([
+      4, 7, 6, 11,
+    ]);
+    expect(JSON.stringify([capitalFlow, sectors])).not.toContain('null');
+    expect(rest).toMatchObject({ warnings: [], intradayPulse: { series: { length: 3 } } });
+    expect(rest.breadth!.advancing + rest.breadth!.declining).toBeGreaterThan(0);
+  });
+});
+
+describe('the research snapshot', () => {
+  test('joins filings, fundamentals and bars, and is then served from the cache', async () => {
+    const first = await get<ResearchSnapshot>('research/aapl/snapshot');
+    expect(first).toMatchObject({
+      warnings: [],
+      company: { name: 'Apple Inc.' },
+      market: { source: 'yf_historical' },
+      earnings: { latestResultsFiling: { form: '10-Q' } },
+      filings: { length: 15 },
+      sources: { length: 10 },
+    });
+    expect(JSON.stringify(first.fundamentals)).not.toContain('null');
+    const { cache } = await get<ResearchSnapshot>('research/AAPL/snapshot');
+    expect(cache).toMatchObject({ sec: { fromCache: true }, market: { fromCache: true } });
+  });
+
+  test.each([
+    [{ status: 403, body: '<html>' }, 'HTTP 403 from'],
+    [{ status: 200, body: '{"error":"busy"}' }, "can't be read"],
+    [{ status: 200, body: ' '.repeat(50e6) }, 'too large'],
+  ])('turns a failure of the SEC into a warning (%#)', async (fault, text) => {
+    sec.failNext(fault);
+    const { warnings, fundamentals, company } = await get<ResearchSnapshot>(
+      'research/AAPL/snapshot?forceRefresh=true',
+    );
+    expect([fundamentals, company.name]).toEqual([null, 'AAPL']);
+    expect(warnings[0]).toMatch(new RegExp(`^SEC data unavailable: .*${text}`));
+  });
+
+  test('falls back on IB for the bars', async () => {
+    feed.failNext({ status: 500, body: '' });
+    const { market, warnings } = await get<ResearchSnapshot>('research/MSFT/snapshot');
+    expect(warnings[0]).toMatch(/^Yahoo daily bars unavailable: /);
+    expect(market).toMatchObject({ source: 'ib_historical', snapshot: { lastPrice: 300 } });
+  });
+});
+
+describe('fundamentals', () => {
+  const fetchFresh = () =>
+    get<IbFundamentalsReply>('ai/research-fundamentals/AAPL?forceRefresh=TRUE');
+
+  test.each(['refuse', 'silent'] as const)(
+    'come from Yahoo when the Gateway is set to %s',
+    async (mode) => {
+      gateway.answerFundamentals(mode);
+      expect(await fetchFresh()).toMatchObject({
+        source: 'yfinance',
+        analystRating: 'buy',
+        notes: { length: 1 },
+        recentRatings: { length: 4 },
+      });
+    },
+  );
+
+  test("take IB's report first, and the stored copy when neither source replies", async () => {
+    gateway.answerFundamentals('report');
+    const fresh = await fetchFresh();
+    expect(fresh).toMatchObject({
+      source: 'ib',
+      marketCap: 2e11,
+      dividendYieldPct: 1,
+      analystRating: 'strong_buy',
+    });
+    expect(fresh.priceToBook).toBeGreaterThan(0);
+    gateway.answerFundamentals('refuse');
+    feed.failNext(rateLimit);
+    expect(await fetchFresh()).toEqual({
+      ...fresh,
+      cache: { fromCache: true, isStale: false },
+      warning: 'ib_fundamentals.py exited code=1',
+    });
+    expect(await get('ai/research-fundamentals/NOSUCH')).toMatchObject({
+      success: false,
+      error: 'No fundamentals found for NOSUCH.',
+    });
+  });
+});
+
+test('a company description is written once', async () => {
+  const address = 'ai/company-description/f?companyName=Ford&sicDescription=Cars';
+  const first = await get<{ description: string }>(address);
+  expect(first.description).toContain('Ford (F) does business in Cars.');
+  expect(await get(`${address}&forceRefresh=TRUE`)).toEqual({ ...first, fromCache: true });
+});
+
+test.each([
+  'ai/company-description/6758.T',
+  'ai/research-fundamentals/A%20B',
+  'research/$/snapshot',
+])('%s is refused', async (address) => {
+  expect((await server.call(`/api/${address}`)).status).toBe(400);
+});
