@@ -12,8 +12,8 @@ export function buildSymbolPattern(symbol: string): RegExp {
   if (symbol.length > MAX_SHORT_SYMBOL_LENGTH) {
     return new RegExp(`(?<![\\p{L}\\p{N}])${literal}${wordEnd}`, 'iu');
   }
-  // After a colon and a blank only behind an exchange in parentheses: not "Markets: A bad day".
-  return new RegExp(`(?:[$:]|\\([\\w ]+: )${literal}${wordEnd}|\\(${literal}\\)`, 'u');
+  // After a colon and a blank only behind an exchange: not "Markets: A bad day".
+  return new RegExp(`(?:[$:]|(?:\\([\\w ]+|NYSE|NASDAQ|Nasdaq): )${literal}${wordEnd}|\\(${literal}\\)`, 'u');
 }
 
 export function getResearchNewsItems(
