@@ -13,7 +13,10 @@ export function buildSymbolPattern(symbol: string): RegExp {
     return new RegExp(`(?<![\\p{L}\\p{N}])${literal}${wordEnd}`, 'iu');
   }
   // After a colon and a blank only behind an exchange: not "Markets: A bad day".
-  return new RegExp(`(?:[$:]|(?:\\([\\w ]+|NYSE|NASDAQ|Nasdaq): )${literal}${wordEnd}|\\(${literal}\\)`, 'u');
+  return new RegExp(
+    `(?:[$:]|(?:\\([\\w ]+|NYSE|NASDAQ|Nasdaq): )${literal}${wordEnd}|\\(${literal}\\)`,
+    'u',
+  );
 }
 
 export function getResearchNewsItems(
