@@ -30,7 +30,8 @@ export default defineConfig({
   build: {
     outDir: path.join(import.meta.dirname, 'app/build'),
     emptyOutDir: true,
-    chunkSizeWarningLimit: 1500,
+    // The HEIC decoder, which loads on demand, is one file of 3 MB.
+    chunkSizeWarningLimit: 3200,
   },
   server: { port: 3020, strictPort: true, host: '127.0.0.1' },
 });

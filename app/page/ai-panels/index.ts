@@ -1,1 +1,13 @@
+/** The panels load lazily, so that importing one of them doesn't bring in the others. */
+import { lazyPanel } from '../foundation/ui';
+
 export { PriceActionChart } from './price-chart/price-action-chart';
+
+export const WatchlistCopilot = lazyPanel(
+  async () => (await import('./copilot/watchlist-copilot')).WatchlistCopilot,
+);
+
+export const DailyBriefPanel = lazyPanel(
+  async () => (await import('./daily-brief/daily-brief-panel')).DailyBriefPanel,
+  'h-10.5 rounded-md border border-line bg-card',
+);

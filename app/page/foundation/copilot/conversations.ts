@@ -36,12 +36,13 @@ const longestMessage = 20_000;
 const mostCharacters = 2_000_000;
 const longestTitle = 80;
 
-const makeId = (kind: string, digits: number) =>
+/** Returns `<kind>_<milliseconds>_<random base-36 digits>`. */
+export const newRecordId = (kind: string, digits: number): string =>
   `${kind}_${Date.now()}_${Math.random()
     .toString(36)
     .slice(2, 2 + digits)}`;
 
-export const newConversationId = (): string => makeId('conv', 7);
+export const newConversationId = (): string => newRecordId('conv', 7);
 
 /** The start of the user's first message, or of the copilot's if the user wrote none. */
 export function conversationTitle(messages: readonly CopilotTurn[]): string {
@@ -58,7 +59,7 @@ function restoreChatMessage(value: unknown): StoredChatMessage | null {
   if (role !== 'user' && role !== 'assistant') return null;
   if (typeof content !== 'string' || !content.trim()) return null;
   return {
-    id: typeof id === 'string' && id ? id : makeId('restored', 5),
+    id: typeof id === 'string' && id ? id : newRecordId('restored', 5),
     role,
     content,
     ...(typeof createdAt === 'string' && { createdAt }),

@@ -5,6 +5,7 @@ export { Dialog } from './dialog';
 export { EmptyState } from './empty-state';
 export { NumberField, SelectField, TextField, type SelectOption } from './field';
 export { IconButton } from './icon-button';
+export { lazyPanel } from './lazy-panel';
 export { Menu, type MenuItem } from './menu';
 export { Money } from './money';
 export { Panel } from './panel';

@@ -250,8 +250,7 @@ export interface PanelsState {
 
 export const newPanels: PanelsState = {
   leftTab: 'watchlist',
-  // The copilot comes first as soon as it is there.
-  railTab: 'orders',
+  railTab: 'copilot',
   isRailCollapsed: false,
   copilotPrompt: null,
   strategyIntroKey: 0,

@@ -7,6 +7,7 @@ import { useDesk } from '../desk/desk';
 import { StrategyDesk } from '../strategies/strategy-desk';
 import { ChartCard } from './chart-card';
 import { ComingPanel } from './coming-panel';
+import { DailyBrief } from './daily-brief';
 
 function DailyTrades() {
   const desk = useDesk();
@@ -29,7 +30,7 @@ export function MainColumn() {
   const hasSelection = useStore(list, (state) => state.selectedSymbol !== null);
   return (
     <div className="@container-size flex min-w-0 flex-1 flex-col gap-3 overflow-y-auto p-3 *:shrink-0">
-      <ComingPanel title={t('briefing.title')} />
+      <DailyBrief />
       <BrokerBanner />
       <StrategyDesk />
       <ChartCard />

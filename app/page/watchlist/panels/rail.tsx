@@ -7,6 +7,7 @@ import { TradingOrdersPanel } from '../../trading';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import { useDesk } from '../desk/desk';
 import { ComingPanel } from './coming-panel';
+import { RailCopilot } from './copilot';
 import { foldRail } from './workspace-actions';
 
 function Ticket({ symbol }: { symbol: string }) {
@@ -72,7 +73,7 @@ export function Rail({ symbol }: { symbol: string }) {
         {
           id: 'copilot',
           label: t('watchlist.rail.copilot'),
-          content: <ComingTab title={t('watchlist.rail.copilot')} />,
+          content: <RailCopilot />,
           keepMounted: true,
         },
         {

@@ -14,6 +14,7 @@
 import { UpdateDownloadProgress } from '../../foundation/notifications';
 import { useStore } from '../../foundation/store';
 import { useDesk } from '../desk/desk';
+import { ImportCopilot } from './copilot';
 import { GetStartedVideo } from './get-started-video';
 import { LeftColumn } from './left-column';
 import { MainColumn } from './main-column';
@@ -33,6 +34,7 @@ export function WatchlistLayout() {
           <UpdateDownloadProgress />
         </div>
       </div>
+      <ImportCopilot />
       <StockAnalysisDialog />
       <GetStartedVideo />
     </>

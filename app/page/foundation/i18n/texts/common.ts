@@ -1,6 +1,10 @@
 import { defineTexts } from '../define-texts';
 
 export const commonTexts = defineTexts({
+  'common.panelLoadFailed': {
+    en: 'This panel could not be loaded. Restart the app to try again.',
+    he: 'לא הצלחנו לטעון את הלוח הזה. הפעילו מחדש את האפליקציה כדי לנסות שוב.',
+  },
   'common.clear': { en: 'Clear', he: 'ניקוי' },
   'common.default': { en: 'Default', he: 'ברירת מחדל' },
   'common.edited': { en: 'edited', he: 'בעריכה' },

@@ -1,0 +1,158 @@
+/** Which tool answers in the chat is kept by the page; its model and effort by the server. */
+import type {
+  AiProviderCatalogEntry,
+  AiProviderConfigPayload,
+  AiProviderId,
+  AiProviderSelection,
+  AiReasoningLevel,
+} from '../../../../shared/ai-providers';
+import { errorMessage } from '../../../../shared/errors';
+import {
+  resolveCopilotProviderPreference,
+  saveAiAuthoringProvider,
+  saveCopilotProvider,
+} from '../../../foundation/agents';
+import { aiProviderConfigApi } from '../../../foundation/api';
+import { createLogger } from '../../../foundation/logger';
+import { createStore, type Store } from '../../../foundation/store';
+
+export const aiProviderOptions = ['codex', 'claude', 'gemini'] as const satisfies AiProviderId[];
+
+/** For narrow places. */
+export const agentShortNames = { codex: 'Codex', claude: 'Claude', gemini: 'Gemini' };
+export const agentDisplayNames = { ...agentShortNames, claude: 'Claude Code' };
+
+export interface AgentState {
+  selectedProvider: AiProviderId;
+  catalogs: Partial<AiProviderConfigPayload['providers']>;
+  /** The server's, overlaid with a choice that isn't saved yet. */
+  selections: Partial<AiProviderConfigPayload['selections']>;
+  configLoading: boolean;
+  selectionSaving: boolean;
+  cliUpdating: boolean;
+  settingsError: string | null;
+}
+
+type AgentStore = Store<AgentState>;
+
+const logger = createLogger('WatchlistCopilot');
+
+export function createAgentStore(): AgentStore {
+  return createStore<AgentState>({
+    selectedProvider: resolveCopilotProviderPreference({
+      supported: aiProviderOptions,
+      fallback: 'codex',
+    }),
+    catalogs: {},
+    selections: {},
+    configLoading: false,
+    selectionSaving: false,
+    cliUpdating: false,
+    settingsError: null,
+  });
+}
+
+function reasoningLevelsForModel(
+  catalog: AiProviderCatalogEntry | undefined,
+  modelId: string,
+): AiReasoningLevel[] {
+  const own = catalog?.models.find(({ id }) => id === modelId)?.reasoningLevels;
+  return own?.length ? own : (catalog?.reasoningLevels ?? []);
+}
+
+/** The selection as the picker marks it: always a model and a level that the catalog lists. */
+export function effectiveProviderSelection({ selectedProvider, catalogs, selections }: AgentState) {
+  const [catalog, selection] = [catalogs[selectedProvider], selections[selectedProvider]];
+  const wantedModel = selection?.model || catalog?.defaultModel || '';
+  const entry = catalog?.models.find(({ id }) => id === wantedModel) ?? catalog?.models[0];
+  const model = entry?.id ?? wantedModel;
+  const levels = reasoningLevelsForModel(catalog, model);
+  const wantedEffort =
+    selection?.reasoningEffort || entry?.defaultReasoningEffort || catalog?.defaultReasoningEffort;
+  const level = levels.find(({ value }) => value === wantedEffort) ?? levels[0];
+  return { model, modelLabel: entry?.label || model, levels, reasoningEffort: level?.value ?? '' };
+}
+
+/** The selection as it is sent with a message. Without one the server uses its defaults. */
+export function sentProviderConfig(state: AgentState): AiProviderSelection | undefined {
+  const selection = state.selections[state.selectedProvider];
+  return selection?.model || selection?.reasoningEffort ? selection : undefined;
+}
+
+export function headerModelLabel(state: AgentState): string {
+  const { selectedProvider, catalogs } = state;
+  return (
+    sentProviderConfig(state)?.model ||
+    catalogs[selectedProvider]?.defaultModel ||
+    agentShortNames[selectedProvider]
+  );
+}
+
+function takeConfig(agent: AgentStore, { providers, selections }: AiProviderConfigPayload): void {
+  agent.set({ catalogs: providers, selections });
+}
+
+/** A failure is shown only when the user asked for the refresh. */
+export async function loadProviderConfig(agent: AgentStore, refresh = false): Promise<void> {
+  agent.set({ configLoading: true, settingsError: null });
+  try {
+    takeConfig(agent, await aiProviderConfigApi.getProviderConfig(refresh));
+  } catch (error) {
+    logger.warn('Failed to load provider config:', error);
+    if (refresh)
+      agent.set({ settingsError: errorMessage(error, 'Failed to refresh AI settings.') });
+  } finally {
+    agent.set({ configLoading: false });
+  }
+}
+
+export function selectProvider(agent: AgentStore, selectedProvider: AiProviderId): void {
+  agent.set({ selectedProvider });
+  saveCopilotProvider(selectedProvider);
+  saveAiAuthoringProvider(selectedProvider);
+}
+
+/** One save at a time. A choice that fails to save still holds for this panel. */
+export async function saveProviderSelectionPatch(
+  agent: AgentStore,
+  patch: Partial<AiProviderSelection>,
+): Promise<void> {
+  const { selectedProvider, selections, selectionSaving } = agent.get();
+  if (selectionSaving) return;
+  const selection = { model: '', reasoningEffort: '', ...selections[selectedProvider], ...patch };
+  agent.set({
+    selections: { ...selections, [selectedProvider]: selection },
+    selectionSaving: true,
+    settingsError: null,
+  });
+  try {
+    takeConfig(agent, await aiProviderConfigApi.saveProviderSelection(selectedProvider, selection));
+  } catch (error) {
+    agent.set({ settingsError: errorMessage(error, 'Failed to save AI settings.') });
+  } finally {
+    agent.set({ selectionSaving: false });
+  }
+}
+
+/** Keeps the reasoning level if the model offers it. */
+export function selectModel(agent: AgentStore, model: string): Promise<void> {
+  const state = agent.get();
+  const catalog = state.catalogs[state.selectedProvider];
+  const levels = reasoningLevelsForModel(catalog, model).map(({ value }) => value);
+  const current = effectiveProviderSelection(state).reasoningEffort;
+  const modelDefault = catalog?.models.find(({ id }) => id === model)?.defaultReasoningEffort;
+  const reasoningEffort = levels.includes(current) ? current : modelDefault || levels[0] || '';
+  return saveProviderSelectionPatch(agent, { model, reasoningEffort });
+}
+
+export async function updateAgentCli(agent: AgentStore): Promise<void> {
+  if (agent.get().cliUpdating) return;
+  agent.set({ cliUpdating: true, settingsError: null });
+  try {
+    takeConfig(agent, await aiProviderConfigApi.updateProviderCli(agent.get().selectedProvider));
+  } catch (error) {
+    agent.set({ settingsError: errorMessage(error, 'Failed to update the AI CLI.') });
+  } finally {
+    agent.set({ cliUpdating: false });
+  }
+}

@@ -1,0 +1,199 @@
+import { Check, ChevronDown, RefreshCw } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { agentBrandColors, AgentLogo } from '../../../foundation/agents';
+import { useI18n } from '../../../foundation/i18n';
+import { useStore } from '../../../foundation/store';
+import { Button, classNames } from '../../../foundation/ui';
+import { useCopilot, useIsSending } from '../state/copilot';
+import { Popover } from '../view/popover';
+import {
+  agentShortNames,
+  aiProviderOptions,
+  effectiveProviderSelection,
+  loadProviderConfig,
+  saveProviderSelectionPatch,
+  selectModel,
+  selectProvider,
+  updateAgentCli,
+} from './agent-choice';
+
+function useAgent() {
+  const { agent } = useCopilot();
+  const state = useStore(agent);
+  const catalog = state.catalogs[state.selectedProvider];
+  return { agent, ...state, catalog, effective: effectiveProviderSelection(state) };
+}
+
+function ProviderButtons() {
+  const { t } = useI18n();
+  const { agent, selectedProvider, catalogs, configLoading } = useAgent();
+  const isSending = useIsSending();
+  return (
+    <div className="grid grid-cols-3 gap-1">
+      {aiProviderOptions.map((id) => {
+        const isChosen = id === selectedProvider;
+        const color = agentBrandColors[id];
+        return (
+          <Button
+            key={id}
+            tone="quiet"
+            icon={<AgentLogo agent={id} size={15} />}
+            title={configLoading ? t('copilot.loadingProviderConfig') : agentShortNames[id]}
+            aria-pressed={isChosen}
+            disabled={isSending}
+            onClick={() => selectProvider(agent, id)}
+            style={isChosen ? { background: `${color}24`, borderColor: `${color}66` } : undefined}
+            className={classNames(
+              'border border-transparent px-2!',
+              isChosen ? 'text-ink!' : catalogs[id]?.available === false && 'opacity-50',
+            )}
+          >
+            {agentShortNames[id]}
+          </Button>
+        );
+      })}
+    </div>
+  );
+}
+
+function CliUpdateNotice() {
+  const { t } = useI18n();
+  const { agent, selectedProvider, catalog, cliUpdating } = useAgent();
+  if (!catalog?.cli?.updateAvailable) return null;
+  const values = { label: agentShortNames[selectedProvider], version: catalog.cli.latestVersion };
+  return (
+    <div className="space-y-2 rounded-sm border border-warn/25 bg-warn/8 p-2.5 text-sm text-warn">
+      <p>{t('aiProviderConfig.cliUpdateAvailable', values)}</p>
+      <Button size="small" busy={cliUpdating} onClick={() => void updateAgentCli(agent)}>
+        {t(cliUpdating ? 'aiProviderConfig.cliUpdating' : 'aiProviderConfig.cliUpdateNow')}
+      </Button>
+    </div>
+  );
+}
+
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
+  <div role="group" aria-label={title}>
+    <h4 className="mb-1 text-xs font-medium text-muted">{title}</h4>
+    {children}
+  </div>
+);
+
+function ModelList() {
+  const { t } = useI18n();
+  const { agent, selectedProvider, catalog, effective, selectionSaving } = useAgent();
+  if (selectedProvider === 'gemini') {
+    return <p className="text-soft">{t('aiProviderConfig.appDefault')}</p>;
+  }
+  if (!catalog?.models.length) {
+    return <p className="text-soft">{t('aiProviderConfig.noModelsCached')}</p>;
+  }
+  return (
+    <div className="max-h-44 overflow-y-auto">
+      {catalog.models.map(({ id, label }) => (
+        <button
+          key={id}
+          type="button"
+          aria-pressed={id === effective.model}
+          disabled={selectionSaving}
+          onClick={() => void selectModel(agent, id)}
+          className="flex h-7 w-full items-center justify-between gap-2 rounded-xs px-2 text-soft -outline-offset-2 hover:bg-white/7 disabled:opacity-60 aria-pressed:text-ink"
+        >
+          <bdi className="truncate">{label || id}</bdi>
+          {id === effective.model && <Check size={14} className="shrink-0 text-accent" />}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+function AgentSettings() {
+  const { t } = useI18n();
+  const { agent, selectedProvider, effective, configLoading, selectionSaving } = useAgent();
+  return (
+    <div className="space-y-3 p-3">
+      <header className="flex items-center justify-between">
+        <h3 className="font-semibold">{t('aiProviderConfig.aiSettings')}</h3>
+        <Button
+          size="small"
+          tone="quiet"
+          icon={<RefreshCw size={13} />}
+          busy={configLoading}
+          onClick={() => void loadProviderConfig(agent, true)}
+        >
+          {t('aiProviderConfig.refresh')}
+        </Button>
+      </header>
+      <ProviderButtons />
+      <CliUpdateNotice />
+      <Section title={t('aiProviderConfig.modelLabel')}>
+        <ModelList />
+      </Section>
+      {selectedProvider !== 'gemini' && effective.levels.length > 0 && (
+        <Section title={t('aiProviderConfig.reasoningLabel')}>
+          <div className="flex flex-wrap gap-1">
+            {effective.levels.map(({ value, label }) => (
+              <Button
+                key={value}
+                size="small"
+                aria-pressed={value === effective.reasoningEffort}
+                disabled={selectionSaving}
+                onClick={() => void saveProviderSelectionPatch(agent, { reasoningEffort: value })}
+              >
+                {label || value}
+              </Button>
+            ))}
+          </div>
+        </Section>
+      )}
+    </div>
+  );
+}
+
+/** Shows the chosen tool and model, and opens their settings. */
+export function CopilotAgentButton() {
+  const { t } = useI18n();
+  const { selectedProvider, catalog, effective } = useAgent();
+  const title = t('aiProviderConfig.aiSettings');
+  const modelLabel = selectedProvider === 'gemini' ? '' : effective.modelLabel;
+  return (
+    <Popover
+      label={title}
+      className="w-80 [position-area:top_span-right]!"
+      opener={(opener) => (
+        <button
+          {...opener}
+          type="button"
+          title={title}
+          aria-label={title}
+          className="relative flex h-7 min-w-0 items-center gap-1.5 rounded-sm px-2 text-sm text-soft transition-colors hover:bg-white/6 aria-expanded:bg-white/8 aria-expanded:text-ink"
+        >
+          <AgentLogo agent={selectedProvider} size={15} />
+          <span className="truncate">{modelLabel || agentShortNames[selectedProvider]}</span>
+          <ChevronDown size={12} className="shrink-0 text-muted" />
+          {catalog?.cli?.updateAvailable && (
+            <span className="absolute end-0.5 top-0.5 size-1.5 rounded-full bg-warn" />
+          )}
+        </button>
+      )}
+    >
+      {() => <AgentSettings />}
+    </Popover>
+  );
+}
+
+export function AgentSettingsLine() {
+  const { t } = useI18n();
+  const { settingsError, selectionSaving } = useAgent();
+  if (!settingsError && !selectionSaving) return null;
+  return (
+    <p
+      role={settingsError ? 'alert' : 'status'}
+      className={classNames(
+        'lang-text px-3 pb-2 text-xs',
+        settingsError ? 'text-loss' : 'text-gain',
+      )}
+    >
+      {settingsError ?? t('aiProviderConfig.saving')}
+    </p>
+  );
+}

@@ -1,0 +1,42 @@
+import { FlaskConical } from 'lucide-react';
+import type { StrategyLabResult } from '../../../../shared/copilot-messages';
+import { useI18n } from '../../../foundation/i18n';
+import { Badge, Button } from '../../../foundation/ui';
+import { useCopilot } from '../state/copilot';
+import { Card } from './card';
+
+/** A strategy that the answer has already saved in the lab. */
+export function StrategyLabCard({ result: { change, strategy } }: { result: StrategyLabResult }) {
+  const { t } = useI18n();
+  const { host } = useCopilot();
+  const { id, name, description, symbol, barSize, status, deployment } = strategy;
+  const isRunning = deployment?.active || status === 'deployed';
+  return (
+    <Card
+      title={name || id}
+      icon={<FlaskConical size={15} className="text-violet" />}
+      subtitle={
+        <bdi dir="ltr">
+          <span className="block text-violet">{t('copilot.strategyLabCard.eyebrow')}</span>
+          {`${symbol || '-'} · ${barSize || '1 min'} · ${id}`}
+        </bdi>
+      }
+      badge={
+        <Badge tone={isRunning ? 'gain' : 'neutral'}>
+          {t(isRunning ? 'copilot.strategyLabCard.monitoring' : 'copilot.strategyLabCard.draft')}
+        </Badge>
+      }
+      texts={[name, description]}
+      actions={
+        <Button onClick={() => host.get().onOpenStrategyLab()}>
+          {t('copilot.strategyLabCard.openLab')}
+        </Button>
+      }
+    >
+      {description && <p className="text-soft">{description}</p>}
+      <p className="lang-text text-sm text-muted">
+        {t(`copilot.strategyLabCard.${change}`)} {t('copilot.strategyLabCard.evidenceHint')}
+      </p>
+    </Card>
+  );
+}

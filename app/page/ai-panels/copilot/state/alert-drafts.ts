@@ -1,0 +1,119 @@
+/** From a proposed alert to an armed one. The agent's code first runs when the user arms it. */
+import { readTextList } from '../../../../shared/agent-texts';
+import { validateWatchlistCopilotAlertCode } from '../../../../shared/alert-code';
+import { sanitizeAlertConditions } from '../../../../shared/alert-conditions';
+import type { CopilotAlertDraft } from '../../../../shared/copilot-messages';
+import { errorMessage } from '../../../../shared/errors';
+import { etDateOf } from '../../../../shared/market-time';
+import { toMilliseconds } from '../../../../shared/value-readers';
+import {
+  newRecordId,
+  readStoredCopilotAlerts,
+  sortAlertsNewestFirst,
+  writeCopilotAlerts,
+  type CopilotAlert,
+} from '../../../foundation/copilot';
+import { compileClientStrategyCode } from '../../../strategy-engine';
+import type { Copilot } from '../types';
+import { appendMessage, findLastUserText } from './conversation';
+
+const MAX_LIST_ENTRIES = 12;
+
+/** Returns what keeps the draft from being armed. Runs none of its code. */
+export function validateAlertDraft(draft: CopilotAlertDraft): string[] {
+  const hasExpired = (toMilliseconds(draft.expiresAt) ?? Infinity) <= Date.now();
+  return [
+    !draft.symbol.trim() && 'Missing symbol.',
+    !draft.title.trim() && 'Missing alert title.',
+    !draft.triggerSummary.trim() && 'Missing trigger summary.',
+    draft.code.trim()
+      ? validateWatchlistCopilotAlertCode(draft.code)
+      : 'Missing alert engine code.',
+    hasExpired && 'The expiry time has passed.',
+    !draft.readyToConfirm && 'The draft needs review before it can be armed.',
+  ].filter((problem) => typeof problem === 'string');
+}
+
+function normalizeAlertDraft(draft: CopilotAlertDraft): CopilotAlertDraft {
+  const symbol = draft.symbol.toUpperCase().replace(/[^A-Z0-9._-]/g, '');
+  return {
+    symbol,
+    title: draft.title.trim(),
+    triggerSummary: draft.triggerSummary.trim(),
+    timeframe: draft.timeframe.trim() || '1 min',
+    requiredConditions: sanitizeAlertConditions(draft.requiredConditions, MAX_LIST_ENTRIES),
+    idealConditions: sanitizeAlertConditions(draft.idealConditions, MAX_LIST_ENTRIES),
+    code: draft.code.trim(),
+    warnings: readTextList(draft.warnings, MAX_LIST_ENTRIES),
+    readyToConfirm: draft.readyToConfirm && symbol !== '',
+    expiresAt: draft.expiresAt?.trim() || null,
+  };
+}
+
+/** Throws when the draft can't be armed. */
+function createAlert(proposed: CopilotAlertDraft, sourceMessage: string | null): CopilotAlert {
+  // The draft may have expired since its card was drawn.
+  const [problem] = validateAlertDraft(proposed);
+  if (problem) throw new Error(problem);
+  const draft = normalizeAlertDraft(proposed);
+  if (!draft.readyToConfirm) throw new Error('Alert draft is not ready to confirm.');
+  compileClientStrategyCode(draft.code);
+
+  const now = new Date().toISOString();
+  return {
+    ...draft,
+    id: newRecordId('copilot_alert', 6),
+    status: 'active',
+    sourceMessage,
+    createdAt: now,
+    updatedAt: now,
+    tradingDateEt: etDateOf(now)!,
+    firedAt: null,
+    firedPrice: null,
+    firedSummary: null,
+    firedDetails: null,
+    acknowledgedAt: null,
+  };
+}
+
+export function armAlertDraft(copilot: Copilot): void {
+  const { chat } = copilot;
+  const draft = chat.get().pendingAlertDraft;
+  if (!draft) return;
+  try {
+    const alert = createAlert(draft, findLastUserText(copilot));
+    writeCopilotAlerts(sortAlertsNewestFirst([alert, ...readStoredCopilotAlerts()]));
+    chat.set({ pendingAlertDraft: null, errorText: null });
+    const text = `Alert armed for ${alert.symbol}. I will watch for: ${alert.triggerSummary}`;
+    appendMessage(copilot, 'assistant', text);
+  } catch (error) {
+    chat.set({ errorText: describeFailure(error, 'Failed to arm alert.') });
+  }
+}
+
+export function cancelAlertDraft(copilot: Copilot): void {
+  copilot.chat.set({ pendingAlertDraft: null, errorText: null });
+  appendMessage(copilot, 'assistant', 'Alert draft cancelled.');
+}
+
+/** Does nothing when the alert is no longer active. */
+export function cancelCopilotAlert(copilot: Copilot, id: string): void {
+  const alerts = readStoredCopilotAlerts();
+  const index = alerts.findIndex((alert) => alert.id === id && alert.status === 'active');
+  const alert = alerts[index];
+  if (!alert) return;
+  const updatedAt = new Date().toISOString();
+  try {
+    const changed = alerts.with(index, { ...alert, status: 'cancelled', updatedAt });
+    writeCopilotAlerts(sortAlertsNewestFirst(changed));
+    appendMessage(copilot, 'assistant', `Alert cancelled: ${alert.title}`);
+  } catch (error) {
+    copilot.chat.set({ errorText: describeFailure(error, 'Failed to cancel alert.') });
+  }
+}
+
+/** The browser's text for a full storage doesn't say what failed. */
+function describeFailure(error: unknown, fallback: string): string {
+  if (error instanceof DOMException) return `${fallback} ${error.message}`;
+  return errorMessage(error, fallback);
+}

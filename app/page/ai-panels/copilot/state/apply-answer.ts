@@ -1,0 +1,63 @@
+import type { CopilotAnswer, CopilotToolResult } from '../../../../shared/copilot-messages';
+import { isRecord } from '../../../../shared/value-readers';
+import type { AnswerCards, Copilot } from '../types';
+import { appendMessage } from './conversation';
+
+function findToolArtifact(toolResults: CopilotToolResult[], type: string) {
+  return toolResults
+    .map(({ artifact }) => artifact)
+    .filter(isRecord)
+    .find((artifact) => artifact['type'] === type);
+}
+
+/** Each card comes from the answer's own field, or else from the result of its tool. */
+function readCards(answer: CopilotAnswer | null): AnswerCards {
+  function read<Name extends keyof AnswerCards>(name: Name, field = 'draft') {
+    const fromTool = findToolArtifact(answer?.toolResults ?? [], name)?.[field];
+    return (answer?.[name] ?? fromTool ?? null) as AnswerCards[Name];
+  }
+  return {
+    portfolioImportDraft: read('portfolioImportDraft'),
+    portfolioRemoveDraft: read('portfolioRemoveDraft'),
+    portfolioCashDraft: read('portfolioCashDraft'),
+    alertDraft: read('alertDraft'),
+    chartRequest: read('chartRequest', 'request'),
+    strategyLabResult: answer?.strategyLabResult ?? null,
+  };
+}
+
+/**
+ * Replaces the live text with the finished message, and makes its drafts the pending ones. Without
+ * a final record the live text is the answer. Throws when there is no text at all.
+ */
+export function applyAnswer(
+  copilot: Copilot,
+  answer: CopilotAnswer | null,
+  { answersScreenshot }: { answersScreenshot: boolean },
+): void {
+  const { chat } = copilot;
+  const content = (answer?.assistantMessage ?? chat.get().liveText).trim();
+  if (!content) throw new Error('The copilot stream ended without an assistant response.');
+
+  const cards = readCards(answer);
+  const intent = answer?.portfolioIntent ?? 'unknown';
+  const hasPortfolioDraft = Boolean(
+    cards.portfolioImportDraft ?? cards.portfolioRemoveDraft ?? cards.portfolioCashDraft,
+  );
+  if (hasPortfolioDraft || answersScreenshot || !['question', 'unknown'].includes(intent)) {
+    chat.set(({ importMode }) => ({
+      pendingPortfolioDrafts: cards,
+      importMode: intent !== 'cancel' && (hasPortfolioDraft || (importMode && !answersScreenshot)),
+    }));
+  }
+  if (cards.alertDraft) chat.set({ pendingAlertDraft: cards.alertDraft });
+
+  const failedTool = answer?.toolResults.find(({ status, error }) => status === 'failed' && error);
+  if (failedTool) chat.set({ errorText: failedTool.error });
+
+  appendMessage(copilot, 'assistant', content, {
+    ...cards,
+    ...(answer && { createdAt: answer.generatedAt }),
+  });
+  chat.set({ liveText: '' });
+}

@@ -1,0 +1,101 @@
+/** Which conversation is on screen, and the messages that the panel adds by itself. */
+import {
+  loadCopilotAlerts,
+  loadCopilotConversations,
+  newConversationId,
+  newRecordId,
+  removeStoredConversation,
+} from '../../../foundation/copilot';
+import { localDateString } from '../../../foundation/format';
+import type { ChatState, Copilot, CopilotChatMessage } from '../types';
+import { hideAlerts, loadHiddenAlertKeys } from './hidden-alerts';
+
+/** What belongs to one conversation, and ends with it. */
+const blankConversation = () => ({
+  conversationId: newConversationId(),
+  chatMessages: [],
+  composerText: '',
+  liveText: '',
+  statusText: null,
+  errorText: null,
+  activeAbort: null,
+  importMode: false,
+  convertingImage: false,
+  pendingPortfolioDrafts: null,
+  pendingAlertDraft: null,
+});
+
+export function createChatState({ restoresToday }: { restoresToday: boolean }): ChatState {
+  const [latest] = restoresToday ? loadCopilotConversations() : [];
+  const isToday = latest && localDateString(new Date(latest.updatedAt)) === localDateString();
+  return {
+    ...blankConversation(),
+    ...(isToday && { conversationId: latest.id, chatMessages: latest.messages }),
+    strategyIntroVisible: false,
+    fullScreen: false,
+    confirmingDrafts: [],
+    hiddenAlertKeys: loadHiddenAlertKeys(),
+  };
+}
+
+export function appendMessage(
+  { chat }: Copilot,
+  role: CopilotChatMessage['role'],
+  content: string,
+  extras: Partial<CopilotChatMessage> = {},
+): void {
+  const id = newRecordId(role, 5);
+  const message = { id, role, content, createdAt: new Date().toISOString(), ...extras };
+  chat.set(({ chatMessages }) => ({ chatMessages: [...chatMessages, message] }));
+}
+
+export function findLastUserText({ chat }: Copilot): string | null {
+  return chat.get().chatMessages.findLast(({ role }) => role === 'user')?.content ?? null;
+}
+
+/** For slow work: the returned function tells whether the conversation is still the same one. */
+export function watchConversation({ chat }: Copilot): () => boolean {
+  const { conversationId } = chat.get();
+  return () => chat.get().conversationId === conversationId;
+}
+
+/** Abandons the reply in flight, which also ends the agent's turn on the server. */
+export function stopResponse({ chat }: Copilot): void {
+  chat.get().activeAbort?.abort();
+  chat.set({ activeAbort: null });
+}
+
+function replaceConversation(copilot: Copilot, next: Partial<ChatState>): void {
+  stopResponse(copilot);
+  copilot.chat.set({ ...blankConversation(), ...next });
+}
+
+/** The new chat starts without the alerts that exist now. */
+export function startNewChat(copilot: Copilot): void {
+  const hiddenAlertKeys = hideAlerts(copilot.chat.get().hiddenAlertKeys, loadCopilotAlerts());
+  replaceConversation(copilot, { hiddenAlertKeys });
+}
+
+/** Returns false when the conversation is no longer stored. */
+export function openConversation(copilot: Copilot, id: string): boolean {
+  const stored = loadCopilotConversations().find((conversation) => conversation.id === id);
+  if (!stored) return false;
+  replaceConversation(copilot, {
+    conversationId: id,
+    chatMessages: stored.messages,
+    strategyIntroVisible: false,
+  });
+  return true;
+}
+
+export function deleteConversation(copilot: Copilot, id: string): void {
+  removeStoredConversation(id);
+  if (id === copilot.chat.get().conversationId) startNewChat(copilot);
+}
+
+export function launchPortfolioImport(copilot: Copilot): void {
+  const { t } = copilot.host.get();
+  const intro = `### ${t('copilot.import.instructionsTitle')}\n\n${t('copilot.import.chooseIntro')}`;
+  replaceConversation(copilot, { importMode: true, fullScreen: true });
+  appendMessage(copilot, 'assistant', intro, { importOptions: true });
+}

@@ -1,0 +1,38 @@
+import { createContext, use } from 'react';
+import { createStore, useStore } from '../../../foundation/store';
+import { createAgentStore } from '../agent/agent-choice';
+import type { ChatState, Copilot } from '../types';
+import { createChatState } from './conversation';
+
+/** Reads what the browser keeps, and starts nothing. */
+export function createCopilot(
+  host: ReturnType<Copilot['host']['get']>,
+  { restoresToday }: { restoresToday: boolean },
+): Copilot {
+  return {
+    chat: createStore(createChatState({ restoresToday })),
+    agent: createAgentStore(),
+    host: createStore(host),
+    previewUrls: [],
+  };
+}
+
+export const CopilotContext = createContext<Copilot | null>(null);
+
+export function useCopilot(): Copilot {
+  const copilot = use(CopilotContext);
+  if (!copilot) throw new Error('This belongs inside the copilot panel.');
+  return copilot;
+}
+
+/** Selects a part of the chat's state, and re-renders only when that changes. */
+export function useChat<Value>(select: (state: ChatState) => Value): Value {
+  return useStore(useCopilot().chat, select);
+}
+
+export const useIsSending = (): boolean => useChat((state) => state.activeAbort !== null);
+
+/** What the panel's texts and prompts are about: the selected symbol, or else the portfolio. */
+export function useSymbolScope(): string {
+  return useStore(useCopilot().host, ({ symbol, t }) => symbol ?? t('copilot.portfolioScope'));
+}

@@ -1,0 +1,33 @@
+/** Which alerts the chat shows. An alert hidden while active shows again once it fires. */
+import { readText } from '../../../../shared/value-readers';
+import type { CopilotAlert } from '../../../foundation/copilot';
+import { readStored, writeStored } from '../../../foundation/store';
+
+const STORAGE_KEY = 'watchlist_copilot_hidden_alert_chat_keys_v1';
+const MAX_HIDDEN_KEYS = 200;
+const MAX_VISIBLE_ALERTS = 6;
+
+const isForChat = ({ status }: CopilotAlert) => status === 'active' || status === 'fired';
+const alertChatKey = ({ id, status }: CopilotAlert) => `${id}:${status}`;
+
+export function loadHiddenAlertKeys(): Set<string> {
+  const stored = readStored(STORAGE_KEY);
+  const keys = Array.isArray(stored) ? stored.map(readText) : [];
+  return new Set(keys.filter((key) => /^[^:]+:(active|fired)$/.test(key)).slice(-MAX_HIDDEN_KEYS));
+}
+
+/** Adds the alerts to the hidden ones, and saves the result. */
+export function hideAlerts(hiddenKeys: ReadonlySet<string>, alerts: CopilotAlert[]): Set<string> {
+  const keys = new Set([...hiddenKeys, ...alerts.filter(isForChat).map(alertChatKey)]);
+  writeStored(STORAGE_KEY, [...keys].slice(-MAX_HIDDEN_KEYS));
+  return keys;
+}
+
+export function visibleCopilotAlerts(
+  alerts: CopilotAlert[],
+  hiddenKeys: ReadonlySet<string>,
+): CopilotAlert[] {
+  return alerts
+    .filter((alert) => isForChat(alert) && !hiddenKeys.has(alertChatKey(alert)))
+    .slice(0, MAX_VISIBLE_ALERTS);
+}

@@ -1,0 +1,140 @@
+/** Confirmed drafts change the simulation account, and never a broker's. */
+import type {
+  PortfolioCashDraft,
+  PortfolioImportDraft,
+  PortfolioRemoveDraft,
+} from '../../../../shared/copilot-messages';
+import { apiHttp, requestErrorMessage } from '../../../foundation/api';
+import { formatPlainMoney, isFigure, type Figure } from '../../../foundation/format';
+import type { Copilot } from '../types';
+import { appendMessage } from './conversation';
+
+const CONFIRM_TIMEOUT_MS = 10_000;
+
+export const priceOrNull = (value: Figure): number | null =>
+  isFigure(value) && value > 0 ? value : null;
+
+export const formatUsdAmount = (value: Figure): string =>
+  isFigure(value) ? formatPlainMoney(value) : '-';
+
+const toTicker = (symbol: string | null) => symbol?.trim().toUpperCase() ?? '';
+
+export function validatePortfolioImportDraft({ positions }: PortfolioImportDraft): string[] {
+  if (positions.length === 0) return ['No positions were parsed yet.'];
+  return positions.flatMap(({ symbol, quantity, averageCost }, index) =>
+    [
+      !symbol?.trim() && 'missing symbol',
+      (!isFigure(quantity) || quantity === 0) && 'missing non-zero quantity',
+      priceOrNull(averageCost) === null && 'missing position price',
+    ]
+      .filter(Boolean)
+      .map((problem) => `${symbol?.trim() || `Row ${index + 1}`}: ${problem}`),
+  );
+}
+
+export function validatePortfolioRemoveDraft({ symbols }: PortfolioRemoveDraft): string[] {
+  if (symbols.length === 0) return ['No symbols were selected for removal yet.'];
+  return symbols.flatMap((symbol, index) =>
+    symbol.trim() ? [] : [`Row ${index + 1}: missing symbol`],
+  );
+}
+
+export function validatePortfolioCashDraft({ cashBalance }: PortfolioCashDraft): string[] {
+  return isFigure(cashBalance) ? [] : ['Missing available cash amount'];
+}
+
+interface ChangeReply {
+  success: boolean;
+  error?: string;
+  importedCount?: number;
+  removedCount?: number;
+  cashBalance?: number;
+}
+
+interface AccountChange {
+  route: string;
+  body: object;
+  failureText: string;
+  describeSuccess: (reply: ChangeReply) => string;
+}
+
+/** The outcome is always reported, whatever conversation is on screen by then. */
+async function confirmDraft(copilot: Copilot, draft: object, change: AccountChange): Promise<void> {
+  const { chat } = copilot;
+  const { confirmingDrafts, pendingPortfolioDrafts } = chat.get();
+  if (confirmingDrafts.includes(draft)) return;
+  chat.set({ confirmingDrafts: [...confirmingDrafts, draft], errorText: null });
+  try {
+    const reply = await apiHttp.post<ChangeReply>(
+      `/api/simulation-broker/${change.route}`,
+      { source: 'copilot', ...change.body },
+      { timeoutMs: CONFIRM_TIMEOUT_MS },
+    );
+    if (!reply.success) throw new Error(reply.error);
+
+    const { t, activeBroker, onPortfolioImported } = copilot.host.get();
+    onPortfolioImported();
+    // Drafts that arrived meanwhile stay pending.
+    if (chat.get().pendingPortfolioDrafts === pendingPortfolioDrafts) {
+      chat.set({ pendingPortfolioDrafts: null });
+    }
+    const isOutOfSight = activeBroker && activeBroker !== 'simulation';
+    const note = isOutOfSight ? `\n\n${t('copilot.import.successBrokerNote')}` : '';
+    appendMessage(copilot, 'assistant', change.describeSuccess(reply) + note);
+  } catch (error) {
+    chat.set({ errorText: requestErrorMessage(error, change.failureText) });
+  } finally {
+    chat.set((state) => ({
+      confirmingDrafts: state.confirmingDrafts.filter((other) => other !== draft),
+    }));
+  }
+}
+
+export function confirmPortfolioImport(copilot: Copilot, draft: PortfolioImportDraft) {
+  const { t, buildContext } = copilot.host.get();
+  const quotes = new Map(buildContext()?.watchlist.map((row) => [toTicker(row.symbol), row]));
+  const positions = draft.positions.map(({ symbol, quantity, averageCost }) => {
+    const quote = quotes.get(toTicker(symbol));
+    return {
+      symbol: toTicker(symbol),
+      quantity,
+      averageCost,
+      marketPrice: priceOrNull(quote?.lastPrice),
+      previousClose: priceOrNull(quote?.previousClose),
+    };
+  });
+  return confirmDraft(copilot, draft, {
+    route: 'import-portfolio',
+    body: { positions, cashBalance: draft.cashBalance ?? undefined },
+    failureText: 'Portfolio import failed.',
+    describeSuccess: ({ importedCount }) =>
+      t('copilot.import.success', { count: importedCount ?? positions.length }),
+  });
+}
+
+export function confirmPortfolioRemoval(copilot: Copilot, draft: PortfolioRemoveDraft) {
+  const { t } = copilot.host.get();
+  return confirmDraft(copilot, draft, {
+    route: 'remove-positions',
+    body: { symbols: draft.symbols.map(toTicker) },
+    failureText: 'Portfolio removal failed.',
+    describeSuccess: ({ removedCount }) =>
+      t('copilot.import.removeSuccess', { count: removedCount ?? draft.symbols.length }),
+  });
+}
+
+export function confirmPortfolioCash(copilot: Copilot, draft: PortfolioCashDraft) {
+  const { t } = copilot.host.get();
+  return confirmDraft(copilot, draft, {
+    route: 'set-cash',
+    body: { cashBalance: draft.cashBalance },
+    failureText: 'Cash update failed.',
+    describeSuccess: ({ cashBalance }) =>
+      t('copilot.import.cashSuccess', { cash: formatUsdAmount(cashBalance ?? draft.cashBalance) }),
+  });
+}
+
+export function cancelPortfolioDrafts(copilot: Copilot): void {
+  copilot.chat.set({ pendingPortfolioDrafts: null, importMode: false, errorText: null });
+  appendMessage(copilot, 'assistant', copilot.host.get().t('copilot.import.cancelled'));
+}

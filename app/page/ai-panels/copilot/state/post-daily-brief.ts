@@ -1,0 +1,17 @@
+import { fetchLatestDailyBriefing } from '../../../foundation/api';
+import { writeBriefMarkdown } from '../../daily-brief/brief-markdown';
+import type { Copilot } from '../types';
+import { appendMessage, watchConversation } from './conversation';
+
+/** Answers with the latest stored brief, without asking an agent. */
+export async function postDailyBriefToChat(copilot: Copilot): Promise<void> {
+  const { t, language } = copilot.host.get();
+  const isSameConversation = watchConversation(copilot);
+  appendMessage(copilot, 'user', t('copilot.suggest.dailyBriefing.label'));
+  const text = await fetchLatestDailyBriefing(language).then(
+    ({ briefing }) =>
+      briefing ? writeBriefMarkdown(briefing, t) : t('copilot.dailyBriefing.none'),
+    () => t('copilot.dailyBriefing.error'),
+  );
+  if (isSameConversation()) appendMessage(copilot, 'assistant', text);
+}

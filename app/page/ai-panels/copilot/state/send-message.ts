@@ -1,0 +1,134 @@
+import type {
+  CopilotAnswer,
+  CopilotMessageRequest,
+  CopilotStreamEvent,
+} from '../../../../shared/copilot-messages';
+import { errorMessage } from '../../../../shared/errors';
+import { detectTextDirection } from '../../../foundation/copilot';
+import {
+  CopilotStreamError,
+  streamWatchlistCopilotMessage,
+  uploadPortfolioImportImage,
+} from '../../../foundation/streams';
+import { agentDisplayNames, sentProviderConfig } from '../agent/agent-choice';
+import type { Copilot } from '../types';
+import { applyAnswer } from './apply-answer';
+import { appendMessage, findLastUserText } from './conversation';
+
+const MAX_HISTORY_MESSAGES = 10;
+/** Pieces of an answer can arrive faster than its Markdown is worth rendering. */
+const LIVE_TEXT_INTERVAL_MS = 50;
+
+/**
+ * Sends the text, or else the composer's, and applies the reply. Never throws: a failure becomes
+ * the panel's error line.
+ */
+export async function sendCopilotMessage(
+  copilot: Copilot,
+  text?: string,
+  image?: File,
+): Promise<void> {
+  const { chat } = copilot;
+  const { t } = copilot.host.get();
+  const { composerText, activeAbort, convertingImage } = chat.get();
+  const message = (text ?? composerText).trim();
+  if ((!message && !image) || activeAbort || convertingImage) return;
+
+  chat.set({ strategyIntroVisible: false });
+  const request = buildRequest(copilot, message);
+  if (!request) return chat.set({ errorText: 'No watchlist context is available yet.' });
+
+  const imagePreviewUrl = image && URL.createObjectURL(image);
+  if (imagePreviewUrl) copilot.previewUrls.push(imagePreviewUrl);
+  appendMessage(copilot, 'user', message || t('copilot.import.imageMessage'), { imagePreviewUrl });
+  const abort = new AbortController();
+  const { signal } = abort;
+  chat.set({
+    composerText: '',
+    errorText: null,
+    liveText: '',
+    statusText: image ? t('copilot.import.imageUploading') : 'Reading current watchlist context...',
+    activeAbort: abort,
+  });
+
+  try {
+    if (image) {
+      request.imageId = await uploadPortfolioImportImage(image);
+      signal.throwIfAborted();
+      chat.set({ statusText: t('copilot.import.imageParsing') });
+    }
+    const answer = await streamAnswer(copilot, request, signal);
+    signal.throwIfAborted();
+    applyAnswer(copilot, answer, { answersScreenshot: Boolean(image) });
+  } catch (error) {
+    if (!signal.aborted) reportFailure(copilot, error);
+  } finally {
+    if (!signal.aborted) chat.set({ activeAbort: null, statusText: null });
+  }
+}
+
+/** A screenshot isn't sent again. */
+export async function retryLastUserMessage(copilot: Copilot): Promise<void> {
+  const text = findLastUserText(copilot);
+  if (text) await sendCopilotMessage(copilot, text);
+}
+
+function buildRequest(copilot: Copilot, message: string): CopilotMessageRequest | null {
+  const { buildContext, language } = copilot.host.get();
+  const context = buildContext();
+  if (!context) return null;
+  const agent = copilot.agent.get();
+  const writtenLanguage = detectTextDirection(message) === 'rtl' ? 'he' : 'en';
+  return {
+    message,
+    context: { ...context },
+    history: copilot.chat
+      .get()
+      .chatMessages.slice(-MAX_HISTORY_MESSAGES)
+      .map(({ role, content, createdAt }) => ({ role, content, createdAt })),
+    language: message ? writtenLanguage : language,
+    provider: agent.selectedProvider,
+    providerConfig: sentProviderConfig(agent),
+  };
+}
+
+/** Shows the answer while it is written. Returns null if the stream has no final record. */
+async function streamAnswer(
+  { chat }: Copilot,
+  request: CopilotMessageRequest,
+  signal: AbortSignal,
+): Promise<CopilotAnswer | null> {
+  let liveText = '';
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function showLiveText() {
+    clearTimeout(timer);
+    timer = undefined;
+    if (!signal.aborted) chat.set({ liveText });
+  }
+  function onEvent(event: CopilotStreamEvent) {
+    if (signal.aborted) return;
+    if (event.type === 'status' && event.content) chat.set({ statusText: event.content });
+    if (event.type === 'assistant_delta') {
+      liveText += event.content ?? '';
+      timer ??= setTimeout(showLiveText, LIVE_TEXT_INTERVAL_MS);
+    }
+  }
+
+  try {
+    return await streamWatchlistCopilotMessage(request, onEvent, signal);
+  } finally {
+    showLiveText();
+  }
+}
+
+function reportFailure(copilot: Copilot, error: unknown): void {
+  if (!(error instanceof CopilotStreamError) || error.code !== 'agent_not_installed') {
+    return copilot.chat.set({ errorText: errorMessage(error, 'AI copilot request failed.') });
+  }
+  const { t } = copilot.host.get();
+  const installAgent = error.agent ?? copilot.agent.get().selectedProvider;
+  const text = t('copilot.install.body', { agent: agentDisplayNames[installAgent] });
+  appendMessage(copilot, 'assistant', text, { installAgent });
+  copilot.chat.set({ liveText: '' });
+}

@@ -1,0 +1,38 @@
+import { useId, useState, type ReactNode } from 'react';
+import { useI18n } from '../../../foundation/i18n';
+import { classNames } from '../../../foundation/ui';
+
+interface PopoverProps {
+  label: string;
+  /** Returns the button, with these props spread over it. */
+  opener: (props: { popoverTarget: string; 'aria-expanded': boolean }) => ReactNode;
+  className: string;
+  /** Mounted each time the popover opens. */
+  children: (close: () => void) => ReactNode;
+}
+
+/** The browser places it at its button, and closes it on Escape or a press outside. */
+export function Popover({ label, opener, className, children }: PopoverProps) {
+  const { textDir } = useI18n();
+  const id = useId();
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      {opener({ popoverTarget: id, 'aria-expanded': isOpen })}
+      <section
+        id={id}
+        popover="auto"
+        aria-label={label}
+        onBeforeToggle={(event) => setIsOpen(event.newState === 'open')}
+        className={classNames(
+          'anchored rounded-md border border-line-strong bg-float text-ink shadow-float',
+          className,
+        )}
+      >
+        {isOpen && (
+          <div dir={textDir}>{children(() => document.getElementById(id)?.hidePopover())}</div>
+        )}
+      </section>
+    </>
+  );
+}

@@ -1,0 +1,92 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { saveCopilotProvider } from '../../foundation/agents';
+import { saveCurrentConversation } from '../../foundation/copilot';
+import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
+import { loadProviderConfig } from './agent/agent-choice';
+import { launchPortfolioImport, stopResponse } from './state/conversation';
+import { CopilotContext, createCopilot } from './state/copilot';
+import type { Copilot, CopilotHost } from './types';
+import { CopilotPanelView } from './view/copilot-panel-view';
+
+/** Each key acts when it becomes anything but 0, also at mount. */
+interface WatchlistCopilotProps extends CopilotHost {
+  /** False: the panel shows only in full screen, and its chats aren't stored. */
+  renderInline?: boolean;
+  /** Goes into the composer, unsent. */
+  prefillPrompt?: string;
+  prefillPromptKey?: number;
+  strategyIntroKey?: number;
+  portfolioImportLaunchKey?: number;
+  /** The keys have acted. The host resets them, so that they don't act again at the next mount. */
+  onKeysUsed?: () => void;
+}
+
+function useKey(key: number, act: () => void): void {
+  const onKey = useEffectEvent(act);
+  useEffect(() => {
+    if (key !== 0) onKey();
+  }, [key]);
+}
+
+/** Starts the panel's work at mount, and releases what it holds at unmount. */
+function useLifetime(copilot: Copilot): void {
+  useEffect(() => {
+    saveCopilotProvider(copilot.agent.get().selectedProvider);
+    void loadProviderConfig(copilot.agent);
+    return () => {
+      stopResponse(copilot);
+      for (const url of copilot.previewUrls) URL.revokeObjectURL(url);
+    };
+  }, [copilot]);
+}
+
+function useHistoryWriteBack({ chat }: Copilot, isEnabled: boolean): void {
+  const conversationId = useStore(chat, (state) => state.conversationId);
+  const messages = useStore(chat, (state) => state.chatMessages);
+  useEffect(() => {
+    if (isEnabled) saveCurrentConversation(conversationId, messages);
+  }, [isEnabled, conversationId, messages]);
+}
+
+/** The chat with the user's agent tool. Nothing it proposes happens before the user confirms it. */
+export function WatchlistCopilot({
+  renderInline = true,
+  prefillPrompt,
+  prefillPromptKey = 0,
+  strategyIntroKey = 0,
+  portfolioImportLaunchKey = 0,
+  onKeysUsed,
+  ...hostProps
+}: WatchlistCopilotProps) {
+  const { t, language } = useI18n();
+  const host = { ...hostProps, t, language };
+  const [copilot] = useState(() => createCopilot(host, { restoresToday: renderInline }));
+  const { chat } = copilot;
+  const field = useRef<HTMLTextAreaElement>(null);
+  const fullScreen = useStore(chat, (state) => state.fullScreen);
+
+  useLayoutEffect(() => copilot.host.set(host));
+  useLifetime(copilot);
+  useHistoryWriteBack(copilot, renderInline);
+  useEffect(() => chat.set({ errorText: null, statusText: null }), [chat, host.symbol]);
+
+  useKey(prefillPromptKey, () => {
+    if (!prefillPrompt) return;
+    chat.set({ composerText: prefillPrompt });
+    field.current?.focus();
+    onKeysUsed?.();
+  });
+  useKey(strategyIntroKey, () => {
+    chat.set({ strategyIntroVisible: true });
+    onKeysUsed?.();
+  });
+  useKey(portfolioImportLaunchKey, () => launchPortfolioImport(copilot));
+
+  if (!renderInline && !fullScreen) return null;
+  return (
+    <CopilotContext value={copilot}>
+      <CopilotPanelView field={field} />
+    </CopilotContext>
+  );
+}

@@ -1,0 +1,155 @@
+import { ChevronDown, Newspaper, RefreshCw } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { isTextKey, useI18n } from '../../foundation/i18n';
+import { Badge, Button, classNames, Spinner } from '../../foundation/ui';
+import { BriefSections, type PortfolioFigures } from './brief-sections';
+import { moodTonePalette, readBriefing, type Briefing } from './read-briefing';
+import { useDailyBrief } from './use-daily-brief';
+
+interface HeaderProps extends ReturnType<typeof useDailyBrief> {
+  brief: Briefing | null;
+}
+
+function Header({ record, brief, jobPhase, isCollapsed, toggle }: HeaderProps) {
+  const { t } = useI18n();
+  const progressKey = `briefing.generating.${jobPhase ?? 'default'}` as const;
+  return (
+    <button
+      type="button"
+      aria-expanded={!isCollapsed}
+      onClick={toggle}
+      className="flex h-10 w-full items-center gap-2.5 overflow-hidden px-4 text-start -outline-offset-2 hover:bg-white/2"
+    >
+      <Newspaper size={15} className="shrink-0 text-violet" />
+      <span className="shrink-0 font-semibold">{t('briefing.title')}</span>
+      {record && (
+        <span className={classNames('truncate text-sm text-muted', jobPhase && '@max-2xl:hidden')}>
+          {t(`briefing.phase.${record.phase}`)} · <bdi>{record.tradingDate}</bdi>
+        </span>
+      )}
+      {brief && (
+        <Badge tone={moodTonePalette[brief.tone]}>{t(`briefing.mood.${brief.tone}`)}</Badge>
+      )}
+      <span className="min-w-0 flex-1 truncate text-soft">{isCollapsed && brief?.headline}</span>
+      {jobPhase && (
+        <span role="status" className="flex min-w-0 items-center gap-2 text-sm text-soft">
+          <Spinner />
+          <span className="truncate">
+            {t(isTextKey(progressKey) ? progressKey : 'briefing.generating.default')}
+          </span>
+        </span>
+      )}
+      <ChevronDown
+        size={16}
+        className={classNames('shrink-0 text-muted transition', !isCollapsed && 'rotate-180')}
+      />
+    </button>
+  );
+}
+
+const noticeLooks = {
+  plain: 'text-soft',
+  warning: 'rounded-sm border border-warn/25 bg-warn/8 px-3 py-2 text-warn',
+  error: 'rounded-sm border border-loss/25 bg-loss/8 px-3 py-2 text-loss',
+  footer: 'border-t border-line pt-3 text-xs text-muted',
+};
+
+interface NoticeProps {
+  look: keyof typeof noticeLooks;
+  text: string;
+  /** Its button. */
+  children: ReactNode;
+}
+
+const Notice = ({ look, text, children }: NoticeProps) => (
+  <div className={classNames('flex items-center justify-between gap-3', noticeLooks[look])}>
+    <p role={look === 'error' ? 'alert' : undefined}>{text}</p>
+    {children}
+  </div>
+);
+
+interface DailyBriefPanelProps {
+  /** Returns the portfolio, positions and watchlist that the agent writes about. */
+  buildBriefingContext: () => object;
+  /** Until the account and the first prices are known, a brief would be about nothing. */
+  contextReady: boolean;
+  onAskCopilot: (question: string) => void;
+  portfolioSnapshot: PortfolioFigures;
+}
+
+/** A collapsible card with the agent's brief for the current phase of the trading day. */
+export function DailyBriefPanel({
+  buildBriefingContext,
+  contextReady,
+  ...sections
+}: DailyBriefPanelProps) {
+  const { t, language, textDir } = useI18n();
+  const state = useDailyBrief(buildBriefingContext);
+  const { record, newerPhase, isLoading, jobPhase, error, generateDailyBrief } = state;
+  const brief = record && readBriefing(record.briefing);
+  const generate = { disabled: !contextReady, onClick: () => void generateDailyBrief() };
+  const formatTime = (time: string) =>
+    new Date(time).toLocaleTimeString(language === 'he' ? 'he-IL' : 'en-US', {
+      hour: '2-digit',
+      minute: '2-digit',
+    });
+
+  return (
+    <section
+      dir={textDir}
+      aria-label={t('briefing.title')}
+      className="@container overflow-clip rounded-md border border-line bg-card shadow-card"
+    >
+      <Header {...state} brief={brief} />
+      {!state.isCollapsed && (
+        <div className="space-y-4 border-t border-line p-4 wrap-anywhere empty:hidden">
+          {isLoading && <Spinner label={t('briefing.loading')} />}
+          {error && (
+            <Notice look="error" text={error}>
+              <Button size="small" onClick={generate.onClick}>
+                {t('briefing.retry')}
+              </Button>
+            </Notice>
+          )}
+          {!isLoading && !error && !record && !jobPhase && (
+            <Notice look="plain" text={t('briefing.empty')}>
+              <Button tone="primary" {...generate}>
+                {t('briefing.generate')}
+              </Button>
+            </Notice>
+          )}
+          {record && newerPhase && !jobPhase && (
+            <Notice
+              look="warning"
+              text={t('briefing.staleHint', { phase: t(`briefing.phase.${newerPhase}`) })}
+            >
+              <Button size="small" {...generate}>
+                {t('briefing.refresh')}
+              </Button>
+            </Notice>
+          )}
+          {record && brief && (
+            <>
+              <BriefSections brief={brief} {...sections} />
+              <Notice
+                look="footer"
+                text={`${t('briefing.disclaimer')} · ${t('briefing.generatedAt', { time: formatTime(record.generatedAt) })}`}
+              >
+                <Button
+                  size="small"
+                  tone="quiet"
+                  icon={<RefreshCw size={13} />}
+                  busy={jobPhase !== null}
+                  disabled={!contextReady}
+                  onClick={() => void generateDailyBrief(newerPhase === null)}
+                >
+                  {t('briefing.refresh')}
+                </Button>
+              </Notice>
+            </>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,37 @@
+import type { DailyBriefingJob } from '../../../shared/daily-briefings';
+import { resolveCopilotProviderPreference } from '../../foundation/agents';
+import { apiHttp } from '../../foundation/api';
+import type { Language } from '../../foundation/i18n';
+
+const JOBS_PATH = '/api/ai/daily-briefing/jobs';
+const REQUEST_TIMEOUT_MS = 30_000;
+const POLL_INTERVAL_MS = 2_500;
+
+interface JobRequest {
+  language: Language;
+  context: object;
+  /** Writes a new brief even when this phase of the day has one. */
+  forceRefresh: boolean;
+}
+
+/** Starts a job and polls it until it ends. Aborting ends the polling; the server's job goes on. */
+export async function runBriefJob(
+  request: JobRequest,
+  onPhase: (phase: DailyBriefingJob['phase']) => void,
+  signal: AbortSignal,
+): Promise<DailyBriefingJob> {
+  type Reply = { job: DailyBriefingJob };
+  const options = { timeoutMs: REQUEST_TIMEOUT_MS, signal };
+  const provider = resolveCopilotProviderPreference({
+    supported: ['claude', 'codex', 'gemini'],
+    fallback: 'codex',
+  });
+  let { job } = await apiHttp.post<Reply>(JOBS_PATH, { ...request, provider }, options);
+  while (job.status === 'queued' || job.status === 'running') {
+    onPhase(job.phase);
+    await new Promise((resolve) => setTimeout(resolve, POLL_INTERVAL_MS));
+    signal.throwIfAborted();
+    ({ job } = await apiHttp.get<Reply>(`${JOBS_PATH}/${encodeURIComponent(job.id)}`, options));
+  }
+  return job;
+}

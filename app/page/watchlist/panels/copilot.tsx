@@ -1,0 +1,41 @@
+/** Connects the two copilot panels to the desk. */
+import { WatchlistCopilot } from '../../ai-panels';
+import { useStore } from '../../foundation/store';
+import { loadAccount } from '../broker/account';
+import { buildCopilotContext } from '../copilot-context/build-copilot-context';
+import { useDesk } from '../desk/desk';
+
+function useCopilotHost() {
+  const desk = useDesk();
+  return {
+    symbol: useStore(desk.list, (state) => state.selectedSymbol),
+    activeBroker: useStore(desk.broker, ({ account }) => account?.broker ?? null),
+    buildContext: () => buildCopilotContext(desk),
+    onPortfolioImported: () => void loadAccount(desk, { forceRefresh: true }),
+    onOpenStrategyLab: () => desk.panels.set({ isStrategyLabOpen: true }),
+  };
+}
+
+/** The chat in the rail. What was sent to it while the rail was collapsed waits in the desk. */
+export function RailCopilot() {
+  const { panels } = useDesk();
+  const prompt = useStore(panels, (state) => state.copilotPrompt);
+  const strategyIntroKey = useStore(panels, (state) => state.strategyIntroKey);
+  return (
+    <WatchlistCopilot
+      {...useCopilotHost()}
+      prefillPrompt={prompt?.text}
+      prefillPromptKey={prompt?.key}
+      strategyIntroKey={strategyIntroKey}
+      onKeysUsed={() => panels.set({ copilotPrompt: null, strategyIntroKey: 0 })}
+    />
+  );
+}
+
+/** The full-screen chat for portfolio imports. It lives from the first import until the screen closes. */
+export function ImportCopilot() {
+  const host = useCopilotHost();
+  const launchKey = useStore(useDesk().panels, (state) => state.portfolioImportKey);
+  if (launchKey === 0) return null;
+  return <WatchlistCopilot {...host} renderInline={false} portfolioImportLaunchKey={launchKey} />;
+}
