@@ -11,3 +11,12 @@ export const DailyBriefPanel = lazyPanel(
   async () => (await import('./daily-brief/daily-brief-panel')).DailyBriefPanel,
   'h-10.5 rounded-md border border-line bg-card',
 );
+
+export const RealtimeNewsPanel = lazyPanel(
+  async () => (await import('./news/realtime-news-panel')).RealtimeNewsPanel,
+  'h-14 rounded-md border border-line bg-card',
+);
+
+export const RealtimeNewsSetupCard = lazyPanel(
+  async () => (await import('./news/setup-card')).RealtimeNewsSetupCard,
+);

@@ -25,3 +25,17 @@ export function formatNewsTimestamp(time: string | null, t: Translate, locale?: 
     minute: '2-digit',
   });
 }
+
+/** The age of a news item at `now`, rounded at each unit: 90 seconds read "2m ago". */
+export function formatRelativeTime(time: string | null, now: number, t: Translate): string {
+  if (!time) return t('realtimeNews.noTimestamp');
+  const instant = toMilliseconds(time);
+  if (instant === null) return t('realtimeNews.invalidDate');
+  const seconds = Math.round((now - instant) / 1000);
+  if (seconds < 60) return t('realtimeNews.justNow');
+  const minutes = Math.round(seconds / 60);
+  if (minutes < 60) return t('realtimeNews.minutesAgo', { count: minutes });
+  const hours = Math.round(minutes / 60);
+  if (hours < 24) return t('realtimeNews.hoursAgo', { count: hours });
+  return t('realtimeNews.daysAgo', { count: Math.round(hours / 24) });
+}

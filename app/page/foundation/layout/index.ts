@@ -1,2 +1,3 @@
 export { AppLayout } from './app-layout';
 export { navigationEntries, type NavigationEntry } from './navigation-entries';
+export { useMinuteClock } from './use-minute-clock';

@@ -8,6 +8,7 @@ import { StrategyDesk } from '../strategies/strategy-desk';
 import { ChartCard } from './chart-card';
 import { ComingPanel } from './coming-panel';
 import { DailyBrief } from './daily-brief';
+import { News } from './news';
 
 function DailyTrades() {
   const desk = useDesk();
@@ -35,7 +36,7 @@ export function MainColumn() {
       <StrategyDesk />
       <ChartCard />
       <ComingPanel title={t('strategyMonitor.title')} />
-      <ComingPanel title={t('realtimeNews.title')} />
+      <News />
       {hasSelection && <ComingPanel title={t('aiDirection.title')} />}
       <DailyTrades />
     </div>

@@ -1,0 +1,37 @@
+import { useNavigate } from 'react-router';
+import { RealtimeNewsPanel } from '../../ai-panels';
+import { useStore } from '../../foundation/store';
+import { useDesk } from '../desk/desk';
+import {
+  changeNewsPublisher,
+  connectNewsXLogin,
+  fetchRealtimeNewsFeed,
+  saveNewsSetup,
+} from '../news/news-feed';
+import { useNewsFeed } from '../news/use-news-feed';
+
+export function News() {
+  const desk = useDesk();
+  const navigate = useNavigate();
+  const news = useStore(desk.news, (state) => state);
+  useNewsFeed(desk);
+  return (
+    <RealtimeNewsPanel
+      items={news.items}
+      loading={news.isLoading}
+      refreshing={news.isRefreshing}
+      error={news.error}
+      errorCode={news.errorCode}
+      brief={news.brief}
+      setup={news.setup}
+      setupBusy={news.isSetupBusy}
+      publisherOptions={news.publishers}
+      selectedPublisherId={news.selectedPublisherId}
+      onPublisherChange={(id) => changeNewsPublisher(desk, id)}
+      onRefresh={() => void fetchRealtimeNewsFeed(desk, { runFetcher: true })}
+      onSetupSave={(handles) => void saveNewsSetup(desk, handles)}
+      onSetupConnect={(handles) => void connectNewsXLogin(desk, handles)}
+      onOpenSettings={() => void navigate('/settings#news')}
+    />
+  );
+}
