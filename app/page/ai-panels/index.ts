@@ -1,6 +1,8 @@
 /** The panels load lazily, so that importing one of them doesn't bring in the others. */
 import { lazyPanel } from '../foundation/ui';
 
+export type { StockAnalysisAction } from './analysis/next-actions';
+export type { StockAnalysisProgress } from './analysis/stock-analysis-modal';
 export { PriceActionChart } from './price-chart/price-action-chart';
 
 export const WatchlistCopilot = lazyPanel(
@@ -19,4 +21,17 @@ export const RealtimeNewsPanel = lazyPanel(
 
 export const RealtimeNewsSetupCard = lazyPanel(
   async () => (await import('./news/setup-card')).RealtimeNewsSetupCard,
+);
+
+export const AiDirectionPanel = lazyPanel(
+  async () => (await import('./direction/ai-direction-panel')).AiDirectionPanel,
+  'h-56 rounded-md border border-line bg-card',
+);
+
+export const WatchlistSnapshotPanel = lazyPanel(
+  async () => (await import('./snapshot/watchlist-snapshot-panel')).WatchlistSnapshotPanel,
+);
+
+export const StockAnalysisModal = lazyPanel(
+  async () => (await import('./analysis/stock-analysis-modal')).StockAnalysisModal,
 );

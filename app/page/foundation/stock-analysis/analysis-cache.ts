@@ -2,7 +2,10 @@ import type { AiProviderId } from '../../../shared/ai-providers';
 import type { StockAnalysis } from '../../../shared/stock-analysis';
 import { isRecord } from '../../../shared/value-readers';
 import type { Language } from '../i18n';
-import { readStored } from '../store';
+import { listStoredKeys, readStored, removeStored, writeStored } from '../store';
+
+const KEY_PREFIX = 'stock_analyze_cache_v1';
+const MAX_SAVED_ANALYSES = 50;
 
 /** The last analysis of a symbol, for the times when no new one can be had. */
 export interface StockAnalysisCacheEntry {
@@ -35,7 +38,7 @@ export function stockAnalysisCacheKey(
 ): string {
   const ticker = symbol.trim().toUpperCase();
   const hash = signatureHash(contextSignature);
-  return ['stock_analyze_cache_v1', ticker, provider, language, hash].join(':');
+  return [KEY_PREFIX, ticker, provider, language, hash].join(':');
 }
 
 export function readStockAnalysisCache(key: string): StockAnalysisCacheEntry | null {
@@ -44,4 +47,14 @@ export function readStockAnalysisCache(key: string): StockAnalysisCacheEntry | n
   return typeof entry['cachedAt'] === 'number'
     ? (entry as object as StockAnalysisCacheEntry)
     : null;
+}
+
+/** Saves the entry and drops the oldest beyond the limit. A full storage only costs the saving. */
+export function saveStockAnalysisCache(key: string, entry: StockAnalysisCacheEntry): void {
+  const others = listStoredKeys(`${KEY_PREFIX}:`)
+    .filter((other) => other !== key)
+    .map((other) => ({ key: other, cachedAt: readStockAnalysisCache(other)?.cachedAt ?? 0 }))
+    .sort((first, second) => second.cachedAt - first.cachedAt);
+  for (const old of others.slice(MAX_SAVED_ANALYSES - 1)) removeStored(old.key);
+  writeStored(key, entry);
 }

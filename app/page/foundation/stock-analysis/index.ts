@@ -1,5 +1,6 @@
 export {
   readStockAnalysisCache,
+  saveStockAnalysisCache,
   stockAnalysisCacheKey,
   type StockAnalysisCacheEntry,
 } from './analysis-cache';

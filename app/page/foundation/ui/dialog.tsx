@@ -3,7 +3,7 @@ import { useId, useLayoutEffect, useRef, type ReactNode } from 'react';
 import { classNames } from './class-names';
 import { IconButton } from './icon-button';
 
-const widths = { small: 'w-96', medium: 'w-[36rem]', large: 'w-[60rem]', window: 'h-full w-full' };
+const widths = { small: 'w-96', medium: 'w-[36rem]', large: 'w-[60rem]', wide: 'h-full w-[80rem]', window: 'h-full w-full' };
 
 interface DialogProps {
   title: string;
@@ -13,6 +13,10 @@ interface DialogProps {
   /** What else may close it: a press beside it too, only Escape, or nothing but its buttons. */
   closedBy?: 'any' | 'closerequest' | 'none';
   width?: keyof typeof widths;
+  /** Shown in place of the title, which then only names the dialog for screen readers. */
+  heading?: ReactNode;
+  /** Stays under the header while the body scrolls. */
+  banner?: ReactNode;
   footer?: ReactNode;
   children: ReactNode;
 }
@@ -24,6 +28,8 @@ export function Dialog({
   onClose,
   closedBy = 'any',
   width = 'medium',
+  heading,
+  banner,
   footer,
   children,
 }: DialogProps) {
@@ -61,14 +67,16 @@ export function Dialog({
         widths[width],
       )}
     >
-      <header className="flex h-12 shrink-0 items-center gap-3 border-b border-line ps-5 pe-2.5">
-        <h2 id={titleId} className="lang-text min-w-0 flex-1 truncate text-lg font-semibold">
+      <header className="flex min-h-12 shrink-0 items-center gap-3 border-b border-line ps-5 pe-2.5">
+        <h2 id={titleId} className={heading ? 'sr-only' : 'lang-text min-w-0 flex-1 truncate text-lg font-semibold'}>
           {title}
         </h2>
+        {heading && <div className="min-w-0 flex-1 py-2.5">{heading}</div>}
         <IconButton label={closeLabel} onClick={onClose}>
           <X size={16} />
         </IconButton>
       </header>
+      {banner}
       <div className="min-h-0 flex-1 overflow-y-auto p-5">{children}</div>
       {footer && (
         <footer className="flex shrink-0 items-center justify-end gap-2 border-t border-line bg-page/40 px-5 py-3">

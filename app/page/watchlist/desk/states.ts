@@ -8,6 +8,7 @@ import type {
   RealtimeNewsSetupStatus,
 } from '../../../shared/realtime-news';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import type { StockAnalysisProgress } from '../../ai-panels';
 import type { AccountView, ApiSocket, DailyTradesView } from '../../foundation/api';
 import type { PriceChartType } from '../../foundation/charts';
 import type { CopilotAlert } from '../../foundation/copilot';
@@ -240,12 +241,7 @@ export interface PanelsState {
   orderPrefill: OrderPrefill | null;
   isStrategyLabOpen: boolean;
   isAnalysisOpen: boolean;
-  analysisProgress: {
-    loading: boolean;
-    ready: boolean;
-    statusText: string | null;
-    error: string | null;
-  } | null;
+  analysisProgress: StockAnalysisProgress | null;
 }
 
 export const newPanels: PanelsState = {

@@ -3,6 +3,7 @@ import type { MarketBar } from '../../../shared/market-bars';
 import { sessionPhase } from '../../../shared/trading-calendar';
 import { buildStrategyContext } from '../../strategy-engine';
 import { getSelectedQuote } from '../chart-data/selected-quote';
+import { sumVolume } from '../chart-data/session-figures';
 import type { Desk } from '../desk/desk';
 import type { SelectedQuote } from '../types';
 
@@ -64,13 +65,12 @@ export function buildDirectionContext({
 export function readDirectionContext(desk: Desk) {
   const { selectedSymbol: symbol } = desk.list.get();
   const { barSize, bars, shown, lastRealtimeUpdate } = desk.chart.get();
-  const volume = bars.reduce((sum, bar) => sum + Math.max(0, bar.volume), 0);
   return buildDirectionContext({
     symbol,
     quote: getSelectedQuote(desk),
     chartBarSize: barSize,
     signalBars: desk.strategies.get().signalBars,
     lastRealtimeUpdate,
-    sessionVolume: (shown?.symbol === symbol && volume) || null,
+    sessionVolume: shown?.symbol === symbol ? sumVolume(bars) : null,
   });
 }

@@ -8,6 +8,7 @@ import { StrategyDesk } from '../strategies/strategy-desk';
 import { ChartCard } from './chart-card';
 import { ComingPanel } from './coming-panel';
 import { DailyBrief } from './daily-brief';
+import { Direction } from './direction';
 import { News } from './news';
 
 function DailyTrades() {
@@ -27,8 +28,6 @@ function DailyTrades() {
 
 export function MainColumn() {
   const { t } = useI18n();
-  const { list } = useDesk();
-  const hasSelection = useStore(list, (state) => state.selectedSymbol !== null);
   return (
     <div className="@container-size flex min-w-0 flex-1 flex-col gap-3 overflow-y-auto p-3 *:shrink-0">
       <DailyBrief />
@@ -37,7 +36,7 @@ export function MainColumn() {
       <ChartCard />
       <ComingPanel title={t('strategyMonitor.title')} />
       <News />
-      {hasSelection && <ComingPanel title={t('aiDirection.title')} />}
+      <Direction />
       <DailyTrades />
     </div>
   );

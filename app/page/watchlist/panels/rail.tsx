@@ -6,8 +6,8 @@ import { IconButton, Tabs } from '../../foundation/ui';
 import { TradingOrdersPanel } from '../../trading';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import { useDesk } from '../desk/desk';
-import { ComingPanel } from './coming-panel';
 import { RailCopilot } from './copilot';
+import { Snapshot } from './snapshot';
 import { foldRail } from './workspace-actions';
 
 function Ticket({ symbol }: { symbol: string }) {
@@ -34,12 +34,6 @@ function Ticket({ symbol }: { symbol: string }) {
     />
   );
 }
-
-const ComingTab = ({ title }: { title: string }) => (
-  <div className="p-3">
-    <ComingPanel title={title} />
-  </div>
-);
 
 /** What belongs to the selected symbol: the copilot, the snapshot, the order ticket. */
 export function Rail({ symbol }: { symbol: string }) {
@@ -79,7 +73,7 @@ export function Rail({ symbol }: { symbol: string }) {
         {
           id: 'snapshot',
           label: t('watchlist.rail.snapshot'),
-          content: <ComingTab title={t('watchlistSnapshot.marketSnapshot')} />,
+          content: <Snapshot symbol={symbol} />,
         },
         { id: 'orders', label: t('watchlist.rail.orders'), content: <Ticket symbol={symbol} /> },
       ]}

@@ -1,23 +1,38 @@
+import { sessionPhase } from '../../../shared/trading-calendar';
+import { StockAnalysisModal } from '../../ai-panels';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
-import { Dialog } from '../../foundation/ui';
+import { toChartAnnotations } from '../chart-data/ai-annotations';
+import { useSelectedQuote } from '../chart-data/selected-quote';
+import { buildCopilotContext } from '../copilot-context/build-copilot-context';
 import { useDesk } from '../desk/desk';
-import { closeStockAnalysis } from './stock-analysis';
+import { askAnalysisFollowUp, closeStockAnalysis, followStockAnalysis } from './stock-analysis';
 
-/** Holds the place of the AI analysis of the selected symbol. */
-export function StockAnalysisDialog() {
+function OpenAnalysis({ symbol }: { symbol: string }) {
   const { t } = useI18n();
   const desk = useDesk();
-  const isOpen = useStore(desk.panels, (state) => state.isAnalysisOpen);
-  if (!isOpen) return null;
+  const { lastPrice } = useSelectedQuote(desk);
+  const session = useStore(desk.chart, (state) => sessionPhase(state.lastRealtimeUpdate));
   return (
-    <Dialog
-      title={t('stockAnalysis.dialog.aria')}
-      closeLabel={t('stockAnalysis.close')}
+    <StockAnalysisModal
+      symbol={symbol}
+      lastPrice={lastPrice}
+      marketSessionHint={session}
+      buildContext={() => buildCopilotContext(desk)}
       onClose={() => closeStockAnalysis(desk)}
-      width="small"
-    >
-      <p className="lang-text text-soft">{t('watchlist.comingPanel')}</p>
-    </Dialog>
+      onProgressChange={(analysisProgress) => desk.panels.set({ analysisProgress })}
+      onApplyAnnotations={(analysis) => desk.chart.set({ annotations: toChartAnnotations(analysis) })}
+      onClearAnnotations={() => desk.chart.set({ annotations: [] })}
+      onAction={(action, analysis) => followStockAnalysis(desk, action, analysis, t)}
+      onAskFollowUp={(question, analysis) => askAnalysisFollowUp(desk, question, analysis, t)}
+    />
   );
+}
+
+/** The AI analysis of the selected symbol, from its launch until it is closed. */
+export function StockAnalysisDialog() {
+  const { list, panels } = useDesk();
+  const isOpen = useStore(panels, (state) => state.isAnalysisOpen);
+  const symbol = useStore(list, (state) => state.selectedSymbol);
+  return isOpen && symbol && <OpenAnalysis symbol={symbol} />;
 }

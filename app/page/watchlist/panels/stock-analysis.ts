@@ -1,6 +1,7 @@
 /** The way into an AI analysis of the selected symbol, and from its result into the workspace. */
 import type { StockAnalysis } from '../../../shared/stock-analysis';
 import { normalizeSymbol } from '../../../shared/symbols';
+import type { StockAnalysisAction } from '../../ai-panels';
 import { absentFigure } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
 import { formatAnalysisPrice } from '../../foundation/stock-analysis';
@@ -45,8 +46,11 @@ function askForExplanation(analysis: StockAnalysis, t: Translate): string {
   });
 }
 
-export type StockAnalysisAction =
-  'build_strategy' | 'add_to_watchlist' | 'simulate_trade' | 'add_alert' | 'explain_further';
+/** Puts a follow-up question into the copilot's input. */
+export function askAnalysisFollowUp(desk: Desk, prompt: string, { symbol }: StockAnalysis, t: Translate): void {
+  askCopilot(desk, t('stockAnalysis.copilot.followUpWithSymbol', { symbol, prompt }));
+  closeStockAnalysis(desk);
+}
 
 /** Only a symbol that is put on the list leaves the analysis open. */
 export function followStockAnalysis(

@@ -1,0 +1,117 @@
+import type { AiProviderId } from '../../../shared/ai-providers';
+import type { StockAnalysisStreamEvent } from '../../../shared/stock-analysis';
+import { requestErrorMessage } from '../../foundation/api';
+import type { Language, Translate } from '../../foundation/i18n';
+import {
+  readStockAnalysisCache,
+  saveStockAnalysisCache,
+  stockAnalysisCacheKey,
+  type StockAnalysisCacheEntry,
+} from '../../foundation/stock-analysis';
+import { createStore } from '../../foundation/store';
+import { StockAnalysisStreamError, streamStockAnalysis } from '../../foundation/streams';
+import {
+  buildAnalysisContextSignature,
+  latestBarTimestampOf,
+  type AnalysisContext,
+} from './context-signature';
+
+const FRESH_FOR_MS = 30 * 60_000;
+
+export interface AnalysisState {
+  loading: boolean;
+  /** The service's latest waiting text. */
+  status: string | null;
+  /** The headline so far. */
+  streamedText: string;
+  /** An `expired-cache` brief stands in for a run that failed. */
+  brief: (StockAnalysisCacheEntry & { source: 'live' | 'cache' | 'expired-cache' }) | null;
+  error: string | null;
+  /** The agent tool is at its usage limit, so a retry would fail too. */
+  isRateLimited: boolean;
+  /** Whether there has been a brief or an error; a later run doesn't reset it. */
+  hasSettled: boolean;
+}
+
+const blank = {
+  loading: false,
+  status: null,
+  streamedText: '',
+  brief: null,
+  error: null,
+  isRateLimited: false,
+};
+
+interface AnalysisRun {
+  symbol: string;
+  provider: AiProviderId;
+  language: Language;
+  context: AnalysisContext | null;
+  marketSessionHint: string | null;
+  /** Runs even if a fresh brief is saved. */
+  force: boolean;
+  t: Translate;
+}
+
+/** Runs one analysis at a time: a new run cancels the last, which then changes no state. */
+export function createAnalysisRunner() {
+  const store = createStore<AnalysisState>({ ...blank, hasSettled: false });
+  let current: AbortController | undefined;
+
+  const cancel = () => current?.abort();
+  const settle = (outcome: Partial<AnalysisState>) =>
+    store.set({ ...blank, ...outcome, hasSettled: true });
+
+  function showProgress(event: StockAnalysisStreamEvent): void {
+    if (event.type === 'status' && event.content) store.set({ status: event.content });
+    if (event.type !== 'assistant_delta') return;
+    store.set(({ streamedText }) => ({ streamedText: streamedText + event.content, status: null }));
+  }
+
+  async function run(request: AnalysisRun): Promise<void> {
+    const { symbol, provider, language, context, t } = request;
+    cancel();
+    if (!context) return settle({ error: t('stockAnalysis.error.contextUnavailable') });
+
+    const contextSignature = buildAnalysisContextSignature(context, request.marketSessionHint);
+    const key = stockAnalysisCacheKey(symbol, provider, language, contextSignature);
+    const stored = readStockAnalysisCache(key);
+    const saved = stored?.contextSignature === contextSignature ? stored : null;
+    if (saved && !request.force && Date.now() - saved.cachedAt <= FRESH_FOR_MS) {
+      return settle({ brief: { ...saved, source: 'cache' } });
+    }
+
+    current = new AbortController();
+    const { signal } = current;
+    store.set({ ...blank, loading: true, status: t('stockAnalysis.status.readingContext') });
+    try {
+      const result = await streamStockAnalysis(
+        { symbol, context: { ...context }, language, provider },
+        (event) => signal.aborted || showProgress(event),
+        signal,
+      );
+      if (signal.aborted) return;
+      if (!result) throw new Error(t('stockAnalysis.error.noStructuredResult'));
+      const entry = {
+        analysis: result.analysis,
+        generatedAt: result.generatedAt,
+        provider,
+        language,
+        contextSignature,
+        latestBarTimestamp: latestBarTimestampOf(context),
+        cachedAt: Date.now(),
+      };
+      saveStockAnalysisCache(key, entry);
+      settle({ brief: { ...entry, source: 'live' } });
+    } catch (error) {
+      if (signal.aborted) return;
+      if (saved) return settle({ brief: { ...saved, source: 'expired-cache' } });
+      settle({
+        error: requestErrorMessage(error, t('stockAnalysis.error.runFailed')),
+        isRateLimited: error instanceof StockAnalysisStreamError && error.code === 'rate_limited',
+      });
+    }
+  }
+
+  return { store, run, cancel };
+}

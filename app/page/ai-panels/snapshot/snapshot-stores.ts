@@ -1,0 +1,100 @@
+/**
+ * The snapshot panel's data by symbol. It outlives the panels, so a request that ends after its
+ * panel is gone still serves the next one.
+ */
+import type { ResearchSnapshot } from '../../../shared/research-snapshots';
+import type { StockAnalysis } from '../../../shared/stock-analysis';
+import { resolveAiProviderPreference } from '../../foundation/agents';
+import { fetchResearchFundamentals, requestErrorMessage, tradingApi } from '../../foundation/api';
+import type { Translate } from '../../foundation/i18n';
+import { createStore, type Store } from '../../foundation/store';
+import { streamStockAnalysis } from '../../foundation/streams';
+
+const FRESH_FOR_MS = 300_000;
+
+interface SnapshotState {
+  facts: { cachedAt: number; snapshot: ResearchSnapshot; beta: number | null } | null;
+  isLoading: boolean;
+  hasLoadFailed: boolean;
+  aiEntry: { cachedAt: number; analysis: StockAnalysis } | null;
+  isAnalyzing: boolean;
+  aiError: string | null;
+}
+
+const stores = new Map<string, Store<SnapshotState>>();
+
+export function snapshotStoreOf(symbol: string): Store<SnapshotState> {
+  const store =
+    stores.get(symbol) ??
+    createStore<SnapshotState>({
+      facts: null,
+      isLoading: false,
+      hasLoadFailed: false,
+      aiEntry: null,
+      isAnalyzing: false,
+      aiError: null,
+    });
+  stores.set(symbol, store);
+  return store;
+}
+
+export const isFresh = (entry: { cachedAt: number } | null, now = Date.now()) =>
+  entry !== null && now - entry.cachedAt <= FRESH_FOR_MS;
+
+/** A failure keeps the older facts. Missing fundamentals only cost the beta. */
+export async function loadSnapshot(symbol: string, forceRefresh: boolean): Promise<void> {
+  const store = snapshotStoreOf(symbol);
+  if (store.get().isLoading || (!forceRefresh && isFresh(store.get().facts))) return;
+  store.set({ isLoading: true, hasLoadFailed: false });
+  const [snapshot, fundamentals] = await Promise.allSettled([
+    tradingApi.getResearchSnapshot(symbol, { forceRefresh }),
+    fetchResearchFundamentals(symbol, { forceRefresh }),
+  ]);
+  if (snapshot.status === 'rejected') {
+    store.set({ isLoading: false, hasLoadFailed: true });
+    return;
+  }
+  const beta = fundamentals.status === 'fulfilled' ? (fundamentals.value.beta ?? null) : null;
+  store.set({ isLoading: false, facts: { cachedAt: Date.now(), snapshot: snapshot.value, beta } });
+}
+
+/** For a panel that mounts: drops a stale AI view, and loads the facts unless they are fresh. */
+export function openSnapshot(symbol: string): void {
+  snapshotStoreOf(symbol).set(({ aiEntry }) => ({
+    aiEntry: isFresh(aiEntry) ? aiEntry : null,
+    aiError: null,
+  }));
+  void loadSnapshot(symbol, false);
+}
+
+interface AiViewRequest {
+  symbol: string;
+  force: boolean;
+  buildContext: () => object | null;
+  t: Translate;
+}
+
+/** Asks the agent, unless its last answer is fresh. A failure keeps that answer. */
+export async function refreshAiView({ symbol, force, buildContext, t }: AiViewRequest): Promise<void> {
+  const store = snapshotStoreOf(symbol);
+  store.set({ aiError: null });
+  if (!force && isFresh(store.get().aiEntry)) return;
+  const context = buildContext();
+  if (!context) {
+    store.set({ aiError: t('watchlistSnapshot.error.liveDataLoading') });
+    return;
+  }
+  const provider = resolveAiProviderPreference({
+    supported: ['claude', 'codex', 'gemini'],
+    fallback: 'claude',
+  });
+  store.set({ isAnalyzing: true });
+  try {
+    const result = await streamStockAnalysis({ symbol, context: { ...context }, provider }, () => {});
+    if (!result) throw new Error(t('watchlistSnapshot.error.aiNoResult'));
+    store.set({ isAnalyzing: false, aiEntry: { cachedAt: Date.now(), analysis: result.analysis } });
+  } catch (error) {
+    const aiError = requestErrorMessage(error, t('watchlistSnapshot.error.refreshAi'));
+    store.set({ isAnalyzing: false, aiError });
+  }
+}

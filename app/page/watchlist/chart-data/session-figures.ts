@@ -1,0 +1,24 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import { etMinutesOfDay } from '../../../shared/market-time';
+import { sessionMinutes } from '../../../shared/trading-calendar';
+
+/** Null when nothing has traded. */
+export function sumVolume(bars: readonly MarketBar[]): number | null {
+  return bars.reduce((sum, bar) => sum + Math.max(0, bar.volume), 0) || null;
+}
+
+function isInRegularSession({ date }: MarketBar): boolean {
+  const minutes = etMinutesOfDay(date) ?? -1;
+  return minutes >= sessionMinutes.regularOpen && minutes < sessionMinutes.regularClose;
+}
+
+/** The day's open, high and low. The open is the regular session's, once that has begun. */
+export function readSessionPrices(bars: readonly MarketBar[]) {
+  const opening = bars.find(isInRegularSession) ?? bars[0];
+  if (!opening) return null;
+  return {
+    open: opening.open,
+    high: Math.max(...bars.map((bar) => bar.high)),
+    low: Math.min(...bars.map((bar) => bar.low)),
+  };
+}

@@ -1,0 +1,32 @@
+import { AiDirectionPanel } from '../../ai-panels';
+import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
+import { useDesk } from '../desk/desk';
+import {
+  choosePredictionProvider,
+  findShownPredictions,
+  requestDirectionPredictions,
+} from '../direction/request-predictions';
+
+export function Direction() {
+  const { t, language } = useI18n();
+  const desk = useDesk();
+  const symbol = useStore(desk.list, (state) => state.selectedSymbol);
+  const direction = useStore(desk.direction, (state) => state);
+  if (!symbol) return null;
+  return (
+    <AiDirectionPanel
+      symbol={symbol}
+      loading={direction.isLoading}
+      failure={direction.failure}
+      provider={direction.provider}
+      onProviderChange={(provider) => choosePredictionProvider(desk, provider)}
+      horizonMinutes={direction.horizonMinutes}
+      onHorizonChange={(horizonMinutes) => desk.direction.set({ horizonMinutes })}
+      targetPercent={direction.targetPercent}
+      onTargetPercentChange={(targetPercent) => desk.direction.set({ targetPercent })}
+      predictions={findShownPredictions(direction, symbol, language)}
+      onGenerate={() => void requestDirectionPredictions(desk, language, t)}
+    />
+  );
+}

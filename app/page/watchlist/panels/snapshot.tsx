@@ -1,0 +1,36 @@
+import { useMemo } from 'react';
+import { useNavigate } from 'react-router';
+import type { MarketBar } from '../../../shared/market-bars';
+import { WatchlistSnapshotPanel } from '../../ai-panels';
+import { useStore } from '../../foundation/store';
+import { useSelectedQuote } from '../chart-data/selected-quote';
+import { readSessionPrices, sumVolume } from '../chart-data/session-figures';
+import { computeStockPulse } from '../chart-data/stock-pulse';
+import { buildCopilotContext } from '../copilot-context/build-copilot-context';
+import { useDesk } from '../desk/desk';
+
+const noBars: MarketBar[] = [];
+
+export function Snapshot({ symbol }: { symbol: string }) {
+  const desk = useDesk();
+  const navigate = useNavigate();
+  const quote = useSelectedQuote(desk);
+  const bars = useStore(desk.chart, (chart) => (chart.shown?.symbol === symbol ? chart.bars : noBars));
+  const session = useMemo(() => readSessionPrices(bars), [bars]);
+  return (
+    <WatchlistSnapshotPanel
+      symbol={symbol}
+      lastPrice={quote.lastPrice}
+      change={quote.change}
+      changePercent={quote.changePercent}
+      previousClose={quote.previousClose}
+      volume={sumVolume(bars) ?? quote.volume}
+      sessionOpen={session?.open}
+      sessionHigh={session?.high}
+      sessionLow={session?.low}
+      aiView={computeStockPulse(bars, quote.lastPrice, quote.changePercent)}
+      buildContext={() => buildCopilotContext(desk)}
+      onViewFullFundamentals={() => void navigate(`/ai-research/${encodeURIComponent(symbol)}`)}
+    />
+  );
+}
