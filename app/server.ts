@@ -64,6 +64,7 @@ import { createHttpApplication, parseJsonBodies } from './platform/http-applicat
 import { listenOnLoopback } from './platform/listening';
 import { createLogger } from './platform/logger';
 import { APP_FILES_ROOT, APP_ROOT, resolveRuntimeDataPath } from './python-runtime';
+import { registerPythonStrategyLab } from './python_strategy_lab';
 import { readRealtimeNewsFeedItems, registerRealtimeNewsRoutes } from './realtime_news';
 import { createStockResearchService, readResearchConfig } from './stock-research-service';
 import { registerStrategyLabServer } from './strategy_studio_server';
@@ -175,6 +176,7 @@ registerOnboardingRoutes(application, {
   refreshRuntime,
 });
 registerStrategyLabServer({ app: application, aiProviders });
+registerPythonStrategyLab({ app: application });
 registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
 registerIbConnectionRoutes(application, { ib, refreshRuntime });
 registerProviderStatusRoute(application, marketData);

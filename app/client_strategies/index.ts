@@ -14,5 +14,7 @@ export function registerClientStrategyRoutes(application: Express): void {
   registerExecutionRoutes(application, createExecutionLog());
 }
 
-export { GENERATED_INFOGRAPHIC_DIR, publicPathOf, slugifyStrategyName } from './infographics/files';
+export { readInfographicConfig } from './config';
+export { describeInfographic } from './infographics/routes';
+export { GENERATED_INFOGRAPHIC_DIR, slugifyStrategyName } from './infographics/files';
 export { runCodexStrategyInfographic } from './infographics/generate';

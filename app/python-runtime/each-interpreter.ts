@@ -6,6 +6,8 @@ import { getPythonCandidates } from './interpreters';
 export interface InterpreterWalkOptions {
   /** For each interpreter separately. */
   timeoutMs: number;
+  /** Written to the script's standard input. */
+  input?: string;
   getInterpreters?: (() => string[]) | undefined;
 }
 
@@ -16,13 +18,13 @@ export interface InterpreterWalkOptions {
 export async function* runWithEachInterpreter(
   script: string,
   args: readonly string[],
-  { timeoutMs, getInterpreters = getPythonCandidates }: InterpreterWalkOptions,
+  { timeoutMs, input, getInterpreters = getPythonCandidates }: InterpreterWalkOptions,
   onStartError?: (error: unknown, interpreter: string) => void,
 ): AsyncGenerator<RunResult & { interpreter: string }> {
   for (const interpreter of getInterpreters()) {
     let result: RunResult;
     try {
-      const options = { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs };
+      const options = { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs, input };
       result = await runToCompletion(interpreter, ['-u', script, ...args], options);
     } catch (error) {
       onStartError?.(error, interpreter);

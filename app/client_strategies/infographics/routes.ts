@@ -37,7 +37,8 @@ export function registerInfographicFileRoute(application: Express): void {
   });
 }
 
-function describeInfographic(request: Request, imagePath: string): StrategyInfographic {
+/** The record to store for a generated image, with its address as the caller reaches it. */
+export function describeInfographic(request: Request, imagePath: string): StrategyInfographic {
   const filename = path.basename(imagePath);
   const publicPath = publicPathOf(filename);
   return {

@@ -1,0 +1,1 @@
+"""What the strategy lab's backtest and live evaluator share."""

@@ -1,0 +1,53 @@
+"""The one way in which a user's strategy is loaded and called, in a backtest and live."""
+
+from __future__ import annotations
+
+import json
+import sys
+import traceback
+import types
+from typing import Any, Dict, Optional
+
+from .bar_list import BarList
+from .new_york_zone import ensure_new_york_zone
+from .reply import LabError
+
+
+class Strategy:
+    """Each call gets its arguments as if fresh, whatever the previous one did to them."""
+
+    def __init__(self, path: str, params: Dict[str, Any]) -> None:
+        self._path = path
+        self._params_json = json.dumps(params)
+        self._bars = BarList()
+        self.add_bar = self._bars.add
+
+        ensure_new_york_zone()
+        module = types.ModuleType("lab_strategy")
+        module.__file__ = path
+        # Dataclasses look their module up here.
+        sys.modules[module.__name__] = module
+        try:
+            with open(path, "rb") as source:
+                exec(compile(source.read(), path, "exec", dont_inherit=True), module.__dict__)
+        except BaseException as error:
+            raise LabError(self._describe(error)) from error
+        if not callable(getattr(module, "evaluate", None)):
+            raise LabError("The strategy must define evaluate(bars, position, params).")
+        self._evaluate = module.evaluate
+
+    def decide(self, position: Dict[str, Any]) -> Optional[Dict[str, Any]]:
+        """Calls `evaluate` with the bars added so far."""
+        try:
+            decision = self._evaluate(self._bars.lend(), position, json.loads(self._params_json))
+        except BaseException as error:  # Includes sys.exit().
+            raise LabError(self._describe(error)) from error
+        if decision and not isinstance(decision, dict):
+            raise LabError(f"evaluate must return a dict or None, not {type(decision).__name__}.")
+        return decision or None
+
+    def _describe(self, error: BaseException) -> str:
+        """Python's own words, and the last line of the strategy that ran."""
+        frames = traceback.extract_tb(error.__traceback__)
+        lines = [frame.lineno for frame in frames if frame.filename == self._path]
+        return f"{type(error).__name__}: {error}" + (f" (line {lines[-1]})" if lines else "")

@@ -1,0 +1,119 @@
+/** `/api/python-strategies`. These routes need no token: the agents call them too. */
+import type { Express, RequestHandler } from 'express';
+import { AppError, NotFoundError, toApiErrorReply } from '../shared/errors';
+import type { PythonStrategyMeta, RunOnceReply } from '../shared/python-strategies';
+import { isRecord, readText } from '../shared/value-readers';
+import { backtestPostedCode, backtestSavedStrategy } from './backtest';
+import { seedExampleStrategy } from './example-strategy';
+import { generateLabInfographic } from './infographic';
+import { positiveOr } from './numbers';
+import { readActivity } from './storage/activity-log';
+import { clearDeployment, isDeployed, listDeployments, setDeployment } from './storage/deployments';
+import {
+  deletePythonStrategy,
+  getPythonStrategy,
+  listPythonStrategies,
+  requireStrategy,
+  savePythonStrategy,
+} from './storage/registry';
+import { readPerformance } from './storage/scoreboard';
+import { ackSignal, listSignals } from './storage/signals';
+
+const BASE = '/api/python-strategies';
+
+interface LabOptions {
+  app: Express;
+  /** Without one, run-once answers 503. */
+  runner?: { runOnce(id: string): Promise<Omit<RunOnceReply, 'success'>> };
+}
+
+interface Call {
+  /** Of the strategy or signal in the path. */
+  id: string;
+  body: Record<string, unknown>;
+  query: Record<string, unknown>;
+}
+
+/**
+ * Replies with the handler's fields, and with the message of whatever it throws. `errorStatus` is
+ * for errors that name no status, such as those of the file system.
+ */
+function answer(
+  handle: (call: Call) => object | Promise<object>,
+  errorStatus = 500,
+): RequestHandler {
+  return async (request, reply) => {
+    const body = isRecord(request.body) ? request.body : {};
+    try {
+      const fields = await handle({
+        id: readText(request.params['id']),
+        body,
+        query: request.query,
+      });
+      const isFailedBacktest = 'ok' in fields && fields.ok === false;
+      reply.status(isFailedBacktest ? 422 : 200).json({ success: !isFailedBacktest, ...fields });
+    } catch (error) {
+      const status = error instanceof AppError ? error.httpStatus : errorStatus;
+      reply.status(status).json(toApiErrorReply(error, 'The strategy lab failed.'));
+    }
+  };
+}
+
+function withPerformance(meta: PythonStrategyMeta): PythonStrategyMeta {
+  return isDeployed(meta) ? { ...meta, performance: readPerformance(meta.id) } : meta;
+}
+
+const findStrategy = (id: string) => requireStrategy(getPythonStrategy(id));
+
+function findSignals({ query }: Call) {
+  const signals = listSignals({
+    status: readText(query['status']),
+    strategyId: readText(query['strategyId']),
+    limit: positiveOr(query['limit'], undefined),
+  });
+  return { signals };
+}
+
+function remove({ id }: Call) {
+  requireStrategy(deletePythonStrategy(id));
+  return {};
+}
+
+function acknowledge({ id, body }: Call) {
+  const signal = ackSignal(id, body['status']);
+  if (!signal) throw new NotFoundError('Signal not found.');
+  return { signal };
+}
+
+/** Seeds the example strategy and registers the lab's routes. */
+export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
+  seedExampleStrategy();
+
+  async function runOnce({ id }: Call): Promise<RunOnceReply> {
+    if (!runner) throw new AppError('Live runner is not enabled.', { httpStatus: 503 });
+    const result = await runner.runOnce(id);
+    return { success: !result.error, ...result };
+  }
+
+  const get = (path: string, handle: (call: Call) => object) =>
+    app.get(BASE + path, answer(handle));
+  const post = (path: string, ...how: Parameters<typeof answer>) =>
+    app.post(BASE + path, answer(...how));
+
+  // Before `/:id`, which would match these two.
+  get('/deployments', () => ({ deployments: listDeployments().map(withPerformance) }));
+  get('/signals', findSignals);
+  get('', () => ({ strategies: listPythonStrategies().map(withPerformance) }));
+  get('/:id', ({ id }) => ({ strategy: findStrategy(id) }));
+  post('', ({ body }) => ({ strategy: savePythonStrategy(body) }), 400);
+  app.delete(`${BASE}/:id`, answer(remove));
+  post('/:id/backtest', ({ id, body }) => backtestSavedStrategy(id, body));
+  post('/backtest-adhoc', ({ body }) => backtestPostedCode(body));
+  post('/:id/deploy', ({ id, body }) => ({ strategy: setDeployment(id, body) }), 400);
+  post('/:id/undeploy', ({ id }) => ({ strategy: requireStrategy(clearDeployment(id)) }));
+  post('/:id/run-once', runOnce, 400);
+  get('/:id/activity', ({ id }) => ({ activity: readActivity(findStrategy(id).id) }));
+  get('/:id/performance', ({ id }) => ({ performance: readPerformance(findStrategy(id).id) }));
+  app.post(`${BASE}/:id/infographic`, generateLabInfographic);
+  post('/signals/:id/ack', acknowledge, 400);
+}

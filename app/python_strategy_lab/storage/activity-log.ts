@@ -1,0 +1,25 @@
+import { createLogger } from '../../platform/logger';
+import { errorMessage } from '../../shared/errors';
+import { formatEtTimestamp } from '../../shared/market-time';
+import { readStrategyFile, writeStrategyFile } from './strategy-files';
+
+const logger = createLogger('StrategyLab');
+
+const ACTIVITY_MAX_LINES = 100;
+
+export function readActivity(id: string): string {
+  return readStrategyFile(id, 'activity.log') ?? '';
+}
+
+/** Adds a line stamped with ET and local time. Never throws: a tick must not fail for its log. */
+export function appendActivity(id: string, message: string): void {
+  if (!message) return;
+  const now = new Date();
+  const line = `${formatEtTimestamp(now)} (${now.toTimeString().slice(0, 8)})  ${message}`;
+  const lines = `${readActivity(id)}\n${line}`.split(/\r?\n/).filter(Boolean);
+  try {
+    writeStrategyFile(id, 'activity.log', `${lines.slice(-ACTIVITY_MAX_LINES).join('\n')}\n`);
+  } catch (error) {
+    logger.warn('Failed to write the activity log:', errorMessage(error, id));
+  }
+}

@@ -1,0 +1,116 @@
+/** Saved strategies. Every operation is synchronous, so no two interleave. */
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import type { StrategyInfographic } from '../../shared/client-strategies';
+import { InvalidInputError, NotFoundError } from '../../shared/errors';
+import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared/python-strategies';
+import { normalizeSymbol } from '../../shared/symbols';
+import { isRecord, readText } from '../../shared/value-readers';
+import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
+import type { Unchecked } from '../types';
+import {
+  isValidId,
+  readStrategyFile,
+  readStrategyRecord,
+  slugifyName,
+  writeStrategyFile,
+} from './strategy-files';
+
+const MAX_NAME_CHARS = 120;
+const MAX_DESCRIPTION_CHARS = 2000;
+
+/** Unwraps the result of a lookup by id, and throws a 404 for null or false. */
+export function requireStrategy<Found>(found: Found | null | false): Found {
+  if (!found) throw new NotFoundError('Strategy not found.');
+  return found;
+}
+
+export function readMeta(id: string): PythonStrategyMeta | null {
+  const meta = readStrategyRecord<PythonStrategyMeta>(id, 'meta.json');
+  if (!meta || !isValidId(meta.id)) return null;
+  // A folder that was copied by hand must not act on the files of its original.
+  return { ...meta, id, params: isRecord(meta.params) ? meta.params : {} };
+}
+
+/** Stamps `updatedAt` and returns what was stored. */
+export function writeMeta(meta: PythonStrategyMeta): PythonStrategyMeta {
+  const stamped = { ...meta, updatedAt: new Date().toISOString() };
+  writeStrategyFile(meta.id, 'meta.json', stamped);
+  return stamped;
+}
+
+function listFolders(): string[] {
+  mkdirSync(STRATEGIES_ROOT, { recursive: true });
+  try {
+    return readdirSync(STRATEGIES_ROOT);
+  } catch {
+    return [];
+  }
+}
+
+/** Most recently updated first, without code. */
+export function listPythonStrategies(): PythonStrategyMeta[] {
+  return listFolders()
+    .flatMap((id) => readMeta(id) ?? [])
+    .sort((first, second) => readText(second.updatedAt).localeCompare(readText(first.updatedAt)));
+}
+
+export function getPythonStrategy(id: string): (PythonStrategyMeta & { code: string }) | null {
+  const meta = readMeta(id);
+  const code = readStrategyFile(id, 'strategy.py');
+  return meta && code !== null ? { ...meta, code } : null;
+}
+
+/** Creates or updates. Stored values fill what the request leaves out; a deployment goes on. */
+export function savePythonStrategy(
+  request: Unchecked<PythonStrategySaveRequest>,
+): PythonStrategyMeta {
+  const { code, params } = request;
+  if (typeof code !== 'string' || !code.trim()) {
+    throw new InvalidInputError('Strategy code is required.');
+  }
+  const name = readText(request.name);
+  const id = readText(request.id) || slugifyName(name);
+  if (!isValidId(id)) {
+    throw new InvalidInputError(
+      `Invalid strategy id "${String(id)}". Use lowercase letters, digits, "-" or "_".`,
+    );
+  }
+  const stored = readMeta(id);
+  const status = readText(request.status) || stored?.status || 'draft';
+  const description = readText(request.description ?? stored?.description);
+  const now = new Date().toISOString();
+  const meta: PythonStrategyMeta = {
+    id,
+    name: (name || readText(stored?.name) || id).slice(0, MAX_NAME_CHARS),
+    symbol: normalizeSymbol(request.symbol || stored?.symbol) || null,
+    barSize: readText(request.barSize) || stored?.barSize || DEFAULT_BAR_SIZE,
+    params: isRecord(params) ? params : (stored?.params ?? {}),
+    description: description.slice(0, MAX_DESCRIPTION_CHARS),
+    status: stored?.deployment?.active ? 'deployed' : status,
+    createdAt: stored?.createdAt ?? now,
+    updatedAt: now,
+    ...(stored?.deployment && { deployment: stored.deployment }),
+    ...(stored?.infographic && { infographic: stored.infographic }),
+  };
+  writeStrategyFile(id, 'strategy.py', code);
+  writeStrategyFile(id, 'meta.json', meta);
+  return meta;
+}
+
+/** Removes the strategy's folder, but not its signals. Returns whether there was one. */
+export function deletePythonStrategy(id: string): boolean {
+  if (!isValidId(id)) return false;
+  const folder = path.join(STRATEGIES_ROOT, id);
+  if (!existsSync(folder)) return false;
+  rmSync(folder, { recursive: true });
+  return true;
+}
+
+export function saveStrategyInfographic(
+  id: string,
+  infographic: StrategyInfographic,
+): PythonStrategyMeta | null {
+  const meta = readMeta(id);
+  return meta && writeMeta({ ...meta, infographic });
+}

@@ -1,0 +1,132 @@
+/** The signals of all deployed strategies, in one file, oldest first. None places an order. */
+import { randomInt } from 'node:crypto';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
+import { replaceFileSync } from '../../platform/files';
+import { createLogger } from '../../platform/logger';
+import { InvalidInputError } from '../../shared/errors';
+import { parseJson } from '../../shared/json';
+import type { StrategySignal } from '../../shared/python-strategy-signals';
+import { isRecord } from '../../shared/value-readers';
+import { SIGNALS_FILE } from '../config';
+
+const logger = createLogger('StrategyLab');
+
+export const MAX_SIGNALS = 500;
+const DEFAULT_LIMIT = 100;
+const SECONDS_OF_UNIT: Record<string, number> = { sec: 1, min: 60, hour: 3600, day: 86_400 };
+const SIDE_OF_ACTION = new Map<unknown, StrategySignal['side']>([
+  ['enter_long', 'buy'],
+  ['enter_short', 'sell'],
+  ['exit_long', 'sell'],
+  ['exit_short', 'buy'],
+]);
+
+export type SignalDraft = Partial<
+  Omit<StrategySignal, 'id' | 'status' | 'createdAt' | 'expiresAt' | 'expiredAt' | 'acknowledgedAt'>
+>;
+
+/** Narrower than the reading in `shared/bar-sizes`: any other spelling counts as a minute. */
+export function barSizeToSeconds(barSize: string | null | undefined): number {
+  const [, count, unit] = /^(\d+)\s*(sec|min|hour|day)s?$/i.exec(barSize?.trim() ?? '') ?? [];
+  return unit ? Number(count) * SECONDS_OF_UNIT[unit.toLowerCase()]! : 60;
+}
+
+/** About three bars, between 2 and 30 minutes: after that the price has moved on. */
+function signalTtlMs(barSize: string | null | undefined): number {
+  return Math.min(1800, Math.max(120, 3 * barSizeToSeconds(barSize))) * 1000;
+}
+
+/** Returns null for a missing or damaged file. */
+function readFile(): StrategySignal[] | null {
+  try {
+    const content = parseJson(readFileSync(SIGNALS_FILE, 'utf8'));
+    return Array.isArray(content) ? (content as StrategySignal[]).filter(isRecord) : null;
+  } catch {
+    return null;
+  }
+}
+
+function writeFile(signals: StrategySignal[]): void {
+  replaceFileSync(SIGNALS_FILE, JSON.stringify(signals.slice(-MAX_SIGNALS), null, 2));
+}
+
+function keepDamagedFileAside(): void {
+  if (!existsSync(SIGNALS_FILE)) return;
+  const aside = `${SIGNALS_FILE}.damaged-${Date.now()}`;
+  renameSync(SIGNALS_FILE, aside);
+  logger.warn('The signals file was damaged and is kept as', aside);
+}
+
+function readAndExpire(): StrategySignal[] {
+  const signals = readFile() ?? [];
+  const now = new Date();
+  const overdue = signals.filter(
+    ({ status, expiresAt }) => status === 'pending' && Date.parse(expiresAt) < now.getTime(),
+  );
+  for (const signal of overdue) {
+    signal.status = 'expired';
+    signal.expiredAt = now.toISOString();
+  }
+  if (overdue.length > 0) writeFile(signals);
+  return signals;
+}
+
+/** Stores a pending signal, which supersedes the strategy's earlier pending one. */
+export function appendSignal(draft: SignalDraft): StrategySignal {
+  const now = Date.now();
+  const suffix = Array.from({ length: 6 }, () => randomInt(36).toString(36)).join('');
+  const signal: StrategySignal = {
+    id: `sig_${now}_${suffix}`,
+    status: 'pending',
+    createdAt: new Date(now).toISOString(),
+    expiresAt: new Date(now + signalTtlMs(draft.barSize)).toISOString(),
+    strategyId: draft.strategyId || null,
+    strategyName: draft.strategyName || null,
+    symbol: draft.symbol || null,
+    barSize: draft.barSize || null,
+    action: draft.action || null,
+    side: draft.side ?? SIDE_OF_ACTION.get(draft.action) ?? null,
+    price: draft.price ?? null,
+    quantity: draft.quantity ?? null,
+    stopLoss: draft.stopLoss ?? null,
+    takeProfit: draft.takeProfit ?? null,
+    barDate: draft.barDate || null,
+    reason: draft.reason || null,
+    kind: draft.kind ?? 'entry',
+  };
+  const signals = readFile();
+  if (!signals) keepDamagedFileAside();
+  for (const earlier of signals ?? []) {
+    const isSameStrategy = signal.strategyId !== null && earlier.strategyId === signal.strategyId;
+    if (isSameStrategy && earlier.status === 'pending') earlier.status = 'superseded';
+  }
+  writeFile([...(signals ?? []), signal]);
+  return signal;
+}
+
+/** Newest first. Marks the pending signals that are overdue as expired. */
+export function listSignals({
+  status = '',
+  strategyId = '',
+  limit = DEFAULT_LIMIT,
+} = {}): StrategySignal[] {
+  return readAndExpire()
+    .filter((signal) => !status || signal.status === status)
+    .filter((signal) => !strategyId || signal.strategyId === strategyId)
+    .slice(-limit)
+    .reverse();
+}
+
+/** Works on a signal of any status. Returns null for an unknown id. */
+export function ackSignal(id: string, status: unknown): StrategySignal | null {
+  if (status !== 'approved' && status !== 'dismissed') {
+    throw new InvalidInputError('status must be "approved" or "dismissed".');
+  }
+  const signals = readFile() ?? [];
+  const signal = signals.find((candidate) => candidate.id === id);
+  if (!signal) return null;
+  signal.status = status;
+  signal.acknowledgedAt = new Date().toISOString();
+  writeFile(signals);
+  return signal;
+}

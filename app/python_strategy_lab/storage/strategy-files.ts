@@ -1,0 +1,55 @@
+/** One folder for each strategy. Nothing is cached: agents edit these files in place. */
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { replaceFileSync } from '../../platform/files';
+import { parseJsonRecord } from '../../shared/json';
+import { STRATEGIES_ROOT } from '../config';
+
+type StrategyFile =
+  'strategy.py' | 'meta.json' | 'runtime.json' | 'performance.json' | 'activity.log';
+
+/** No dots or separators, so that no id leads out of the root. */
+const ID_PATTERN = /^[a-z0-9][a-z0-9_-]{0,63}$/;
+/** The routes of these names would hide such a strategy. */
+const RESERVED_IDS = ['signals', 'deployments'];
+const MAX_SLUG_CHARS = 48;
+
+export function isValidId(id: unknown): id is string {
+  return typeof id === 'string' && ID_PATTERN.test(id) && !RESERVED_IDS.includes(id);
+}
+
+/** The id that a strategy of this name gets. Different names can share one. */
+export function slugifyName(name: string): string {
+  const slug = name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, MAX_SLUG_CHARS);
+  if (RESERVED_IDS.includes(slug)) return `${slug}-strategy`;
+  return slug || `strategy-${Date.now().toString(36)}`;
+}
+
+export function strategyCodePath(id: string): string {
+  return path.join(STRATEGIES_ROOT, id, 'strategy.py');
+}
+
+/** Returns null for an invalid id and for a missing or unreadable file. */
+export function readStrategyFile(id: string, name: StrategyFile): string | null {
+  if (!isValidId(id)) return null;
+  try {
+    return readFileSync(path.join(STRATEGIES_ROOT, id, name), 'utf8');
+  } catch {
+    return null;
+  }
+}
+
+export function readStrategyRecord<Fields>(id: string, name: StrategyFile): Fields | null {
+  return parseJsonRecord(readStrategyFile(id, name) ?? '') as Fields | null;
+}
+
+/** Replaces the file atomically, a record as JSON. Does nothing for an invalid id. */
+export function writeStrategyFile(id: string, name: StrategyFile, content: string | object): void {
+  if (!isValidId(id)) return;
+  const text = typeof content === 'string' ? content : JSON.stringify(content, null, 2);
+  replaceFileSync(path.join(STRATEGIES_ROOT, id, name), text);
+}

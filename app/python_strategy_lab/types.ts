@@ -1,0 +1,58 @@
+import type {
+  ClosedTradeEntry,
+  PythonStrategyMeta,
+  StrategyDeployment,
+} from '../shared/python-strategies';
+
+/** Fields as a caller sent them; the receiver validates each. */
+export type Unchecked<Fields> = { [Name in keyof Fields]?: unknown };
+
+export type DeployedStrategy = PythonStrategyMeta & { deployment: StrategyDeployment };
+
+/** The position that the runner tracks. Its keys are those that strategies read. */
+export interface RunnerPosition {
+  side: 'flat' | 'long' | 'short';
+  quantity: number;
+  entry_price: number | null;
+  stop_loss: number | null;
+  take_profit: number | null;
+  entry_date: string | null;
+  /** The entry signal whose broker fill this position stands for. */
+  entry_signal_id?: string | null;
+}
+
+/** `runtime.json`: what the runner remembers of one deployment. */
+export interface RunnerRuntimeState {
+  position: RunnerPosition;
+  /** The broker quantity that `ignoreOpenPosition` leaves out. */
+  ignoredBrokerPosition: number | null;
+  lastBarDate: string | null;
+  lastTickAt: string | null;
+}
+
+/** `performance.json`: the realized P&L of the current deployment. */
+export interface StrategyPerformance {
+  trades: number;
+  wins: number;
+  losses: number;
+  totalPnl: number;
+  grossWin: number;
+  /** Negative. */
+  grossLoss: number;
+  peakEquity: number;
+  maxDrawdown: number;
+  firstTradeAt: string | null;
+  lastTradeAt: string | null;
+  /** Oldest first. */
+  recent: ClosedTradeEntry[];
+  recordedBrokerFillKeys: string[];
+}
+
+/** A round trip to record. One without both prices and a quantity is skipped. */
+export interface ClosedTrade extends Pick<ClosedTradeEntry, 'reason' | 'entryDate' | 'exitDate'> {
+  side: RunnerPosition['side'];
+  entryPrice: number | null;
+  exitPrice: number | null;
+  quantity: number | null;
+  signalId?: string;
+}
