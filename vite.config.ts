@@ -3,6 +3,7 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 import manifest from './package.json' with { type: 'json' };
+import { helpCenter } from './scripts/help-center.ts';
 
 // Told with usage, errors and support tickets.
 process.env['VITE_APP_VERSION'] ??= manifest.version;
@@ -26,7 +27,7 @@ export default defineConfig({
   // One file for the page's settings and the server's.
   envDir: path.join(import.meta.dirname, 'app'),
   publicDir: path.join(pageRoot, 'public'),
-  plugins: [react(), tailwindcss(), preloadFonts],
+  plugins: [react(), tailwindcss(), preloadFonts, helpCenter()],
   build: {
     outDir: path.join(import.meta.dirname, 'app/build'),
     emptyOutDir: true,

@@ -1,12 +1,13 @@
 import type { ReactNode } from 'react';
 import { BrowserRouter, Navigate, Route, Routes } from 'react-router';
 import { AuthGate } from '../foundation/auth';
-import { AppLayout, navigationEntries } from '../foundation/layout';
+import { navigationEntries } from '../foundation/layout';
 import { WatchlistScreen } from '../watchlist';
 import { ComingScreen } from './coming-screen';
 import { lazyScreen } from './lazy-screen';
 import { OnboardingGate } from './onboarding-gate';
 import { ScreenViewTracker } from './screen-view-tracker';
+import { Workspace } from './workspace';
 
 const TradingMonitor = lazyScreen(
   async () => (await import('../trading/trading-monitor')).TradingMonitor,
@@ -25,7 +26,7 @@ export function AppRoot() {
       <AuthGate>
         <BrowserRouter>
           <ScreenViewTracker />
-          <AppLayout>
+          <Workspace>
             <Routes>
               {navigationEntries.map((entry) => (
                 <Route
@@ -41,7 +42,7 @@ export function AppRoot() {
               <Route path="/research" element={<Navigate to="/ai-research" replace />} />
               <Route path="*" element={<Navigate to="/watchlist" replace />} />
             </Routes>
-          </AppLayout>
+          </Workspace>
         </BrowserRouter>
       </AuthGate>
     </OnboardingGate>

@@ -10,7 +10,7 @@ import { googleOAuthClientId, localCloud } from '../firebase';
 import { createLogger } from '../logger';
 import { reportError, trackEvent } from '../telemetry';
 import { getWebAuth } from './web-auth';
-import { withTimeout } from './with-timeout';
+import { withTimeout } from '../with-timeout';
 
 /** Time for the user to choose an account in the browser. */
 const browserLimitMs = 300_000;

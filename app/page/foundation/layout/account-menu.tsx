@@ -1,4 +1,4 @@
-import { LogOut } from 'lucide-react';
+import { LifeBuoy, LogOut } from 'lucide-react';
 import { useState } from 'react';
 import { useAuth } from '../auth';
 import { useI18n } from '../i18n';
@@ -7,7 +7,7 @@ import { Button, Menu } from '../ui';
 import { UserAvatar } from './user-avatar';
 
 /** Who is signed in, and the way out. */
-export function AccountMenu() {
+export function AccountMenu({ onOpenSupportTicket }: { onOpenSupportTicket: () => void }) {
   const { t } = useI18n();
   const { user, signOut } = useAuth();
   const [signingOut, setSigningOut] = useState(false);
@@ -52,6 +52,11 @@ export function AccountMenu() {
         </div>
       }
       items={[
+        {
+          label: t('layout.reportIssue'),
+          icon: <LifeBuoy size={14} />,
+          onSelect: onOpenSupportTicket,
+        },
         {
           label: t(signingOut ? 'layout.signingOut' : 'layout.signOut'),
           icon: <LogOut size={14} />,

@@ -15,8 +15,13 @@ import { useMinuteClock } from './use-minute-clock';
 import { useStrategySignals } from './use-strategy-signals';
 import { useWorkspaceStatus } from './use-workspace-status';
 
+interface AppLayoutProps {
+  onOpenSupportTicket: () => void;
+  children: ReactNode;
+}
+
 /** The frame around every screen. It stays while the user goes from one to the next. */
-export function AppLayout({ children }: { children: ReactNode }) {
+export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
   const uid = useAuth().user?.uid ?? null;
   const now = useMinuteClock();
   const status = useWorkspaceStatus(now);
@@ -38,6 +43,7 @@ export function AppLayout({ children }: { children: ReactNode }) {
       <TopBar
         status={status}
         onOpenNavigation={() => setNavigationOpen(true)}
+        onOpenSupportTicket={onOpenSupportTicket}
         notifications={
           <NotificationBell
             messages={messages}

@@ -75,7 +75,7 @@ function open(path = '/watchlist'): void {
       <I18nProvider>
         <AuthContext value={signedIn}>
           <MemoryRouter initialEntries={[path]}>
-            <AppLayout>Screen</AppLayout>
+            <AppLayout onOpenSupportTicket={() => {}}>Screen</AppLayout>
           </MemoryRouter>
         </AuthContext>
       </I18nProvider>,

@@ -7,6 +7,7 @@ import { UpdateReadyButton } from '../notifications';
 import { StatusReadout } from '../readouts';
 import { IconButton, SelectField } from '../ui';
 import { AccountMenu } from './account-menu';
+import { HelpButton } from './help-button';
 import { titleBarPadding } from './title-bar';
 import type { WorkspaceStatus } from './use-workspace-status';
 
@@ -18,11 +19,17 @@ const languages = supportedLanguages.map(({ code }) => ({
 interface TopBarProps {
   status: WorkspaceStatus;
   onOpenNavigation: () => void;
+  onOpenSupportTicket: () => void;
   /** The bell. */
   notifications: ReactNode;
 }
 
-export function TopBar({ status, onOpenNavigation, notifications }: TopBarProps) {
+export function TopBar({
+  status,
+  onOpenNavigation,
+  onOpenSupportTicket,
+  notifications,
+}: TopBarProps) {
   const { language, setLanguage, t } = useI18n();
   const readouts = [status.account, status.marketFeed, status.marketSession];
   return (
@@ -58,6 +65,7 @@ export function TopBar({ status, onOpenNavigation, notifications }: TopBarProps)
               className="w-16"
             />
             {notifications}
+            <HelpButton />
             <Link
               to="/settings"
               aria-label={t('layout.settings')}
@@ -66,7 +74,7 @@ export function TopBar({ status, onOpenNavigation, notifications }: TopBarProps)
             >
               <Settings size={18} aria-hidden />
             </Link>
-            <AccountMenu />
+            <AccountMenu onOpenSupportTicket={onOpenSupportTicket} />
           </div>
         </div>
       </div>

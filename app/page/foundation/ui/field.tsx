@@ -86,6 +86,32 @@ export function TextField({
   );
 }
 
+type TextAreaProps = Omit<ComponentProps<'textarea'>, 'value' | 'onChange' | 'id' | 'className'> &
+  FieldTexts & { value: string; onChange: (text: string) => void };
+
+export function TextAreaField({
+  onChange,
+  label,
+  labelHidden,
+  hint,
+  error,
+  className,
+  ...rest
+}: TextAreaProps) {
+  return (
+    <FieldFrame {...{ label, labelHidden, hint, error, className }}>
+      {(attributes) => (
+        <textarea
+          {...rest}
+          {...attributes}
+          onChange={(event) => onChange(event.target.value)}
+          className={classNames(controlClasses, 'lang-text h-auto resize-none py-1.5')}
+        />
+      )}
+    </FieldFrame>
+  );
+}
+
 /** The value stays as typed: an empty or unfinished number is the caller's to judge. */
 export function NumberField({
   onChange,

@@ -45,6 +45,8 @@ export const layoutTexts = defineTexts({
     en: '{{mode}}, {{seconds}}s delay',
     he: '{{mode}}, עיכוב {{seconds}} שנ׳',
   },
+  'layout.help': { en: 'Help & documentation', he: 'עזרה ותיעוד' },
+  'layout.helpHint': { en: 'Help & documentation (press ?)', he: 'עזרה ותיעוד (מקש ?)' },
   'layout.reportIssue': { en: 'Report an issue', he: 'דיווח על תקלה' },
   'layout.routeMissing': { en: 'Route missing', he: 'הברוקר לא נמצא' },
   'layout.settings': { en: 'Settings', he: 'הגדרות' },

@@ -1,0 +1,38 @@
+import { useEffect, useState } from 'react';
+import { errorMessage } from '../../../shared/errors';
+
+/**
+ * Runs `load` whenever it changes, and drops the replies of earlier ones. The last value stays
+ * until the next one arrives or fails; a null `load` clears it.
+ */
+export function useLoaded<Value>(load: (() => Promise<Value>) | null, fallbackError: string) {
+  const [value, setValue] = useState<Value | null>(null);
+  const [failure, setFailure] = useState<{ load: unknown; message: string } | null>(null);
+  const [attempt, setAttempt] = useState(0);
+  if (!load && value) setValue(null);
+  if (failure && failure.load !== load) setFailure(null);
+
+  useEffect(() => {
+    let isCurrent = true;
+    load?.().then(
+      (loaded) => isCurrent && setValue(loaded),
+      (error: unknown) => {
+        if (!isCurrent) return;
+        setValue(null);
+        setFailure({ load, message: errorMessage(error, fallbackError) });
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [load, attempt, fallbackError]);
+
+  return {
+    value,
+    error: failure?.message,
+    retry: () => {
+      setFailure(null);
+      setAttempt(attempt + 1);
+    },
+  };
+}

@@ -1,0 +1,87 @@
+import { CircleCheck, X } from 'lucide-react';
+import { useId, useState } from 'react';
+import { buildSettings } from '../../foundation/build-settings';
+import { createLogger } from '../../foundation/logger';
+import { openExternalLink } from '../../foundation/open-external-link';
+import { Button, EmptyState, Modal } from '../../foundation/ui';
+import { TicketForm } from './ticket-form';
+import type { SupportUser } from './tickets';
+
+interface SupportTicketProps {
+  /** The path, query and fragment of the current screen. */
+  route: string;
+  user: SupportUser;
+  onClose: () => void;
+}
+
+/** The "Report an issue" dialog, in English only. Each mount starts with an empty form. */
+export function SupportTicket({ route, user, onClose }: SupportTicketProps) {
+  const titleId = useId();
+  const [shortId, setShortId] = useState<string | null>(null);
+  return (
+    <Modal
+      aria-labelledby={titleId}
+      lang="en"
+      data-app-text-direction="ltr"
+      // A stray click beside the dialog must not discard what was typed.
+      closedBy="closerequest"
+      onClose={onClose}
+      className="w-[36rem]"
+    >
+      <header className="flex items-center border-b border-line py-3 ps-5 pe-2.5">
+        <div className="flex-1">
+          <p className="text-xs font-semibold tracking-wider text-accent uppercase">Beta support</p>
+          <h2 id={titleId} className="text-lg font-semibold">
+            Report an issue
+          </h2>
+        </div>
+        <Button
+          tone="quiet"
+          aria-label="Close support ticket"
+          title="Close"
+          icon={<X size={16} />}
+          onClick={onClose}
+          className="w-8 px-0!"
+        />
+      </header>
+      {shortId ? (
+        <TicketReceipt shortId={shortId} onClose={onClose} />
+      ) : (
+        <TicketForm route={route} user={user} onCreated={setShortId} onCancel={onClose} />
+      )}
+    </Modal>
+  );
+}
+
+function openSupportChat(url: string): void {
+  openExternalLink(url).catch((error: unknown) => {
+    createLogger('SupportTicket').warn('Failed to open Telegram support URL:', error);
+    window.open(url, '_blank', 'noopener,noreferrer');
+  });
+}
+
+function TicketReceipt({ shortId, onClose }: { shortId: string; onClose: () => void }) {
+  const chatUrl = buildSettings.supportChatUrl;
+  return (
+    <div role="status">
+      <EmptyState
+        icon={<CircleCheck size={20} className="text-accent" />}
+        title={`Issue received. Ticket ID: ${shortId}`}
+        action={
+          <div className="flex gap-2">
+            <Button tone="primary" autoFocus onClick={onClose}>
+              Done
+            </Button>
+            {chatUrl && (
+              <Button onClick={() => openSupportChat(chatUrl)}>Open Telegram support group</Button>
+            )}
+          </div>
+        }
+      >
+        {chatUrl
+          ? 'Use this ID if you continue the conversation in Telegram.'
+          : 'Keep this ID in case support asks for it.'}
+      </EmptyState>
+    </div>
+  );
+}
