@@ -2,6 +2,9 @@ import type { DailyBriefingRecord } from '../../../shared/daily-briefings';
 import type { Translate } from '../../foundation/i18n';
 import { readBriefing } from './read-briefing';
 
+/** Without the two spaces, Markdown runs a heading and its text together. */
+const LINE_BREAK = '  \n';
+
 const joinPresent = (parts: (string | null)[], separator: string) =>
   parts.filter(Boolean).join(separator);
 
@@ -11,7 +14,7 @@ export function writeBriefMarkdown(record: DailyBriefingRecord, t: Translate): s
   const { headline, biggestMover: mover } = brief;
   const section = (name: 'news' | 'portfolio' | 'watchToday' | 'biggerPicture', lines: string[]) =>
     lines.some(Boolean)
-      ? joinPresent([`**${t(`briefing.section.${name}`)}**`, ...lines], '\n')
+      ? joinPresent([`**${t(`briefing.section.${name}`)}**`, ...lines], LINE_BREAK)
       : '';
 
   const news = brief.news.map(({ headline, tickers, whyItMatters }) => {
@@ -26,7 +29,7 @@ export function writeBriefMarkdown(record: DailyBriefingRecord, t: Translate): s
   return joinPresent(
     [
       `### ${t('briefing.title')} · ${t(`briefing.phase.${record.phase}`)} · ${record.tradingDate}`,
-      joinPresent([headline && `**${headline}**`, brief.summary], '\n'),
+      joinPresent([headline && `**${headline}**`, brief.summary], LINE_BREAK),
       section('news', news),
       section('portfolio', [brief.narrative, moverLine]),
       section('watchToday', watched),
