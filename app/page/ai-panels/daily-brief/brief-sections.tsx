@@ -7,7 +7,7 @@ import {
   roundHalfAwayFromZero,
   type Figure,
 } from '../../foundation/format';
-import { useI18n } from '../../foundation/i18n';
+import { BidiText, useI18n } from '../../foundation/i18n';
 import { classNames } from '../../foundation/ui';
 import type { Briefing } from './read-briefing';
 
@@ -60,15 +60,17 @@ function PortfolioStats({ dailyPnL, unrealizedPnL, netLiquidation }: PortfolioFi
 
 interface BriefSectionsProps {
   brief: Briefing;
+  /** Of the brief's own language. */
+  dir: 'ltr' | 'rtl';
   portfolioSnapshot: PortfolioFigures;
   onAskCopilot: (question: string) => void;
 }
 
-export function BriefSections({ brief, portfolioSnapshot, onAskCopilot }: BriefSectionsProps) {
+export function BriefSections({ brief, dir, portfolioSnapshot, onAskCopilot }: BriefSectionsProps) {
   const { t } = useI18n();
   const { summary, news, narrative, biggestMover: mover, watchToday, followUps } = brief;
   return (
-    <>
+    <BidiText dir={dir} className="space-y-4">
       {summary && <p>{summary}</p>}
       {news.length > 0 && (
         <Section title={t('briefing.section.news')}>
@@ -129,6 +131,6 @@ export function BriefSections({ brief, portfolioSnapshot, onAskCopilot }: BriefS
           ))}
         </div>
       )}
-    </>
+    </BidiText>
   );
 }

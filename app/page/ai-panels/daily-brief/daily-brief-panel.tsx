@@ -1,10 +1,14 @@
 import { ChevronDown, Newspaper, RefreshCw } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { isTextKey, useI18n } from '../../foundation/i18n';
+import type { DailyBriefingRecord } from '../../../shared/daily-briefings';
+import { BidiText, isTextKey, useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, Spinner } from '../../foundation/ui';
 import { BriefSections, type PortfolioFigures } from './brief-sections';
 import { moodTonePalette, readBriefing, type Briefing } from './read-briefing';
 import { useDailyBrief } from './use-daily-brief';
+
+/** The latest brief may be in the other language. */
+const directionOf = ({ language }: DailyBriefingRecord) => (language === 'he' ? 'rtl' : 'ltr');
 
 interface HeaderProps extends ReturnType<typeof useDailyBrief> {
   brief: Briefing | null;
@@ -24,13 +28,23 @@ function Header({ record, brief, jobPhase, isCollapsed, toggle }: HeaderProps) {
       <span className="shrink-0 font-semibold">{t('briefing.title')}</span>
       {record && (
         <span className={classNames('truncate text-sm text-muted', jobPhase && '@max-2xl:hidden')}>
-          {t(`briefing.phase.${record.phase}`)} · <bdi>{record.tradingDate}</bdi>
+          {t(`briefing.phase.${record.phase}`)}
+          <span className="@max-md:hidden">
+            {' '}
+            · <bdi>{record.tradingDate}</bdi>
+          </span>
         </span>
       )}
       {brief && (
         <Badge tone={moodTonePalette[brief.tone]}>{t(`briefing.mood.${brief.tone}`)}</Badge>
       )}
-      <span className="min-w-0 flex-1 truncate text-soft">{isCollapsed && brief?.headline}</span>
+      <BidiText
+        as="span"
+        dir={record ? directionOf(record) : undefined}
+        className="min-w-0 flex-1 truncate text-soft"
+      >
+        {isCollapsed && brief?.headline}
+      </BidiText>
       {jobPhase && (
         <span role="status" className="flex min-w-0 items-center gap-2 text-sm text-soft">
           <Spinner />
@@ -130,7 +144,7 @@ export function DailyBriefPanel({
           )}
           {record && brief && (
             <>
-              <BriefSections brief={brief} {...sections} />
+              <BriefSections brief={brief} dir={directionOf(record)} {...sections} />
               <Notice
                 look="footer"
                 text={`${t('briefing.disclaimer')} · ${t('briefing.generatedAt', { time: formatTime(record.generatedAt) })}`}

@@ -24,6 +24,8 @@ function isolateWithin(children: ReactNode): ReactNode {
 
 interface BidiTextProps extends HTMLAttributes<HTMLElement> {
   as?: ElementType;
+  /** For a text that may be in another language than the page. */
+  dir?: 'ltr' | 'rtl';
   ltrAlign?: CSSProperties['textAlign'];
   rtlAlign?: CSSProperties['textAlign'];
 }
@@ -31,13 +33,15 @@ interface BidiTextProps extends HTMLAttributes<HTMLElement> {
 /** Running text in the language's direction, with tickers, names and figures left-to-right in it. */
 export function BidiText({
   as: Element = 'div',
+  dir,
   ltrAlign = 'left',
   rtlAlign = 'right',
   style,
   children,
   ...rest
 }: BidiTextProps) {
-  const { textDir } = useI18n();
+  const page = useI18n();
+  const textDir = dir ?? page.textDir;
   const isRightToLeft = textDir === 'rtl';
 
   return (

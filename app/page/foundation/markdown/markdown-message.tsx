@@ -6,6 +6,7 @@ import remarkGfm from 'remark-gfm';
 import { classNames } from '../ui';
 import { GlossaryTermButton } from './glossary-term-button';
 import { glossaryTerms } from './glossary-terms';
+import { isolateSignedFigures } from './isolate-signed-figures';
 import { tagGlossaryTerms } from './tag-glossary-terms';
 
 const components: Components = {
@@ -53,7 +54,11 @@ export const MarkdownMessage = memo(function MarkdownMessage({
     >
       <Markdown
         remarkPlugins={[remarkGfm]}
-        rehypePlugins={enableGlossary ? [rehypeSanitize, tagGlossaryTerms] : [rehypeSanitize]}
+        rehypePlugins={[
+          rehypeSanitize,
+          ...(enableGlossary ? [tagGlossaryTerms] : []),
+          ...(direction === 'rtl' ? [isolateSignedFigures] : []),
+        ]}
         components={components}
         skipHtml
       >

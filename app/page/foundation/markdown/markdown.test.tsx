@@ -9,7 +9,7 @@ import { MarkdownMessage } from './index';
 
 let root: Root | undefined;
 
-function show(markdown: string, top = 300): HTMLElement {
+function show(markdown: string, top = 300, direction?: 'rtl'): HTMLElement {
   const place = document.body.appendChild(document.createElement('div'));
   place.style.cssText = `position: absolute; top: ${top}px; right: 0`;
   const shown = createRoot(place);
@@ -17,7 +17,7 @@ function show(markdown: string, top = 300): HTMLElement {
   flushSync(() =>
     shown.render(
       <I18nProvider>
-        <MarkdownMessage markdown={markdown} enableGlossary />
+        <MarkdownMessage markdown={markdown} direction={direction} enableGlossary />
       </I18nProvider>,
     ),
   );
@@ -93,4 +93,9 @@ it('draws what an agent may write and nothing that acts or calls home', () => {
   expect(place.querySelectorAll('img, script, b, [onclick]')).toHaveLength(0);
   expect(place.textContent).toContain('portfolio');
   expect(place.querySelector('td')?.textContent).toBe('AAPL');
+});
+
+it('keeps the sign in front of a figure in right-to-left text, and leaves code alone', () => {
+  const { textContent } = show('ירידה של -0.61%, ב-5 ימים `x = -1`', 300, 'rtl');
+  expect(textContent).toBe('ירידה של \u2066-0.61%\u2069, ב-5 ימים x = -1');
 });

@@ -1,7 +1,7 @@
 import { glossaryTerms, type GlossaryTerm } from './glossary-terms';
 
-/** As much of the renderer's element tree as the glossary touches. */
-interface TreeNode {
+/** As much of the renderer's element tree as our plugins touch. */
+export interface TreeNode {
   type: string;
   tagName?: string;
   value?: string;

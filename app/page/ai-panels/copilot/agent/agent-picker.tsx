@@ -158,7 +158,7 @@ export function CopilotAgentButton() {
   return (
     <Popover
       label={title}
-      className="w-80 [position-area:top_span-right]!"
+      className="w-73 [position-area:top_span-right]!"
       opener={(opener) => (
         <button
           {...opener}

@@ -1,0 +1,60 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { delayReply, openPanelStage, type PanelStage } from '../fixtures/panel-stage';
+import { PriceActionChart } from './price-action-chart';
+
+let stage: PanelStage;
+
+beforeEach(() => {
+  // Still Monday, March 2 in New York.
+  vi.setSystemTime('2026-03-03T02:00:00Z');
+  stage = openPanelStage({});
+});
+afterEach(() => {
+  stage.close();
+  vi.useRealTimers();
+});
+
+const barsClosingAt = (close: number) => ({
+  data: [
+    { date: '2026-03-02T15:05:00Z', open: 101, high: 120, low: 95, close, volume: 500_000 },
+    { date: '2026-03-02T15:00:00Z', open: 100, high: 102, low: 90, close: 101, volume: 1_000_000 },
+  ],
+});
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const card = () => page.getByRole('region');
+
+it('shows the latest range asked for, whichever reply comes last', async () => {
+  const slow = delayReply();
+  stage.routes['AAPL'] = ({ url }) =>
+    url.searchParams.get('barSize') === '5 mins' ? slow.promise : barsClosingAt(110);
+  stage.show(<PriceActionChart symbol="AAPL" initialTimeframe="unknown" />);
+  await button('YTD').click();
+  await expect.element(card()).toHaveTextContent('+10.00%');
+  slow.resolve(barsClosingAt(96));
+  await expect.element(card()).toHaveTextContent('Last $110.00H $120.00L $90.00Vol 1.50M');
+  await button('Vol').click();
+  await expect.element(card()).toHaveTextContent(/\+10.00%.*L \$90.00(?!Vol)/);
+  expect(stage.requestsTo('AAPL').map(({ url }) => url.search)).toEqual([
+    expect.stringContaining('startDate=2026-03-01&endDate=2026-03-02'),
+    expect.stringContaining('startDate=2026-01-01&endDate=2026-03-02'),
+  ]);
+});
+
+it("never shows one symbol's prices for another, and tells a failure from no data", async () => {
+  const slow = delayReply();
+  stage.routes['AAPL'] = () => barsClosingAt(110);
+  stage.routes['MSFT'] = () => slow.promise;
+  stage.show(<PriceActionChart symbol="AAPL" />);
+  await button('5Y').click();
+  await expect.element(card()).toHaveTextContent('$110.00');
+  stage.show(<PriceActionChart symbol="MSFT" />);
+  await expect.element(card()).toHaveTextContent(/Vol\s*Loading chart data…/);
+  await expect.element(button('1D')).toHaveAttribute('aria-pressed', 'true');
+  slow.resolve(new Response(null, { status: 503 }));
+  await expect.element(card()).toHaveTextContent('503');
+
+  stage.routes['MSFT'] = () => Response.json({ success: false, data: [] }, { status: 409 });
+  await button('Refresh').click();
+  await expect.element(card()).toHaveTextContent('No data available for this timeframe.');
+});
