@@ -34,7 +34,9 @@ export default defineConfig({
         // Components and hooks of the page, in a real browser.
         plugins: [react(), tailwindcss()],
         // Found late, they would reload the page in the middle of a test.
-        optimizeDeps: { include: ['react-markdown', 'remark-gfm', 'rehype-sanitize', 'zod/mini', 'heic-to'] },
+        optimizeDeps: {
+          include: ['react-markdown', 'remark-gfm', 'rehype-sanitize', 'zod/mini', 'heic-to'],
+        },
         test: {
           ...common,
           name: 'page',

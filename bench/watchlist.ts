@@ -6,6 +6,7 @@ import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { buildWhenStale } from '../scripts/build-when-stale';
 import { openBrowser } from '../tests/helpers/browser';
 import { startServer } from '../tests/helpers/server';
+import { symbols } from './watchlist/symbols';
 
 const SECONDS = 10;
 const RUNS = 3;
@@ -35,17 +36,6 @@ const count = `new Promise((resolve) => {
     resolve({ frames: frames.slice(1), rows });
   });
 })`;
-
-/** The first is on the chart: a pair has bars of the whole day at any time of it. */
-const symbols = `
-BTC-USD AAPL ABBV ADBE AMD AMZN AVGO BA BAC BRK-B COIN COST CRM CVX DIS F GE GME GOOG
-GOOGL HD IBM INTC JNJ JPM KO LLY MA MCD META MRK MSFT MU NFLX NKE NVDA ORCL PEP PFE PG
-PLTR PYPL QCOM SHOP SOFI T TSLA TSM UBER UNH V WMT XOM WILD ARKK DIA GLD IWM QQQ SOXL
-SOXS SPY SQQQ TLT TQQQ UVXY XLE XLF ETH-USD SOL-USD XRP-USD DOGE-USD ABNB ADI AMAT AMGN
-AXP BKNG BLK BX C CAT CMCSA COP CSCO CVS DE DHR DUK EA EBAY FDX GILD GM GS HON INTU ISRG
-LIN LMT`
-  .trim()
-  .split(/\s+/);
 
 await buildWhenStale();
 const feed = await startMarketFeedStandIn({ alwaysOpen: true });

@@ -9,7 +9,12 @@ import {
 } from '../../foundation/copilot';
 import { briefRecord } from '../fixtures/daily-brief';
 import heicUrl from '../fixtures/green-square.heic?url';
-import { delayReply, openEventStream, openPanelStage, type PanelStage } from '../fixtures/panel-stage';
+import {
+  delayReply,
+  openEventStream,
+  openPanelStage,
+  type PanelStage,
+} from '../fixtures/panel-stage';
 import { WatchlistCopilot } from './watchlist-copilot';
 
 const SLOW = { timeout: 20_000 };

@@ -8,7 +8,7 @@ import {
   type Figure,
 } from '../../foundation/format';
 import { BidiText, useI18n } from '../../foundation/i18n';
-import { classNames } from '../../foundation/ui';
+import { FigureTile } from '../parts/figure-tile';
 import type { Briefing } from './read-briefing';
 
 export type PortfolioFigures = Record<'dailyPnL' | 'unrealizedPnL' | 'netLiquidation', Figure>;
@@ -26,35 +26,32 @@ const Chip = ({ children }: { children: string }) => (
   </bdi>
 );
 
-const Stat = ({ label, text, color }: { label: string; text: string; color?: string | false }) => (
-  <div className="rounded-sm bg-raised px-3 py-1.5">
-    <dt className="text-xs text-muted">{label}</dt>
-    <dd>
-      <span className={classNames('figure font-semibold', color)}>{text}</span>
-    </dd>
-  </div>
-);
-
 function PnlStat({ label, value }: { label: string; value: Figure }) {
   if (!isFigure(value)) return null;
   const isZero = roundHalfAwayFromZero(value) === 0;
-  const color = !isZero && (value > 0 ? 'text-gain' : 'text-loss');
-  return <Stat label={label} text={formatMoney(value, !isZero)} color={color} />;
+  const tone = value > 0 ? 'gain' : 'loss';
+  return (
+    <FigureTile
+      label={label}
+      value={formatMoney(value, !isZero)}
+      tone={isZero ? undefined : tone}
+    />
+  );
 }
 
 function PortfolioStats({ dailyPnL, unrealizedPnL, netLiquidation }: PortfolioFigures) {
   const { t } = useI18n();
   return (
-    <dl className="flex flex-wrap gap-2">
+    <div className="flex flex-wrap gap-2">
       <PnlStat label={t('briefing.stats.dailyPnl')} value={dailyPnL} />
       <PnlStat label={t('briefing.stats.unrealizedPnl')} value={unrealizedPnL} />
       {isFigure(netLiquidation) && (
-        <Stat
+        <FigureTile
           label={t('briefing.stats.netLiquidation')}
-          text={`$${formatFixed(netLiquidation, 0)}`}
+          value={`$${formatFixed(netLiquidation, 0)}`}
         />
       )}
-    </dl>
+    </div>
   );
 }
 

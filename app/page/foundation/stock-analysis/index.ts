@@ -11,9 +11,4 @@ export {
   strengthTones,
   translateAnalysisLabel,
 } from './analysis-look';
-export {
-  formatCompactVolume,
-  formatEtChartTime,
-  priceChartRanges,
-  priceChartTypes,
-} from './price-chart';
+export { formatCompactVolume, priceChartRanges, priceChartTypes } from './price-chart';

@@ -1,5 +1,4 @@
-import { etTimeOf } from '../../../shared/market-time';
-import { formatCompact, formatEtDay } from '../format';
+import { formatCompact } from '../format';
 
 /** What the small price chart of a symbol offers, in this order. */
 export const priceChartRanges = [
@@ -25,10 +24,4 @@ export function formatCompactVolume(value: number): string {
     [1e6, 2, 'M'],
     [1e3, 1, 'K'],
   ]);
-}
-
-/** In Eastern Time: 09:35 within a day, Mar 07 over several. */
-export function formatEtChartTime(unixSeconds: number, intraday: boolean): string {
-  const instant = unixSeconds * 1000;
-  return intraday ? (etTimeOf(instant) ?? '').slice(0, 5) : formatEtDay(instant);
 }

@@ -3,7 +3,6 @@ import { createTranslate } from '../i18n/translate';
 import {
   formatAnalysisPrice,
   formatCompactVolume,
-  formatEtChartTime,
   readStockAnalysisCache,
   stockAnalysisCacheKey,
   translateAnalysisLabel,
@@ -30,15 +29,6 @@ it.each([
   [null, '--'],
 ])('writes a price of %s as %s', (price, text) => {
   expect(formatAnalysisPrice(price)).toBe(text);
-});
-
-it('writes chart times by the clock of New York', () => {
-  // Midnight of January 5 in UTC is still the evening of January 4 there.
-  const midnight = Date.UTC(2026, 0, 5) / 1000;
-  expect([true, false].map((intraday) => formatEtChartTime(midnight, intraday))).toEqual([
-    '19:00',
-    'Jan 04',
-  ]);
 });
 
 it('names the words of an analysis, known or not', () => {
