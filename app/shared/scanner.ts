@@ -69,6 +69,14 @@ export function isScannerAlert({ alertLevel }: Pick<ScannerRow, 'alertLevel'>): 
   return alertLevel === 'CRITICAL' || alertLevel === 'HIGH';
 }
 
+export function isBullishSignal({ signal }: { signal: string }): boolean {
+  return signal === 'STRONG_BUY' || signal === 'BUY';
+}
+
+export function isBearishSignal({ signal }: { signal: string }): boolean {
+  return signal === 'STRONG_SELL' || signal === 'SELL';
+}
+
 /** Whether a warning or an error says that the data source is rate limiting. */
 export function mentionsRateLimit(text: string): boolean {
   return /too many requests|rate ?limit/i.test(text);

@@ -1,0 +1,97 @@
+import type { MarketBar } from '../../shared/market-bars';
+import {
+  addLineSeries,
+  addPriceSeries,
+  addVolumeSeries,
+  createMarketChart,
+  LineStyle,
+  toCandles,
+  toCloses,
+  tokenColor,
+  toVolumes,
+  type IPriceLine,
+  type Point,
+} from '../foundation/charts';
+import { isFigure } from '../foundation/format';
+import { RunningVwap } from '../strategy-engine';
+
+export interface LevelLine {
+  /** A drawn line with the same id is updated in place. */
+  id: string;
+  price: number;
+  color: string;
+  title?: string;
+  lineWidth?: 1 | 2;
+  /** Defaults to large dashes. */
+  lineStyle?: LineStyle;
+}
+
+interface CandleCanvasOptions {
+  showsSeconds: boolean;
+  showVwap: boolean;
+  showVolume: boolean;
+  onHover: (bar: MarketBar | null) => void;
+}
+
+/** Runs over all the bars, without a restart on a new day. */
+function toVwapPoints(bars: MarketBar[]): Point[] {
+  const vwap = new RunningVwap();
+  const traded = bars.filter(({ date, volume }) => date && volume > 0);
+  return toCloses(toCandles(traded.map((bar) => ({ ...bar, close: vwap.add(bar) }))));
+}
+
+/** The drawing half of `LiveCandleChart`. The caller removes it. */
+export function createCandleCanvas(
+  place: HTMLElement,
+  { showsSeconds, showVwap, showVolume, onHover }: CandleCanvasOptions,
+) {
+  const chart = createMarketChart(place, {
+    timeScale: { secondsVisible: showsSeconds },
+    // The chart stands in scrolling content, which keeps the wheel.
+    handleScroll: { mouseWheel: false },
+    handleScale: { mouseWheel: false },
+  });
+  const price = addPriceSeries(chart, 'candle');
+  const vwap = showVwap
+    ? addLineSeries(chart, { color: tokenColor('warn'), title: 'VWAP', lastValueVisible: true })
+    : null;
+  const volume = showVolume ? addVolumeSeries(chart) : null;
+  const drawnLevels = new Map<string, IPriceLine>();
+  let barsByTime = new Map<number, MarketBar>();
+  chart.subscribeCrosshairMove(({ time }) => onHover(barsByTime.get(time ?? 0) ?? null));
+
+  return {
+    setBars: (bars: MarketBar[]): void => {
+      barsByTime = new Map(bars.map((bar) => [Math.floor(Date.parse(bar.date) / 1000), bar]));
+      price.setCandles(toCandles(bars));
+      vwap?.setData(toVwapPoints(bars));
+      volume?.setData(toVolumes(bars.map((bar) => ({ ...bar, volume: bar.volume || 0 }))));
+      chart.timeScale().fitContent();
+    },
+    setLevels: (levels: LevelLine[]): void => {
+      const wanted = levels.filter((level) => isFigure(level.price));
+      for (const [id, line] of drawnLevels) {
+        if (wanted.some((level) => level.id === id)) continue;
+        price.series.removePriceLine(line);
+        drawnLevels.delete(id);
+      }
+      for (const level of wanted) {
+        const options = {
+          title: '',
+          lineWidth: 1 as const,
+          lineStyle: LineStyle.LargeDashed,
+          ...level,
+        };
+        const line = drawnLevels.get(level.id);
+        if (line) line.applyOptions(options);
+        else drawnLevels.set(level.id, price.series.createPriceLine(options));
+      }
+    },
+    remove: (): void => {
+      chart.remove();
+      onHover(null);
+    },
+  };
+}
+
+export type CandleCanvas = ReturnType<typeof createCandleCanvas>;

@@ -1,0 +1,117 @@
+import { useMemo } from 'react';
+import type { AiProviderId } from '../../../shared/ai-providers';
+import type { ScannerRow } from '../../../shared/scanner';
+import { useI18n } from '../../foundation/i18n';
+import { buildMarketIntelligence } from './model/market-intelligence';
+import { mergeOverview } from './model/merge-overview';
+import { AiWatchPanel } from './panels/ai-watch-panel';
+import { CapitalFlowPanel } from './panels/capital-flow-panel';
+import { CrossAssetDashboard } from './panels/cross-asset-dashboard';
+import { MarketHeader } from './panels/market-header';
+import { MarketIndicesStrip } from './panels/market-indices-strip';
+import { MarketMoversPanel } from './panels/market-movers-panel';
+import { MarketOverviewPanel } from './panels/market-overview-panel';
+import { CalendarPanel, WhatToWatchPanel } from './panels/outlook-panels';
+import { ScannerHandoffBanner } from './panels/scanner-handoff-banner';
+import { SectorHeatmap } from './panels/sector-heatmap';
+import { SessionPulseChart } from './panels/session-pulse-chart';
+import { TopOpportunities } from './panels/top-opportunities';
+import { MarketStoryHero } from './story/market-story-hero';
+import { overlayStory } from './story/overlay-story';
+import { buildMarketStoryContext } from './story/story-context';
+import { useMarketStory } from './story/use-market-story';
+import { marketIntelStrings } from './texts/strings';
+import { useMarketOverview, useNewsWire } from './use-market-feeds';
+
+interface MarketIntelligencePageProps {
+  stocks: ScannerRow[];
+  /** Whether a scan is running. */
+  loading: boolean;
+  /** The time of the rows. */
+  asOfLabel: string | null;
+  /** The agent that writes the story. */
+  aiProvider: AiProviderId;
+  onOpenSymbol: (symbol: string) => void;
+  onContinueToScanner: () => void;
+}
+
+/** Today's Market: a rule-based reading of the scanner's rows, under the overview and the AI story. */
+export function MarketIntelligencePage({
+  stocks,
+  loading,
+  asOfLabel,
+  aiProvider,
+  onOpenSymbol,
+  onContinueToScanner,
+}: MarketIntelligencePageProps) {
+  const { language, textDir } = useI18n();
+  const strings = marketIntelStrings(language);
+  const { overview, overviewAttempted } = useMarketOverview();
+  const wire = useNewsWire();
+  const model = useMemo(() => buildMarketIntelligence(stocks), [stocks]);
+  const market = useMemo(() => mergeOverview(model, overview), [model, overview]);
+  const { pack, researching, refresh } = useMarketStory({
+    isReady: model.hasLiveData && overviewAttempted,
+    provider: aiProvider,
+    buildContext: () => buildMarketStoryContext(stocks, model, market),
+  });
+
+  const storyWatch = pack?.watch.length ? pack.watch : null;
+  const ruleWatchSource = researching ? strings.watchSourceUpdating : strings.watchSourceRule;
+
+  return (
+    <div
+      dir={textDir}
+      lang={language}
+      className="@container mx-auto flex max-w-[110rem] flex-col gap-4 p-4"
+    >
+      <MarketHeader
+        status={model.hasLiveData ? 'live' : loading ? 'scanning' : 'waiting'}
+        researching={researching}
+      />
+      <div className="grid items-start gap-4 @5xl:grid-cols-[minmax(0,1fr)_320px]">
+        <div className="@container flex flex-col gap-4">
+          <MarketStoryHero
+            hero={overlayStory(model.hero, pack?.story)}
+            asOfLabel={asOfLabel}
+            aiStatus={researching ? 'researching' : pack ? 'ai' : 'none'}
+            onRefreshAi={model.hasLiveData ? refresh : undefined}
+            onExplore={onContinueToScanner}
+          />
+          <CrossAssetDashboard quotes={market.macro} />
+          <div className="flex flex-col gap-4 empty:hidden @5xl:flex-row">
+            <SectorHeatmap sectors={market.sectors} />
+            {market.pulse && <SessionPulseChart pulse={market.pulse} />}
+          </div>
+          <MarketMoversPanel
+            catalysts={pack?.catalysts ?? []}
+            aiLoading={researching}
+            wire={wire.items}
+            wireUpdatedAt={wire.updatedAt}
+            onOpenSymbol={onOpenSymbol}
+          />
+          <CapitalFlowPanel items={market.capitalFlow} />
+          <TopOpportunities picks={model.opportunities} loading={loading} onOpen={onOpenSymbol} />
+          <ScannerHandoffBanner
+            count={model.liveCount}
+            loading={loading}
+            onContinue={onContinueToScanner}
+          />
+        </div>
+        <div className="grid items-start gap-4 @2xl:grid-cols-2 @5xl:grid-cols-1">
+          <AiWatchPanel
+            items={storyWatch ?? model.aiWatch}
+            asOfLabel={asOfLabel}
+            sourceLabel={storyWatch ? strings.watchSourceAi : ruleWatchSource}
+            onOpen={onOpenSymbol}
+            onViewAll={onContinueToScanner}
+          />
+          <WhatToWatchPanel items={pack?.risks ?? []} />
+          <MarketOverviewPanel breadth={market.breadth} trend={market.breadthTrend} />
+          <CalendarPanel items={pack?.calendar ?? []} />
+        </div>
+      </div>
+      <MarketIndicesStrip indices={market.indices} />
+    </div>
+  );
+}

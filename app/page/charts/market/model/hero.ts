@@ -1,0 +1,61 @@
+import { confidenceLabelFor } from '../../../../shared/market-story';
+import { isBearishSignal, isBullishSignal } from '../../../../shared/scanner';
+import { clamp } from '../figures';
+import type { MarketHero, MarketRegime, MarketRow } from '../types';
+import { loadingCopy, marketRegimeCopy } from './regime-copy';
+import { sectorMatchers } from './sectors';
+
+export const CONFIDENCE_SEGMENTS = 8;
+
+export const segmentsFor = (confidence: number): number =>
+  Math.round((confidence / 100) * CONFIDENCE_SEGMENTS);
+
+const meanOf = (rows: MarketRow[], read: (row: MarketRow) => number) =>
+  rows.reduce((sum, row) => sum + read(row), 0) / rows.length;
+
+const shareOf = (rows: MarketRow[], matches: (row: MarketRow) => boolean) =>
+  rows.filter(matches).length / rows.length;
+
+/** Null for a group without rows. */
+function measureGroup(rows: MarketRow[], matches: (row: MarketRow) => boolean) {
+  const members = rows.filter(matches);
+  if (members.length === 0) return null;
+  return { net: meanOf(members, (row) => row.changePercent), count: members.length };
+}
+
+function detectRegime(rows: MarketRow[]): MarketRegime {
+  if (shareOf(rows, isBearishSignal) > 0.5) return 'risk_off';
+  if (meanOf(rows, (row) => Math.abs(row.changePercent)) > 4.5) return 'volatility';
+
+  const groups = Object.values(sectorMatchers).flatMap((match) => measureGroup(rows, match) ?? []);
+  const strong = groups.filter(({ net }) => net > 0.3).length;
+  const weak = groups.filter(({ net }) => net < -0.3).length;
+  if (strong >= 4 && shareOf(rows, isBullishSignal) > 0.6) return 'broad_rally';
+  if (strong >= 2 && weak >= 2) return 'sector_rotation';
+
+  const energy = measureGroup(rows, sectorMatchers.energy);
+  if (energy && energy.net > 1 && energy.count >= 2) return 'energy';
+
+  const chips = measureGroup(rows, sectorMatchers.semiconductors);
+  const ai = measureGroup(rows, sectorMatchers.ai);
+  const chipsLead = chips && chips.net > 0.5 && chips.count >= 2 && (!ai || chips.net >= ai.net);
+  return chipsLead ? 'semiconductors' : 'ai_infrastructure';
+}
+
+function scoreConfidence(rows: MarketRow[]): number {
+  const meanScore = meanOf(rows, (row) => row.opportunityScore);
+  return Math.round(clamp(38 + 0.45 * meanScore + 24 * shareOf(rows, isBullishSignal), 8, 99));
+}
+
+export function buildMarketHero(rows: MarketRow[]): MarketHero {
+  const hasRows = rows.length > 0;
+  const regime = hasRows ? detectRegime(rows) : 'sector_rotation';
+  const confidence = hasRows ? scoreConfidence(rows) : 0;
+  return {
+    regime,
+    ...(hasRows ? marketRegimeCopy[regime] : loadingCopy),
+    confidence,
+    confidenceLabel: confidenceLabelFor(confidence),
+    confidenceSegments: segmentsFor(confidence),
+  };
+}

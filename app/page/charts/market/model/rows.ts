@@ -1,0 +1,42 @@
+import { isRecord, readList, toAmountOrNull } from '../../../../shared/value-readers';
+import { clamp } from '../figures';
+import type { MarketRow } from '../types';
+
+export const textOr = (value: unknown, fallback: string): string =>
+  (typeof value === 'string' && value.trim()) || fallback;
+
+const numberOr = (value: unknown, fallback: number) => toAmountOrNull(value) ?? fallback;
+const fieldsOf = (value: unknown) => (isRecord(value) ? value : {});
+
+/** Keeps the scanner's order, and drops whatever has no symbol. */
+export function normalizeRows(rows: unknown): MarketRow[] {
+  return readList(rows).flatMap((value) => {
+    const row = fieldsOf(value);
+    const symbol = textOr(row.symbol, '').toUpperCase();
+    if (!symbol) return [];
+    const indicators = fieldsOf(row.indicators);
+    return {
+      symbol,
+      name: textOr(row.name, symbol),
+      sector: textOr(row.sector, 'Unknown'),
+      industry: textOr(row.industry, 'Unknown'),
+      price: numberOr(row.price, 0),
+      changePercent: numberOr(row.changePercent, 0),
+      volumeRatio: numberOr(row.volumeRatio, 1),
+      fiftyTwoWeekHigh: numberOr(row.fiftyTwoWeekHigh, 0),
+      distanceFromHigh: numberOr(row.distanceFromHigh, 0),
+      opportunityScore: clamp(numberOr(row.opportunityScore, 0), 0, 100),
+      signal: textOr(row.signal, 'NEUTRAL'),
+      rsi: clamp(numberOr(indicators.rsi, 50), 0, 100),
+      momentum: numberOr(indicators.momentum, 0),
+      percentB: clamp(numberOr(fieldsOf(indicators.bollinger).percentB, 0.5), 0, 1),
+    };
+  });
+}
+
+type Rank = (row: MarketRow) => number;
+
+/** Sorts a copy, highest first. Remaining ties keep the scanner's order. */
+export function rankBy(rows: MarketRow[], rank: Rank, tieBreak: Rank = () => 0): MarketRow[] {
+  return rows.toSorted((a, b) => rank(b) - rank(a) || tieBreak(b) - tieBreak(a));
+}

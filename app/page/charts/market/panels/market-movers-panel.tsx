@@ -1,0 +1,115 @@
+import type { MarketCatalyst } from '../../../../shared/market-story';
+import type { RealtimeNewsItem } from '../../../../shared/realtime-news';
+import { Button, EmptyState, Panel, StatusDot } from '../../../foundation/ui';
+import { formatEtStamp } from '../figures';
+import { catalystConfidenceLabel, useMarketTexts } from '../texts/localize';
+
+function DirectionGlyph({ direction }: Pick<MarketCatalyst, 'direction'>) {
+  if (direction === 'bullish') return <span className="text-gain">▲</span>;
+  if (direction === 'bearish') return <span className="text-loss">▼</span>;
+  return <span className="text-warn">◆</span>;
+}
+
+interface CatalystCardProps {
+  catalyst: MarketCatalyst;
+  onOpenSymbol: (symbol: string) => void;
+}
+
+function CatalystCard({ catalyst, onOpenSymbol }: CatalystCardProps) {
+  const { language } = useMarketTexts();
+  return (
+    <li className="flex gap-2.5 rounded-sm bg-raised p-3">
+      <DirectionGlyph direction={catalyst.direction} />
+      <div className="min-w-0 flex-1">
+        <div className="flex items-baseline justify-between gap-3">
+          <h3 className="font-medium">{catalyst.title}</h3>
+          <span className="shrink-0 text-xs text-muted">
+            {catalystConfidenceLabel(catalyst.confidence, language)}
+          </span>
+        </div>
+        <p className="mt-0.5 text-sm text-soft">{catalyst.summary}</p>
+        <div className="mt-2 flex flex-wrap gap-1.5 empty:hidden">
+          {catalyst.tickers.map((ticker, index) => (
+            <Button key={index} size="small" onClick={() => onOpenSymbol(ticker)}>
+              <span className="figure">{ticker}</span>
+            </Button>
+          ))}
+        </div>
+      </div>
+    </li>
+  );
+}
+
+function Wire({ items, updatedAt }: { items: RealtimeNewsItem[]; updatedAt: string | null }) {
+  const { strings } = useMarketTexts();
+  return (
+    <>
+      <ul className="space-y-2">
+        {items.map(({ itemUid, title, publishedAtUtc, sourceName }) => (
+          <li key={itemUid} className="flex items-baseline gap-3">
+            <span className="figure w-20 shrink-0 text-xs text-muted">
+              {formatEtStamp(publishedAtUtc)}
+            </span>
+            <bdi title={title} className="min-w-0 truncate">
+              {title}
+            </bdi>
+            <span className="ms-auto shrink-0 text-xs text-muted">
+              <bdi>{sourceName}</bdi>
+            </span>
+          </li>
+        ))}
+      </ul>
+      {updatedAt && (
+        <p className="mt-3 text-xs text-muted">
+          {strings.wireUpdated} <span className="figure">{formatEtStamp(updatedAt)}</span>
+        </p>
+      )}
+    </>
+  );
+}
+
+interface MarketMoversPanelProps {
+  catalysts: MarketCatalyst[];
+  aiLoading: boolean;
+  wire: RealtimeNewsItem[];
+  wireUpdatedAt: string | null;
+  onOpenSymbol: (symbol: string) => void;
+}
+
+/** The story's catalysts; until there are any, the news wire. */
+export function MarketMoversPanel({
+  catalysts,
+  aiLoading,
+  wire,
+  wireUpdatedAt,
+  onOpenSymbol,
+}: MarketMoversPanelProps) {
+  const { strings } = useMarketTexts();
+  if (catalysts.length > 0) {
+    return (
+      <Panel title={strings.marketMovers} note={strings.aiResearch}>
+        <ul className="grid gap-2 @3xl:grid-cols-2">
+          {catalysts.map((catalyst, index) => (
+            <CatalystCard key={index} catalyst={catalyst} onOpenSymbol={onOpenSymbol} />
+          ))}
+        </ul>
+      </Panel>
+    );
+  }
+  if (wire.length === 0 && !aiLoading) return null;
+  const progress = aiLoading && (
+    <span className="flex items-center gap-2 px-2 text-sm text-muted">
+      <StatusDot tone="gain" live />
+      {strings.researchingCatalysts}
+    </span>
+  );
+  return (
+    <Panel title={strings.marketMovers} note={strings.marketWire} actions={progress}>
+      {wire.length > 0 ? (
+        <Wire items={wire} updatedAt={wireUpdatedAt} />
+      ) : (
+        <EmptyState title={strings.readingTape}>{strings.catalystsEmpty}</EmptyState>
+      )}
+    </Panel>
+  );
+}

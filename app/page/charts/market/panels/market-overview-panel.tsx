@@ -1,0 +1,120 @@
+import type { BreadthTrend, MarketBreadth } from '../../../../shared/market-overview';
+import { classNames, EmptyState, Panel } from '../../../foundation/ui';
+import { changeColor, formatEtStamp, toSvgPoints } from '../figures';
+import { localeForLanguage } from '../texts/bilingual';
+import { localizeBreadthSource, useMarketTexts } from '../texts/localize';
+
+/** Keeps a wobble of one point from filling the box. */
+const MIN_TREND_SPAN = 6;
+
+const gaugeArc = 'M 9 70 A 61 61 0 0 1 131 70';
+
+function BreadthGauge({ pct }: { pct: number }) {
+  const { strings } = useMarketTexts();
+  return (
+    <div className="relative mx-auto w-40">
+      <svg aria-hidden viewBox="0 0 140 78" fill="none" strokeWidth={10} strokeLinecap="round">
+        <path d={gaugeArc} className="stroke-track" />
+        {pct > 0 && (
+          <path
+            d={gaugeArc}
+            pathLength={100}
+            strokeDasharray={`${pct} 200`}
+            className="stroke-gain"
+          />
+        )}
+      </svg>
+      <p className="absolute inset-x-0 bottom-0 flex flex-col items-center">
+        <span className="figure text-2xl font-semibold">{pct}%</span>
+        <span className="text-xs text-muted">{strings.advancing}</span>
+      </p>
+    </div>
+  );
+}
+
+function BreadthTrendChart({ trend: { samples } }: { trend: BreadthTrend }) {
+  const { strings } = useMarketTexts();
+  if (samples.length < 2) return null;
+  const [first, last] = [samples[0]!, samples.at(-1)!];
+  const values = samples.map(({ advancingPct }) => advancingPct);
+  const [min, max] = [Math.min(...values), Math.max(...values)];
+  const span = Math.max(max - min, MIN_TREND_SPAN);
+  const base = (max + min - span) / 2;
+  const points = toSvgPoints(
+    values.map((value, index) => [
+      3 + (index / (values.length - 1)) * 254,
+      41 - ((value - base) / span) * 38,
+    ]),
+  );
+  return (
+    <div dir="ltr" className="mt-3">
+      <svg
+        aria-hidden
+        viewBox="0 0 260 44"
+        className={changeColor(last.advancingPct - first.advancingPct)}
+      >
+        <polyline
+          points={points}
+          strokeWidth={1.8}
+          strokeLinejoin="round"
+          className="fill-none stroke-current"
+        />
+      </svg>
+      <p className="mt-1 flex justify-between text-xs text-muted">
+        <span className="figure">{formatEtStamp(first.t)}</span>
+        <span className="lang-text">{strings.advancingToday}</span>
+        <span className="figure">{formatEtStamp(last.t)}</span>
+      </p>
+    </div>
+  );
+}
+
+interface MarketOverviewPanelProps {
+  breadth: MarketBreadth;
+  trend: BreadthTrend | null;
+}
+
+export function MarketOverviewPanel({ breadth, trend }: MarketOverviewPanelProps) {
+  const { strings, language } = useMarketTexts();
+  const change = trend?.previous
+    ? Math.round(breadth.advancingPct - trend.previous.advancingPct)
+    : null;
+  const counts = [
+    { glyph: '▲', count: breadth.advancing, color: 'text-gain', name: strings.advancing },
+    { glyph: '▼', count: breadth.declining, color: 'text-loss', name: strings.declining },
+  ];
+  return (
+    <Panel title={strings.marketOverview}>
+      {breadth.advancing + breadth.declining > 0 ? (
+        <>
+          <BreadthGauge pct={breadth.advancingPct} />
+          <div className="mt-4 grid grid-cols-2 gap-2">
+            {counts.map(({ glyph, count, color, name }) => (
+              <p key={glyph} className="flex flex-col items-center rounded-sm bg-raised py-2">
+                <span className={classNames('figure font-semibold', color)}>
+                  {glyph} {count.toLocaleString(localeForLanguage(language))}
+                </span>
+                <span className="text-xs text-muted">{name}</span>
+              </p>
+            ))}
+          </div>
+          {change !== null && (
+            <p className="mt-3 text-center text-sm text-muted">
+              <span className={changeColor(change || null)}>
+                <span className="figure">{change > 0 ? `+${change}` : change}</span>{' '}
+                {strings.points}
+              </span>{' '}
+              {strings.vsYesterdayClose}
+            </p>
+          )}
+          {trend && <BreadthTrendChart trend={trend} />}
+        </>
+      ) : (
+        <EmptyState title={strings.waitingForBreadth}>{strings.breadthEmpty}</EmptyState>
+      )}
+      <p dir="auto" className="mt-3 text-center text-xs text-muted">
+        {localizeBreadthSource(breadth.source, language)}
+      </p>
+    </Panel>
+  );
+}
