@@ -9,12 +9,16 @@ import { OnboardingGate } from './onboarding-gate';
 import { ScreenViewTracker } from './screen-view-tracker';
 import { Workspace } from './workspace';
 
+const StockScannerPage = lazyScreen(
+  async () => (await import('../research/scanner/stock-scanner-page')).StockScannerPage,
+);
 const TradingMonitor = lazyScreen(
   async () => (await import('../trading/trading-monitor')).TradingMonitor,
 );
 
 /** Screens by path. All but the watchlist, where the app opens, load on their first visit. */
 const screens: Record<string, ReactNode> = {
+  '/stock-scanner': <StockScannerPage />,
   '/trading-monitor': <TradingMonitor />,
   '/watchlist': <WatchlistScreen />,
 };

@@ -20,6 +20,7 @@ export { ApiRequestError, type RequestOptions } from './http-client';
 export type { DayChartRequest, PastBarsRequest } from './market-data-api';
 export * from './python-strategy-api';
 export { fetchLatestDailyBriefing, fetchResearchFundamentals } from './research-api';
+export { fetchScannerDetail, fetchScannerScan } from './scanner-api';
 export { putSettings } from './server-api';
 export { setApiTokenProvider } from './token';
 export { tradingApi } from './trading-api';

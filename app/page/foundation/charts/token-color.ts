@@ -12,7 +12,9 @@ export type Token =
   | 'loss'
   | 'warn'
   | 'info'
-  | 'violet';
+  | 'violet'
+  | 'caution'
+  | 'closed';
 
 /** A colour of `styles.css` for a chart, which can't read the page's styles by itself. */
 export function tokenColor(token: Token, opacity = 1): string {

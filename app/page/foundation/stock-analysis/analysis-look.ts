@@ -22,7 +22,7 @@ export const biasTones: Readonly<Record<StockAnalysis['bias'], Tone>> = {
   wait: 'info',
 };
 
-export const levelTones: Readonly<Record<StockAnalysisLevel['kind'], Tone>> = {
+export const levelTones: Readonly<Record<StockAnalysisLevel['kind'], Exclude<Tone, 'neutral'>>> = {
   support: 'gain',
   target: 'gain',
   resistance: 'loss',

@@ -13,6 +13,9 @@ export const watchlistKey = 'trading_watchlist';
 const selectedKey = 'trading_watchlist_active_symbol';
 const railKey = 'trading_watchlist_right_rail_collapsed';
 
+/** Sent by screens that have put a symbol into the stored list. */
+export const updatedEvent = 'trading-watchlist-updated';
+
 const defaultSymbols = localCloud?.firstWatchlist ?? ['QQQ', 'SPY', 'NVDA'];
 const defaultSelection = 'SPY';
 

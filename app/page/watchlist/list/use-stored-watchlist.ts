@@ -5,10 +5,13 @@ import type { Desk } from '../desk/desk';
 import { readStoredItems } from './items';
 import { addSymbol } from './list-changes';
 import { selectSymbol } from './select-symbol';
-import { saveSelectedSymbol, saveWatchlist, toListState, watchlistKey } from './stored-watchlist';
-
-/** Sent by screens that have put a symbol into the stored list. */
-const updatedEvent = 'trading-watchlist-updated';
+import {
+  saveSelectedSymbol,
+  saveWatchlist,
+  toListState,
+  updatedEvent,
+  watchlistKey,
+} from './stored-watchlist';
 
 /** Another window has the last word on what is watched; live figures stay those of this one. */
 function takeOver({ list }: Desk, text: string): void {

@@ -1,0 +1,52 @@
+import type { ScannerNewsItem } from '../../../../shared/scanner';
+import { useI18n } from '../../../foundation/i18n';
+import { Panel } from '../../../foundation/ui';
+import { formatRelativeAge } from '../figures';
+import { useScannerStrings } from '../strings';
+
+function NewsItem({
+  item: { title, description, publisher, publishedAt, link },
+}: {
+  item: ScannerNewsItem;
+}) {
+  const age = formatRelativeAge(publishedAt, useI18n().language);
+  const text = (
+    <div dir="auto" className="px-4 py-2.5">
+      <p className="font-medium">{title}</p>
+      {description && <p className="mt-0.5 line-clamp-3 text-sm text-soft">{description}</p>}
+      <p className="mt-1 text-xs text-muted">
+        {publisher}
+        {publisher && age && ' · '}
+        <bdi>{age}</bdi>
+      </p>
+    </div>
+  );
+  // The address comes from outside, and could run a script.
+  if (!/^https?:\/\//i.test(link)) return text;
+  return (
+    <a
+      href={link}
+      target="_blank"
+      rel="noreferrer"
+      className="block transition-colors hover:bg-white/3"
+    >
+      {text}
+    </a>
+  );
+}
+
+export function DetailNews({ news, loading }: { news: ScannerNewsItem[]; loading: boolean }) {
+  const strings = useScannerStrings();
+  return (
+    <Panel flush title={strings.news} note={`(${news.length})`}>
+      <div className="divide-y divide-line">
+        {news.map((item, index) => (
+          <NewsItem key={index} item={item} />
+        ))}
+        {news.length === 0 && (
+          <p className="p-4 text-muted">{loading ? strings.loadingNews : strings.noNews}</p>
+        )}
+      </div>
+    </Panel>
+  );
+}

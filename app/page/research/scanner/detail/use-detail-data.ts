@@ -1,0 +1,54 @@
+import { useEffect, useState } from 'react';
+import type { MarketBar } from '../../../../shared/market-bars';
+import { etDateOf } from '../../../../shared/market-time';
+import { fetchScannerDetail, requestErrorMessage, tradingApi } from '../../../foundation/api';
+import { scannerIntradayBarSize } from '../config';
+import { mergeScanDetail, type ScannerStore } from '../scanner-store';
+import { useScannerStrings } from '../strings';
+import type { ScanResult } from '../types';
+
+/**
+ * Requests the detail of a summary row, and again when a scan replaces the row. A late detail is
+ * still merged into its own row.
+ */
+export function useScanDetail(store: ScannerStore, row: ScanResult) {
+  const strings = useScannerStrings();
+  const [failure, setFailure] = useState<{ row: ScanResult; message: string } | null>(null);
+
+  useEffect(() => {
+    if (row.extendedDataLoaded) return;
+    let isCurrent = true;
+    const fail = (message: string) => isCurrent && setFailure({ row, message });
+    fetchScannerDetail(row.symbol).then(
+      ({ success, data, error }) => {
+        if (success && data?.symbol === row.symbol) mergeScanDetail(store, data);
+        else fail(error || strings.detailUnavailable);
+      },
+      (error: unknown) => fail(requestErrorMessage(error, strings.detailFailed)),
+    );
+    return () => void (isCurrent = false);
+  }, [store, row, strings]);
+
+  const error = failure?.row === row ? failure.message : null;
+  return { loading: !row.extendedDataLoaded && error === null, error };
+}
+
+interface IntradayBars {
+  status: 'loading' | 'loaded' | 'failed';
+  bars: MarketBar[];
+}
+
+/** Loads today's bars once. The caller mounts again for another symbol. */
+export function useIntradayBars(symbol: string): IntradayBars {
+  const [intraday, setIntraday] = useState<IntradayBars>({ status: 'loading', bars: [] });
+
+  useEffect(() => {
+    const request = { barSize: scannerIntradayBarSize, duration: '1 D', extendedHours: true };
+    tradingApi.getTradingMonitorOhlc(symbol, etDateOf(Date.now())!, request).then(
+      ({ data }) => setIntraday({ status: 'loaded', bars: data ?? [] }),
+      () => setIntraday({ status: 'failed', bars: [] }),
+    );
+  }, [symbol]);
+
+  return intraday;
+}

@@ -1,0 +1,73 @@
+/** How the scanner writes and colours figures. A missing one is a dash, and has no colour. */
+import { localeForLanguage, pickByLanguage } from '../../charts';
+import {
+  absentFigure,
+  formatCompact,
+  formatFixed,
+  isFigure,
+  localDateString,
+  type Figure,
+} from '../../foundation/format';
+import type { Language } from '../../foundation/i18n';
+
+export const formatFigure = (value: Figure, decimals = 0, unit = ''): string =>
+  isFigure(value) ? formatFixed(value, decimals) + unit : absentFigure;
+
+/** With a plus only above zero. */
+export const formatRise = (value: Figure, decimals: number, unit = ''): string =>
+  (isFigure(value) && value > 0 ? '+' : '') + formatFigure(value, decimals, unit);
+
+export function formatCompactNumber(value: Figure): string {
+  if (!isFigure(value)) return absentFigure;
+  return formatCompact(value, [
+    [1_000_000, 1, 'M'],
+    [1000, 0, 'K'],
+  ]);
+}
+
+export function changeColor(change: Figure): string {
+  if (!isFigure(change)) return 'text-muted';
+  return change >= 0 ? 'text-gain' : 'text-loss';
+}
+
+export const volumeRatioColor = (ratio: Figure): string =>
+  isFigure(ratio) && ratio >= 2 ? 'text-warn' : 'text-muted';
+
+export function scoreTextTone(score: number): string {
+  if (score >= 70) return 'text-gain';
+  if (score >= 55) return 'text-info';
+  return score >= 40 ? 'text-warn' : 'text-muted';
+}
+
+export function rsiState(rsi: Figure): 'oversold' | 'overbought' | 'neutral' | null {
+  if (!isFigure(rsi)) return null;
+  if (rsi <= 30) return 'oversold';
+  return rsi >= 70 ? 'overbought' : 'neutral';
+}
+
+export const rsiColor = (rsi: Figure): string =>
+  ({ oversold: 'text-gain', overbought: 'text-loss', neutral: '' })[rsiState(rsi) ?? 'neutral'];
+
+/** The local time of day, with the date unless that is today. */
+export function formatScanTime(time: number, language: Language): string {
+  const date = new Date(time);
+  const locale = localeForLanguage(language);
+  return localDateString(date) === localDateString()
+    ? date.toLocaleTimeString(locale)
+    : date.toLocaleString(locale, {
+        month: 'short',
+        day: 'numeric',
+        hour: 'numeric',
+        minute: '2-digit',
+      });
+}
+
+/** `59m`, `1h`, `3d`; empty for what isn't a time. */
+export function formatRelativeAge(time: string | null, language: Language): string {
+  const minutes = Math.max(0, Math.floor((Date.now() - Date.parse(time ?? '')) / 60_000));
+  if (!isFigure(minutes)) return '';
+  if (minutes < 60) return minutes + pickByLanguage(language, 'm', ' דק׳');
+  const hours = Math.floor(minutes / 60);
+  if (hours < 24) return hours + pickByLanguage(language, 'h', ' שע׳');
+  return Math.floor(hours / 24) + pickByLanguage(language, 'd', ' י׳');
+}

@@ -1,0 +1,71 @@
+import { mentionsRateLimit, type ScannerScanReply } from '../../../shared/scanner';
+import { toMilliseconds } from '../../../shared/value-readers';
+import { fetchScannerScan, requestErrorMessage } from '../../foundation/api';
+import { trackEvent } from '../../foundation/telemetry';
+import { SCAN_ROW_LIMIT } from './config';
+import { toScanQuery } from './criteria';
+import type { ScannerStore } from './scanner-store';
+import type { ScannerStrings } from './strings';
+import type { ScanCriteria } from './types';
+
+function resultBucket(count: number): string {
+  if (count === 0) return 'none';
+  if (count <= 5) return '1_5';
+  return count <= 20 ? '6_20' : 'gt_20';
+}
+
+/** Old rows keep their age, whether the server or the page holds on to them. */
+function applyReply(
+  store: ScannerStore,
+  reply: ScannerScanReply,
+  criteria: ScanCriteria,
+  strings: ScannerStrings,
+): void {
+  const { data: rows, cache, warnings = [] } = reply;
+  if (rows.length === 0 && warnings.some(mentionsRateLimit)) {
+    store.set({ error: strings.scanRateLimited });
+    if (store.get().rows.length > 0) return;
+  } else if (cache?.stale) {
+    store.set({ error: warnings.at(-1) ?? null });
+  }
+  const dataTime = toMilliseconds(reply.timestamp ?? reply.serverTimestamp);
+  const scannedAt = cache?.stale ? dataTime : Date.now();
+  store.set({
+    rows,
+    lastScan: { criteria, scannedAt, dataTime, fromCache: cache?.fromCache ?? false },
+  });
+}
+
+/** Scans with the current criteria. A failure keeps the rows, and shows on the error line. */
+export async function runStockScan(
+  store: ScannerStore,
+  strings: ScannerStrings,
+  { forceRefresh = false } = {},
+): Promise<void> {
+  const { criteria } = store.get();
+  const usage = { feature: 'scanner', action: forceRefresh ? 'force_refresh' : 'scan' };
+  store.set({ isScanning: true, error: null });
+  trackEvent('scanner_run', { ...usage, status: 'started' });
+  try {
+    const query = {
+      ...toScanQuery(criteria),
+      limit: SCAN_ROW_LIMIT,
+      includeExtended: false,
+      forceRefresh,
+    };
+    const reply = await fetchScannerScan(query);
+    if (!reply.success || !Array.isArray(reply.data))
+      throw new Error(reply.error || strings.scanFailed);
+    applyReply(store, reply, criteria, strings);
+    trackEvent('scanner_run', {
+      ...usage,
+      status: 'success',
+      result_bucket: resultBucket(reply.data.length),
+    });
+  } catch (error) {
+    trackEvent('scanner_run', { ...usage, status: 'error' });
+    store.set({ error: requestErrorMessage(error, strings.scanRequestFailed) });
+  } finally {
+    store.set({ isScanning: false });
+  }
+}

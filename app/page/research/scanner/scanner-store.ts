@@ -1,0 +1,72 @@
+import type { ScannerRow } from '../../../shared/scanner';
+import { createStore, type Store } from '../../foundation/store';
+import { addToStoredWatchlist } from '../../watchlist';
+import { loadDismissedSymbols } from './alerts';
+import { loadCriteria, saveCriteria } from './criteria';
+import { noFilters } from './refine';
+import type { ScannerStrings } from './strings';
+import type { ScanCriteria, ScannerState, ScanResult } from './types';
+
+/** The state of one visit to the scanner page. */
+export type ScannerStore = Store<ScannerState>;
+
+export function createScannerStore(): ScannerStore {
+  return createStore<ScannerState>({
+    rows: [],
+    isScanning: false,
+    error: null,
+    lastScan: null,
+    criteria: loadCriteria(),
+    filters: noFilters,
+    isAutoScanOn: false,
+    selectedSymbol: null,
+    alerts: [],
+    dismissedSymbols: loadDismissedSymbols(),
+    isSoundOn: true,
+    notices: [],
+  });
+}
+
+export function changeCriteria(store: ScannerStore, change: Partial<ScanCriteria>): void {
+  const criteria = { ...store.get().criteria, ...change };
+  store.set({ criteria });
+  saveCriteria(criteria);
+}
+
+export function findRow(
+  { rows, alerts }: ScannerState,
+  symbol: string | null,
+): ScanResult | undefined {
+  return [...rows, ...alerts].find((row) => row.symbol === symbol);
+}
+
+/** Opens nothing for a symbol that is neither a row nor an alert, also not after a later scan. */
+export function openSymbol(store: ScannerStore, symbol: string): void {
+  if (findRow(store.get(), symbol)) store.set({ selectedSymbol: symbol });
+}
+
+/** Other rows keep their identity: an open row requests its detail again whenever it changes. */
+export function mergeScanDetail(store: ScannerStore, detail: ScannerRow): void {
+  const merge = (row: ScanResult): ScanResult =>
+    row.symbol === detail.symbol
+      ? {
+          ...row,
+          ...detail,
+          indicators: { ...row.indicators, ...detail.indicators },
+          extendedDataLoaded: true,
+        }
+      : row;
+  store.set(({ rows, alerts }) => ({ rows: rows.map(merge), alerts: alerts.map(merge) }));
+}
+
+const watchlistNotices = {
+  added: { text: 'addedWatchlist', tone: 'gain' },
+  listed: { text: 'alreadyWatchlist', tone: 'info' },
+  failed: { text: 'notAddedWatchlist', tone: 'loss' },
+} as const;
+
+export function addToWatchlist(store: ScannerStore, symbol: string, strings: ScannerStrings): void {
+  const { text, tone } = watchlistNotices[addToStoredWatchlist(symbol, 'stock-scanner')];
+  const notice = { id: Date.now() + Math.random(), message: `${symbol} ${strings[text]}`, tone };
+  store.set(({ notices }) => ({ notices: [...notices, notice] }));
+}

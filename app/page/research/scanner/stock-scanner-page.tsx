@@ -1,0 +1,76 @@
+import { useEffect, useRef, useState } from 'react';
+import { MarketIntelligencePage } from '../../charts';
+import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
+import { abortAiStockRead } from './ai-read/ai-reads';
+import { useScannerAlerts } from './alerts';
+import { AUTO_SCAN_INTERVAL_MS, resolveScannerAiProvider } from './config';
+import { ScanResultDetail } from './detail/scan-result-detail';
+import { formatScanTime } from './figures';
+import { StockScannerView } from './grid/stock-scanner-view';
+import { Notices } from './notices';
+import { runStockScan } from './run-scan';
+import { createScannerStore, findRow, openSymbol, type ScannerStore } from './scanner-store';
+import { useScannerStrings } from './strings';
+
+/** Scans on opening, on a change of language, and on a timer while that is switched on. */
+function useScans(store: ScannerStore): void {
+  const strings = useScannerStrings();
+  const isAutoScanOn = useStore(store, (state) => state.isAutoScanOn);
+
+  useEffect(() => void runStockScan(store, strings), [store, strings]);
+
+  useEffect(() => {
+    if (!isAutoScanOn) return;
+    const timer = setInterval(() => void runStockScan(store, strings), AUTO_SCAN_INTERVAL_MS);
+    return () => clearInterval(timer);
+  }, [store, strings, isAutoScanOn]);
+}
+
+/** The screen of `/stock-scanner`: Today's Market or the scanner's grid, and a row's detail over both. */
+export function StockScannerPage() {
+  const { language, textDir } = useI18n();
+  const [store] = useState(createScannerStore);
+  const [view, setView] = useState<'today' | 'scanner'>('today');
+  const root = useRef<HTMLDivElement>(null);
+  const rows = useStore(store, (state) => state.rows);
+  const isScanning = useStore(store, (state) => state.isScanning);
+  const scannedAt = useStore(store, (state) => state.lastScan?.scannedAt);
+  const selectedRow = useStore(store, (state) => findRow(state, state.selectedSymbol));
+  useScannerAlerts(store);
+  useScans(store);
+  useEffect(() => abortAiStockRead, []);
+
+  function showView(next: typeof view) {
+    setView(next);
+    root.current?.scrollIntoView();
+  }
+
+  const asOfLabel = scannedAt ? formatScanTime(scannedAt, language) : null;
+  return (
+    <div ref={root} dir={textDir}>
+      {view === 'today' ? (
+        <MarketIntelligencePage
+          stocks={rows}
+          loading={isScanning}
+          asOfLabel={asOfLabel}
+          aiProvider={resolveScannerAiProvider()}
+          onOpenSymbol={(symbol) => openSymbol(store, symbol)}
+          onContinueToScanner={() => showView('scanner')}
+        />
+      ) : (
+        <StockScannerView store={store} asOfLabel={asOfLabel} onBack={() => showView('today')} />
+      )}
+      {/* The detail is modal, so it shows the notices itself. The key keeps bars with their symbol. */}
+      {selectedRow ? (
+        <ScanResultDetail
+          key={`${selectedRow.symbol} ${language}`}
+          store={store}
+          result={selectedRow}
+        />
+      ) : (
+        <Notices store={store} />
+      )}
+    </div>
+  );
+}
