@@ -1,6 +1,7 @@
 import { MoveHorizontal, RefreshCw, Sparkles, TrendingDown, TrendingUp } from 'lucide-react';
 import type { AiProviderId } from '../../../shared/ai-providers';
 import { toMilliseconds } from '../../../shared/value-readers';
+import { agentDisplayNames } from '../../foundation/agents';
 import { formatClock } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import {
@@ -9,10 +10,15 @@ import {
   translateAnalysisLabel,
 } from '../../foundation/stock-analysis';
 import { Badge, Button, classNames, toneText } from '../../foundation/ui';
-import { agentDisplayNames } from '../copilot/agent/agent-choice';
+import { Prose } from '../parts/prose';
 import type { AnalysisState } from './analysis-runner';
 
-const biasIcons = { long: TrendingUp, short: TrendingDown, neutral: MoveHorizontal, wait: MoveHorizontal };
+const biasIcons = {
+  long: TrendingUp,
+  short: TrendingDown,
+  neutral: MoveHorizontal,
+  wait: MoveHorizontal,
+};
 
 interface AnalysisHeaderProps {
   symbol: string;
@@ -71,7 +77,11 @@ export function AnalysisHeader(props: AnalysisHeaderProps) {
 }
 
 /** The bias with the headline; while the agent works, what it has written or is doing. */
-export function BiasStrip({ state: { brief, streamedText, status, error } }: { state: AnalysisState }) {
+export function BiasStrip({
+  state: { brief, streamedText, status, error },
+}: {
+  state: AnalysisState;
+}) {
   const { t } = useI18n();
   if (error) return null;
   const bias = brief?.analysis.bias;
@@ -90,9 +100,13 @@ export function BiasStrip({ state: { brief, streamedText, status, error } }: { s
       </span>
       <div className="min-w-0">
         <p className={classNames('text-lg', headline ? 'font-medium' : 'text-muted')}>
-          {headline || status || t('stockAnalysis.status.synthesizing')}
+          <Prose text={headline || status || t('stockAnalysis.status.synthesizing')} />
         </p>
-        {headline && status && <p className="text-sm text-muted">{status}</p>}
+        {headline && status && (
+          <p className="text-sm text-muted">
+            <Prose text={status} />
+          </p>
+        )}
       </div>
     </div>
   );

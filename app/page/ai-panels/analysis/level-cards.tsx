@@ -12,12 +12,19 @@ import {
 } from '../../foundation/stock-analysis';
 import { Badge, Button, classNames, toneText } from '../../foundation/ui';
 import { FigureTile } from '../parts/figure-tile';
+import { Prose } from '../parts/prose';
 import { AnalysisCard } from './analysis-card';
 
 const formatDollars = (price: number | null) =>
   price === null ? absentFigure : `$${formatAnalysisPrice(price)}`;
 
-function KeyLevelCard({ level, lastPrice }: { level: StockAnalysisLevel; lastPrice: number | null }) {
+function KeyLevelCard({
+  level,
+  lastPrice,
+}: {
+  level: StockAnalysisLevel;
+  lastPrice: number | null;
+}) {
   const { t } = useI18n();
   const { kind, price, strength, label } = level;
   const distance = lastPrice ? ((price - lastPrice) / lastPrice) * 100 : null;
@@ -27,7 +34,9 @@ function KeyLevelCard({ level, lastPrice }: { level: StockAnalysisLevel; lastPri
         <span className={classNames('text-sm font-medium', toneText[levelTones[kind]])}>
           {translateAnalysisLabel(kind, 'levelKind', t)}
         </span>
-        <Badge tone={strengthTones[strength]}>{translateAnalysisLabel(strength, 'strength', t)}</Badge>
+        <Badge tone={strengthTones[strength]}>
+          {translateAnalysisLabel(strength, 'strength', t)}
+        </Badge>
       </div>
       <div className="flex flex-wrap items-baseline justify-between gap-x-2">
         <span className="figure text-lg font-semibold">{formatDollars(price)}</span>
@@ -37,7 +46,11 @@ function KeyLevelCard({ level, lastPrice }: { level: StockAnalysisLevel; lastPri
           </span>
         )}
       </div>
-      {label && <p className="text-xs text-muted">{label}</p>}
+      {label && (
+        <p className="text-xs text-muted">
+          <Prose text={label} />
+        </p>
+      )}
     </li>
   );
 }
@@ -84,11 +97,18 @@ function Condition({ name, text }: { name: 'trigger' | 'invalidation'; text: str
   const { t } = useI18n();
   if (!text) return null;
   return (
-    <div className={classNames('rounded-sm px-3 py-2', name === 'trigger' ? 'bg-white/3' : 'bg-loss/8')}>
+    <div
+      className={classNames(
+        'rounded-sm px-3 py-2',
+        name === 'trigger' ? 'bg-white/3' : 'bg-loss/8',
+      )}
+    >
       <p className={classNames('text-xs', name === 'trigger' ? 'text-muted' : 'text-loss')}>
         {t(`stockAnalysis.trade.${name}`)}
       </p>
-      <p className="text-sm text-soft">{text}</p>
+      <p className="text-sm text-soft">
+        <Prose text={text} />
+      </p>
     </div>
   );
 }
@@ -104,7 +124,9 @@ export function TradeIdeaCard({ analysis: { bias, tradeIdea } }: { analysis: Sto
   return (
     <AnalysisCard section="tradeIdea" tone={tone} tinted aside={<Badge tone={tone}>{chip}</Badge>}>
       {side === 'wait' ? (
-        <p>{trigger || t('stockAnalysis.trade.noActionable')}</p>
+        <p>
+          <Prose text={trigger || t('stockAnalysis.trade.noActionable')} />
+        </p>
       ) : (
         <>
           <div className="flex flex-wrap gap-2 *:flex-auto">

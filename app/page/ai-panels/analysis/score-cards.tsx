@@ -3,6 +3,7 @@ import { useI18n } from '../../foundation/i18n';
 import { biasTones, translateAnalysisLabel } from '../../foundation/stock-analysis';
 import { Badge, classNames, toneText, type Tone } from '../../foundation/ui';
 import { BulletList } from '../parts/bullet-list';
+import { Prose } from '../parts/prose';
 import { AnalysisCard } from './analysis-card';
 
 /** Momentum fills its bar from the middle, risk from the left. */
@@ -26,7 +27,10 @@ interface ScoreCardProps {
   reading: StockAnalysisScore;
 }
 
-export function ScoreCard({ section, reading: { score, label, summary, evidence } }: ScoreCardProps) {
+export function ScoreCard({
+  section,
+  reading: { score, label, summary, evidence },
+}: ScoreCardProps) {
   const { t } = useI18n();
   const { tone, min, ends, toneOf } = scales[section];
   const percentAt = (value: number) => ((value - min) / (100 - min)) * 100;
@@ -35,8 +39,22 @@ export function ScoreCard({ section, reading: { score, label, summary, evidence 
     right: `${100 - percentAt(Math.max(0, score))}%`,
   };
   return (
-    <AnalysisCard section={section} tone={tone} aside={label && <Badge tone={toneOf(score)}>{label}</Badge>}>
-      {summary && <p>{summary}</p>}
+    <AnalysisCard
+      section={section}
+      tone={tone}
+      aside={
+        label && (
+          <Badge tone={toneOf(score)}>
+            <Prose text={label} />
+          </Badge>
+        )
+      }
+    >
+      {summary && (
+        <p>
+          <Prose text={summary} />
+        </p>
+      )}
       <BulletList lines={evidence} tone={tone} />
       <div dir="ltr" className="mt-auto flex flex-col gap-1.5 pt-2">
         <div className="grid grid-cols-3 text-xs text-muted">
@@ -45,7 +63,10 @@ export function ScoreCard({ section, reading: { score, label, summary, evidence 
           <span className="text-right">{t(`stockAnalysis.scale.${ends[1]}`)}</span>
         </div>
         <div className="relative h-1.5 overflow-clip rounded-full bg-track">
-          <div style={fill} className={classNames('absolute inset-y-0 bg-current', toneText[toneOf(score)])} />
+          <div
+            style={fill}
+            className={classNames('absolute inset-y-0 bg-current', toneText[toneOf(score)])}
+          />
           {min < 0 && <div className="absolute inset-y-0 left-1/2 w-px bg-muted" />}
         </div>
       </div>

@@ -3,10 +3,9 @@ import type {
   DirectionPredictionRequest,
   DirectionProvider,
 } from '../../../shared/direction-predictions';
-import { AgentLogo } from '../../foundation/agents';
+import { agentDisplayNames, AgentLogo } from '../../foundation/agents';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, Button, NumberField, Panel, SkeletonBar } from '../../foundation/ui';
-import { agentDisplayNames } from '../copilot/agent/agent-choice';
 import { Notice } from '../parts/notice';
 import { DirectionPredictionCard, type TrackedPrediction } from './prediction-card';
 
@@ -39,18 +38,19 @@ interface AiDirectionPanelProps {
 function Choices(props: AiDirectionPanelProps) {
   const { t } = useI18n();
   return (
-    <div className="flex flex-wrap items-center gap-x-5 gap-y-2">
+    <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
       <div className="flex gap-1">
         {providerChoices.map(({ id, agents, label }) => (
           <Button
             key={id}
+            size="small"
             aria-label={t(label)}
             aria-pressed={id === props.provider}
             onClick={() => props.onProviderChange(id)}
             icon={
               <span className="flex -space-x-1">
                 {agents.map((agent) => (
-                  <AgentLogo key={agent} agent={agent} size={15} />
+                  <AgentLogo key={agent} agent={agent} size={14} />
                 ))}
               </span>
             }
@@ -122,11 +122,21 @@ export function AiDirectionPanel(props: AiDirectionPanelProps) {
   const hasCards = predictions.length > 0;
   const idleLabel = hasCards ? 'aiDirection.refreshPrediction' : 'aiDirection.generate';
   return (
-    <Panel title={t('aiDirection.title')} note={<Badge tone="violet">{t('aiDirection.badge')}</Badge>}>
+    <Panel
+      title={t('aiDirection.title')}
+      note={<Badge tone="violet">{t('aiDirection.badge')}</Badge>}
+    >
       <div className="flex flex-col gap-3">
         <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
-          <p className="lang-text flex-1 basis-64 text-sm text-muted">{t('aiDirection.description')}</p>
-          <Button tone="primary" icon={<Sparkles size={14} />} busy={loading} onClick={props.onGenerate}>
+          <p className="lang-text flex-1 basis-64 text-sm text-muted">
+            {t('aiDirection.description')}
+          </p>
+          <Button
+            tone="primary"
+            icon={<Sparkles size={14} />}
+            busy={loading}
+            onClick={props.onGenerate}
+          >
             {t(loading ? 'aiDirection.generating' : idleLabel)}
           </Button>
         </div>
@@ -142,11 +152,14 @@ export function AiDirectionPanel(props: AiDirectionPanelProps) {
         )}
         {!hasCards && !loading && (
           <p className="lang-text rounded-sm border border-dashed border-line-strong p-3 text-center text-sm text-muted">
-            {t(props.provider === 'both' ? 'aiDirection.emptyParallel' : 'aiDirection.emptySingle', {
-              minutes: props.horizonMinutes,
-              symbol,
-              target: props.targetPercent,
-            })}
+            {t(
+              props.provider === 'both' ? 'aiDirection.emptyParallel' : 'aiDirection.emptySingle',
+              {
+                minutes: props.horizonMinutes,
+                symbol,
+                target: props.targetPercent,
+              },
+            )}
           </p>
         )}
       </div>

@@ -4,13 +4,13 @@ import type {
 } from '../../../shared/direction-predictions';
 import { MARKET_TIME_ZONE } from '../../../shared/market-time';
 import { toMilliseconds } from '../../../shared/value-readers';
-import { AgentLogo } from '../../foundation/agents';
+import { agentDisplayNames, AgentLogo } from '../../foundation/agents';
 import { createTimeFormat, isFigure, type Figure } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, classNames, toneText } from '../../foundation/ui';
-import { agentDisplayNames } from '../copilot/agent/agent-choice';
 import { BulletList } from '../parts/bullet-list';
 import { FigureTile } from '../parts/figure-tile';
+import { Prose } from '../parts/prose';
 
 type Resolution = { expiresAtEt: string | null } & (
   | { status: 'pending' }
@@ -69,7 +69,8 @@ function ResolutionRow({ resolution }: { resolution: Resolution }) {
           : t('aiDirection.waiting')}
       </span>
       <span>
-        {t('aiDirection.expires')}: <span className="figure">{resolution.expiresAtEt ?? '-- ET'}</span>
+        {t('aiDirection.expires')}:{' '}
+        <span className="figure">{resolution.expiresAtEt ?? '-- ET'}</span>
       </span>
       {resolved && (
         <span>
@@ -115,7 +116,9 @@ export function DirectionPredictionCard({ prediction }: { prediction: TrackedPre
           {generatedAt !== null && <span>{formatGeneratedAt(generatedAt)} ET</span>}
         </div>
       </div>
-      <p className="lang-text text-soft">{prediction.summaryText}</p>
+      <p className="lang-text text-soft">
+        <Prose text={prediction.summaryText} />
+      </p>
       <div className="grid grid-cols-3 gap-2">
         {outcomes.map(({ name, tone }) => (
           <FigureTile

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { RealtimeNewsBrief } from '../../../shared/realtime-news';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, classNames } from '../../foundation/ui';
+import { Prose } from '../parts/prose';
 import { truncateWithEllipsis } from './news-texts';
 import type { NewsTimes } from './use-news-times';
 
@@ -15,8 +16,16 @@ function BriefLine({ line }: { line: string }) {
   }
   if (line.startsWith('### ')) return <h5 className="font-semibold text-ink">{line.slice(4)}</h5>;
   if (line.startsWith('- '))
-    return <p className="ms-4 list-item marker:text-accent">{line.slice(2)}</p>;
-  return <p>{line}</p>;
+    return (
+      <p className="ms-4 list-item marker:text-accent">
+        <Prose text={line.slice(2)} />
+      </p>
+    );
+  return (
+    <p>
+      <Prose text={line} />
+    </p>
+  );
 }
 
 /** The brief's small line format: two levels of headings, bullets, paragraphs and single gaps. */
@@ -92,7 +101,7 @@ export function NewsBrief({ brief, inHebrew, refreshing, times }: NewsBriefProps
             <span className="lang-text font-semibold">{t('realtimeNews.aiMarketBrief')}</span>
             {brief?.provider && <Badge tone="violet">{brief.provider.replace('_', ' ')}</Badge>}
           </span>
-          <bdi className="max-w-full truncate text-sm text-muted">{preview}</bdi>
+          <Prose text={preview} className="max-w-full truncate text-sm text-muted" />
         </span>
         {brief?.generatedAtUtc && <Badge>{times.relative(brief.generatedAtUtc)}</Badge>}
         <ChevronDown

@@ -2,6 +2,7 @@ import { Clock, ExternalLink } from 'lucide-react';
 import type { RealtimeNewsItem } from '../../../shared/realtime-news';
 import { useI18n } from '../../foundation/i18n';
 import { classNames, SkeletonBar, StatusDot } from '../../foundation/ui';
+import { Prose } from '../parts/prose';
 import { newsSourceLabel, truncateWithEllipsis } from './news-texts';
 import type { NewsTimes } from './use-news-times';
 
@@ -33,16 +34,16 @@ function NewsTapeItem({ item, isLead, dir, times }: NewsTapeItemProps) {
         {/* The address comes from the feed: any other scheme could run code or open a program. */}
         {/^https?:\/\//i.test(url) ? (
           <a href={url} target="_blank" rel="noreferrer" className="hover:text-accent">
-            <bdi>{title}</bdi>
+            <Prose text={title} />
             <ExternalLink size={12} aria-hidden className="ms-1.5 inline text-muted" />
           </a>
         ) : (
-          <bdi>{title}</bdi>
+          <Prose text={title} />
         )}
       </h3>
       {item.summary && item.summary !== item.title && (
         <p className="text-sm text-soft">
-          <bdi>{truncateWithEllipsis(item.summary, isLead ? 150 : 110)}</bdi>
+          <Prose text={truncateWithEllipsis(item.summary, isLead ? 150 : 110)} />
         </p>
       )}
       <p className="text-xs text-muted">

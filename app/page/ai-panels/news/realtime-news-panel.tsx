@@ -8,6 +8,7 @@ import type {
 import { useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, SelectField, StatusDot } from '../../foundation/ui';
 import { Notice } from '../parts/notice';
+import { Prose } from '../parts/prose';
 import { NewsBrief } from './news-brief';
 import { NewsTape } from './news-tape';
 import { newsSourceLabel, truncateWithEllipsis } from './news-texts';
@@ -109,7 +110,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
         {lead ? (
           <span dir={inHebrew ? 'rtl' : 'ltr'} className="max-w-full truncate text-sm text-muted">
             <bdi>{times.relative(lead.publishedAtUtc)}</bdi> ·{' '}
-            <bdi>{truncateWithEllipsis(lead.title, 92)}</bdi>
+            <Prose text={truncateWithEllipsis(lead.title, 92)} />
           </span>
         ) : (
           <span className="lang-text max-w-full truncate text-sm text-muted">

@@ -1,13 +1,16 @@
 import { classNames, toneText, type Tone } from '../../foundation/ui';
+import { Prose } from './prose';
 
 /** Lines of evidence, in the language's direction. The tone colours the bullets. */
 export function BulletList({ lines, tone }: { lines: readonly string[]; tone: Tone }) {
   if (lines.length === 0) return null;
   return (
-    <ul className={classNames('lang-text flex list-disc flex-col gap-1 ps-4 text-sm', toneText[tone])}>
+    <ul
+      className={classNames('lang-text flex list-disc flex-col gap-1 ps-4 text-sm', toneText[tone])}
+    >
       {lines.map((line, index) => (
         <li key={index}>
-          <span className="text-soft">{line}</span>
+          <Prose text={line} className="text-soft" />
         </li>
       ))}
     </ul>

@@ -6,6 +6,7 @@ import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { Button, classNames, toneText } from '../../foundation/ui';
 import { Notice } from '../parts/notice';
+import { Prose } from '../parts/prose';
 import { isFresh, refreshAiView, snapshotStoreOf } from './snapshot-stores';
 
 const toneClasses = {
@@ -42,7 +43,9 @@ function describeLocalView(view: LocalAiView | null, t: Translate): string {
 function describeAge(entry: { cachedAt: number }, now: number, t: Translate): string {
   const count = Math.floor((now - entry.cachedAt) / 60_000);
   if (count < 1) return t('watchlistSnapshot.cache.justNow');
-  return t(`watchlistSnapshot.cache.${isFresh(entry, now) ? 'minutesAgo' : 'minutesAgoStale'}`, { count });
+  return t(`watchlistSnapshot.cache.${isFresh(entry, now) ? 'minutesAgo' : 'minutesAgoStale'}`, {
+    count,
+  });
 }
 
 function StarRating({ view }: { view: LocalAiView | null }) {
@@ -80,7 +83,8 @@ export function AiView({ symbol, view, buildContext }: AiViewProps) {
   const now = useMinuteClock().getTime();
   const { aiEntry, isAnalyzing, aiError } = useStore(snapshotStoreOf(symbol), (state) => state);
   const isEntryFresh = isFresh(aiEntry, now);
-  const summary = aiEntry?.analysis.marketContext.summary.trim() || aiEntry?.analysis.headline.trim();
+  const summary =
+    aiEntry?.analysis.marketContext.summary.trim() || aiEntry?.analysis.headline.trim();
   const idleLabel = aiEntry ? 'refresh' : 'analyze';
   const refresh = (force: boolean) => void refreshAiView({ symbol, force, buildContext, t });
   return (
@@ -124,8 +128,7 @@ export function AiView({ symbol, view, buildContext }: AiViewProps) {
       </dl>
       <div className="flex gap-2 rounded-sm border border-violet/20 bg-violet/8 p-3 text-soft">
         <Sparkles size={14} aria-hidden className="mt-0.5 shrink-0 text-violet" />
-        {/* The agent's summary is English in both languages. */}
-        <p dir={summary ? 'auto' : undefined}>{summary || describeLocalView(view, t)}</p>
+        <Prose text={summary || describeLocalView(view, t)} />
       </div>
       {aiError && <Notice>{aiError}</Notice>}
     </section>

@@ -75,7 +75,12 @@ interface AiViewRequest {
 }
 
 /** Asks the agent, unless its last answer is fresh. A failure keeps that answer. */
-export async function refreshAiView({ symbol, force, buildContext, t }: AiViewRequest): Promise<void> {
+export async function refreshAiView({
+  symbol,
+  force,
+  buildContext,
+  t,
+}: AiViewRequest): Promise<void> {
   const store = snapshotStoreOf(symbol);
   store.set({ aiError: null });
   if (!force && isFresh(store.get().aiEntry)) return;
@@ -90,7 +95,10 @@ export async function refreshAiView({ symbol, force, buildContext, t }: AiViewRe
   });
   store.set({ isAnalyzing: true });
   try {
-    const result = await streamStockAnalysis({ symbol, context: { ...context }, provider }, () => {});
+    const result = await streamStockAnalysis(
+      { symbol, context: { ...context }, provider },
+      () => {},
+    );
     if (!result) throw new Error(t('watchlistSnapshot.error.aiNoResult'));
     store.set({ isAnalyzing: false, aiEntry: { cachedAt: Date.now(), analysis: result.analysis } });
   } catch (error) {

@@ -34,7 +34,8 @@ interface WatchlistSnapshotPanelProps {
   onViewFullFundamentals: (symbol: string) => void;
 }
 
-const formatSnapshotNumber = (value: Figure) => (isFigure(value) ? formatFixed(value) : absentFigure);
+const formatSnapshotNumber = (value: Figure) =>
+  isFigure(value) ? formatFixed(value) : absentFigure;
 
 function VolumeTile({ volume, average }: { volume: Figure; average: Figure }) {
   const { t } = useI18n();
@@ -47,8 +48,15 @@ function VolumeTile({ volume, average }: { volume: Figure; average: Figure }) {
       value={isFigure(volume) ? formatCompactVolume(volume) : absentFigure}
     >
       {hasAverage && (
-        <span className={classNames('text-xs', ratio !== null && ratio < 1 ? 'text-loss' : 'text-muted')}>
-          {t('watchlistSnapshot.vsAverageVolume', { value: formatCompactVolume(average) + ratioText })}
+        <span
+          className={classNames(
+            'text-xs',
+            ratio !== null && ratio < 1 ? 'text-loss' : 'text-muted',
+          )}
+        >
+          {t('watchlistSnapshot.vsAverageVolume', {
+            value: formatCompactVolume(average) + ratioText,
+          })}
         </span>
       )}
     </FigureTile>
@@ -120,12 +128,18 @@ export function WatchlistSnapshotPanel(props: WatchlistSnapshotPanelProps) {
         </div>
         <div className="grid grid-cols-2 gap-2">
           <VolumeTile volume={props.volume ?? market?.volume} average={market?.avgVolume} />
-          <FigureTile label={t('watchlistSnapshot.open')} value={formatSnapshotNumber(props.sessionOpen)} />
+          <FigureTile
+            label={t('watchlistSnapshot.open')}
+            value={formatSnapshotNumber(props.sessionOpen)}
+          />
           <FigureTile
             label={t('watchlistSnapshot.previousClose')}
             value={formatSnapshotNumber(props.previousClose ?? market?.previousClose)}
           />
-          <FigureTile label={t('watchlistSnapshot.beta')} value={formatSnapshotNumber(facts?.beta)} />
+          <FigureTile
+            label={t('watchlistSnapshot.beta')}
+            value={formatSnapshotNumber(facts?.beta)}
+          />
         </div>
       </section>
       <AiView symbol={symbol} view={props.aiView} buildContext={props.buildContext} />

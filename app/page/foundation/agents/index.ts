@@ -1,4 +1,5 @@
 export { agentBrandColors, AgentLogo } from './agent-logos';
+export { agentDisplayNames } from './agent-names';
 export {
   readAiAuthoringProvider,
   resolveAiProviderPreference,

@@ -3,7 +3,13 @@ import { useId, type ReactNode } from 'react';
 import { IconButton } from './icon-button';
 import { Modal, type ModalProps } from './modal';
 
-const widths = { small: 'w-96', medium: 'w-[36rem]', large: 'w-[60rem]', wide: 'h-full w-[80rem]', window: 'h-full w-full' };
+const widths = {
+  small: 'w-96',
+  medium: 'w-[36rem]',
+  large: 'w-[60rem]',
+  wide: 'h-full w-[80rem]',
+  window: 'h-full w-full',
+};
 
 interface DialogProps extends Pick<ModalProps, 'onClose' | 'closedBy'> {
   title: string;
@@ -39,7 +45,12 @@ export function Dialog({
       className={widths[width]}
     >
       <header className="flex min-h-12 shrink-0 items-center gap-3 border-b border-line ps-5 pe-2.5">
-        <h2 id={titleId} className={heading ? 'sr-only' : 'lang-text min-w-0 flex-1 truncate text-lg font-semibold'}>
+        <h2
+          id={titleId}
+          className={
+            heading ? 'sr-only' : 'lang-text min-w-0 flex-1 truncate text-lg font-semibold'
+          }
+        >
           {title}
         </h2>
         {heading && <div className="min-w-0 flex-1 py-2.5">{heading}</div>}

@@ -15,7 +15,9 @@ export function Snapshot({ symbol }: { symbol: string }) {
   const desk = useDesk();
   const navigate = useNavigate();
   const quote = useSelectedQuote(desk);
-  const bars = useStore(desk.chart, (chart) => (chart.shown?.symbol === symbol ? chart.bars : noBars));
+  const bars = useStore(desk.chart, (chart) =>
+    chart.shown?.symbol === symbol ? chart.bars : noBars,
+  );
   const session = useMemo(() => readSessionPrices(bars), [bars]);
   return (
     <WatchlistSnapshotPanel

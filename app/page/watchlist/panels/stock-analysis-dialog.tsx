@@ -21,7 +21,9 @@ function OpenAnalysis({ symbol }: { symbol: string }) {
       buildContext={() => buildCopilotContext(desk)}
       onClose={() => closeStockAnalysis(desk)}
       onProgressChange={(analysisProgress) => desk.panels.set({ analysisProgress })}
-      onApplyAnnotations={(analysis) => desk.chart.set({ annotations: toChartAnnotations(analysis) })}
+      onApplyAnnotations={(analysis) =>
+        desk.chart.set({ annotations: toChartAnnotations(analysis) })
+      }
       onClearAnnotations={() => desk.chart.set({ annotations: [] })}
       onAction={(action, analysis) => followStockAnalysis(desk, action, analysis, t)}
       onAskFollowUp={(question, analysis) => askAnalysisFollowUp(desk, question, analysis, t)}

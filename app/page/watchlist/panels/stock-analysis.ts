@@ -47,7 +47,12 @@ function askForExplanation(analysis: StockAnalysis, t: Translate): string {
 }
 
 /** Puts a follow-up question into the copilot's input. */
-export function askAnalysisFollowUp(desk: Desk, prompt: string, { symbol }: StockAnalysis, t: Translate): void {
+export function askAnalysisFollowUp(
+  desk: Desk,
+  prompt: string,
+  { symbol }: StockAnalysis,
+  t: Translate,
+): void {
   askCopilot(desk, t('stockAnalysis.copilot.followUpWithSymbol', { symbol, prompt }));
   closeStockAnalysis(desk);
 }

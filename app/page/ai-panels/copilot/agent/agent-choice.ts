@@ -20,7 +20,6 @@ export const aiProviderOptions = ['codex', 'claude', 'gemini'] as const satisfie
 
 /** For narrow places. */
 export const agentShortNames = { codex: 'Codex', claude: 'Claude', gemini: 'Gemini' };
-export const agentDisplayNames = { ...agentShortNames, claude: 'Claude Code' };
 
 export interface AgentState {
   selectedProvider: AiProviderId;

@@ -1,7 +1,7 @@
 import { Download, RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { AiProviderId } from '../../../../shared/ai-providers';
-import { AgentLogo } from '../../../foundation/agents';
+import { agentDisplayNames, AgentLogo } from '../../../foundation/agents';
 import { requestErrorMessage } from '../../../foundation/api';
 import { useI18n } from '../../../foundation/i18n';
 import {
@@ -10,7 +10,6 @@ import {
   postAgentInstall,
 } from '../../../foundation/onboarding';
 import { Badge, Button } from '../../../foundation/ui';
-import { agentDisplayNames } from './agent-choice';
 
 /** A check that fails counts as "not yet": the next one tries again. */
 function isAgentInstalled(agent: AiProviderId): Promise<boolean> {

@@ -4,13 +4,14 @@ import type {
   CopilotStreamEvent,
 } from '../../../../shared/copilot-messages';
 import { errorMessage } from '../../../../shared/errors';
+import { agentDisplayNames } from '../../../foundation/agents';
 import { detectTextDirection } from '../../../foundation/copilot';
 import {
   CopilotStreamError,
   streamWatchlistCopilotMessage,
   uploadPortfolioImportImage,
 } from '../../../foundation/streams';
-import { agentDisplayNames, sentProviderConfig } from '../agent/agent-choice';
+import { sentProviderConfig } from '../agent/agent-choice';
 import type { Copilot } from '../types';
 import { applyAnswer } from './apply-answer';
 import { appendMessage, findLastUserText } from './conversation';

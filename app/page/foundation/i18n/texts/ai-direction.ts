@@ -17,7 +17,6 @@ export const aiDirectionTexts = defineTexts({
     he: 'שליחת התחזית גם ל-Codex וגם ל-Claude Code',
   },
   'aiDirection.providerBoth': { en: 'Both', he: 'שניהם' },
-  'aiDirection.providerBothLong': 'Codex + Claude Code',
   'aiDirection.horizon': { en: 'Horizon', he: 'טווח' },
   'aiDirection.horizonAria': {
     en: 'Set prediction horizon to {{minutes}} minutes',
@@ -48,10 +47,6 @@ export const aiDirectionTexts = defineTexts({
     en: 'Generate a {{minutes}}-minute edge estimate for {{symbol}} with a {{target}}% target.',
     he: 'קבלו הערכת יתרון ל-{{minutes}} דקות עבור {{symbol}}, עם יעד של {{target}}%.',
   },
-  'aiDirection.emptyNoSymbol': {
-    en: 'Select a symbol to generate an AI direction prediction.',
-    he: 'בחרו סימול כדי לקבל תחזית כיוון מה-AI.',
-  },
 
   'aiDirection.probability.upFirst': { en: 'Up First', he: 'עולה קודם' },
   'aiDirection.probability.downFirst': { en: 'Down First', he: 'יורד קודם' },
@@ -80,5 +75,4 @@ export const aiDirectionTexts = defineTexts({
   'aiDirection.resolution.downFirst': { en: 'Down touched first', he: 'נגע קודם למטה' },
   'aiDirection.resolution.noEdge': { en: 'No touch', he: 'ללא נגיעה' },
   'aiDirection.resolution.insufficientData': { en: 'Insufficient data', he: 'אין די נתונים' },
-  'aiDirection.resolution.unknown': '--',
 });

@@ -3,10 +3,6 @@ import { defineTexts } from '../define-texts';
 export const stockAnalysisTexts = defineTexts({
   'stockAnalysis.meta.brief': { en: 'AI-native trading brief', he: 'ניתוח מסחר של AI' },
   'stockAnalysis.meta.cached': { en: 'Cached', he: 'שמור' },
-  'stockAnalysis.meta.selectedRefresh': {
-    en: '{{provider}} selected; refresh to run',
-    he: 'נבחר {{provider}}; רעננו כדי להריץ',
-  },
 
   'stockAnalysis.error.contextUnavailable': {
     en: 'Watchlist context is not available yet. Try again in a moment.',
@@ -37,7 +33,6 @@ export const stockAnalysisTexts = defineTexts({
     en: '{{symbol}} AI analysis',
     he: 'ניתוח AI של {{symbol}}',
   },
-  'stockAnalysis.dialog.aria': { en: 'Stock analysis', he: 'ניתוח מניה' },
 
   'stockAnalysis.refresh.title': { en: 'Re-run with live context', he: 'הרצה מחדש עם נתונים חיים' },
   'stockAnalysis.refresh.analyzing': { en: 'Analyzing', he: 'מנתח' },

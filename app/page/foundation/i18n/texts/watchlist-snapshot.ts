@@ -61,7 +61,6 @@ export const watchlistSnapshotTexts = defineTexts({
   },
 
   'watchlistSnapshot.cache.justNow': { en: 'just now', he: 'ממש עכשיו' },
-  'watchlistSnapshot.cache.stale': { en: 'stale', he: 'ישן' },
   'watchlistSnapshot.cache.minutesAgo': { en: '{{count}}m ago', he: 'לפני {{count}} דק׳' },
   'watchlistSnapshot.cache.minutesAgoStale': {
     en: '{{count}}m ago · stale',

@@ -1,0 +1,134 @@
+import type { ComponentProps } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import type { RealtimeNewsItem, RealtimeNewsSetupStatus } from '../../../shared/realtime-news';
+import { createTranslate } from '../../foundation/i18n/translate';
+import { openPanelStage, type PanelStage } from '../fixtures/panel-stage';
+import { formatRelativeTime } from './news-texts';
+import { RealtimeNewsPanel } from './realtime-news-panel';
+
+type Props = Partial<ComponentProps<typeof RealtimeNewsPanel>>;
+
+let stage: PanelStage;
+
+const item = (title: string, fields: Partial<RealtimeNewsItem> = {}) =>
+  ({ itemUid: title, title, sourceName: 'Wire', entryUrl: '', ...fields }) as RealtimeNewsItem;
+
+const setupIn = (state: RealtimeNewsSetupStatus['state'], handles = ['Saved']) =>
+  ({ state, handles, defaultHandles: ['Default'] }) as RealtimeNewsSetupStatus;
+
+const show = (props: Props = {}) =>
+  stage.show(
+    <RealtimeNewsPanel
+      {...{ loading: false, refreshing: false, error: null, errorCode: null, brief: null }}
+      {...{ setupBusy: false, publisherOptions: [], selectedPublisherId: '' }}
+      {...{ onPublisherChange: vi.fn(), onRefresh: vi.fn(), onOpenSettings: vi.fn() }}
+      {...{ onSetupSave: vi.fn(), onSetupConnect: vi.fn() }}
+      items={[item('First')]}
+      setup={setupIn('connected')}
+      {...props}
+    />,
+  );
+
+const header = page.getByRole('button').first();
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+async function open(props: Props) {
+  show(props);
+  await header.click();
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  stage = openPanelStage({});
+});
+afterEach(() => stage.close());
+
+it('opens by itself for a new headline, but not for the first', () => {
+  const isOpen = () => header.element().ariaExpanded === 'true';
+  show({ items: [] });
+  show();
+  expect(isOpen()).toBe(false);
+  show({ items: [item('Second'), item('First')] });
+  expect(isOpen()).toBe(true);
+});
+
+it('links only web addresses, and shows markup as text', async () => {
+  await open({
+    items: [
+      item('Web', { originUrl: 'https://example.com/a' }),
+      item('Script', { entryUrl: 'javascript:alert(1)//https://example.com' }),
+      item('<img src="https://example.com/x.png">', { entryUrl: 'file:///etc/passwd' }),
+    ],
+  });
+  expect([...document.links].map(({ href }) => href)).toEqual(['https://example.com/a']);
+  expect(document.images).toHaveLength(0);
+  await expect.element(page.getByRole('heading', { name: /^<img/ })).toBeVisible();
+});
+
+it.each<[string, Props, boolean]>([
+  ['connected with headlines', {}, false],
+  ['the setup is unknown', { setup: null, items: [] }, false],
+  ['connected without headlines', { items: [] }, true],
+  ['signed out', { setup: setupIn('needs_login') }, true],
+  ['a refresh found no session', { errorCode: 'x_login_required' }, true],
+  ['a publisher is chosen', { setup: setupIn('error'), selectedPublisherId: 'wire' }, false],
+  ['still loading', { setup: setupIn('error'), loading: true }, false],
+])('chooses between tape and setup, and shows the error, when %s', async (_, props, isSetup) => {
+  await open({ error: 'It failed.', ...props });
+  expect(page.getByText('Add live X headlines').query() !== null).toBe(isSetup);
+  expect(page.getByRole('alert').element().textContent).toBe('It failed.');
+});
+
+it('saves only valid accounts, and keeps an edit while the saved ones are unchanged', async () => {
+  const onSetupSave = vi.fn();
+  const props = () => ({ setup: setupIn('needs_login'), onSetupSave });
+  await open(props());
+  await button('Edit').click();
+  await page.getByRole('textbox').fill('fine, not valid');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Invalid X handles: not valid');
+  await expect.element(button('Save accounts')).toBeDisabled();
+  await expect.element(button('Connect X in Chrome')).toBeDisabled();
+  await page.getByRole('textbox').fill('@Alpha, alpha\nbeta_1');
+  show(props());
+  await button('Save accounts').click();
+  expect(onSetupSave).toHaveBeenCalledWith(['Alpha', 'beta_1']);
+  show({ setup: setupIn('needs_login', ['Other']) });
+  await expect.element(page.getByText('@Other')).toBeVisible();
+});
+
+it('turns to Hebrew when translations arrive, until the user turns back', async () => {
+  localStorage.setItem('app_language', 'he');
+  await open({});
+  show({ items: [item('First', { titleHe: 'ראשון' })] });
+  await expect.element(page.getByRole('heading')).toHaveTextContent('ראשון');
+  await button(createTranslate('he')('common.english')).click();
+  await expect.element(page.getByRole('heading')).toHaveTextContent('First');
+});
+
+it('renders the lines of the brief', async () => {
+  const overviewMarkdown = '\n\n## Movers\r\n- Chips up\n\n\nCalm day';
+  const counts = { latestPerFeed: 5, sourceCount: 2, itemCount: 9 };
+  const origin = { generatedAtUtc: null, provider: 'codex_cli', model: '' };
+  await open({ brief: { ...counts, ...origin, overviewMarkdown, overviewMarkdownHe: '' } });
+  await button('Show AI brief').click();
+  const lines = page.getByRole('heading', { name: 'Movers' }).element().parentElement!.children;
+  expect([...lines].map((line) => line.textContent)).toEqual([
+    'Movers',
+    'Chips up',
+    '',
+    'Calm day',
+  ]);
+});
+
+it.each([
+  [-500, 'just now'],
+  [90, '2m ago'],
+  [59.5 * 60, '1h ago'],
+  [23.5 * 3600, '1d ago'],
+])('writes an age of %d seconds as %s', (seconds, text) => {
+  const time = '2026-03-02T15:00:00Z';
+  expect(formatRelativeTime(time, Date.parse(time) + seconds * 1000, createTranslate('en'))).toBe(
+    text,
+  );
+});

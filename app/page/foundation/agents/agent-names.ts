@@ -1,0 +1,7 @@
+import type { AiProviderId } from '../../../shared/ai-providers';
+
+export const agentDisplayNames: Record<AiProviderId, string> = {
+  codex: 'Codex',
+  claude: 'Claude Code',
+  gemini: 'Gemini',
+};

@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest';
+import { readSessionPrices } from './session-figures';
+
+const bar = (time: string, open: number) => ({
+  ...{ date: `2026-03-02T${time}:00-05:00`, volume: 1 },
+  ...{ open, high: open + 1, low: open - 1, close: open },
+});
+
+it('takes the open from the regular session once it has begun, and the range from all bars', () => {
+  const premarket = [bar('04:00', 10), bar('09:29', 20)];
+  expect(readSessionPrices([])).toBeNull();
+  expect(readSessionPrices(premarket)?.open).toBe(10);
+  expect(readSessionPrices([...premarket, bar('09:30', 15)])).toEqual({
+    open: 15,
+    high: 21,
+    low: 9,
+  });
+});
