@@ -12,8 +12,10 @@ import {
   AlpacaBrokerProvider,
   createBrokerRouter,
   createBrokerPush,
+  createStrategyRunnerFeeds,
   getBrokerConfig,
   IBBrokerProvider,
+  readStrategyRunnerLimits,
   registerBrokerRoutes,
   registerSimulationRoutes,
   resolveAlpacaTestTarget,
@@ -64,7 +66,11 @@ import { createHttpApplication, parseJsonBodies } from './platform/http-applicat
 import { listenOnLoopback } from './platform/listening';
 import { createLogger } from './platform/logger';
 import { APP_FILES_ROOT, APP_ROOT, resolveRuntimeDataPath } from './python-runtime';
-import { registerPythonStrategyLab } from './python_strategy_lab';
+import {
+  createPythonStrategyRunner,
+  registerPythonStrategyLab,
+  StrategyBarFeed,
+} from './python_strategy_lab';
 import { readRealtimeNewsFeedItems, registerRealtimeNewsRoutes } from './realtime_news';
 import { createStockResearchService, readResearchConfig } from './stock-research-service';
 import { registerStrategyLabServer } from './strategy_studio_server';
@@ -130,6 +136,16 @@ const liveStreams = new MarketDataStreamManager({
   onMarketPrice: (price) => brokers.onMarketPrice(price),
   ...marketDataHooks,
 });
+const barFeed = new StrategyBarFeed({
+  marketDataRouter: marketData,
+  streamManager: liveStreams,
+  historicalTimeoutMs: readStrategyRunnerLimits().historicalTimeoutMs,
+});
+const strategyRunner = createPythonStrategyRunner({
+  ...createStrategyRunnerFeeds({ barFeed, router: brokers }),
+  barFeed,
+  onSignal: (signal) => eventChannel.emit('python-strategy-signal', signal),
+});
 const aiService = new AiIntegrationService({
   runLogFile: resolveRuntimeDataPath('logs', 'ai_runs.jsonl'),
 });
@@ -176,7 +192,7 @@ registerOnboardingRoutes(application, {
   refreshRuntime,
 });
 registerStrategyLabServer({ app: application, aiProviders });
-registerPythonStrategyLab({ app: application });
+registerPythonStrategyLab({ app: application, runner: strategyRunner });
 registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
 registerIbConnectionRoutes(application, { ib, refreshRuntime });
 registerProviderStatusRoute(application, marketData);
@@ -196,6 +212,7 @@ application.use('/api', answerApiErrors(telemetry.reportRouteError));
 page.serveAddresses(application);
 
 stopAtEnd(httpServer, [
+  () => strategyRunner.stop(),
   () => liveStreams.shutdown(),
   ib.stop,
   endAllProcesses,
@@ -204,6 +221,7 @@ stopAtEnd(httpServer, [
 ]);
 await listenOnLoopback(httpServer, port);
 createLogger('Server').info(`Server running on port ${port}`);
+strategyRunner.start();
 void prepareYahooRealtimeStreams();
 if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
 // Starts up to six programs, twice a day: after the window has been drawn.

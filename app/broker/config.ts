@@ -104,6 +104,7 @@ export function getBrokerConfig(env: Environment = process.env): BrokerConfig {
 export function readStrategyRunnerLimits(env: Environment = process.env) {
   const barsTimeoutMs = readEnvNumber(env['PY_STRATEGY_BARS_TIMEOUT_MS'], 12_000);
   return {
+    historicalTimeoutMs: barsTimeoutMs,
     // The bar source enforces the timeout itself, with a more specific error.
     barsTimeoutMs: barsTimeoutMs + 1_000,
     brokerTimeoutMs: readEnvNumber(env['PY_STRATEGY_POSITION_TIMEOUT_MS'], 3_000),

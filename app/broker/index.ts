@@ -8,5 +8,6 @@ export { registerSimulationRoutes } from './providers/simulation/routes';
 export { createBrokerPush, type BrokerPush } from './push';
 export { createBrokerRouter, type BrokerRouter } from './router';
 export { registerBrokerRoutes } from './routes';
+export { readStrategyRunnerLimits } from './config';
 export { createStrategyRunnerFeeds } from './strategy-runner-feeds';
 export { buildManualOrderRequest, ManualOrderValidationError } from './manual-order';

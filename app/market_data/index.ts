@@ -1,4 +1,5 @@
 export type * from './types';
+export { normalizeBar } from './normalizers';
 export { createMarketDataProviders, prepareYahooRealtimeStreams } from './providers';
 export { createMarketDataRouter, type MarketDataRouter } from './router';
 export { registerMarketDataRoutes } from './routes';

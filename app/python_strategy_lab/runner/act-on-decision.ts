@@ -1,0 +1,138 @@
+/** Turns a decision into at most one signal, and always into a line of the activity log. */
+import type { MarketBar } from '../../shared/market-bars';
+import { readText } from '../../shared/value-readers';
+import { flatPosition } from '../storage/runtime-state';
+import { recordClosedTrade } from '../storage/scoreboard';
+import { listSignals, MAX_SIGNALS } from '../storage/signals';
+import { round } from '../numbers';
+import { etHhmm } from './clock';
+import {
+  decisionActivityDetail,
+  findBracketExit,
+  quantityFor,
+  resolveDecisionSignalBar,
+  withDecisionLevels,
+} from './decision';
+import { listActiveEntrySignals } from './position-alignment';
+import { describePosition, type TickContext } from './tick-context';
+import type { StrategyDecision } from './types';
+
+const exitSideOf = ({ state }: TickContext) => (state.position.side === 'long' ? 'sell' : 'buy');
+
+const describeExit = (tick: TickContext) =>
+  `exit signal ${exitSideOf(tick).toUpperCase()} ${tick.state.position.quantity}`;
+
+/** A broker's position stays until the broker reports it closed. */
+function signalExit(tick: TickContext, latest: MarketBar, price: number, reason: string): void {
+  const { side, quantity, entry_price: entryPrice, entry_date: entryDate } = tick.state.position;
+  const barDate = latest.date;
+  tick.emit({
+    kind: 'exit',
+    action: 'exit',
+    side: exitSideOf(tick),
+    price,
+    quantity,
+    barDate,
+    reason,
+  });
+  if (!tick.isModelled) return;
+  const trade = {
+    side,
+    entryPrice,
+    exitPrice: price,
+    quantity,
+    reason,
+    entryDate,
+    exitDate: barDate,
+  };
+  recordClosedTrade(tick.strategy.id, trade);
+  tick.state.position = flatPosition();
+}
+
+/** Closes a modelled position at its stop or target, and returns the reason if it did. */
+export function takeBracketExit(tick: TickContext, latest: MarketBar): string | null {
+  const { position } = tick.state;
+  const exit = tick.isModelled && !position.entry_signal_id && findBracketExit(position, latest);
+  if (!exit) return null;
+  tick.log(`bracket ${exit.reason} @ ${exit.price.toFixed(2)} — ${describeExit(tick)}`);
+  signalExit(tick, latest, round(exit.price, 4), exit.reason);
+  return exit.reason;
+}
+
+/** Returns whether it logged a line. */
+async function signalEntry(
+  tick: TickContext,
+  action: 'enter_long' | 'enter_short',
+  decision: StrategyDecision,
+  bars: MarketBar[],
+): Promise<boolean> {
+  const { id, params } = tick.strategy;
+  const latest = bars.at(-1)!;
+  if (action === 'enter_short' && params['allow_short'] === false) return false;
+  if (listActiveEntrySignals(id).length > 0) return false;
+  await tick.alignWithBroker([], latest);
+
+  const { date, price, isNamed } = resolveDecisionSignalBar(decision, bars);
+  const detail = decisionActivityDetail(decision);
+  const isDuplicate =
+    isNamed &&
+    listSignals({ strategyId: id, limit: MAX_SIGNALS }).some(
+      (signal) => signal.action === action && signal.barDate === date,
+    );
+  if (isDuplicate) {
+    tick.log(`hold · flat · entry already emitted for signal bar ${etHhmm(date)}${detail}`);
+    return true;
+  }
+  const quantity = tick.isFlat ? quantityFor(params, price) : 0;
+  if (quantity === 0) return false;
+
+  const side = action === 'enter_long' ? 'long' : 'short';
+  const position = withDecisionLevels(
+    { ...flatPosition(), side, quantity, entry_price: price, entry_date: date },
+    decision,
+  );
+  const { stop_loss: stopLoss, take_profit: takeProfit } = position;
+  const reason = readText(decision['reason']);
+  tick.emit({
+    kind: 'entry',
+    action,
+    price,
+    quantity,
+    stopLoss,
+    takeProfit,
+    barDate: date,
+    reason,
+  });
+  const parts = [
+    `${action} @ ${price} — signal ${side === 'long' ? 'BUY' : 'SELL'} ${quantity}`,
+    date !== latest.date && `bar ${etHhmm(date)}`,
+    stopLoss !== null && `stop ${stopLoss}`,
+    takeProfit !== null && `target ${takeProfit}`,
+  ];
+  tick.log(parts.filter(Boolean).join(', ') + detail);
+  if (tick.isModelled) tick.state.position = position;
+  return true;
+}
+
+/** Returns the decision's action in lower case. */
+export async function actOnDecision(
+  tick: TickContext,
+  decision: StrategyDecision,
+  bars: MarketBar[],
+): Promise<string> {
+  const latest = bars.at(-1)!;
+  const action = readText(decision['action']).toLowerCase() || 'hold';
+  const detail = decisionActivityDetail(decision);
+  if (tick.isFlat) {
+    const isEntry = action === 'enter_long' || action === 'enter_short';
+    if (isEntry && (await signalEntry(tick, action, decision, bars))) return action;
+  } else if (action === 'exit') {
+    tick.log(`strategy exit @ ${latest.close} — ${describeExit(tick)}${detail}`);
+    signalExit(tick, latest, latest.close, readText(decision['reason']) || 'strategy_exit');
+    return action;
+  } else {
+    tick.state.position = withDecisionLevels(tick.state.position, decision);
+  }
+  tick.log(`hold · ${describePosition(tick.state.position)} · bar ${etHhmm(latest.date)}${detail}`);
+  return action;
+}

@@ -1,0 +1,95 @@
+/** The closed bars of one feed, merged from history and the live stream. */
+import { isDeepStrictEqual } from 'node:util';
+import { normalizeBar } from '../../market_data';
+import { barSizeToSeconds } from '../../shared/bar-sizes';
+import { findBarStart } from '../../shared/bar-starts';
+import type { MarketBar } from '../../shared/market-bars';
+import { etTimeOf } from '../../shared/market-time';
+import { barClockWindow } from '../session-window';
+import type { StrategyFeedRequest } from './types';
+
+const MAX_BARS = 5000;
+const RETENTION_BUFFER_DAYS = 1;
+const DAY_MS = 86_400_000;
+/** A longer hole before a live bar means that the stream was away, as during sleep. */
+const MAX_GAP_MS = 5 * 60_000;
+
+/** History has the beginning of a bar that was forming; the live stream may have only its end. */
+function joinBars(loaded: MarketBar, live: MarketBar): MarketBar {
+  return {
+    ...live,
+    open: loaded.open,
+    high: Math.max(loaded.high, live.high),
+    low: Math.min(loaded.low, live.low),
+    volume: Math.max(loaded.volume, live.volume),
+  };
+}
+
+export class BarCache {
+  /** Oldest first. */
+  bars: MarketBar[] = [];
+  needsHistory = true;
+  /** Bars that were still forming when history was loaded. */
+  private heldBack: MarketBar[] = [];
+  private readonly barSeconds: number;
+
+  constructor(private readonly request: StrategyFeedRequest) {
+    this.barSeconds = barSizeToSeconds(request.barSize) ?? 60;
+  }
+
+  addHistory(rawBars: MarketBar[], requestedAt: number): void {
+    const loaded = rawBars.flatMap((raw) => this.accept(raw) ?? []);
+    if (loaded.length === 0) return;
+    this.needsHistory = false;
+    const formingSince = findBarStart(requestedAt, this.barSeconds, this.request.symbol);
+    const isForming = ({ date }: MarketBar) => Date.parse(date) >= (formingSince ?? requestedAt);
+    const closed = loaded.filter((bar) => !isForming(bar));
+    this.heldBack = [];
+    for (const bar of loaded.filter(isForming)) {
+      const live = this.bars.findLast(({ date }) => date === bar.date);
+      if (live) closed.push(joinBars(bar, live));
+      else this.heldBack.push(bar);
+    }
+    this.merge(closed);
+  }
+
+  /** Returns the bar as cached, or null when it changed nothing. */
+  addClosedBar(raw: MarketBar): MarketBar | null {
+    const live = this.accept(raw);
+    if (!live) return null;
+    const beginning = this.heldBack.find(({ date }) => date === live.date);
+    const bar = beginning ? joinBars(beginning, live) : live;
+    const cached = this.bars.findLast(({ date }) => date === bar.date);
+    if (isDeepStrictEqual(cached, bar)) return null;
+
+    // An earlier one that the stream passed over saw no further trade.
+    const passedOver = this.heldBack.filter(
+      (held) => held.date < bar.date && !this.bars.some(({ date }) => date === held.date),
+    );
+    this.heldBack = this.heldBack.filter(({ date }) => date >= bar.date);
+    const newestEnd = Date.parse(this.bars.at(-1)?.date ?? '') + this.barSeconds * 1000;
+    if (Date.parse(bar.date) - newestEnd > MAX_GAP_MS) this.needsHistory = true;
+    this.merge([...passedOver, bar]);
+    return bar;
+  }
+
+  private accept(raw: MarketBar): MarketBar | null {
+    const bar = normalizeBar(raw);
+    if (!bar || this.request.extendedHours) return bar;
+    const { startTime, endTime } = barClockWindow(false);
+    const time = etTimeOf(bar.date) ?? '';
+    return time >= startTime && time <= endTime ? bar : null;
+  }
+
+  /** Incoming bars replace cached ones of the same date. ISO dates sort as text. */
+  private merge(incoming: MarketBar[]): void {
+    const byDate = new Map<string, MarketBar>();
+    for (const bar of [...this.bars, ...incoming]) byDate.set(bar.date, bar);
+    const bars = [...byDate.values()].sort((first, second) => (first.date < second.date ? -1 : 1));
+    const retentionMs = (this.request.lookbackDays + RETENTION_BUFFER_DAYS) * DAY_MS;
+    const oldestKept = Date.parse(bars.at(-1)?.date ?? '') - retentionMs;
+    this.bars = bars
+      .slice(bars.findIndex(({ date }) => Date.parse(date) >= oldestKept))
+      .slice(-MAX_BARS);
+  }
+}

@@ -1,0 +1,146 @@
+import { EventEmitter } from 'node:events';
+import type {
+  InternalLiveBarSubscription,
+  MarketDataRouter,
+  MarketDataStreamManager,
+} from '../../market_data';
+import { createLogger } from '../../platform/logger';
+import { addDays } from '../../shared/calendar-dates';
+import { errorMessage } from '../../shared/errors';
+import type { LiveBarEvent } from '../../shared/live-bars';
+import type { MarketBar } from '../../shared/market-bars';
+import { etDateOf } from '../../shared/market-time';
+import { barClockWindow } from '../session-window';
+import type { DeployedStrategy } from '../types';
+import { BarCache } from './bar-cache';
+import { feedRequestOf, keyForRequest } from './feed-request';
+import type { StrategyFeedRequest } from './types';
+
+const logger = createLogger('StrategyBarFeed');
+
+const HISTORICAL_RETRY_MS = 60_000;
+
+interface StrategyBarFeedOptions {
+  marketDataRouter: Pick<MarketDataRouter, 'getHistoricalBars'>;
+  /** Without one, the feed serves history only. */
+  streamManager?: Pick<MarketDataStreamManager, 'subscribeInternalLiveBars'>;
+  historicalTimeoutMs?: number;
+}
+
+interface Feed {
+  key: string;
+  request: StrategyFeedRequest;
+  cache: BarCache;
+  pendingLoad?: Promise<void> | undefined;
+  lastLoadEndedAt: number;
+  subscription?: InternalLiveBarSubscription;
+}
+
+interface ClosedBarEvent {
+  key: string;
+  bar: MarketBar;
+}
+
+function warn(what: string, key: string, error: unknown): void {
+  logger.warn(`${what} ${key}:`, errorMessage(error, 'unknown reason'));
+}
+
+/**
+ * Keeps the recent closed bars of every deployed strategy in memory, so that a tick needs no
+ * historical request. Emits `closed-bar` for each new or revised bar; listeners may call back in.
+ */
+export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEvent] }> {
+  private readonly feeds = new Map<string, Feed>();
+
+  constructor(private readonly options: StrategyBarFeedOptions) {
+    super();
+  }
+
+  /** Prepares the feeds of these deployments in the background, and drops all others. */
+  syncDeployments(deployments: DeployedStrategy[]): void {
+    const requests = deployments.map(feedRequestOf).filter(({ symbol }) => symbol);
+    const wanted = new Map(requests.map((request) => [keyForRequest(request), request]));
+    for (const [key, request] of wanted) {
+      this.ensure(request).catch((error) => warn('Failed to prepare', key, error));
+    }
+    for (const feed of this.feeds.values()) if (!wanted.has(feed.key)) this.drop(feed);
+  }
+
+  /** Returns copies, oldest first. */
+  async getBars(request: StrategyFeedRequest): Promise<MarketBar[]> {
+    const { cache } = await this.ensure(request);
+    return cache.bars.map((bar) => ({ ...bar }));
+  }
+
+  shutdown(): void {
+    this.syncDeployments([]);
+    this.removeAllListeners();
+  }
+
+  private async ensure(request: StrategyFeedRequest): Promise<Feed> {
+    if (!request.symbol) throw new Error('StrategyBarFeed requires a symbol.');
+    const key = keyForRequest(request);
+    const feed = this.feeds.get(key) ?? {
+      key,
+      request,
+      cache: new BarCache(request),
+      lastLoadEndedAt: 0,
+    };
+    this.feeds.set(key, feed);
+    if (feed.cache.needsHistory && Date.now() - feed.lastLoadEndedAt >= HISTORICAL_RETRY_MS) {
+      feed.pendingLoad ??= this.loadHistory(feed).finally(() => {
+        feed.lastLoadEndedAt = Date.now();
+        feed.pendingLoad = undefined;
+      });
+    }
+    await feed.pendingLoad;
+    // Nothing would release the subscription of a feed that was dropped during its load.
+    if (this.feeds.get(key) === feed && !feed.subscription?.isActive()) this.subscribe(feed);
+    return feed;
+  }
+
+  private async loadHistory({ request, cache }: Feed): Promise<void> {
+    const { marketDataRouter, historicalTimeoutMs } = this.options;
+    const { symbol, barSize, extendedHours, lookbackDays } = request;
+    const requestedAt = Date.now();
+    const endDate = etDateOf(requestedAt)!;
+    const { success, data } = await marketDataRouter.getHistoricalBars({
+      symbol,
+      barSize,
+      startDate: addDays(endDate, -Math.ceil(lookbackDays)),
+      endDate,
+      extendedHours,
+      ...barClockWindow(extendedHours),
+      whatToShow: 'TRADES',
+      priority: 'interactive',
+      ...(historicalTimeoutMs && { historicalTimeoutMs }),
+    });
+    if (success) cache.addHistory(data, requestedAt);
+  }
+
+  private subscribe(feed: Feed): void {
+    const { key, request, cache } = feed;
+    const onBar = (event: LiveBarEvent) => {
+      const bar = event.isFinal && this.feeds.get(key) === feed && cache.addClosedBar(event.bar);
+      if (bar) this.emit('closed-bar', { key, bar: { ...bar } });
+    };
+    try {
+      const { symbol, barSize } = request;
+      feed.subscription = this.options.streamManager?.subscribeInternalLiveBars(
+        { symbol, barSize },
+        onBar,
+      );
+    } catch (error) {
+      warn('Live subscription failed for', key, error);
+    }
+  }
+
+  private drop({ key, subscription }: Feed): void {
+    this.feeds.delete(key);
+    try {
+      subscription?.unsubscribe();
+    } catch (error) {
+      warn('Failed to unsubscribe', key, error);
+    }
+  }
+}

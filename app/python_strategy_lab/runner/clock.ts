@@ -1,0 +1,89 @@
+/** When a deployed strategy is due, by the ET clock. Times are milliseconds since 1970. */
+import { isWeekend } from '../../shared/calendar-dates';
+import { etDateOf, etMinutesOfDay, etSecondsOfDay, etTimeOf } from '../../shared/market-time';
+import type { PythonStrategyMeta, StrategyDeployment } from '../../shared/python-strategies';
+import { readList, readText, toMilliseconds } from '../../shared/value-readers';
+import { readSessionMinutes } from '../session-window';
+
+const SIGNAL_GRACE_DEFAULT_SECS = 30;
+/** A fire time this near is the one whose timer has just run. */
+const MIN_FIRE_DELAY_MS = 20;
+
+type Params = PythonStrategyMeta['params'];
+
+const isEtWeekend = (now: number) => isWeekend(etDateOf(now)!);
+
+function intInRange(value: unknown, min: number, max: number): number | null {
+  const number = typeof value === 'object' && value !== null ? NaN : Number(value);
+  return Number.isInteger(number) && number >= min && number <= max ? number : null;
+}
+
+/** A bar's date as HH:MM, for log lines. */
+export function etHhmm(date: string): string {
+  return etTimeOf(date)?.slice(0, 5) ?? date.slice(11, 16);
+}
+
+/** Both ends are included, to the minute. A window that starts after its end holds no time. */
+export function withinSession(
+  { sessionStart, sessionEnd }: Pick<StrategyDeployment, 'sessionStart' | 'sessionEnd'>,
+  now = Date.now(),
+): boolean {
+  const { start, end } = readSessionMinutes(sessionStart, sessionEnd);
+  const minutes = etMinutesOfDay(now)!;
+  return !isEtWeekend(now) && minutes >= start && minutes <= end;
+}
+
+export function shouldSkipCadence(
+  lastTickAt: string | null,
+  evaluateEverySecs: number,
+  now = Date.now(),
+): boolean {
+  const last = toMilliseconds(lastTickAt);
+  if (last === null || !(evaluateEverySecs > 0)) return false;
+  if (evaluateEverySecs <= 1) return Math.floor(now / 1000) <= Math.floor(last / 1000);
+  return now - last < evaluateEverySecs * 1000;
+}
+
+export function allowsSameBarEvaluation(params: Params): boolean {
+  return intInRange(params['signal_second'], 0, 59) !== null;
+}
+
+function toSecondsOfDay(hour: unknown, minute: unknown, second: unknown): number | null {
+  const [h, m, s] = [intInRange(hour, 0, 23), intInRange(minute, 0, 59), intInRange(second, 0, 59)];
+  return h === null || m === null || s === null ? null : h * 3600 + m * 60 + s;
+}
+
+function parseClockString(value: unknown): number | null {
+  const [hour, minute, second = 0] = readText(value).split(':');
+  return toSecondsOfDay(hour, minute, second);
+}
+
+/** The exact times at which a strategy asks to be evaluated, in seconds since ET midnight. */
+function scheduledSignalTimes(params: Params): number[] {
+  const second = intInRange(params['signal_second'], 0, 59) ?? 0;
+  return [
+    ...readList(params['signal_times']).map(parseClockString),
+    toSecondsOfDay(params['signal_hour'], params['signal_minute'], second),
+  ].filter((time) => time !== null);
+}
+
+export function isWithinScheduledFireWindow(params: Params, now = Date.now()): boolean {
+  const grace = intInRange(params['signal_grace_seconds'], 0, 3600) ?? SIGNAL_GRACE_DEFAULT_SECS;
+  const seconds = etSecondsOfDay(now)!;
+  const isOpen = (time: number) => seconds >= time && seconds <= time + grace;
+  return !isEtWeekend(now) && scheduledSignalTimes(params).some(isOpen);
+}
+
+/** Returns null when no fire time is left on this ET day. */
+export function msUntilNextScheduledFire(
+  deployments: { params: Params }[],
+  now = Date.now(),
+): number | null {
+  if (isEtWeekend(now)) return null;
+  const msOfDay = etSecondsOfDay(now)! * 1000 + (now % 1000);
+  const delays = deployments
+    .flatMap(({ params }) => scheduledSignalTimes(params))
+    .map((time) => time * 1000 - msOfDay)
+    .filter((delay) => delay > MIN_FIRE_DELAY_MS);
+  return delays.length > 0 ? Math.min(...delays) : null;
+}

@@ -1,0 +1,48 @@
+/** One evaluation of a strategy, in a Python process of its own. */
+import type { MarketBar } from '../../shared/market-bars';
+import { LIVE_EVAL_SCRIPT, readRunnerConfig } from '../config';
+import { runLabScript } from '../lab-script';
+import type { RunnerPosition } from '../types';
+import type { PositionSnapshot } from './types';
+
+/** `ok` is false when the strategy failed. */
+interface LiveEvalReply {
+  ok?: unknown;
+  decision?: unknown;
+  error?: unknown;
+}
+
+export function snapshotPosition(position: RunnerPosition, bars: MarketBar[]): PositionSnapshot {
+  const { side, quantity, entry_price, stop_loss, take_profit, entry_date } = position;
+  const heldSince = side === 'flat' ? null : entry_date;
+  const entryIndex = bars.findIndex(({ date }) => date === heldSince);
+  return {
+    side,
+    quantity,
+    entry_price,
+    stop_loss,
+    take_profit,
+    entry_index: entryIndex < 0 ? null : entryIndex,
+    entry_date,
+    bars_held: heldSince ? bars.filter(({ date }) => date > heldSince).length : 0,
+  };
+}
+
+/** Rejects when the helper gives no reply, as after its timeout. */
+export function runLiveEval(
+  strategyPath: string,
+  bars: MarketBar[],
+  position: PositionSnapshot,
+  params: Record<string, unknown>,
+): Promise<LiveEvalReply> {
+  return runLabScript(LIVE_EVAL_SCRIPT, [], {
+    input: JSON.stringify({ strategyPath, bars, position, params }),
+    timeoutMs: readRunnerConfig().liveEvalTimeoutMs,
+    maxQuotedChars: 300,
+    texts: {
+      noInterpreter: 'No python interpreter found.',
+      noOutput: () => 'live_eval produced no output.',
+      notJson: 'live_eval output was not JSON:',
+    },
+  });
+}

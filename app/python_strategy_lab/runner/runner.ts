@@ -1,0 +1,143 @@
+/** Ticks the deployed strategies: on clock boundaries, on closed bars and at their fire times. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { createLogger } from '../../platform/logger';
+import { errorMessage } from '../../shared/errors';
+import { readRunnerConfig } from '../config';
+import { positiveOr } from '../numbers';
+import { isDeployed, listDeployments } from '../storage/deployments';
+import { readMeta, requireStrategy } from '../storage/registry';
+import type { StrategyBarFeed } from './bar-feed';
+import { msUntilNextScheduledFire } from './clock';
+import { deploymentKey } from './feed-request';
+import { tickStrategy } from './strategy-tick';
+import { NotDeployedError } from './tick-context';
+import type { BrokerTrades, StrategyTickResult, TickSources } from './types';
+
+const logger = createLogger('StrategyRunner');
+
+const MIN_FALLBACK_TICK_SECS = 5;
+const MAX_FIRE_DELAY_MS = 6 * 3_600_000;
+
+interface RunnerOptions extends TickSources {
+  getDailyTrades?: () => Promise<BrokerTrades>;
+  barFeed?: StrategyBarFeed;
+}
+
+function warnOfFailure(error: unknown): void {
+  logger.warn('tick failed:', errorMessage(error, 'unknown reason'));
+}
+
+/** Timers must go on when the registry can't be read. */
+function listDeploymentsOrNone() {
+  try {
+    return listDeployments();
+  } catch (error) {
+    warnOfFailure(error);
+    return [];
+  }
+}
+
+export function createPythonStrategyRunner({ getDailyTrades, barFeed, ...sources }: RunnerOptions) {
+  const { tickEverySecs, fallbackTickSecs } = readRunnerConfig();
+  let isStarted = false;
+  let tickInFlight: Promise<unknown> | null = null;
+  let boundaryTimer: NodeJS.Timeout | undefined;
+  let fireTimer: NodeJS.Timeout | undefined;
+
+  /** A tick goes on without trades when the broker can't be read. */
+  const readBrokerTrades = async () => getDailyTrades?.().catch(() => null);
+
+  /** Ticks all deployments one after the other, or only those that read the feed `barKey`. */
+  async function tick({ barKey }: { barKey?: string } = {}): Promise<StrategyTickResult[]> {
+    const deployments = listDeployments();
+    barFeed?.syncDeployments(deployments);
+    const brokerTrades = await readBrokerTrades();
+    const results: StrategyTickResult[] = [];
+    for (const strategy of deployments) {
+      if (barKey && deploymentKey(strategy) !== barKey) continue;
+      try {
+        results.push(await tickStrategy(strategy, sources, { brokerTrades }));
+      } catch (error) {
+        warnOfFailure(error);
+        results.push({ strategyId: strategy.id, error: errorMessage(error, 'tick failed') });
+      }
+      // Skipped ticks never wait, and many in a row would hold up live prices.
+      await nextTurn();
+    }
+    return results;
+  }
+
+  /** One scheduled tick at a time. One that is dropped is made up for at the next boundary. */
+  async function runTick(options: { barKey?: string; queueIfBusy?: boolean } = {}): Promise<void> {
+    while (options.queueIfBusy && tickInFlight) await tickInFlight;
+    if (!isStarted || tickInFlight) return;
+    tickInFlight = tick(options)
+      .catch(warnOfFailure)
+      .finally(() => (tickInFlight = null));
+    await tickInFlight;
+  }
+
+  function schedulerCadenceSecs(): number {
+    const cadences = listDeploymentsOrNone().map(({ deployment }) =>
+      positiveOr(deployment.evaluateEverySecs, tickEverySecs),
+    );
+    return Math.max(1, Math.min(tickEverySecs, ...cadences));
+  }
+
+  function delayToNextSchedulerBoundaryMs(): number {
+    const periodMs =
+      1000 *
+      (barFeed ? Math.max(MIN_FALLBACK_TICK_SECS, fallbackTickSecs) : schedulerCadenceSecs());
+    return periodMs - (Date.now() % periodMs);
+  }
+
+  function scheduleNextFire(): void {
+    clearTimeout(fireTimer);
+    const delayMs = isStarted ? msUntilNextScheduledFire(listDeploymentsOrNone()) : null;
+    if (delayMs === null) return;
+    const fire = () => void runTick({ queueIfBusy: true }).then(scheduleNextFire);
+    // Timers can run a millisecond early, which would be before the fire window opens.
+    fireTimer = setTimeout(fire, Math.min(delayMs + 2, MAX_FIRE_DELAY_MS)).unref();
+  }
+
+  function scheduleBoundary(delayMs: number): void {
+    clearTimeout(boundaryTimer);
+    if (!isStarted) return;
+    scheduleNextFire();
+    const next = () => scheduleBoundary(delayToNextSchedulerBoundaryMs());
+    boundaryTimer = setTimeout(() => void runTick().then(next), delayMs).unref();
+  }
+
+  return {
+    tick,
+
+    /** Evaluates the latest closed bar now, whatever the gates say, beside any scheduled tick. */
+    async runOnce(id: string): Promise<StrategyTickResult> {
+      const strategy = requireStrategy(readMeta(id));
+      if (!isDeployed(strategy)) throw new NotDeployedError();
+      return tickStrategy(strategy, sources, {
+        force: true,
+        brokerTrades: await readBrokerTrades(),
+      });
+    },
+
+    start(): void {
+      if (isStarted) return;
+      isStarted = true;
+      barFeed?.syncDeployments(listDeploymentsOrNone());
+      barFeed?.on('closed-bar', ({ key }) => void runTick({ barKey: key }));
+      scheduleBoundary(0);
+      logger.info(
+        `started (scheduler max ${schedulerCadenceSecs()}s; per-strategy cadence applies).`,
+      );
+    },
+
+    /** A running tick finishes. */
+    stop(): void {
+      isStarted = false;
+      clearTimeout(boundaryTimer);
+      clearTimeout(fireTimer);
+      barFeed?.shutdown();
+    },
+  };
+}

@@ -1,0 +1,116 @@
+/** One tick of one deployed strategy: its gates, then the evaluation. */
+import { errorMessage } from '../../shared/errors';
+import type { MarketBar } from '../../shared/market-bars';
+import { isRecord } from '../../shared/value-readers';
+import { barSizeToSeconds } from '../storage/signals';
+import { strategyCodePath } from '../storage/strategy-files';
+import type { DeployedStrategy } from '../types';
+import { actOnDecision, takeBracketExit } from './act-on-decision';
+import {
+  allowsSameBarEvaluation,
+  isWithinScheduledFireWindow,
+  shouldSkipCadence,
+  withinSession,
+} from './clock';
+import { feedRequestOf } from './feed-request';
+import { runLiveEval, snapshotPosition } from './live-eval';
+import { NotDeployedError, TickContext } from './tick-context';
+import { reconcileBrokerClosedTrades } from './trade-reconciliation';
+import type { StrategyTickResult, TickOptions, TickSources } from './types';
+
+const MAX_ERROR_LINE_CHARS = 180;
+
+type Outcome = Omit<StrategyTickResult, 'strategyId'>;
+
+function dropFormingBar(bars: MarketBar[], barSize: string): MarketBar[] {
+  const endsAt = Date.parse(bars.at(-1)?.date ?? '') + barSizeToSeconds(barSize) * 1000;
+  return Date.now() < endsAt ? bars.slice(0, -1) : bars;
+}
+
+/** Returns the closed bars to evaluate, or why the tick is skipped. */
+async function passGates(
+  tick: TickContext,
+  getBars: TickSources['getBars'],
+  force: boolean,
+): Promise<MarketBar[] | Outcome> {
+  const { strategy, state } = tick;
+  const { deployment, params } = strategy;
+  const request = feedRequestOf(strategy);
+  const isGated = !force && !isWithinScheduledFireWindow(params);
+  if (isGated && !withinSession(deployment)) return { skipped: 'outside-session' };
+
+  const isEarly = isGated && shouldSkipCadence(state.lastTickAt, deployment.evaluateEverySecs);
+  const wantsEveryBar = deployment.evaluateEverySecs <= barSizeToSeconds(request.barSize);
+  if (isEarly && !wantsEveryBar) return { skipped: 'cadence' };
+
+  const bars = dropFormingBar(await tick.waitFor(getBars(request)), request.barSize);
+  const lastBarDate = bars.at(-1)?.date;
+  const isSameBar = lastBarDate === state.lastBarDate;
+  if (isEarly && (isSameBar || !lastBarDate)) return { skipped: 'cadence' };
+  if (lastBarDate && !(isGated && isSameBar && !allowsSameBarEvaluation(params))) return bars;
+  tick.finish();
+  return lastBarDate ? { skipped: 'same-bar', lastBarDate } : { skipped: 'no-bars' };
+}
+
+/** A failure stores no state, so that the next tick tries the same bar again. */
+async function evaluate(tick: TickContext, bars: MarketBar[]): Promise<Outcome> {
+  const { id, params, deployment } = tick.strategy;
+  const evaluation = runLiveEval(
+    strategyCodePath(id),
+    bars,
+    snapshotPosition(tick.state.position, bars),
+    {
+      ...params,
+      session_start: deployment.sessionStart,
+      session_end: deployment.sessionEnd,
+      live_mode: true,
+    },
+  );
+  const reply = await tick.waitFor(evaluation.catch((error) => errorMessage(error, 'run failed')));
+  if (typeof reply === 'string') {
+    tick.log(`error: ${reply}`.slice(0, MAX_ERROR_LINE_CHARS));
+    return { error: reply };
+  }
+  if (reply.ok === false) {
+    const error = errorMessage(reply.error, 'evaluate failed');
+    tick.log(`strategy error: ${error}`.slice(0, MAX_ERROR_LINE_CHARS));
+    return { error, kind: 'strategy_error' };
+  }
+  const action = await actOnDecision(tick, isRecord(reply.decision) ? reply.decision : {}, bars);
+  tick.finish(bars.at(-1));
+  return { evaluated: true, action, signals: tick.signals };
+}
+
+async function runTick(
+  strategy: DeployedStrategy,
+  sources: TickSources,
+  { force = false, brokerTrades }: TickOptions,
+): Promise<Outcome> {
+  const tick = new TickContext(strategy, sources);
+  reconcileBrokerClosedTrades(strategy, brokerTrades);
+  const bars = await passGates(tick, sources.getBars, force);
+  if (!Array.isArray(bars)) {
+    await tick.adoptAwaitedFill();
+    return bars;
+  }
+  const latest = bars.at(-1)!;
+  await tick.alignBeforeDeciding(latest);
+  const exit = takeBracketExit(tick, latest);
+  if (!exit) return evaluate(tick, bars);
+  tick.finish(latest);
+  return { evaluated: true, exit, signals: tick.signals };
+}
+
+/** Rejects when the bar source or a file write fails. */
+export async function tickStrategy(
+  strategy: DeployedStrategy,
+  sources: TickSources,
+  options: TickOptions = {},
+): Promise<StrategyTickResult> {
+  try {
+    return { strategyId: strategy.id, ...(await runTick(strategy, sources, options)) };
+  } catch (error) {
+    if (!(error instanceof NotDeployedError)) throw error;
+    return { strategyId: strategy.id, error: error.message };
+  }
+}

@@ -1,0 +1,45 @@
+import type { DailyTradesSnapshot } from '../../shared/broker-records';
+import type { MarketBar } from '../../shared/market-bars';
+import type { RunOnceReply } from '../../shared/python-strategies';
+import type { StrategySignal } from '../../shared/python-strategy-signals';
+import type { RunnerPosition } from '../types';
+
+/** Identifies a feed. Deployments with the same four values share one. */
+export interface StrategyFeedRequest {
+  symbol: string;
+  barSize: string;
+  /** Calendar days. */
+  lookbackDays: number;
+  extendedHours: boolean;
+}
+
+export type BrokerTrades = Pick<
+  DailyTradesSnapshot,
+  'broker' | 'openOrders' | 'completedOrders' | 'executions'
+>;
+
+/** What a tick reads, and whom it notifies. */
+export interface TickSources {
+  /** Oldest first. */
+  getBars: (request: StrategyFeedRequest) => Promise<MarketBar[]>;
+  /** Signed shares, or null when the broker can't be read. Without it the position is modelled. */
+  getPosition?: (symbol: string) => Promise<number | null>;
+  onSignal?: (signal: StrategySignal) => void;
+}
+
+export interface TickOptions {
+  /** Bypasses the session, cadence and same-bar gates. */
+  force?: boolean;
+  brokerTrades?: BrokerTrades | null;
+}
+
+export type StrategyTickResult = Omit<RunOnceReply, 'success'> & { lastBarDate?: string };
+
+/** The `position` argument of a strategy. */
+export interface PositionSnapshot extends Omit<RunnerPosition, 'entry_signal_id'> {
+  entry_index: number | null;
+  bars_held: number;
+}
+
+/** What `evaluate` returned; `contract.md` lists the fields. The user's code wrote every value. */
+export type StrategyDecision = Record<string, unknown>;
