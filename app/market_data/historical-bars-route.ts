@@ -5,7 +5,7 @@ import { InvalidInputError, toApiErrorReply } from '../shared/errors';
 import type { HistoricalBarsRequest } from '../shared/historical-bars';
 import { etDateOf } from '../shared/market-time';
 import { readText, toBooleanFlag, toFiniteNumberOrNull } from '../shared/value-readers';
-import { historicalRangeLimit } from './historical-range-limit';
+import { historicalRangeLimit } from '../shared/historical-range-limit';
 import { readTexts } from './read-texts';
 import type { RouteAnswer } from './route-context';
 import { sendBars } from './send-bars';

@@ -12,6 +12,7 @@ import { Workspace } from './workspace';
 const StockScannerPage = lazyScreen(
   async () => (await import('../research/scanner/stock-scanner-page')).StockScannerPage,
 );
+const ChartPage = lazyScreen(async () => (await import('../charts/studio')).ChartPage);
 const TradingMonitor = lazyScreen(
   async () => (await import('../trading/trading-monitor')).TradingMonitor,
 );
@@ -19,6 +20,7 @@ const TradingMonitor = lazyScreen(
 /** Screens by path. All but the watchlist, where the app opens, load on their first visit. */
 const screens: Record<string, ReactNode> = {
   '/stock-scanner': <StockScannerPage />,
+  '/chart': <ChartPage />,
   '/trading-monitor': <TradingMonitor />,
   '/watchlist': <WatchlistScreen />,
 };

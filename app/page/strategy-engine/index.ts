@@ -4,7 +4,7 @@ export { compileClientStrategies, type CompiledClientStrategy } from './compiler
 export { compileClientStrategyCode } from './compiler/compile-code';
 export { buildStrategyContext } from './context/build-context';
 export { atrWilder, ema, realizedVolatilityPct, rsi, vwap } from './indicators/indicators';
-export { RunningVwap } from './indicators/running';
+export { RunningAtr, RunningEma, RunningRsi, RunningVwap } from './indicators/running';
 export { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
 export * from './bar-spikes';
 export {

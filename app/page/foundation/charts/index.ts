@@ -25,4 +25,4 @@ export {
   type PriceSeries,
 } from './series';
 export { createTimePlaces } from './time-places';
-export { tokenColor } from './token-color';
+export { tokenColor, type Token } from './token-color';

@@ -70,7 +70,7 @@ export function TextField({
   error,
   className,
   ...rest
-}: InputProps & { type?: 'text' | 'search' | 'password' | 'email' | 'url' }) {
+}: InputProps & { type?: 'text' | 'search' | 'password' | 'email' | 'url' | 'time' }) {
   return (
     <FieldFrame {...{ label, labelHidden, hint, error, className }}>
       {(attributes) => (
@@ -145,10 +145,32 @@ export function NumberField({
 export interface SelectOption {
   value: string;
   label: string;
+  disabled?: boolean;
+}
+
+interface SelectGroup {
+  label: string;
+  options: SelectOption[];
+}
+
+function renderChoice(choice: SelectOption | SelectGroup): ReactNode {
+  return 'options' in choice ? (
+    <optgroup key={choice.label} label={choice.label}>
+      {choice.options.map(renderChoice)}
+    </optgroup>
+  ) : (
+    <option key={choice.value} value={choice.value} disabled={choice.disabled}>
+      {choice.label}
+    </option>
+  );
 }
 
 type SelectProps = Omit<ComponentProps<'select'>, 'value' | 'onChange' | 'id' | 'className'> &
-  FieldTexts & { value: string; onChange: (value: string) => void; options: SelectOption[] };
+  FieldTexts & {
+    value: string;
+    onChange: (value: string) => void;
+    options: (SelectOption | SelectGroup)[];
+  };
 
 export function SelectField({
   options,
@@ -169,11 +191,7 @@ export function SelectField({
           onChange={(event) => onChange(event.target.value)}
           className={classNames(controlClasses, 'select lang-text')}
         >
-          {options.map((option) => (
-            <option key={option.value} value={option.value}>
-              {option.label}
-            </option>
-          ))}
+          {options.map(renderChoice)}
         </select>
       )}
     </FieldFrame>

@@ -50,7 +50,7 @@ function readItems(): WatchlistItem[] {
 export function loadWatchlist(): ListState {
   const items = readItems();
   const isListed = (wanted: string) => items.some(({ symbol }) => symbol === wanted);
-  const last = normalizeSymbol(readStoredText(selectedKey));
+  const last = readSelectedSymbol();
   const selected = [last, defaultSelection].find(isListed) ?? items[0]?.symbol ?? null;
   return toListState(items, selected);
 }
@@ -71,6 +71,9 @@ export function saveWatchlist({ items }: Pick<ListState, 'items'>): void {
   write(watchlistKey, JSON.stringify(entries));
   queueWatchlistSummarySync(entries);
 }
+
+/** The symbol that was last selected on the watchlist; empty when there is none. */
+export const readSelectedSymbol = (): string => normalizeSymbol(readStoredText(selectedKey));
 
 /** Other screens go on with it. */
 export const saveSelectedSymbol = (symbol: string): void => write(selectedKey, symbol);

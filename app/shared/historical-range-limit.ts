@@ -1,5 +1,5 @@
-import { barSizeToSeconds } from '../shared/bar-sizes';
-import { parseCalendarDate } from '../shared/calendar-dates';
+import { barSizeToSeconds } from './bar-sizes';
+import { parseCalendarDate } from './calendar-dates';
 
 function limitYears(barSize: string): number {
   const seconds = barSizeToSeconds(barSize) ?? 0;

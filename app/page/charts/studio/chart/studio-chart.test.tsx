@@ -1,0 +1,74 @@
+import '../../../styles.css';
+import { expect, it, onTestFinished } from 'vitest';
+import { barsOf } from '../fixtures';
+import { timeOf } from '../state/valid-bars';
+import { defaultChartIndicators } from './indicator-definitions';
+import {
+  buildSessionVwapSeries,
+  computeBollingerBands,
+  computeEma,
+  computeSma,
+} from './indicators';
+import { createStudioChart, type ChartInput } from './studio-chart';
+
+it('computes the averages, the bands and a VWAP that restarts each day', () => {
+  const bars = barsOf([2, 4, 12, 4]);
+  expect(computeSma(bars, 2)).toEqual([NaN, 3, 8, 8]);
+  expect(computeEma(bars, 3)).toEqual([NaN, NaN, 6, 5]);
+  expect(computeBollingerBands(bars, 2, 2)).toEqual([
+    [NaN, 5, 16, 16],
+    [NaN, 1, 0, 0],
+  ]);
+  const overMidnight = barsOf([2, 5, 8, 8], '2025-03-04T04:58:00Z');
+  overMidnight[3]!.volume = 0;
+  expect(buildSessionVwapSeries(overMidnight)).toEqual([2, 3, 7, NaN]);
+});
+
+const painted = () =>
+  new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+
+it('draws live changes without moving the view, and a new start from scratch', async () => {
+  const place = document.body.appendChild(document.createElement('div'));
+  place.style.cssText = 'width: 800px; height: 500px';
+  const { chart, syncStudioSeries, remove } = createStudioChart(place, 'line', () => {});
+  onTestFinished(() => {
+    remove();
+    place.remove();
+  });
+  const closes = Array.from({ length: 101 }, (_, index) => 100 + index);
+  const bars = barsOf(closes);
+  let input: ChartInput = {
+    bars: bars.slice(0, -1),
+    loadedInfo: { symbol: 'SOXL', mode: 'live', barSize: '1 min' },
+    indicators: { ...defaultChartIndicators, rsi: true },
+    mode: 'realtime',
+    liveDuration: '60 M',
+  };
+  async function sync(change: Partial<ChartInput>) {
+    input = { ...input, ...change };
+    syncStudioSeries(input);
+    await painted();
+  }
+  const pointsOf = (pane: number) => chart.panes()[pane]!.getSeries()[0]!.data();
+  const view = () => chart.timeScale().getVisibleLogicalRange()!;
+
+  await painted();
+  await sync({});
+  expect(view().from).toBeCloseTo(99 - 60);
+  expect(pointsOf(1)[0]).toMatchObject({ time: timeOf(bars[14]!), value: 100 });
+  await sync({ liveDuration: '15 M' });
+  expect(view().from).toBeCloseTo(99 - 30);
+
+  chart.timeScale().setVisibleLogicalRange({ from: 10, to: 50 });
+  await painted();
+  await sync({ bars });
+  expect(pointsOf(1).at(-1)).toMatchObject({ time: timeOf(bars[100]!) });
+  await sync({ bars: bars.with(20, { ...bars[20]!, close: 7 }) });
+  expect(pointsOf(0)[20]).toMatchObject({ value: 7 });
+  expect(view().from).toBeCloseTo(10);
+
+  const loadedInfo = { ...input.loadedInfo!, symbol: 'AAPL' };
+  await sync({ bars: barsOf(closes.map(() => 5)), loadedInfo, indicators: defaultChartIndicators });
+  expect(pointsOf(0)[0]).toMatchObject({ value: 5 });
+  expect(chart.panes()).toHaveLength(1);
+});

@@ -1,0 +1,54 @@
+import { useEffect, useState } from 'react';
+import { addDays } from '../../../../shared/calendar-dates';
+import { etDateOf } from '../../../../shared/market-time';
+import { logger, rthEndTime, rthStartTime } from '../config';
+import type { BarsApi } from '../state/historical-load';
+import { filterValidBars } from '../state/valid-bars';
+import type { LoadedChartInfo } from '../types';
+
+/** Reaches past any run of weekends and holidays. */
+const LOOKBACK_DAYS = 14;
+
+export type PreviousCloseState = { close: number; date: string } | 'loading' | 'unavailable';
+
+async function loadPreviousClose(
+  api: BarsApi,
+  symbol: string,
+  sessionDate: string,
+): Promise<PreviousCloseState> {
+  try {
+    const reply = await api.getHistoricalBarsForBacktest(symbol, {
+      startDate: addDays(sessionDate, -LOOKBACK_DAYS),
+      endDate: addDays(sessionDate, -1),
+      barSize: '1 day',
+      extendedHours: false,
+      startTime: rthStartTime,
+      endTime: rthEndTime,
+    });
+    const bar = filterValidBars(reply.data).findLast(({ date }) => etDateOf(date)! < sessionDate);
+    return bar && bar.close > 0 ? { close: bar.close, date: etDateOf(bar.date)! } : 'unavailable';
+  } catch (error) {
+    logger.warn('Failed to load previous close for chart insight panel', error);
+    return 'unavailable';
+  }
+}
+
+/** The last daily close before the session date, fetched again after each load. */
+export function usePreviousClose(
+  api: BarsApi,
+  loadedInfo: LoadedChartInfo,
+  sessionDate: string,
+): PreviousCloseState {
+  const key = `${loadedInfo.symbol} ${sessionDate}`;
+  const [result, setResult] = useState<{ key: string; state: PreviousCloseState }>();
+  useEffect(() => {
+    let isCurrent = true;
+    void loadPreviousClose(api, loadedInfo.symbol, sessionDate).then((state) => {
+      if (isCurrent) setResult({ key, state });
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [api, loadedInfo, sessionDate, key]);
+  return result?.key === key ? result.state : 'loading';
+}

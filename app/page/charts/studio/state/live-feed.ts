@@ -1,0 +1,132 @@
+import type { LiveBarEvent, LiveBarStatusEvent, LiveTickEvent } from '../../../../shared/live-bars';
+import type { MarketBar } from '../../../../shared/market-bars';
+import { etDateOf } from '../../../../shared/market-time';
+import type { ApiSocket } from '../../../foundation/api';
+import { listen } from '../../../foundation/live';
+import { mergeLiveBar, mergeLivePrice } from '../../../watchlist';
+import { logger } from '../config';
+import type { ChartLiveConfig, ChartLiveSubscription, StudioStore } from '../types';
+import type { BarsApi } from './historical-load';
+import { matchesChartLiveBar, matchesChartLiveStatus } from './live-matching';
+import { filterValidBars } from './valid-bars';
+
+/** Loads today's bars and continues them with at most one live subscription. */
+export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => number) {
+  let socket: ApiSocket | null = null;
+  let subscription: ChartLiveSubscription | null = null;
+  /** The configuration whose bars are on screen. No other may be subscribed. */
+  let loadedConfig: ChartLiveConfig | null = null;
+
+  function subscribeLiveFeed({ symbol, barSize }: ChartLiveConfig): void {
+    const held: ChartLiveSubscription = { symbol, barSize, provider: null };
+    subscription = held;
+    store.set({ liveStatus: 'connecting', error: null });
+    logger.info('Subscribing to live feed:', held);
+    socket?.emit('subscribe-live-bars', { symbol, barSize }, (answer) => {
+      logger.info('Subscribe response:', answer);
+      if (subscription !== held) return;
+      if (answer.success) {
+        held.provider = answer.provider;
+      } else {
+        loseFeed();
+        store.set({ error: answer.error || 'Unable to start live feed.' });
+      }
+    });
+  }
+
+  function loseFeed(): void {
+    subscription = null;
+    store.set({ liveStatus: 'error' });
+  }
+
+  /** Unsubscribes. The configuration stays, so that the feed can resume. */
+  function stopLiveFeed(): void {
+    if (subscription) socket?.emit('unsubscribe-live-bars', subscription);
+    subscription = null;
+    store.set({ liveStatus: 'idle' });
+  }
+
+  function endLiveFeed(): void {
+    stopLiveFeed();
+    loadedConfig = null;
+    store.set({ liveConfig: null, lastLiveUpdate: null });
+  }
+
+  function resumeLiveFeed(): void {
+    if (loadedConfig && !subscription && socket?.connected) subscribeLiveFeed(loadedConfig);
+  }
+
+  async function startLiveFeed(config: ChartLiveConfig): Promise<void> {
+    const { symbol, barSize } = config;
+    endLiveFeed();
+    store.set({ liveConfig: config, liveStatus: 'connecting', loading: true, error: null });
+    const day = etDateOf(now())!;
+    logger.info(`Fetching today's historical bars for ${symbol} (${day})`);
+    try {
+      const reply = await api.getTradingMonitorOhlc(symbol, day, { barSize, extendedHours: true });
+      // Live bars are merged by the larger volume, which takes a number.
+      const bars = filterValidBars(reply.data).map((bar) => ({ ...bar, volume: bar.volume || 0 }));
+      logger.info(`Loaded ${bars.length} historical bars`);
+      const served = reply.success ? reply : { mode: 'live' as const, barSize };
+      const loadedInfo = { symbol, mode: served.mode, barSize: served.barSize };
+      store.set({ bars, loadedInfo, coverageNotice: null, loading: false });
+    } catch (failure) {
+      logger.error("Failed to load today's historical bars", failure);
+      const error = "Unable to load today's chart data. Please verify the symbol and try again.";
+      store.set({ error, liveStatus: 'idle', loading: false });
+      return;
+    }
+    loadedConfig = config;
+    if (store.get().mode === 'realtime') subscribeLiveFeed(config);
+  }
+
+  function showUpdate(bars: MarketBar[], date: string): void {
+    store.set({ bars, liveStatus: 'streaming', lastLiveUpdate: date });
+  }
+
+  function handleLiveBar(event: LiveBarEvent): void {
+    if (!matchesChartLiveBar(event, subscription)) return;
+    showUpdate(mergeLiveBar(store.get().bars, event), event.bar.date);
+  }
+
+  function handleLiveTick(event: LiveTickEvent): void {
+    // An aggregated tick also arrives as a bar.
+    if (event.aggregateBar || !matchesChartLiveBar(event, subscription)) return;
+    showUpdate(mergeLivePrice(store.get().bars, event), event.tick.date);
+  }
+
+  function handleLiveBarStatus(event: LiveBarStatusEvent): void {
+    if (!subscription || !matchesChartLiveStatus(event, subscription)) return;
+    const { status, provider } = event;
+    if (provider) subscription.provider = provider;
+    // An error without a provider means that the server has given the subscription up.
+    if (status === 'stopped' || (status === 'error' && !provider)) {
+      store.set({ liveStatus: 'error' });
+    } else if (status === 'connecting' || status === 'streaming') {
+      store.set({ liveStatus: status });
+    }
+  }
+
+  /** Listens on the socket. Returns the function that ends the feed and closes the socket. */
+  function connect(opened: ApiSocket): () => void {
+    socket = opened;
+    opened.on('connect', () => logger.info('Socket connected:', opened.id));
+    opened.on('connect_error', (error) => logger.error('Socket connection error:', error));
+    opened.on('disconnect', (reason) => logger.info('Socket disconnected:', reason));
+    const stopListening = listen(opened, {
+      // The server forgets a connection's subscriptions with it.
+      disconnect: () => subscription && loseFeed(),
+      'live-bar': handleLiveBar,
+      'live-tick': handleLiveTick,
+      'live-bar-status': handleLiveBarStatus,
+    });
+    return () => {
+      endLiveFeed();
+      stopListening();
+      opened.disconnect();
+      socket = null;
+    };
+  }
+
+  return { connect, startLiveFeed, stopLiveFeed, resumeLiveFeed, endLiveFeed };
+}

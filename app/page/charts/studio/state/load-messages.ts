@@ -1,0 +1,62 @@
+import { addDays } from '../../../../shared/calendar-dates';
+import type { HistoricalBarsPayload } from '../../../../shared/historical-bars';
+import { historicalRangeLimit } from '../../../../shared/historical-range-limit';
+import { etDateOf } from '../../../../shared/market-time';
+import { isTradingDay } from '../../../../shared/trading-calendar';
+import { readText } from '../../../../shared/value-readers';
+import type { CoverageNotice, StudioControls } from '../types';
+import { describeRange, isCalendarDate } from './date-range';
+
+/** A rejected request is answered with the reason alone. */
+type Reply = Partial<HistoricalBarsPayload>;
+type Request = Pick<StudioControls, 'symbol' | 'startDate' | 'endDate' | 'barSize' | 'rthOnly'>;
+
+const countMissingDates = (reply: Reply) => reply.cache?.missingDates?.length ?? 0;
+
+/** A range that starts on a weekend or a holiday has lost nothing by starting after it. */
+function firstTradingDay(date: string): string {
+  return isTradingDay(date) ? date : firstTradingDay(addDays(date, 1));
+}
+
+/** Returns why the range can't be requested, or null. */
+export function findRangeError({ startDate, endDate, barSize }: Request): string | null {
+  if (![startDate, endDate].every(isCalendarDate)) return 'Enter both dates as dd/MM/yyyy.';
+  if (endDate < startDate) return 'End date must be the same as or after start date.';
+  const { latestEndDate, label } = historicalRangeLimit(startDate, barSize);
+  if (endDate <= latestEndDate) return null;
+  return `Date range for ${barSize} bars is limited to ${label}. Select an end date on or before ${latestEndDate}.`;
+}
+
+export function buildHistoricalLoadError(reply: Reply, request: Request): string {
+  const { symbol, barSize, rthOnly } = request;
+  const { warnings = [] } = reply;
+  const range = describeRange(request);
+  const isTooOld = /older intraday window|within the last|1m bars/i.test(warnings.join('\n'));
+  if (countMissingDates(reply) > 0 || isTooOld) {
+    return `No ${barSize} ${rthOnly ? 'RTH ' : ''}bars are available for ${symbol} from ${range}. Try a newer range, cached data, or a higher timeframe.`;
+  }
+  return (
+    reply.error ||
+    warnings.join('; ') ||
+    `Unable to load ${barSize} bars for ${symbol} from ${range}.`
+  );
+}
+
+export function buildPartialCoverageNotice(reply: Reply, startDate: string): CoverageNotice | null {
+  const first = etDateOf(reply.coverage?.firstBar);
+  const last = etDateOf(reply.coverage?.lastBar);
+  const missing = countMissingDates(reply);
+  const startsLate = first !== null && first > firstTradingDay(startDate);
+  if (!reply.data?.length || (missing === 0 && !startsLate)) return null;
+
+  const barSize = readText(reply.request?.barSize) || 'historical';
+  const span = first && last ? `${first} to ${last}` : 'the available cached range';
+  const lost =
+    missing > 0
+      ? `${missing} requested trading ${missing === 1 ? 'day' : 'days'}`
+      : 'Earlier requested bars';
+  return {
+    title: 'Partial historical coverage',
+    detail: `Showing ${barSize} bars from ${span}. ${lost} could not be loaded.`,
+  };
+}

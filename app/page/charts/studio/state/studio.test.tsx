@@ -1,0 +1,143 @@
+import { describe, expect, it } from 'vitest';
+import { barsOf, openStudio } from '../fixtures';
+import { buildBarsCsv } from './csv-export';
+import { parseDisplayDate } from './date-range';
+
+const twoDays = { startDate: '2025-03-03', endDate: '2025-03-04' };
+
+it.each([
+  ['5/3/2025', '2025-03-05'],
+  [' 05.03.2025 ', '2025-03-05'],
+  ['2024-02-29', '2024-02-29'],
+  ['31/02/2025', null],
+  ['5/3/0025', null],
+])('parses the date %s', (text, date) => expect(parseDisplayDate(text)).toBe(date));
+
+describe('a historical load', () => {
+  it('switches to the shortest bar size that the range allows', () => {
+    const { studio, state } = openStudio();
+    studio.setControls({ barSize: '1 min', startDate: '2024-02-29', endDate: '2025-02-28' });
+    expect(state().barSize).toBe('1 min');
+    studio.setControls({ endDate: '2025-03-01' });
+    expect(state().barSize).toBe('15 mins');
+  });
+
+  it.each([
+    ['abc', 'Enter both dates'],
+    ['2025-03-04', 'End date must be the same as or after start date.'],
+    ['2019-01-02', 'limited to 2 years. Select an end date on or before 2021-01-02.'],
+  ])('requests nothing from %s', async (startDate, error) => {
+    const { run, server } = openStudio();
+    expect((await run({ startDate })).error).toContain(error);
+    expect(server.requests).toEqual([]);
+  });
+
+  it('sends the seconds window only outside regular hours', async () => {
+    const { run, server } = openStudio();
+    await run({ barSize: '5 secs' });
+    await run({ rthOnly: false });
+    expect(server.requests).toMatchObject([
+      { extendedHours: false, startTime: '09:30:00', endTime: '16:00:00' },
+      { extendedHours: true, startTime: '16:00:00', endTime: '16:10:00' },
+    ]);
+  });
+
+  it('reports missing days but not a weekend, and empties the chart on a failure', async () => {
+    const { run, server } = openStudio();
+    const data = barsOf([1], '2025-03-03T14:30:00Z');
+    const coverage = { firstBar: data[0]!.date, lastBar: data[0]!.date };
+    server.reply = { data, coverage };
+    expect((await run({ startDate: '2025-03-01' })).coverageNotice).toBeNull();
+    expect((await run({ startDate: '2025-02-28' })).coverageNotice?.detail).toContain('Earlier');
+    server.reply = { data, coverage, cache: { missingDates: ['2025-02-28'] } };
+    expect((await run()).coverageNotice?.detail).toContain('1 requested trading day could not');
+
+    server.reply = { success: false, warnings: ['Only within the last 30 days'] };
+    const failed = await run();
+    expect(failed.error).toContain('No 15 mins RTH bars are available for SOXL from 2025-02-28 to');
+    expect(failed).toMatchObject({ bars: [], loadedInfo: null, loading: false });
+  });
+
+  it('exports each valid bar once, under the loaded symbol, filtered by edited times only', async () => {
+    const monday = barsOf([5, 6, 7], '2025-03-03T20:00:00Z');
+    const [tuesday] = barsOf([1e-7], '2025-03-04T16:15:00Z');
+    const untidy = [{ ...tuesday!, volume: undefined as never }, ...monday, monday[0]!];
+    const { run, studio, state } = openStudio([...untidy, { ...tuesday!, close: NaN }]);
+    await run(twoDays);
+    studio.setControls({ symbol: 'AAPL' });
+    const { fileName, text } = buildBarsCsv(state())!;
+    expect(fileName).toBe('SOXL_2025-03-03_to_2025-03-04_15mins.csv');
+    expect(text.split('\n')).toHaveLength(5);
+    expect(text).toMatch(/\n2025-03-04 11:15:00,0\.0000001,.*,0\.0000001,$/);
+
+    studio.setControls({ exportStartTime: '15:01', exportEndTime: '15:02' });
+    expect(buildBarsCsv(state())!.text.split('\n').slice(1)).toEqual([
+      '2025-03-03 15:01:00,5,7,4,6,100',
+      '2025-03-03 15:02:00,6,8,5,7,100',
+    ]);
+  });
+});
+
+describe('the live feed', () => {
+  const pair = { symbol: 'SOXL', barSize: '1 hour', provider: 'ib' };
+  const tick = (close: number) => ({ date: '2025-03-04T15:10:00Z', close });
+
+  async function start() {
+    const opened = openStudio(barsOf([10]));
+    await opened.run({ mode: 'realtime', barSize: '1 hour' });
+    opened.server.acknowledgements[0]!({ success: true, provider: 'ib' });
+    opened.server.emit('live-bar-status', { ...pair, status: 'streaming' });
+    return opened;
+  }
+
+  it('continues the loaded bar, and follows a fallback provider', async () => {
+    const { server, state } = await start();
+    server.emit('live-tick', { ...pair, tick: tick(12) });
+    server.emit('live-tick', { ...pair, provider: 'yf', tick: tick(99) });
+    server.emit('live-tick', { ...pair, symbol: 'AAPL', tick: tick(99) });
+    const fallback = { ...pair, provider: 'yf' };
+    server.emit('live-bar-status', { ...fallback, fallbackFrom: 'ib', status: 'connecting' });
+    server.emit('live-bar', { ...fallback, bar: { ...barsOf([10.5])[0], volume: 5 } });
+    expect(state().bars).toMatchObject([{ open: 10, high: 12, low: 9, close: 10.5, volume: 100 }]);
+    expect(state().liveStatus).toBe('streaming');
+  });
+
+  it('resumes after Historical, unless other bars were loaded there', async () => {
+    const { studio, server, run } = await start();
+    studio.setControls({ mode: 'historical' });
+    studio.setControls({ mode: 'realtime' });
+    await run({ mode: 'historical', symbol: 'AAPL' });
+    studio.setControls({ mode: 'realtime' });
+    const round = ['subscribe-live-bars SOXL', 'unsubscribe-live-bars SOXL'];
+    expect(server.sent).toEqual([...round, ...round]);
+  });
+
+  it('never subscribes to a symbol whose bars failed to load', async () => {
+    const { studio, server, run } = await start();
+    server.reply = new Error('Offline');
+    expect((await run({ symbol: 'AAPL' })).error).toContain("Unable to load today's chart data");
+    studio.setControls({ mode: 'historical' });
+    studio.setControls({ mode: 'realtime' });
+    expect(server.sent).not.toContain('subscribe-live-bars AAPL');
+  });
+
+  it.each([
+    ['disconnect', 'transport close'],
+    ['live-bar-status', { ...pair, status: 'stopped' }],
+    ['live-bar-status', { ...pair, provider: undefined, status: 'error' }],
+  ])('is lost after %s %j', async (name, event) => {
+    const { server, state } = await start();
+    server.emit(name, event);
+    expect(state().liveStatus).toBe('error');
+  });
+
+  it('shows a refusal, but not that of a former subscription', async () => {
+    const { studio, server, state } = await start();
+    studio.setControls({ mode: 'historical' });
+    studio.setControls({ mode: 'realtime' });
+    server.acknowledgements[0]!({ success: false, error: 'Old' });
+    expect(state().error).toBeNull();
+    server.acknowledgements[1]!({ success: false, error: 'No provider' });
+    expect(state()).toMatchObject({ liveStatus: 'error', error: 'No provider' });
+  });
+});

@@ -1,0 +1,80 @@
+import { etDateOf } from '../../../../shared/market-time';
+import { createStore } from '../../../foundation/store';
+import { defaultChartIndicators } from '../chart/indicator-definitions';
+import type { ChartQuery, StudioControls, StudioState } from '../types';
+import { clampStartToEnd, pickAllowedBarSize, yesterdayEt } from './date-range';
+import { loadHistoricalBars, type BarsApi } from './historical-load';
+import { createLiveFeed } from './live-feed';
+
+export type Studio = ReturnType<typeof createStudio>;
+
+/** One load or live start runs at a time. */
+export function canRunChartAction(state: StudioState): boolean {
+  if (state.loading || !state.symbol.trim()) return false;
+  if (state.mode === 'historical') return Boolean(state.startDate && state.endDate);
+  // A symbol that doesn't trade can stay "connecting" for good; another may still be started.
+  return state.liveStatus !== 'connecting' || state.symbol.trim() !== state.liveConfig?.symbol;
+}
+
+/** The state of one open chart page, and the operations on it. Nothing loads by itself. */
+export function createStudio(query: ChartQuery, api: BarsApi, now: () => number = Date.now) {
+  const today = etDateOf(now())!;
+
+  function controlsOf({ symbol, date, mode }: ChartQuery) {
+    const day = clampStartToEnd(date || yesterdayEt(now()), today);
+    return { symbol, mode, startDate: day, endDate: day };
+  }
+
+  const store = createStore<StudioState>({
+    ...controlsOf(query),
+    today,
+    barSize: '15 mins',
+    rthOnly: true,
+    chartType: 'line',
+    indicators: defaultChartIndicators,
+    liveDuration: '30 M',
+    secondsWindowStart: '16:00:00',
+    secondsWindowEnd: '16:10:00',
+    exportPanelOpen: false,
+    exportStartTime: null,
+    exportEndTime: null,
+    bars: [],
+    loadedInfo: null,
+    loading: false,
+    error: null,
+    coverageNotice: null,
+    liveConfig: null,
+    liveStatus: 'idle',
+    lastLiveUpdate: null,
+  });
+  const feed = createLiveFeed(store, api, now);
+
+  /** Keeps the bar size within what the dates allow, and the feed in step with the mode. */
+  function setControls(change: Partial<StudioControls>): void {
+    const before = store.get();
+    const next = { ...before, ...change };
+    store.set({ ...change, barSize: pickAllowedBarSize(next, next.barSize) });
+    if (next.mode === before.mode) return;
+    if (next.mode === 'realtime') feed.resumeLiveFeed();
+    else feed.stopLiveFeed();
+  }
+
+  async function runChartAction(): Promise<void> {
+    const state = store.get();
+    if (!canRunChartAction(state)) return;
+    const symbol = state.symbol.trim().toUpperCase();
+    if (state.mode === 'realtime') return feed.startLiveFeed({ symbol, barSize: state.barSize });
+    // Resumed later, the former feed would put its bars among the loaded ones.
+    feed.endLiveFeed();
+    return loadHistoricalBars(store, api, { ...state, symbol });
+  }
+
+  return {
+    store,
+    api,
+    connect: feed.connect,
+    setControls,
+    applyQuery: (changed: ChartQuery) => setControls(controlsOf(changed)),
+    runChartAction,
+  };
+}

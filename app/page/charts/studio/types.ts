@@ -1,0 +1,77 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import type { PriceChartType } from '../../foundation/charts';
+import type { Store } from '../../foundation/store';
+
+export type ChartMode = 'historical' | 'realtime';
+export type ChartLiveStatus = 'idle' | 'connecting' | 'streaming' | 'error';
+export type IndicatorKey = 'vwap' | 'sma9' | 'sma20' | 'sma50' | 'ema9' | 'ema21' | 'bb' | 'rsi';
+export type IndicatorFlags = Record<IndicatorKey, boolean>;
+
+/** What the page's address asks for. An empty date means yesterday. */
+export interface ChartQuery {
+  symbol: string;
+  date: string;
+  mode: ChartMode;
+}
+
+/** What the live feed is for. */
+export interface ChartLiveConfig {
+  symbol: string;
+  barSize: string;
+}
+
+export interface ChartLiveSubscription extends ChartLiveConfig {
+  /** Null until the server names one. */
+  provider: string | null;
+}
+
+/** Describes the bars on screen. Each load makes a new one; live updates keep it. */
+export interface LoadedChartInfo {
+  symbol: string;
+  mode: 'historical' | 'live' | 'test' | 'aggregate';
+  /** As served, which may differ from what was requested. */
+  barSize: string;
+  rthOnly?: boolean;
+}
+
+export interface CoverageNotice {
+  title: string;
+  detail: string;
+}
+
+/** What the user sets. Dates are YYYY-MM-DD, and times are Eastern Time. */
+export interface StudioControls {
+  symbol: string;
+  startDate: string;
+  endDate: string;
+  mode: ChartMode;
+  barSize: string;
+  rthOnly: boolean;
+  chartType: PriceChartType;
+  indicators: IndicatorFlags;
+  liveDuration: string;
+  /** HH:MM:SS. */
+  secondsWindowStart: string;
+  secondsWindowEnd: string;
+  exportPanelOpen: boolean;
+  /** HH:MM. Null until the user edits the field; only an edited time filters the export. */
+  exportStartTime: string | null;
+  exportEndTime: string | null;
+}
+
+export interface StudioState extends StudioControls {
+  /** The upper bound of both dates. */
+  today: string;
+  /** Valid, in time order and one per second: see `filterValidBars`. Never mutated. */
+  bars: MarketBar[];
+  loadedInfo: LoadedChartInfo | null;
+  loading: boolean;
+  error: string | null;
+  coverageNotice: CoverageNotice | null;
+  liveConfig: ChartLiveConfig | null;
+  liveStatus: ChartLiveStatus;
+  /** The date of the last live bar or tick. */
+  lastLiveUpdate: string | null;
+}
+
+export type StudioStore = Store<StudioState>;

@@ -1,0 +1,76 @@
+import { Spinner } from '../../../foundation/ui';
+import { describeRange, isMultiDay } from '../state/date-range';
+import type { StudioState } from '../types';
+
+const boxClasses =
+  'absolute inset-x-4 top-3 mx-auto w-fit max-w-xl rounded-sm border bg-float px-3 py-2 shadow-float';
+
+function findHint(state: StudioState): string | null {
+  const { symbol, bars, liveConfig } = state;
+  if (state.mode === 'historical') {
+    if (!symbol) return 'Enter a symbol and date range to load chart data.';
+    if (bars.length > 0 || !state.startDate) return null;
+    return `No price data available for ${symbol} ${isMultiDay(state) ? 'from' : 'on'} ${describeRange(state)}.`;
+  }
+  if (liveConfig && bars.length === 0) {
+    return `Waiting for live bars for ${liveConfig.symbol}. Keep your IB session running and ensure the symbol is supported for real-time data.`;
+  }
+  if (!symbol) return 'Enter a symbol and click Start Live Feed.';
+  return liveConfig ? null : `Start the live feed to stream ${symbol} in real time.`;
+}
+
+function LoadingOverlay({ state }: { state: StudioState }) {
+  const symbol = state.symbol || 'selected symbol';
+  return (
+    <div
+      role="status"
+      className="absolute inset-0 grid place-content-center justify-items-center bg-page/80"
+    >
+      <div className="relative mb-3 grid place-items-center text-accent">
+        <Spinner className="text-4xl" />
+        <div className="absolute flex items-end gap-0.5">
+          {[8, 14, 10, 18].map((height, index) => (
+            <span
+              key={height}
+              className="w-1 animate-pulse rounded-full bg-current"
+              style={{ height, animationDelay: `${index * 150}ms` }}
+            />
+          ))}
+        </div>
+      </div>
+      <p className="font-medium">
+        {state.mode === 'realtime'
+          ? `Preparing live feed for ${symbol}...`
+          : `Loading ${symbol} chart for ${describeRange(state) || 'selected date'}...`}
+      </p>
+      <p className="text-sm text-muted">Syncing price action and volume</p>
+    </div>
+  );
+}
+
+/** Everything that lies over the chart. */
+export function ChartMessages({ state }: { state: StudioState }) {
+  const { error, coverageNotice, loading } = state;
+  if (loading) return <LoadingOverlay state={state} />;
+  if (error) {
+    return (
+      <p role="alert" className={`${boxClasses} border-loss/40 text-loss`}>
+        {error}
+      </p>
+    );
+  }
+  const hint = findHint(state);
+  return (
+    <div role="status" className="pointer-events-none absolute inset-0 grid place-items-center">
+      {coverageNotice && (
+        <div className={`${boxClasses} border-warn/40 text-sm text-warn`}>
+          <p className="font-semibold">{coverageNotice.title}</p>
+          <p>{coverageNotice.detail}</p>
+        </div>
+      )}
+      {hint && (
+        <p className="max-w-md rounded-sm bg-page/85 px-4 py-2 text-center text-soft">{hint}</p>
+      )}
+    </div>
+  );
+}

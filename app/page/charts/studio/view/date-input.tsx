@@ -1,0 +1,71 @@
+import { Calendar } from 'lucide-react';
+import { useRef, useState, type KeyboardEvent } from 'react';
+import { flushSync } from 'react-dom';
+import { IconButton, TextField } from '../../../foundation/ui';
+import {
+  clampStartToEnd,
+  isCalendarDate,
+  isoToDisplayDate,
+  parseDisplayDate,
+} from '../state/date-range';
+
+/** Dates are YYYY-MM-DD. */
+interface DateInputProps {
+  value: string;
+  onChange: (date: string) => void;
+  min?: string;
+  max: string;
+  ariaLabel: string;
+}
+
+/** A date typed as day/month/year or picked from a calendar. An invalid entry is discarded. */
+export function DateInput({ value, onChange, min = '', max, ariaLabel }: DateInputProps) {
+  const [draft, setDraft] = useState<string | null>(null);
+  const picker = useRef<HTMLInputElement>(null);
+
+  function commit(text: string | null) {
+    setDraft(null);
+    const date = parseDisplayDate(text ?? '');
+    if (date) onChange(clampStartToEnd(isCalendarDate(min) && date < min ? min : date, max));
+  }
+
+  function onKeyDown({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) {
+    // Leaving the field commits, so the draft must be gone by then.
+    if (key === 'Escape') flushSync(() => setDraft(null));
+    if (key === 'Escape' || key === 'Enter') currentTarget.blur();
+  }
+
+  return (
+    <div className="relative w-30">
+      <TextField
+        label={ariaLabel}
+        labelHidden
+        inputMode="numeric"
+        placeholder="dd/MM/yyyy"
+        value={draft ?? isoToDisplayDate(value)}
+        onChange={setDraft}
+        onBlur={() => commit(draft)}
+        onKeyDown={onKeyDown}
+      />
+      <IconButton
+        label={`Open ${ariaLabel} picker`}
+        size="small"
+        className="absolute top-1 right-1"
+        onClick={() => picker.current?.showPicker()}
+      >
+        <Calendar size={13} />
+      </IconButton>
+      <input
+        ref={picker}
+        type="date"
+        aria-hidden
+        tabIndex={-1}
+        value={isCalendarDate(value) ? value : ''}
+        min={min}
+        max={max}
+        onChange={(event) => commit(event.target.value)}
+        className="pointer-events-none absolute inset-0 w-full opacity-0"
+      />
+    </div>
+  );
+}

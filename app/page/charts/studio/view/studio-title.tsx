@@ -1,0 +1,65 @@
+import { ChartCandlestick, Clock } from 'lucide-react';
+import { formatEtTimestamp } from '../../../../shared/market-time';
+import { Badge, StatusDot, type Tone } from '../../../foundation/ui';
+import type { LoadedChartInfo, StudioState } from '../types';
+
+const dataKinds: Partial<Record<LoadedChartInfo['mode'], string>> = {
+  test: 'Simulated data',
+  historical: 'Historical data',
+};
+
+function describeData({ loadedInfo, mode }: StudioState): string {
+  if (!loadedInfo) {
+    return `${mode === 'realtime' ? 'Streaming' : 'Extended trading hours'} candlestick chart`;
+  }
+  const kind = dataKinds[loadedInfo.mode] ?? 'Live data';
+  return `${loadedInfo.barSize} · ${kind}${loadedInfo.rthOnly ? ' · RTH only' : ''}`;
+}
+
+function describeFeed({ liveStatus, lastLiveUpdate }: StudioState): [Tone, string] {
+  switch (liveStatus) {
+    case 'idle':
+      return ['closed', 'Live mode idle · press Start Live Feed'];
+    case 'connecting':
+      return ['warn', 'Connecting to market data…'];
+    case 'error':
+      return ['loss', 'Live feed lost · press Start Live Feed to retry'];
+    case 'streaming': {
+      const updated = formatEtTimestamp(lastLiveUpdate);
+      return ['gain', updated ? `Live · Updated ${updated}` : 'Live · Waiting for first update'];
+    }
+  }
+}
+
+export function StudioTitle({ state }: { state: StudioState }) {
+  const isLive = state.mode === 'realtime';
+  const [feedTone, feedText] = describeFeed(state);
+  return (
+    <div className="flex items-center gap-3">
+      <span className="grid size-9 shrink-0 place-items-center rounded-sm bg-accent/12 text-accent">
+        <ChartCandlestick size={18} />
+      </span>
+      <div>
+        <div className="flex items-center gap-2">
+          <h1 className="text-lg font-semibold">Chart</h1>
+          {state.symbol && <Badge>{state.symbol}</Badge>}
+          <Badge tone={isLive ? 'gain' : 'info'}>
+            <span className="flex items-center gap-2">
+              {isLive && <StatusDot tone="gain" live />}
+              {isLive ? 'Live' : 'Historical'}
+            </span>
+          </Badge>
+        </div>
+        <p className="flex flex-wrap items-center gap-x-2 text-sm text-muted tabular-nums">
+          {state.loadedInfo && <Clock size={12} />}
+          <span>{describeData(state)}</span>
+          {isLive && (
+            <>
+              · <StatusDot tone={feedTone} /> <span>{feedText}</span>
+            </>
+          )}
+        </p>
+      </div>
+    </div>
+  );
+}
