@@ -95,10 +95,10 @@ export function DirectionPredictionCard({ prediction }: { prediction: TrackedPre
   ] as const;
   return (
     <article className="@container flex flex-col gap-2 rounded-md border border-line bg-raised/50 p-3">
-      <div className="flex flex-wrap items-start justify-between gap-2">
+      <div className="flex items-start justify-between gap-2">
         <div className="flex flex-col items-start">
           <span className="lang-text text-xs text-muted">{t('aiDirection.verdict')}</span>
-          <div className="flex items-center gap-2">
+          <div className="flex flex-wrap items-center gap-x-2">
             <h3 className={classNames('lang-text text-xl font-semibold', toneText[verdict.tone])}>
               {t(`aiDirection.verdict.${verdict.name}`)}
             </h3>
