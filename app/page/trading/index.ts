@@ -3,6 +3,7 @@ export { DailyTradesPanel } from './daily-trades/daily-trades-panel';
 export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
 export { formatOrderPrice, formatPriceMove } from './order-prices';
 export { TradingOrdersPanel } from './order-ticket/trading-orders-panel';
+export { strategySignalSource } from './order-ticket/ticket-messages';
 export { MemoPositionsPanel } from './positions/open-positions-panel';
 export * from './signal-alerts';
 export type { OrderEditRequest, OrderPrefill } from './types';

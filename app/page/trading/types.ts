@@ -26,4 +26,7 @@ export interface OrderPrefill {
   /** Where it comes from, `python_strategy_signal` for example. */
   source?: string | null;
   strategySignalId?: string | null;
+  strategyId?: string | null;
+  /** The order of an exit signal is checked against the position before it is sent. */
+  kind?: 'entry' | 'exit';
 }

@@ -1,7 +1,9 @@
 import type {
   AccountReply,
+  BrokerActionResult,
   BrokerStatusReport,
   DailyTradesReply,
+  OrderId,
 } from '../../../shared/broker-records';
 import type { ManualOrderReply, ManualOrderRequest } from '../../../shared/manual-orders';
 import { apiHttp } from './api-http';
@@ -51,6 +53,10 @@ export function fetchDailyTrades({
 
 export function getBrokerStatus(): Promise<BrokerStatusReport> {
   return apiHttp.get('/api/broker-status', { timeoutMs: statusLimitMs });
+}
+
+export function cancelOrder(orderId: OrderId): Promise<BrokerActionResult> {
+  return apiHttp.post(`/api/orders/${encodeURIComponent(orderId)}/cancel`);
 }
 
 export function submitManualOrder(order: ManualOrderRequest): Promise<ManualOrderReply> {

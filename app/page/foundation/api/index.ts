@@ -2,7 +2,7 @@ export { aiProviderConfigApi } from './ai-provider-config-api';
 export { apiHttp, apiHttpNoAuth, authenticatedFetch } from './api-http';
 export { apiOrigin } from './api-origin';
 export { createApiSocket, type ApiSocket } from './api-socket';
-export { fetchDailyTrades, fetchPositions } from './broker-api';
+export { cancelOrder, fetchDailyTrades, fetchPositions } from './broker-api';
 export {
   normalizeDailyTradesResponse,
   normalizePositionsResponse,

@@ -5,3 +5,4 @@ export {
   type OnSubscribed,
 } from './live-subscriptions';
 export { useIsFeedDown } from './stream-health';
+export { addSignal, followPendingSignals } from './pending-signals';

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
 import { useId, type ReactNode } from 'react';
+import { classNames } from './class-names';
 import { IconButton } from './icon-button';
 import { Modal, type ModalProps } from './modal';
 
@@ -13,6 +14,8 @@ const widths = {
 
 interface DialogProps extends Pick<ModalProps, 'onClose' | 'closedBy'> {
   title: string;
+  /** Small text beside the title, such as a count. */
+  note?: string;
   closeLabel: string;
   width?: keyof typeof widths;
   /** Shown in place of the title, which then only names the dialog for screen readers. */
@@ -20,12 +23,16 @@ interface DialogProps extends Pick<ModalProps, 'onClose' | 'closedBy'> {
   /** Stays under the header while the body scrolls. */
   banner?: ReactNode;
   footer?: ReactNode;
+  /** Set to mirror the whole dialog in Hebrew. */
+  dir?: 'ltr' | 'rtl';
+  className?: string;
   children: ReactNode;
 }
 
 /** A `Modal` with a title, a close button and a scrolling body. */
 export function Dialog({
   title,
+  note,
   closeLabel,
   onClose,
   closedBy,
@@ -33,6 +40,8 @@ export function Dialog({
   heading,
   banner,
   footer,
+  dir,
+  className,
   children,
 }: DialogProps) {
   const titleId = useId();
@@ -42,7 +51,8 @@ export function Dialog({
       aria-labelledby={titleId}
       closedBy={closedBy}
       onClose={onClose}
-      className={widths[width]}
+      dir={dir}
+      className={classNames(widths[width], className)}
     >
       <header className="flex min-h-12 shrink-0 items-center gap-3 border-b border-line ps-5 pe-2.5">
         <h2
@@ -54,6 +64,7 @@ export function Dialog({
           {title}
         </h2>
         {heading && <div className="min-w-0 flex-1 py-2.5">{heading}</div>}
+        {note && <p className="lang-text truncate text-sm text-muted">{note}</p>}
         <IconButton label={closeLabel} onClick={onClose}>
           <X size={16} />
         </IconButton>

@@ -3,7 +3,7 @@ import { classNames } from './class-names';
 
 export interface Tab<Id extends string> {
   id: Id;
-  label: string;
+  label: ReactNode;
   content: ReactNode;
   /** Keeps the content's state while another tab is shown. */
   keepMounted?: boolean;

@@ -1,4 +1,4 @@
-import type { BrokerActionResult, BrokerOrder, OrderId } from '../../../shared/broker-records';
+import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { ManualOrderReply } from '../../../shared/manual-orders';
 import type {
   StrategyExecutionLogEntry,
@@ -8,6 +8,7 @@ import type {
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import {
   apiHttp,
+  cancelOrder,
   fetchDailyTrades,
   fetchPositions,
   fetchStrategyExecutions,
@@ -48,6 +49,5 @@ export const executionApi: ExecutionApi = {
     (await fetchPositions({ forceRefresh: true })).positions.find(isOf(symbol))?.position ?? 0,
   readOpenOrders: async (symbol) =>
     (await fetchDailyTrades({ forceRefresh: true })).openOrders.filter(isOf(symbol)),
-  cancelOrder: (orderId) =>
-    apiHttp.post<BrokerActionResult>(`/api/orders/${encodeURIComponent(orderId)}/cancel`),
+  cancelOrder,
 };

@@ -28,6 +28,14 @@ export interface ExitEntry {
   percent: string;
 }
 
+/** What a strategy's exit signal asked for, whatever the user has typed since. */
+export interface SignalExit {
+  strategyId: string | null;
+  side: OrderSide;
+  /** The strategy's shares; null if the signal didn't say. */
+  quantity: number | null;
+}
+
 /** The fields hold what was typed, finished or not. */
 export interface Ticket {
   symbol: string | null;
@@ -44,6 +52,8 @@ export interface Ticket {
   takeProfit: ExitEntry;
   stopLoss: ExitEntry;
   orderRef: string | null;
+  /** Set and cleared together with `orderRef`. */
+  signalExit: SignalExit | null;
   message: TicketMessage | null;
   /** The host's edit request and prefill that have been applied to the fields. */
   edit: OrderEditRequest | null;
@@ -64,10 +74,13 @@ export const emptyTicket: Ticket = {
   takeProfit: { isOn: false, percent: '' },
   stopLoss: { isOn: false, percent: '' },
   orderRef: null,
+  signalExit: null,
   message: null,
   edit: null,
   prefill: null,
 };
+
+const noSignal = { orderRef: null, signalExit: null };
 
 const isPositive = (value: number | null | undefined): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0;
@@ -95,7 +108,8 @@ function endEdit(ticket: Ticket): Ticket {
 }
 
 function applyPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
-  const { side, orderType, source, strategySignalId } = prefill;
+  const { side, orderType, source, strategySignalId, strategyId = null } = prefill;
+  const quantity = isPositive(prefill.quantity) ? Math.round(prefill.quantity) : null;
   const isSignal = source === strategySignalSource;
   const price = orderType === 'limit' ? prefill.limitPrice : prefill.stopPrice;
   const prices = { ...ticket.prices };
@@ -111,13 +125,14 @@ function applyPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
     ...ticket,
     side,
     orderType,
-    quantity: String(isPositive(prefill.quantity) ? Math.round(prefill.quantity) : usualQuantity),
+    quantity: String(quantity ?? usualQuantity),
     followsPosition: false,
     prices,
     locksPrice: orderType !== 'market' && ticket.locksPrice,
     takeProfit: fillExit(ticket.takeProfit, prefill.takeProfitPercent),
     stopLoss: fillExit(ticket.stopLoss, prefill.stopLossPercent),
     orderRef: isSignal && strategySignalId ? `PYSTRAT-${strategySignalId}` : null,
+    signalExit: isSignal && prefill.kind === 'exit' ? { strategyId, side, quantity } : null,
     message: source ? prefilled(source) : ticket.message,
     prefill,
   };
@@ -144,7 +159,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     const prices = { limit: price, stop: price };
     // A message about an edited order doesn't apply to another symbol.
     const message = next.edit ? null : next.message;
-    next = { ...next, symbol, prices, followsPosition: true, orderRef: null, message, edit: null };
+    next = { ...next, symbol, prices, followsPosition: true, ...noSignal, message, edit: null };
   }
   if (next.followsPosition) {
     const quantity = String(Math.floor(openPositionQuantity || usualQuantity));
@@ -158,6 +173,14 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     host.orderPrefill && isSameSymbol(host.orderPrefill.symbol, symbol) ? host.orderPrefill : null;
   if (next.prefill !== prefill) next = prefill ? applyPrefill(next, prefill) : { ...next, prefill };
   return fillPrices(next, lastPrice);
+}
+
+/**
+ * A signal's reference goes on one order. After an exit the quantity is cleared too: a second click
+ * would open the opposite position.
+ */
+export function consumeSignal(ticket: Ticket): Ticket {
+  return { ...ticket, ...noSignal, quantity: ticket.signalExit ? '' : ticket.quantity };
 }
 
 /** Rounds down to whole shares, which every broker accepts. Returns 0 for invalid input. */

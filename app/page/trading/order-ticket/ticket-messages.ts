@@ -39,6 +39,11 @@ export function callFailed(error: unknown, mayStand: boolean): TicketMessage {
   });
 }
 
+/** Adds to a failure that the position has lost its bracket orders. */
+export function leftUnprotected({ write }: TicketMessage): TicketMessage {
+  return failure((t) => `${write(t)}\n${t('tradingOrders.exit.unprotected')}`);
+}
+
 export function readyToModify(edit: OrderEditRequest): TicketMessage {
   const { orderId, quantity, symbol, newPrice, originalPrice } = edit;
   return {

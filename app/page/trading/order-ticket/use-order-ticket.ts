@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { BrokerActionResult } from '../../../shared/broker-records';
+import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, ApiRequestError, tradingApi } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
@@ -9,16 +10,20 @@ import type { OrderEditRequest } from '../types';
 import {
   buildOrderRequest,
   computeFigures,
+  consumeSignal,
   emptyTicket,
   followHost,
+  type SignalExit,
   type Ticket,
   type TicketHost,
 } from './order-logic';
+import { prepareSignalExit } from './signal-exit';
 import {
   accountChanged,
   callFailed,
   failure,
   judgeReply,
+  leftUnprotected,
   modified,
   type TicketMessage,
 } from './ticket-messages';
@@ -94,21 +99,41 @@ export function useOrderTicket(host: OrderTicketProps) {
     return callFailed(error, mayStand);
   }
 
-  async function sendNewOrder(): Promise<TicketMessage> {
-    const request = buildOrderRequest(ticket, figures, { symbol, outsideRth });
-    const changed = await findChange();
-    if (changed) return accountChanged(changed);
-    const message = await tradingApi.submitManualOrder(request).then(
+  function submit(request: ManualOrderRequest): Promise<TicketMessage> {
+    return tradingApi.submitManualOrder(request).then(
       (reply) => judgeReply(request, reply),
       (error: unknown) => {
         const isAnswered = error instanceof ApiRequestError && error.status !== null;
         return noteFailure(error, { mayStand: !isAnswered });
       },
     );
+  }
+
+  async function submitExit(request: ManualOrderRequest, exit: SignalExit): Promise<TicketMessage> {
+    let hasCancelled = false;
+    const message = await prepareSignalExit(request, exit, () => (hasCancelled = true)).then(
+      (plan) =>
+        'refusal' in plan
+          ? failure((t) => t(`tradingOrders.exit.${plan.refusal}`))
+          : submit({ ...request, ...plan }),
+      (error: unknown) => noteFailure(error),
+    );
+    return hasCancelled && message.tone === 'error' ? leftUnprotected(message) : message;
+  }
+
+  async function sendNewOrder(): Promise<TicketMessage> {
+    const request = buildOrderRequest(ticket, figures, { symbol, outsideRth });
+    const changed = await findChange();
+    if (changed) return accountChanged(changed);
+    const { signalExit, side } = ticket;
+    // With the side switched, the order no longer closes the strategy's position.
+    const message = await (signalExit?.side === side
+      ? submitExit(request, signalExit)
+      : submit(request));
     if (message.tone !== 'error') {
       // A reference that arrived meanwhile belongs to the next order.
       setTicket((current) =>
-        current.orderRef === ticket.orderRef ? { ...current, orderRef: null } : current,
+        current.orderRef === ticket.orderRef ? consumeSignal(current) : current,
       );
     }
     return message;

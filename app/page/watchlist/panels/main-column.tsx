@@ -1,4 +1,3 @@
-import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { DailyTradesPanel } from '../../trading';
 import { BrokerBanner } from '../broker/broker-banner';
@@ -6,10 +5,10 @@ import { loadDailyTrades } from '../broker/daily-trades';
 import { useDesk } from '../desk/desk';
 import { StrategyDesk } from '../strategies/strategy-desk';
 import { ChartCard } from './chart-card';
-import { ComingPanel } from './coming-panel';
 import { DailyBrief } from './daily-brief';
 import { Direction } from './direction';
 import { News } from './news';
+import { StrategyMonitor } from './strategy-lab';
 
 function DailyTrades() {
   const desk = useDesk();
@@ -27,14 +26,13 @@ function DailyTrades() {
 }
 
 export function MainColumn() {
-  const { t } = useI18n();
   return (
     <div className="@container-size flex min-w-0 flex-1 flex-col gap-3 overflow-y-auto p-3 *:shrink-0">
       <DailyBrief />
       <BrokerBanner />
       <StrategyDesk />
       <ChartCard />
-      <ComingPanel title={t('strategyMonitor.title')} />
+      <StrategyMonitor />
       <News />
       <Direction />
       <DailyTrades />

@@ -8,8 +8,6 @@
  *                                          direction predictions, daily trades
  *   right               rail.tsx           copilot, snapshot, order ticket; only with a symbol
  *   above all           here               dialogs and toasts
- *
- * What isn't there yet is a `ComingPanel`.
  */
 import { UpdateDownloadProgress } from '../../foundation/notifications';
 import { useStore } from '../../foundation/store';
@@ -20,6 +18,7 @@ import { LeftColumn } from './left-column';
 import { MainColumn } from './main-column';
 import { Rail } from './rail';
 import { StockAnalysisDialog } from './stock-analysis-dialog';
+import { StrategyLab } from './strategy-lab';
 
 export function WatchlistLayout() {
   const { list } = useDesk();
@@ -35,6 +34,7 @@ export function WatchlistLayout() {
         </div>
       </div>
       <ImportCopilot />
+      <StrategyLab />
       <StockAnalysisDialog />
       <GetStartedVideo />
     </>

@@ -118,6 +118,22 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Not sent: the account is now {{account}} ({{kind}}). Check the order and send it again.',
     he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
   },
+  'tradingOrders.exit.noPosition': {
+    en: 'Not sent: there is no position left to close.',
+    he: 'הפקודה לא נשלחה: לא נותרה פוזיציה לסגירה.',
+  },
+  'tradingOrders.exit.ordersWaiting': {
+    en: 'Not sent: this strategy’s orders are still open at the broker. Only a market order for all of its shares, without a locked price, can replace them.',
+    he: 'הפקודה לא נשלחה: פקודות של האסטרטגיה עדיין פתוחות אצל הברוקר. רק פקודת שוק על כל המניות שלה, ללא נעילת מחיר, יכולה להחליף אותן.',
+  },
+  'tradingOrders.exit.cancelFailed': {
+    en: 'Not sent: this strategy’s open orders could not be cancelled.',
+    he: 'הפקודה לא נשלחה: לא ניתן היה לבטל את הפקודות הפתוחות של האסטרטגיה.',
+  },
+  'tradingOrders.exit.unprotected': {
+    en: 'Check your position: its take-profit and stop-loss may already have been cancelled.',
+    he: 'בדקו את הפוזיציה: ייתכן שפקודות לקיחת הרווח ועצירת ההפסד שלה כבר בוטלו.',
+  },
   'tradingOrders.mayStand': {
     en: 'The order may have gone out all the same: check your orders before you send it again.',
     he: 'ייתכן שהפקודה נשלחה בכל זאת: בדקו את הפקודות שלכם לפני שליחה חוזרת.',

@@ -15,10 +15,6 @@ export const watchlistTexts = defineTexts({
   },
   'watchlist.changeLineColor': { en: 'Change line color', he: 'שינוי צבע הקו' },
   'watchlist.comparePlaceholder': { en: 'Compare', he: 'השוואה' },
-  'watchlist.comingPanel': {
-    en: 'Not part of this version yet.',
-    he: 'עדיין לא חלק מהגרסה הזו.',
-  },
   'watchlist.compareWithAnother': {
     en: 'Choose a different symbol to compare.',
     he: 'בחרו סימול אחר להשוואה.',

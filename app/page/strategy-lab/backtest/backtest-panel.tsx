@@ -1,0 +1,84 @@
+import { Play } from 'lucide-react';
+import { useState } from 'react';
+import type { PythonStrategyMeta } from '../../../shared/python-strategies';
+import { useI18n } from '../../foundation/i18n';
+import { Button, NumberField } from '../../foundation/ui';
+import { defaultBacktestNotional } from '../common/strategy-settings';
+import { BacktestResults } from './backtest-results';
+import { backtestWindows, type BacktestWindow } from './date-window';
+import { runStrategyBacktest, type BacktestRunRecord } from './run-backtest';
+
+interface BacktestPanelProps {
+  /** With the editor's symbol and parameters, saved or not. */
+  strategy: PythonStrategyMeta;
+  /** The latest run, which stays on view during the next. */
+  run: BacktestRunRecord | null;
+  onStart: () => void;
+  onFinish: (run: BacktestRunRecord) => void;
+}
+
+export function BacktestPanel({ strategy, run, onStart, onFinish }: BacktestPanelProps) {
+  const { t } = useI18n();
+  const defaultNotional = defaultBacktestNotional(strategy);
+  const [period, setPeriod] = useState<BacktestWindow>('1m');
+  const [notionalText, setNotionalText] = useState(String(defaultNotional));
+  const [isRunning, setIsRunning] = useState(false);
+  const [runCount, setRunCount] = useState(0);
+
+  async function start(): Promise<void> {
+    setIsRunning(true);
+    setRunCount(runCount + 1);
+    onStart();
+    onFinish(await runStrategyBacktest(strategy, period, notionalText));
+    setIsRunning(false);
+  }
+
+  return (
+    <>
+      <div className="flex flex-wrap items-end gap-4">
+        <fieldset disabled={isRunning}>
+          <legend className="mb-1.5 text-sm font-medium text-soft">
+            {t('strategyLab.backtest.window')}
+          </legend>
+          <div className="flex gap-1">
+            {backtestWindows.map((choice) => (
+              <Button
+                key={choice}
+                aria-pressed={choice === period}
+                onClick={() => setPeriod(choice)}
+              >
+                {t(`strategyLab.backtest.period.${choice}`)}
+              </Button>
+            ))}
+          </div>
+        </fieldset>
+        <div className="relative w-32">
+          <NumberField
+            label={t('strategyLab.backtest.notional')}
+            min={1}
+            step={1000}
+            disabled={isRunning}
+            style={{ paddingLeft: '1.375rem', textAlign: 'left' }}
+            value={notionalText}
+            onChange={setNotionalText}
+          />
+          <span
+            aria-hidden
+            className="pointer-events-none absolute bottom-0 left-2.5 leading-8 text-muted"
+          >
+            $
+          </span>
+        </div>
+        <Button
+          tone="primary"
+          busy={isRunning}
+          icon={<Play size={13} />}
+          onClick={() => void start()}
+        >
+          {t(isRunning ? 'strategyLab.backtesting' : 'strategyLab.backtest.run')}
+        </Button>
+      </div>
+      {run && <BacktestResults run={run} defaultNotional={defaultNotional} tradesKey={runCount} />}
+    </>
+  );
+}

@@ -1,0 +1,103 @@
+import { useMemo } from 'react';
+import { etDateOf } from '../../../shared/market-time';
+import type { BacktestReply } from '../../../shared/python-strategies';
+import { formatPercent, formatSignedPercent } from '../../foundation/format';
+import { BidiText, useI18n, type Translate } from '../../foundation/i18n';
+import { classNames } from '../../foundation/ui';
+import { ErrorBox } from '../common/error-box';
+import { formatSignedUsd, formatUsd, pnlColors, toneOfPnl } from '../common/money';
+import { StatCell } from '../common/stat-cell';
+import { buildBacktestEquityCurve } from './equity-curve';
+import { EquityCurveChart } from './equity-curve-chart';
+import type { BacktestRunRecord } from './run-backtest';
+import { TradesTable } from './trades-table';
+
+type Summary = BacktestReply['summary'];
+
+function backtestVerdict({ totalPnl, trades, winRate }: Summary, t: Translate): string {
+  if (trades === 0) return t('strategyLab.backtest.verdictNoTrades');
+  const figures = { pnl: formatUsd(totalPnl), trades, winRate: winRate.toFixed(0) };
+  return t(`strategyLab.backtest.verdict${totalPnl >= 0 ? 'Profit' : 'Loss'}`, figures);
+}
+
+function SummaryFigures({ summary }: { summary: Summary }) {
+  const { t } = useI18n();
+  const { positionNotional, avgQuantity, totalPnl, wins, trades, winRate, maxDrawdown } = summary;
+  const tone = toneOfPnl(totalPnl);
+  return (
+    <>
+      <BidiText
+        as="p"
+        className={classNames('text-lg font-semibold', trades > 0 && pnlColors[tone])}
+      >
+        {backtestVerdict(summary, t)}
+      </BidiText>
+      <dl className="grid grid-cols-3 gap-2 lg:grid-cols-5">
+        <StatCell
+          label={t('strategyLab.perf.size')}
+          value={formatUsd(positionNotional)}
+          sub={t('strategyLab.perf.shares', { count: avgQuantity })}
+        />
+        <StatCell
+          label={t('strategyLab.perf.netPnl')}
+          value={formatSignedUsd(totalPnl)}
+          sub={positionNotional ? formatSignedPercent((totalPnl / positionNotional) * 100) : ''}
+          tone={tone}
+          subTone={tone}
+        />
+        <StatCell label={t('strategyLab.perf.trades')} value={`${wins}/${trades}`} />
+        <StatCell label={t('strategyLab.perf.winRate')} value={formatPercent(winRate)} />
+        <StatCell
+          label={t('strategyLab.perf.maxDd')}
+          value={formatUsd(maxDrawdown)}
+          tone={maxDrawdown > 0 ? 'neg' : 'neutral'}
+        />
+      </dl>
+    </>
+  );
+}
+
+interface BacktestResultsProps {
+  run: BacktestRunRecord;
+  defaultNotional: number;
+  /** A new value closes the list of trades. */
+  tradesKey: number;
+}
+
+export function BacktestResults({ run, defaultNotional, tradesKey }: BacktestResultsProps) {
+  const { t } = useI18n();
+  const { period, result, error } = run;
+  const curve = useMemo(
+    () => result && buildBacktestEquityCurve(result, defaultNotional),
+    [result, defaultNotional],
+  );
+  // A source may have less history than the window asks for: Yahoo keeps 29 days of minutes.
+  const startDate = etDateOf(result?.range?.start) ?? run.startDate;
+  return (
+    <div className="flex flex-col gap-3 border-t border-line pt-3">
+      <p className="figure self-start text-sm text-muted">
+        {t(`strategyLab.backtest.period.${period}`)} · {startDate}–{run.endDate}
+      </p>
+      {error && <ErrorBox text={t('strategyLab.backtest.error', { error })} />}
+      {result && !result.summary && (
+        <p className="text-soft">{t('strategyLab.backtest.noSummary')}</p>
+      )}
+      {result?.summary && (
+        <>
+          <SummaryFigures summary={result.summary} />
+          {curve && (
+            <div className="flex flex-col gap-1 rounded-md border border-line p-3">
+              <h5 className="font-medium">{t('strategyLab.backtest.equityTitle')}</h5>
+              <EquityCurveChart curve={curve} height={260} />
+              <p className="text-xs text-muted">{t('strategyLab.backtest.equityNote')}</p>
+            </div>
+          )}
+          {result.trades && result.trades.length > 0 && (
+            <TradesTable key={tradesKey} trades={result.trades} />
+          )}
+          <p className="text-xs text-muted">{t('strategyLab.backtest.hypothetical')}</p>
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,44 @@
+import type { BacktestReply } from '../../../shared/python-strategies';
+
+/** Times are whole seconds since 1970, ascending. */
+export interface EquityCurve {
+  startValue: number;
+  points: { time: number; value: number }[];
+  markers: { time: number; isGain: boolean; text: string }[];
+}
+
+const toSeconds = (date: string) => Math.floor(Date.parse(date) / 1000);
+
+function keepFirst<Item>(items: Item[], keyOf: (item: Item) => unknown): Item[] {
+  const seen = new Set();
+  return items.filter((item) => !seen.has(keyOf(item)) && seen.add(keyOf(item)));
+}
+
+/** The account's value after each closed trade. Null without one. */
+export function buildBacktestEquityCurve(
+  { summary, trades = [], range }: Partial<BacktestReply>,
+  defaultNotional: number,
+): EquityCurve | null {
+  const closed = trades
+    .filter(({ entryDate, exitDate }) => entryDate && exitDate)
+    .sort((first, second) => Date.parse(first.exitDate) - Date.parse(second.exitDate));
+  if (!closed[0]) return null;
+
+  const startValue = summary?.positionNotional || defaultNotional;
+  let value = startValue;
+  const points = [
+    { time: toSeconds(range?.start || closed[0].entryDate), value },
+    ...closed.map(({ exitDate, pnl }) => ({ time: toSeconds(exitDate), value: (value += pnl) })),
+  ];
+  const markers = closed.map(({ exitDate, pnl }) => ({
+    time: toSeconds(exitDate),
+    isGain: pnl >= 0,
+    text: `${pnl >= 0 ? '+' : ''}$${pnl.toFixed(0)}`,
+  }));
+  return {
+    startValue,
+    // The chart takes one point per second.
+    points: keepFirst(points, ({ time }) => time),
+    markers: keepFirst(markers, ({ time, text }) => `${time} ${text}`),
+  };
+}

@@ -1,0 +1,41 @@
+import type { BacktestReply, PythonStrategyMeta } from '../../../shared/python-strategies';
+import { postStrategyBacktest, requestErrorMessage } from '../../foundation/api';
+import {
+  defaultBacktestNotional,
+  needsExtendedHours,
+  sessionOrDefault,
+} from '../common/strategy-settings';
+import { backtestDateWindow, type BacktestWindow } from './date-window';
+
+/** A finished run: it has a result or an error. */
+export interface BacktestRunRecord {
+  period: BacktestWindow;
+  startDate: string;
+  endDate: string;
+  result?: Partial<BacktestReply>;
+  error?: string;
+}
+
+/** Never rejects. A notional that isn't above 0 falls back to the strategy's. */
+export async function runStrategyBacktest(
+  strategy: PythonStrategyMeta,
+  period: BacktestWindow,
+  notionalText: string,
+): Promise<BacktestRunRecord> {
+  const dates = backtestDateWindow(period);
+  const typed = Number(notionalText);
+  const notional = Number.isFinite(typed) && typed > 0 ? typed : defaultBacktestNotional(strategy);
+  const { sessionStart, sessionEnd } = sessionOrDefault(strategy);
+  try {
+    const result = await postStrategyBacktest(strategy.id, {
+      symbol: strategy.symbol ?? undefined,
+      barSize: strategy.barSize,
+      ...dates,
+      extendedHours: needsExtendedHours(sessionStart, sessionEnd),
+      params: { ...strategy.params, position_notional: notional },
+    });
+    return { period, ...dates, result };
+  } catch (error) {
+    return { period, ...dates, error: requestErrorMessage(error, 'failed') };
+  }
+}

@@ -1,0 +1,2 @@
+/** On `window`, after the lab window has changed or deleted a strategy. */
+export const strategiesChanged = 'python-strategies-changed';

@@ -1,0 +1,15 @@
+/** The lab's three entry points load lazily, each by itself. */
+import { lazyPanel } from '../foundation/ui';
+
+export const StrategyLabModal = lazyPanel(
+  async () => (await import('./window/strategy-lab-modal')).StrategyLabModal,
+);
+
+export const StrategyMonitorCard = lazyPanel(
+  async () => (await import('./monitor/strategy-monitor-card')).StrategyMonitorCard,
+  'h-10.5 rounded-md border border-line bg-card',
+);
+
+export const StrategySignalToasts = lazyPanel(
+  async () => (await import('./signals/strategy-signal-toasts')).StrategySignalToasts,
+);

@@ -1,0 +1,63 @@
+import type { PythonStrategyMeta } from '../../../shared/python-strategies';
+import { fetchDeployments, postStrategyUndeploy, requestErrorMessage } from '../../foundation/api';
+import { createStore } from '../../foundation/store';
+import { runOnce, type RunOutcome } from '../common/run-once';
+
+interface MonitorState {
+  deployments: PythonStrategyMeta[];
+  /** The row whose run or deactivation is in flight. */
+  runningId: string | null;
+  /** The row that asks to confirm its deactivation. */
+  confirmingId: string | null;
+  logOpenId: string | null;
+  /** By strategy id. */
+  runResults: ReadonlyMap<string, RunOutcome>;
+}
+
+export function createMonitor() {
+  const store = createStore<MonitorState>({
+    deployments: [],
+    runningId: null,
+    confirmingId: null,
+    logOpenId: null,
+    runResults: new Map(),
+  });
+
+  function showResult(id: string, outcome: RunOutcome): void {
+    store.set(({ runResults }) => ({ runResults: new Map(runResults).set(id, outcome) }));
+  }
+
+  /** A failed refresh keeps the list. */
+  async function refresh(): Promise<void> {
+    const deployments = await fetchDeployments().catch(() => null);
+    if (deployments) store.set({ deployments });
+  }
+
+  async function run(id: string): Promise<void> {
+    store.set({ runningId: id });
+    const { outcome, performance } = await runOnce(id);
+    showResult(id, outcome);
+    store.set(({ deployments }) => ({
+      runningId: null,
+      deployments: deployments.map((row) =>
+        row.id === id && performance ? { ...row, performance } : row,
+      ),
+    }));
+  }
+
+  async function deactivate(id: string): Promise<void> {
+    store.set({ runningId: id });
+    try {
+      await postStrategyUndeploy(id);
+      store.set({ confirmingId: null });
+      await refresh();
+    } catch (error) {
+      showResult(id, { error: requestErrorMessage(error, 'Undeploy failed.') });
+    }
+    store.set({ runningId: null });
+  }
+
+  return { store, refresh, run, deactivate };
+}
+
+export type Monitor = ReturnType<typeof createMonitor>;

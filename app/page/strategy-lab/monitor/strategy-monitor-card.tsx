@@ -1,0 +1,75 @@
+import { FlaskConical, Sparkles } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
+import { Button, EmptyState, Panel } from '../../foundation/ui';
+import { strategiesChanged } from '../common/events';
+import { MonitorRow } from './monitor-row';
+import { createMonitor } from './monitor-store';
+
+const POLL_MS = 15_000;
+
+interface StrategyMonitorCardProps {
+  onOpenStrategyLab: () => void;
+  onCreateStrategy: () => void;
+}
+
+/** The active Python strategies with their results. */
+export function StrategyMonitorCard({
+  onOpenStrategyLab,
+  onCreateStrategy,
+}: StrategyMonitorCardProps) {
+  const { t, textDir } = useI18n();
+  const [monitor] = useState(createMonitor);
+  const deployments = useStore(monitor.store, (state) => state.deployments);
+
+  useEffect(() => {
+    const refresh = () => void monitor.refresh();
+    refresh();
+    const timer = setInterval(refresh, POLL_MS);
+    const events = ['focus', strategiesChanged];
+    for (const name of events) window.addEventListener(name, refresh);
+    return () => {
+      clearInterval(timer);
+      for (const name of events) window.removeEventListener(name, refresh);
+    };
+  }, [monitor]);
+
+  const createButton = (
+    <Button
+      size="small"
+      className="text-accent!"
+      icon={<Sparkles size={13} />}
+      onClick={onCreateStrategy}
+    >
+      {t('strategyMonitor.create')}
+    </Button>
+  );
+  return (
+    <Panel
+      flush
+      title={t('strategyMonitor.title')}
+      note={t('strategyMonitor.subtitle', { count: deployments.length })}
+      actions={
+        <>
+          {createButton}
+          <Button size="small" icon={<FlaskConical size={13} />} onClick={onOpenStrategyLab}>
+            {t('strategyLab.title')}
+          </Button>
+        </>
+      }
+    >
+      {deployments.length === 0 ? (
+        <EmptyState className="py-4!" title={t('strategyMonitor.empty')} action={createButton}>
+          {t('strategyMonitor.emptyHint')}
+        </EmptyState>
+      ) : (
+        <ul dir={textDir} className="divide-y divide-line">
+          {deployments.map((strategy) => (
+            <MonitorRow key={strategy.id} monitor={monitor} strategy={strategy} />
+          ))}
+        </ul>
+      )}
+    </Panel>
+  );
+}

@@ -1,0 +1,61 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { StrategySignal } from '../../../shared/python-strategy-signals';
+import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
+import { Badge, ToastStack } from '../../foundation/ui';
+import type { OrderPrefill } from '../../trading';
+import { useNow } from '../common/use-now';
+import { notifyStrategySignals } from './notify-strategy-signals';
+import { createSignalInbox } from './signal-inbox';
+import { buildOrderPrefill } from './signal-prefill';
+import { StrategySignalToast } from './strategy-signal-toast';
+
+const MAX_CARDS = 4;
+
+/** The pending signals of Python strategies. Approving one only fills in the order ticket. */
+export function StrategySignalToasts({
+  onApprove,
+}: {
+  onApprove: (prefill: OrderPrefill) => void;
+}) {
+  const { t, textDir } = useI18n();
+  const [inbox] = useState(createSignalInbox);
+  const signals = useStore(inbox.store, (state) => state.signals);
+  const now = useNow(1000);
+
+  const announce = useEffectEvent(
+    (fresh: StrategySignal[]) => void notifyStrategySignals(fresh, t),
+  );
+  useEffect(() => inbox.follow((fresh) => announce(fresh)), [inbox]);
+
+  const visible = signals.filter(({ expiresAt }) => !expiresAt || Date.parse(expiresAt) > now);
+  if (visible.length === 0) return null;
+  return (
+    <ToastStack label={t('strategySignals.title')}>
+      <div
+        dir={textDir}
+        className="pointer-events-auto flex max-h-[calc(100dvh-5rem)] flex-col gap-2 overflow-y-auto"
+      >
+        {visible.slice(0, MAX_CARDS).map((signal, index) => (
+          <StrategySignalToast
+            key={signal.id}
+            signal={signal}
+            isFirst={index === 0}
+            pendingCount={visible.length}
+            now={now}
+            onApprove={() => {
+              onApprove(buildOrderPrefill(signal));
+              inbox.acknowledge(signal.id, 'approved');
+            }}
+            onDismiss={() => inbox.acknowledge(signal.id, 'dismissed')}
+          />
+        ))}
+        {visible.length > MAX_CARDS && (
+          <Badge className="self-start bg-float!">
+            {t('strategySignals.more', { count: visible.length - MAX_CARDS })}
+          </Badge>
+        )}
+      </div>
+    </ToastStack>
+  );
+}

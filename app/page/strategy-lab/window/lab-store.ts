@@ -1,0 +1,135 @@
+import type { PythonStrategyMeta } from '../../../shared/python-strategies';
+import {
+  aiProviderConfigApi,
+  fetchPythonStrategies,
+  postPythonStrategy,
+  requestErrorMessage,
+} from '../../foundation/api';
+import { createStore, readStoredText, writeStoredText } from '../../foundation/store';
+import { strategiesChanged } from '../common/events';
+import type { StrategyChange } from '../detail/use-strategy-actions';
+import {
+  findAddedStarter,
+  starterStrategyName,
+  type StarterStrategy,
+} from '../starters/starter-strategies';
+
+const DISMISSED_KEY = 'nimbrel.strategyLab.gettingStartedDismissed';
+
+interface LabState {
+  strategies: PythonStrategyMeta[];
+  loading: boolean;
+  errorText: string | null;
+  tab: 'mine' | 'starters';
+  /** The strategy in the detail screen. */
+  selectedId: string | null;
+  addingKey: StarterStrategy['key'] | null;
+  codexAvailable: boolean;
+  gettingStartedDismissed: boolean;
+}
+
+/** The lab window's state and actions. It outlives each opening of the window. */
+export function createLab() {
+  const store = createStore<LabState>({
+    strategies: [],
+    loading: false,
+    errorText: null,
+    tab: 'mine',
+    selectedId: null,
+    addingKey: null,
+    codexAvailable: false,
+    gettingStartedDismissed: readStoredText(DISMISSED_KEY) === '1',
+  });
+
+  /** Returns null after a failure, which is shown. */
+  async function load(): Promise<PythonStrategyMeta[] | null> {
+    store.set({ loading: true, errorText: null });
+    try {
+      const strategies = await fetchPythonStrategies();
+      store.set({ strategies, loading: false });
+      return strategies;
+    } catch (error) {
+      store.set({
+        errorText: requestErrorMessage(error, 'Failed to load strategies.'),
+        loading: false,
+      });
+      return null;
+    }
+  }
+
+  function reloadAfterChange(): void {
+    window.dispatchEvent(new Event(strategiesChanged));
+    void load();
+  }
+
+  async function saveStarter(template: StarterStrategy, symbol: string) {
+    const { barSize, params, description, code } = template;
+    const name = starterStrategyName(template, symbol);
+    const saved = await postPythonStrategy({ name, symbol, barSize, params, description, code });
+    await load();
+    return saved;
+  }
+
+  return {
+    store,
+
+    /** Starts one opening of the window. Returns the function that ends it. */
+    open: () => {
+      let isOpen = true;
+      const tabBefore = store.get().tab;
+      void load().then((strategies) => {
+        // The user may have chosen a tab meanwhile.
+        if (!isOpen || !strategies || store.get().tab !== tabBefore) return;
+        store.set({ tab: strategies.length === 0 ? 'starters' : 'mine' });
+      });
+      void aiProviderConfigApi
+        .getProviderConfig()
+        .then(({ providers }) => providers.codex.available)
+        .catch(() => false)
+        .then((codexAvailable) => {
+          if (isOpen) store.set({ codexAvailable });
+        });
+      return () => {
+        isOpen = false;
+        store.set({ selectedId: null });
+      };
+    },
+
+    addStarter: async (template: StarterStrategy, symbol: string) => {
+      store.set({ addingKey: template.key });
+      try {
+        // The list on screen may be stale, and saving would overwrite a tuned copy.
+        const strategies = await load();
+        if (!strategies) return;
+        const { id } =
+          findAddedStarter(strategies, template, symbol) ?? (await saveStarter(template, symbol));
+        store.set({ tab: 'mine', selectedId: id });
+      } catch (error) {
+        store.set({ errorText: requestErrorMessage(error, 'Failed to add the strategy.') });
+      } finally {
+        store.set({ addingKey: null });
+      }
+    },
+
+    applyChange: (change: StrategyChange) => {
+      store.set(({ strategies }) => ({
+        strategies: strategies.map((saved) =>
+          saved.id === change.id ? { ...saved, ...change } : saved,
+        ),
+      }));
+      reloadAfterChange();
+    },
+
+    applyDeletion: () => {
+      store.set({ selectedId: null });
+      reloadAfterChange();
+    },
+
+    dismissGettingStarted: () => {
+      store.set({ gettingStartedDismissed: true });
+      writeStoredText(DISMISSED_KEY, '1');
+    },
+  };
+}
+
+export type Lab = ReturnType<typeof createLab>;

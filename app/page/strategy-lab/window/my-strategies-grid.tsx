@@ -1,0 +1,68 @@
+import { ArrowRight, ChartLine } from 'lucide-react';
+import type { PythonStrategyMeta } from '../../../shared/python-strategies';
+import { absentFigure } from '../../foundation/format';
+import { useI18n } from '../../foundation/i18n';
+import { SignedUsd } from '../common/stat-cell';
+import { StatusBadge } from '../common/status-badge';
+import { isActive } from '../common/strategy-settings';
+
+function StrategyCard({
+  strategy,
+  onSelect,
+}: {
+  strategy: PythonStrategyMeta;
+  onSelect: () => void;
+}) {
+  const { t } = useI18n();
+  const { name, symbol, barSize, description, performance } = strategy;
+  const active = isActive(strategy);
+  return (
+    <button
+      type="button"
+      onClick={onSelect}
+      className="flex min-w-0 flex-col items-start gap-1.5 rounded-md border border-line bg-raised p-4 text-start transition-colors hover:border-line-strong hover:bg-track"
+    >
+      <span className="flex w-full items-center justify-between gap-2">
+        <bdi title={name} className="truncate font-semibold">
+          {name}
+        </bdi>
+        <StatusBadge strategy={strategy} />
+      </span>
+      <span className="figure text-sm text-muted">
+        {symbol ?? absentFigure} · {barSize}
+      </span>
+      {description && <bdi className="line-clamp-2 text-sm text-soft">{description}</bdi>}
+      {active && performance && performance.trades > 0 && (
+        <span className="text-sm text-soft">
+          <SignedUsd amount={performance.totalPnl} /> ·{' '}
+          {t('strategyLab.card.perfLine', { wins: performance.wins, trades: performance.trades })}
+        </span>
+      )}
+      <span className="mt-auto flex items-center gap-1.5 pt-1.5 text-sm font-medium text-accent">
+        {!active && <ChartLine size={13} aria-hidden />}
+        {t(active ? 'strategyLab.card.view' : 'strategyLab.card.backtestCta')}
+        <ArrowRight size={13} aria-hidden className="rtl:rotate-180" />
+      </span>
+    </button>
+  );
+}
+
+export function MyStrategiesGrid({
+  strategies,
+  onSelect,
+}: {
+  strategies: PythonStrategyMeta[];
+  onSelect: (id: string) => void;
+}) {
+  return (
+    <div className="grid gap-3 sm:grid-cols-2 lg:grid-cols-3">
+      {strategies.map((strategy) => (
+        <StrategyCard
+          key={strategy.id}
+          strategy={strategy}
+          onSelect={() => onSelect(strategy.id)}
+        />
+      ))}
+    </div>
+  );
+}
