@@ -13,7 +13,14 @@ for (let day = '2025-03-03'; day < '2025-06-03'; day = addDays(day, 1)) {
     const open = close;
     close = open * (1 + (Math.random() - 0.5) / 500);
     const date = new Date(etToInstant(day, '09:30')! + minute * 60_000).toISOString();
-    bars.push({ date, open, high: Math.max(open, close), low: Math.min(open, close), close, volume: 1000 });
+    bars.push({
+      date,
+      open,
+      high: Math.max(open, close),
+      low: Math.min(open, close),
+      close,
+      volume: 1000,
+    });
   }
 }
 

@@ -50,7 +50,10 @@ describe('signal toasts', () => {
     [{ kind: 'exit' }, null, null],
     [{ price: 0 }, null, null],
   ])('turns the levels of %o into percentages', (fields, takeProfitPercent, stopLossPercent) => {
-    expect(buildOrderPrefill(signal('A', fields))).toMatchObject({ takeProfitPercent, stopLossPercent });
+    expect(buildOrderPrefill(signal('A', fields))).toMatchObject({
+      takeProfitPercent,
+      stopLossPercent,
+    });
   });
 
   it('approves one signal per double click, and announces only new ones with sound', async () => {
@@ -73,7 +76,9 @@ describe('signal toasts', () => {
     replies['GET /signals'] = { signals: [signal('LOUD'), signal('QUIET'), ...signals] };
     window.dispatchEvent(new Event('focus'));
     await expect.element(page.getByText('7 pending')).toBeInTheDocument();
-    expect(notify.mock.calls).toMatchObject([[{ title: 'LOUD · New strategy signal', body: 'Buy Entry · Price: 100.00 · Qty: 5' }]]);
+    expect(notify.mock.calls).toMatchObject([
+      [{ title: 'LOUD · New strategy signal', body: 'Buy Entry · Price: 100.00 · Qty: 5' }],
+    ]);
   });
 });
 
@@ -118,9 +123,15 @@ describe('the lab window', () => {
     const summary = { totalPnl: -12, trades: 3, wins: 1, winRate: 33.3, maxDrawdown: 20 };
     replies[`POST ${path}/backtest`] = { summary, range: { start: '2024-05-04T00:30:00Z' } };
     await button('Run').click();
-    await expect.element(page.getByText('Would have lost $12.00 over 3 trades (33% wins)')).toBeVisible();
+    await expect
+      .element(page.getByText('Would have lost $12.00 over 3 trades (33% wins)'))
+      .toBeVisible();
     await expect.element(page.getByText('1M · 2024-05-03–')).toBeVisible();
-    expect(posted[`${path}/backtest`]).toMatchObject({ symbol: 'SPY', extendedHours: true, params: { ...edited, position_notional: 10_000 } });
+    expect(posted[`${path}/backtest`]).toMatchObject({
+      symbol: 'SPY',
+      extendedHours: true,
+      params: { ...edited, position_notional: 10_000 },
+    });
 
     replies[`GET ${path}`] = { strategy: { ...saved, code: 'pass' } };
     replies['POST /'] = { strategy: saved };
@@ -134,6 +145,10 @@ describe('the lab window', () => {
     await page.getByLabelText('Check every (sec)').fill('3');
     await button('Activate').click();
     await expect.element(page.getByRole('alert')).toBeInViewport();
-    expect(posted[`${path}/deploy`]).toMatchObject({ evaluateEverySecs: 5, sessionStart: '08:00', sessionEnd: '16:00' });
+    expect(posted[`${path}/deploy`]).toMatchObject({
+      evaluateEverySecs: 5,
+      sessionStart: '08:00',
+      sessionEnd: '16:00',
+    });
   });
 });

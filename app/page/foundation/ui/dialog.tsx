@@ -14,8 +14,6 @@ const widths = {
 
 interface DialogProps extends Pick<ModalProps, 'onClose' | 'closedBy'> {
   title: string;
-  /** Small text beside the title, such as a count. */
-  note?: string;
   closeLabel: string;
   width?: keyof typeof widths;
   /** Shown in place of the title, which then only names the dialog for screen readers. */
@@ -32,7 +30,6 @@ interface DialogProps extends Pick<ModalProps, 'onClose' | 'closedBy'> {
 /** A `Modal` with a title, a close button and a scrolling body. */
 export function Dialog({
   title,
-  note,
   closeLabel,
   onClose,
   closedBy,
@@ -64,7 +61,6 @@ export function Dialog({
           {title}
         </h2>
         {heading && <div className="min-w-0 flex-1 py-2.5">{heading}</div>}
-        {note && <p className="lang-text truncate text-sm text-muted">{note}</p>}
         <IconButton label={closeLabel} onClick={onClose}>
           <X size={16} />
         </IconButton>

@@ -17,9 +17,19 @@ it('builds a curve in order of exit, with one point per second', () => {
   const at = (seconds: number) => new Date(seconds * 1000).toISOString();
   const trade = (exit: number | null, pnl: number) =>
     ({ entryDate: at(5), exitDate: exit && at(exit), pnl }) as BacktestTrade;
-  const trades = [trade(30, 5), trade(20, 12.4), trade(20, -12.4), trade(20, 12.2), trade(null, 99)];
+  const trades = [
+    trade(30, 5),
+    trade(20, 12.4),
+    trade(20, -12.4),
+    trade(20, 12.2),
+    trade(null, 99),
+  ];
   const curve = buildBacktestEquityCurve({ trades, range: { start: at(1) } }, 100);
-  expect(curve?.points.map(({ time, value }) => `${time} ${value.toFixed(1)}`)).toEqual(['1 100.0', '20 112.4', '30 117.2']);
+  expect(curve?.points.map(({ time, value }) => `${time} ${value.toFixed(1)}`)).toEqual([
+    '1 100.0',
+    '20 112.4',
+    '30 117.2',
+  ]);
   expect(curve?.markers.map(({ text }) => text)).toEqual(['+$12', '$-12', '+$5']);
   expect(buildBacktestEquityCurve({ trades: [trade(null, 1)] }, 100)).toBeNull();
 });

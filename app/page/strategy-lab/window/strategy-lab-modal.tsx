@@ -3,8 +3,8 @@ import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Dialog, StatusDot } from '../../foundation/ui';
 import { ErrorBox } from '../common/error-box';
-import { isActive } from '../common/strategy-settings';
 import { StrategyDetail } from '../detail/strategy-detail';
+import { LabHeading } from './lab-heading';
 import { LabLists } from './lab-lists';
 import { createLab } from './lab-store';
 
@@ -30,11 +30,10 @@ export function StrategyLabModal({
   if (!open) return null;
 
   const selected = strategies.find(({ id }) => id === selectedId);
-  const counts = { deployed: strategies.filter(isActive).length, total: strategies.length };
   return (
     <Dialog
       title={t('strategyLab.title')}
-      note={t('strategyLab.subtitle', counts)}
+      heading={<LabHeading strategies={strategies} onClose={onClose} />}
       closeLabel={t('strategyLab.close')}
       onClose={onClose}
       width="large"

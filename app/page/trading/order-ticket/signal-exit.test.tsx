@@ -20,7 +20,11 @@ const order = (orderId: string, orderRef: string, parentId: string | null = null
   ({ orderId, orderRef, parentId, symbol: 'BRK.B', status: 'Submitted' }) as BrokerOrder;
 const ibBracket = [order('tp', 'PYSTRAT-in-TP', '?'), order('sl', 'PYSTRAT-in-SL', '?')];
 const alpacaBracket = [order('tp', 'a1', 'entry'), order('sl', 'b2', 'entry')];
-const foreign = [order('manual', 'MANUAL-1'), order('other', 'PYSTRAT-theirs-SL'), order('exit', 'PYSTRAT-out')];
+const foreign = [
+  order('manual', 'MANUAL-1'),
+  order('other', 'PYSTRAT-theirs-SL'),
+  order('exit', 'PYSTRAT-out'),
+];
 
 interface Broker {
   position: number;
@@ -43,7 +47,8 @@ async function openTicket(broker: Broker): Promise<string[]> {
   const calls: string[] = [];
   let { position, open } = broker;
   function answer(path: string, body: string): object {
-    if (path === '/api/broker-status') return { activeBroker: 'simulation', tradingMode: 'simulation', providers: [] };
+    if (path === '/api/broker-status')
+      return { activeBroker: 'simulation', tradingMode: 'simulation', providers: [] };
     if (path === '/api/python-strategies/signals') return { signals };
     if (path === '/api/positions') return { positions: [{ symbol: 'BRK.B', position }] };
     if (path === '/api/orders/daily-trades') {
@@ -87,12 +92,42 @@ it.each<[string, Broker, string[], RegExp]>([
   ['shrinks to the position', { position: 4, open: foreign }, ['sell 4'], /Sell 4 /],
   ['needs a position', { position: 0, open: ibBracket }, [], /no position left to close\.$/],
   ['does not add to a short', { position: -10, open: [] }, [], /no position left/],
-  ['replaces its own bracket only', { position: 60, open: [...foreign, ...ibBracket] }, [...cancels, 'sell 10'], /Sell 10 /],
-  ['finds a bracket by its parent', { position: 7, open: alpacaBracket }, [...cancels, 'sell 7'], /Sell 7 /],
-  ['leaves out what a stop sold meanwhile', { position: 60, open: ibBracket, fillsOnCancel: 4 }, [...cancels, 'sell 6'], /Sell 6 /],
-  ['spares other shares once a stop sold all', { position: 60, open: ibBracket, fillsOnCancel: 10 }, cancels, /no position left/],
-  ['is held back by a failed cancel', { position: 10, open: ibBracket, ignoresCancel: true }, cancels, /could not be cancelled/],
-  ['reports the lost bracket', { position: 10, open: ibBracket, refusesOrder: true }, [...cancels, 'sell 10'], /Halted\.\s+Check your position/],
+  [
+    'replaces its own bracket only',
+    { position: 60, open: [...foreign, ...ibBracket] },
+    [...cancels, 'sell 10'],
+    /Sell 10 /,
+  ],
+  [
+    'finds a bracket by its parent',
+    { position: 7, open: alpacaBracket },
+    [...cancels, 'sell 7'],
+    /Sell 7 /,
+  ],
+  [
+    'leaves out what a stop sold meanwhile',
+    { position: 60, open: ibBracket, fillsOnCancel: 4 },
+    [...cancels, 'sell 6'],
+    /Sell 6 /,
+  ],
+  [
+    'spares other shares once a stop sold all',
+    { position: 60, open: ibBracket, fillsOnCancel: 10 },
+    cancels,
+    /no position left/,
+  ],
+  [
+    'is held back by a failed cancel',
+    { position: 10, open: ibBracket, ignoresCancel: true },
+    cancels,
+    /could not be cancelled/,
+  ],
+  [
+    'reports the lost bracket',
+    { position: 10, open: ibBracket, refusesOrder: true },
+    [...cancels, 'sell 10'],
+    /Halted\.\s+Check your position/,
+  ],
   ['is not sent blind', { position: 10, open: [], isUnreadable: true }, [], /Broker is down$/],
 ])('an exit %s', async (_name, broker, expected, message) => {
   const calls = await openTicket(broker);
