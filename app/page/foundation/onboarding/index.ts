@@ -1,4 +1,5 @@
 export * from './api';
+export { openBrokerLink } from './broker-links';
 export {
   beginsWithOnboarding,
   completeOnboarding,

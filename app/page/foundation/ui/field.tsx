@@ -21,7 +21,8 @@ interface FrameProps extends FieldTexts {
   children: (attributes: ControlAttributes) => ReactNode;
 }
 
-const controlClasses =
+/** The look of an input, for a form that lays out its own labels. */
+export const controlClasses =
   'h-8 w-full min-w-0 rounded-sm border border-line-strong bg-page px-2.5 text-base text-ink transition-colors ' +
   'placeholder:text-muted hover:border-white/16 focus:border-info focus:outline-none ' +
   'disabled:opacity-40 aria-invalid:border-loss';

@@ -3,13 +3,21 @@ export { Button } from './button';
 export { classNames } from './class-names';
 export { Dialog } from './dialog';
 export { EmptyState } from './empty-state';
-export { NumberField, SelectField, TextAreaField, TextField, type SelectOption } from './field';
+export {
+  controlClasses,
+  NumberField,
+  SelectField,
+  TextAreaField,
+  TextField,
+  type SelectOption,
+} from './field';
 export { IconButton } from './icon-button';
 export { lazyPanel } from './lazy-panel';
 export { Menu, type MenuItem } from './menu';
 export { Modal } from './modal';
 export { Money } from './money';
 export { Panel } from './panel';
+export { ResultLine } from './result-line';
 export { SkeletonBar } from './skeleton-bar';
 export { Spinner } from './spinner';
 export { StatusDot } from './status-dot';

@@ -3,18 +3,17 @@ import { useEffect, useId, useState, type SyntheticEvent } from 'react';
 import type { TradingMode } from '../../../shared/onboarding';
 import { useI18n } from '../../foundation/i18n';
 import {
+  openBrokerLink,
   tradingModes,
   updateOnboardingState,
   useOnboardingState,
   type AlpacaConnectionState,
   type OnboardingState,
 } from '../../foundation/onboarding';
-import { Button, IconButton, TextField } from '../../foundation/ui';
-import { ResultLine } from '../frame/result-line';
+import { Button, IconButton, ResultLine, TextField } from '../../foundation/ui';
 import { trackOnboardingAction } from '../track-action';
 import { AlpacaSteps } from './alpaca-steps';
 import { giveUpConnectionTest, runAlpacaConnectionTest } from './connection-tests';
-import { openBrokerLink } from './links';
 
 /** Any edit takes back the last test's result. */
 function edit(change: Partial<OnboardingState['alpaca']>): void {

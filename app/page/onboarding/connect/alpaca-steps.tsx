@@ -1,7 +1,7 @@
 import { ClipboardCheck, ExternalLink, KeyRound } from 'lucide-react';
 import { useI18n } from '../../foundation/i18n';
+import { openBrokerLink } from '../../foundation/onboarding';
 import { IconButton } from '../../foundation/ui';
-import { openBrokerLink } from './links';
 
 const steps = [
   { index: 0, icon: ExternalLink },

@@ -5,8 +5,7 @@ import {
   useOnboardingState,
   type IbConnectionState,
 } from '../../foundation/onboarding';
-import { Button } from '../../foundation/ui';
-import { ResultLine } from '../frame/result-line';
+import { Button, ResultLine } from '../../foundation/ui';
 import { giveUpConnectionTest, runIbConnectionTest } from './connection-tests';
 import { IbAdvancedSettings } from './ib-advanced-settings';
 import { IbGatewayLauncher } from './ib-gateway-launcher';

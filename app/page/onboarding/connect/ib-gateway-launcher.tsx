@@ -3,10 +3,9 @@ import { useState } from 'react';
 import type { DesktopBridge } from '../../../shared/desktop-bridge';
 import { requestErrorMessage } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
-import { Button } from '../../foundation/ui';
-import { ResultLine } from '../frame/result-line';
+import { openBrokerLink } from '../../foundation/onboarding';
+import { Button, ResultLine } from '../../foundation/ui';
 import { trackOnboardingAction } from '../track-action';
-import { openBrokerLink } from './links';
 
 type Launch =
   | { status: 'idle' | 'opening' | 'success' | 'unavailable' }

@@ -11,8 +11,8 @@ import {
   useOnboardingState,
   type OnboardingBrokerId,
 } from '../../foundation/onboarding';
+import { ResultLine } from '../../foundation/ui';
 import { noteBrokerSaved } from '../broker-status';
-import { ResultLine } from '../frame/result-line';
 import { Footnote, ForwardButton, StepColumn, StepHeading, TrustNote } from '../frame/step-parts';
 import { trackOnboardingAction } from '../track-action';
 import { BrokerCard } from './broker-card';

@@ -1,6 +1,7 @@
 import { CircleAlert, CircleCheck, Clock } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { classNames, Spinner } from '../../foundation/ui';
+import { classNames } from './class-names';
+import { Spinner } from './spinner';
 
 const looks = {
   waiting: { icon: <Clock size={16} />, color: 'text-soft' },
@@ -12,7 +13,7 @@ const looks = {
 interface ResultLineProps {
   result: keyof typeof looks;
   /** May be the server's English text inside a Hebrew page. */
-  text: string;
+  text: ReactNode;
   /** The reason, in smaller type below. */
   detail?: string | undefined;
   /** Tints a box around the line. */
