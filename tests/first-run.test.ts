@@ -9,6 +9,7 @@ import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { hasKeychain, startKeychain } from './helpers/keychain';
 import { startServer } from './helpers/server';
+import { stopLater } from './helpers/stop-later';
 
 vi.setConfig({ testTimeout: 180_000 });
 
@@ -19,11 +20,6 @@ beforeAll(async () => {
   browser = await openBrowser();
 });
 afterAll(() => browser.close());
-
-function stopLater<Running extends { stop(): unknown }>(running: Running): Running {
-  onTestFinished(async () => void (await running.stop()));
-  return running;
-}
 
 const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true });

@@ -36,7 +36,7 @@ const brokerConnection: Row[] = [
     type: 'string',
     defaultValue: '127.0.0.1',
     placeholder: '127.0.0.1',
-    description: 'Use the default when IB Gateway or TWS is running on this Mac.',
+    description: 'Use the default when IB Gateway or TWS is running on this computer.',
   },
   {
     key: 'BROKER_PROFILE',
@@ -116,7 +116,7 @@ const brokerConnection: Row[] = [
     type: 'password',
     defaultValue: '',
     placeholder: 'APCA API secret',
-    description: 'Alpaca Trading API secret key.',
+    description: "Alpaca Trading API secret key. It is stored in the system's keychain.",
   },
   {
     key: 'ALPACA_LIVE_TRADING_ACK',

@@ -60,10 +60,11 @@ export interface AlpacaTestReply extends ConnectionTestReply {
   httpStatus?: number;
 }
 
-/** The body of POST `/api/onboarding/brokers/ib/test`. Port 0 lets the server look for one. */
+/** The body of POST `/api/onboarding/brokers/ib/test`. */
 export interface IbTestRequest {
   host: string;
-  port: number;
+  /** Tried first. With 0 or none, the server only looks for one. */
+  port?: number;
   clientId: number;
   persist: boolean;
 }

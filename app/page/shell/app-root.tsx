@@ -13,6 +13,7 @@ const StockScannerPage = lazyScreen(
   async () => (await import('../research/scanner/stock-scanner-page')).StockScannerPage,
 );
 const ChartPage = lazyScreen(async () => (await import('../charts/studio')).ChartPage);
+const SettingsPage = lazyScreen(async () => (await import('../settings')).SettingsPage);
 const TradingMonitor = lazyScreen(
   async () => (await import('../trading/trading-monitor')).TradingMonitor,
 );
@@ -21,6 +22,7 @@ const TradingMonitor = lazyScreen(
 const screens: Record<string, ReactNode> = {
   '/stock-scanner': <StockScannerPage />,
   '/chart': <ChartPage />,
+  '/settings': <SettingsPage />,
   '/trading-monitor': <TradingMonitor />,
   '/watchlist': <WatchlistScreen />,
 };

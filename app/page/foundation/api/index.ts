@@ -18,10 +18,11 @@ export {
 export { requestErrorMessage } from './error-texts';
 export { ApiRequestError, type RequestOptions } from './http-client';
 export type { DayChartRequest, PastBarsRequest } from './market-data-api';
+export { openXLoginForNewsCatalyst } from './news-api';
 export * from './python-strategy-api';
 export { fetchLatestDailyBriefing, fetchResearchFundamentals } from './research-api';
 export { fetchScannerDetail, fetchScannerScan } from './scanner-api';
-export { putSettings } from './server-api';
+export { getSettings, putSettings } from './server-api';
 export { setApiTokenProvider } from './token';
 export { tradingApi } from './trading-api';
 export { serverLink } from './server-link';

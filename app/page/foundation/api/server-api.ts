@@ -7,6 +7,8 @@ import type {
 import { apiHttp } from './api-http';
 import { logged } from './logged';
 
+export const getSettings = (): Promise<SettingsPayload> => apiHttp.get('/api/settings');
+
 /** Replaces the saved settings and returns the result. */
 export async function putSettings(values: SettingsSaveRequest['values']): Promise<SettingsPayload> {
   const request: SettingsSaveRequest = { values };

@@ -1,7 +1,15 @@
 import { useEffect, useState } from 'react';
 import { requestErrorMessage } from '../api';
+import { createStore, useStore } from '../store';
 
 const pollMs = 30_000;
+
+const refreshes = createStore({ count: 0 });
+
+/** Updates the header at once: it must not name the old account after a switch of brokers. */
+export function refreshWorkspaceStatus(): void {
+  refreshes.set(({ count }) => ({ count: count + 1 }));
+}
 
 interface Polled<Report> {
   /** The last one that came. */
@@ -13,6 +21,7 @@ interface Polled<Report> {
 /** Asks now and every 30 s. The function must stay the same. */
 export function usePolled<Report>(read: () => Promise<Report>, fallback: string): Polled<Report> {
   const [polled, setPolled] = useState<Polled<Report>>({ report: null, error: null });
+  const { count: refreshCount } = useStore(refreshes);
   useEffect(() => {
     let stopped = false;
     async function poll() {
@@ -30,6 +39,6 @@ export function usePolled<Report>(read: () => Promise<Report>, fallback: string)
       stopped = true;
       clearInterval(timer);
     };
-  }, [read, fallback]);
+  }, [read, fallback, refreshCount]);
   return polled;
 }

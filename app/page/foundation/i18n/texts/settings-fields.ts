@@ -34,8 +34,8 @@ export const settingsFieldTexts = defineTexts({
   },
   'settings.subgroup.alpaca.label': 'Alpaca',
   'settings.subgroup.alpaca.description': {
-    en: 'Alpaca API credentials. Paper and live keys are stored separately.',
-    he: 'מפתחות ה-API של Alpaca. מפתחות Paper ו-Live נשמרים בנפרד.',
+    en: 'Alpaca API credentials for the selected paper or live account.',
+    he: 'מפתחות ה-API של Alpaca לחשבון שנבחר, Paper או Live.',
   },
   'settings.subgroup.simulation.label': { en: 'Simulation broker', he: 'ברוקר סימולציה' },
   'settings.subgroup.simulation.description': {
@@ -75,8 +75,8 @@ export const settingsFieldTexts = defineTexts({
   },
   'settings.field.IB_HOST.label': { en: 'Gateway Computer Address', he: 'כתובת מחשב ה-Gateway' },
   'settings.field.IB_HOST.description': {
-    en: 'Use the default when IB Gateway or TWS is running on this Mac.',
-    he: 'השאירו את ברירת המחדל אם IB Gateway או TWS פועלים ב-Mac הזה.',
+    en: 'Use the default when IB Gateway or TWS is running on this computer.',
+    he: 'השאירו את ברירת המחדל אם IB Gateway או TWS פועלים במחשב הזה.',
   },
   'settings.field.BROKER_PROFILE.label': { en: 'Active Broker', he: 'ברוקר פעיל' },
   'settings.field.BROKER_PROFILE.description': {
@@ -141,8 +141,8 @@ export const settingsFieldTexts = defineTexts({
     he: 'API Secret Key של Alpaca',
   },
   'settings.field.ALPACA_API_SECRET_KEY.description': {
-    en: 'Alpaca Trading API secret key.',
-    he: 'המפתח הסודי של Alpaca למסחר דרך ה-API.',
+    en: "Alpaca Trading API secret key. It is stored in the system's keychain.",
+    he: 'המפתח הסודי של Alpaca למסחר דרך ה-API. הוא נשמר בצרור המפתחות של המערכת.',
   },
   'settings.field.ALPACA_LIVE_TRADING_ACK.label': {
     en: 'Alpaca Live Trading Acknowledgement',

@@ -30,8 +30,12 @@ export const settingsTexts = defineTexts({
     he: 'ההגדרות נשמרו. הפעילו מחדש כדי להחיל שינויים בהגדרות ההפעלה.',
   },
   'settings.searchPlaceholder': {
-    en: 'Search settings - try "alpaca", "model", "gateway port"...',
-    he: 'חיפוש בהגדרות - למשל "alpaca", "מודל", "פורט"…',
+    en: 'Search settings - try "alpaca", "model", "gateway"...',
+    he: 'חיפוש בהגדרות - למשל "alpaca", "מודל", "gateway"…',
+  },
+  'settings.secretSaved': {
+    en: 'A secret is saved. Type a new one to replace it.',
+    he: 'יש מפתח שמור. הקלידו מפתח חדש כדי להחליף אותו.',
   },
   'settings.simResetConfirm': {
     en: 'Reset the local simulation account to starting cash? Existing trade history remains stored by account epoch.',

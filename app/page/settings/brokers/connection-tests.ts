@@ -1,0 +1,71 @@
+/** Tests a broker with the values on screen. Unlike the wizard's tests, these save nothing. */
+import type { TradingMode } from '../../../shared/onboarding';
+import type { Translate } from '../../foundation/i18n';
+import { postAlpacaTest, postIbTest } from '../../foundation/onboarding';
+import type { SettingValues } from '../types';
+
+const IB_TEST_CLIENT_ID = 7;
+
+export interface TestInput {
+  values: SettingValues;
+  isSecretSaved: boolean;
+  signal: AbortSignal;
+  t: Translate;
+}
+
+export interface TestResult {
+  passed: boolean;
+  detail: string;
+  /** Says whether a paper or a live IB account answered. */
+  sample?: string | undefined;
+  /** Settings that the test found out, to become unsaved edits. */
+  found?: SettingValues;
+}
+
+export const alpacaMode = (values: SettingValues): TradingMode =>
+  values['ALPACA_TRADING_MODE'] === 'live' ? 'live' : 'paper';
+
+function describePass(subject: string | undefined, latencyMs: number | undefined): string {
+  return [subject, latencyMs !== undefined && `${latencyMs} ms`].filter(Boolean).join(' · ');
+}
+
+async function testIb({ values, signal, t }: TestInput): Promise<TestResult> {
+  const typedPort = Number.parseInt(values['IB_PORT'] ?? '', 10);
+  const request = {
+    host: values['IB_HOST']?.trim() || '127.0.0.1',
+    ...(!Number.isNaN(typedPort) && { port: typedPort }),
+    clientId: IB_TEST_CLIENT_ID,
+    persist: false,
+  };
+  const { success, error, port, latencyMs, sample } = await postIbTest(request, signal);
+  if (!success) return { passed: false, detail: error || t('settings.connection.ibRunFirst') };
+  return {
+    passed: true,
+    detail: describePass(port ? `port ${port}` : undefined, latencyMs),
+    sample,
+    found: port && String(port) !== values['IB_PORT'] ? { IB_PORT: String(port) } : {},
+  };
+}
+
+async function testAlpaca({ values, isSecretSaved, signal, t }: TestInput): Promise<TestResult> {
+  const apiKey = values['ALPACA_API_KEY_ID']?.trim();
+  const secretKey = values['ALPACA_API_SECRET_KEY']?.trim();
+  if (!apiKey || (!secretKey && !isSecretSaved)) {
+    return { passed: false, detail: t('settings.connection.alpacaEnterFirst') };
+  }
+  const { success, error, accountId, latencyMs } = await postAlpacaTest(
+    { apiKey, ...(secretKey && { secretKey }), mode: alpacaMode(values), persist: false },
+    signal,
+  );
+  if (!success) return { passed: false, detail: error || t('settings.connection.failed') };
+  return { passed: true, detail: describePass(accountId, latencyMs) };
+}
+
+/** Each broker's test, and the settings that it reads. */
+export const connectionTests = {
+  ib: { run: testIb, keys: ['IB_HOST', 'IB_PORT'] },
+  alpaca: {
+    run: testAlpaca,
+    keys: ['ALPACA_API_KEY_ID', 'ALPACA_API_SECRET_KEY', 'ALPACA_TRADING_MODE'],
+  },
+};

@@ -1,0 +1,23 @@
+import type { AiProviderId } from '../../shared/ai-providers';
+import type { BrokerId } from '../../shared/broker-records';
+
+/** Never shown, but sent back on every save so that they stay saved. */
+export const hiddenSettingKeys: readonly string[] = [
+  'TELEMETRY_ENABLED',
+  'TELEMETRY_ERROR_ENDPOINT',
+];
+
+export const settingsBrokerIds: readonly BrokerId[] = ['ib', 'alpaca', 'simulation'];
+
+export { aiAgentIds as settingsAgentIds } from '../foundation/onboarding';
+
+/** The agent whose model catalog supplies a setting's options. */
+export const modelSettingAgent: Readonly<Record<string, AiProviderId>> = {
+  AI_OVERVIEW_CODEX_MODEL: 'codex',
+  AI_DIRECTION_OPENAI_MODEL: 'codex',
+  AI_NEWS_CODEX_MODEL: 'codex',
+  AI_OVERVIEW_GEMINI_MODEL: 'gemini',
+  AI_NEWS_GEMINI_MODEL: 'gemini',
+  AI_DIRECTION_CLAUDE_MODEL: 'claude',
+  AI_NEWS_CLAUDE_MODEL: 'claude',
+};

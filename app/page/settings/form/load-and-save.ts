@@ -1,0 +1,70 @@
+import type { SettingsPayload } from '../../../shared/settings';
+import {
+  aiProviderConfigApi,
+  getSettings,
+  putSettings,
+  requestErrorMessage,
+  tradingApi,
+} from '../../foundation/api';
+import type { Translate } from '../../foundation/i18n';
+import { refreshWorkspaceStatus } from '../../foundation/layout';
+import { getUpdater, offerRestart } from './restart';
+import { noMessages, type SettingsForm } from './store';
+import { readValues, valuesToSave } from './values';
+
+/** The form works without models, version and statuses, so failing to read them shows no error. */
+const goOnWithout = () => {};
+
+function showPayload(form: SettingsForm, { fields }: SettingsPayload): void {
+  form.set({ fields, values: readValues(fields) });
+}
+
+/** Drops unsaved edits, unless it fails. */
+export async function loadSettings(form: SettingsForm): Promise<void> {
+  form.set({ loading: true, errorMessage: null });
+  try {
+    showPayload(form, await getSettings());
+  } catch (error) {
+    form.set({ errorMessage: requestErrorMessage(error, 'Failed to load settings.') });
+  }
+  form.set({ loading: false });
+}
+
+export function refreshBrokerStatuses(form: SettingsForm): void {
+  tradingApi.getBrokerStatus().then(({ providers }) => {
+    form.set({ brokerStatuses: Object.fromEntries(providers.map((one) => [one.id, one])) });
+  }, goOnWithout);
+}
+
+/** Reads all that the page shows. */
+export function openSettingsForm(form: SettingsForm): void {
+  void loadSettings(form);
+  refreshBrokerStatuses(form);
+  aiProviderConfigApi
+    .getProviderConfig()
+    .then((providerConfig) => form.set({ providerConfig }), goOnWithout);
+  getUpdater()
+    ?.getAppVersion()
+    .then((appVersion) => form.set({ appVersion }), goOnWithout);
+}
+
+/** Saves the form and shows the values as the server normalized them. Throws when it refuses. */
+export async function writeSettings(form: SettingsForm): Promise<void> {
+  const { fields, values } = form.get();
+  showPayload(form, await putSettings(valuesToSave(fields, values)));
+  refreshWorkspaceStatus();
+}
+
+export async function saveSettings(form: SettingsForm, t: Translate): Promise<void> {
+  form.set({ saving: true, ...noMessages });
+  try {
+    await writeSettings(form);
+    form.set({ successMessage: t('settings.savedMessage') });
+    refreshBrokerStatuses(form);
+    // The question blocks the page, which should first show that it has saved.
+    setTimeout(() => void offerRestart(form, t));
+  } catch (error) {
+    form.set({ errorMessage: requestErrorMessage(error, 'Failed to save settings.') });
+  }
+  form.set({ saving: false });
+}

@@ -1,0 +1,49 @@
+import type { AiProviderConfigPayload } from '../../../shared/ai-providers';
+import type { SettingField } from '../../../shared/settings';
+import { createStore, type Store } from '../../foundation/store';
+import type { BrokerStatuses, SettingValues } from '../types';
+import { isEdited } from './values';
+
+interface SettingsState {
+  /** As the server last sent them, including the hidden ones. */
+  fields: SettingField[];
+  values: SettingValues;
+  providerConfig: AiProviderConfigPayload | null;
+  brokerStatuses: BrokerStatuses;
+  appVersion: string | null;
+  loading: boolean;
+  saving: boolean;
+  restarting: boolean;
+  xLoginBusy: boolean;
+  simResetBusy: boolean;
+  successMessage: string | null;
+  errorMessage: string | null;
+}
+
+export type SettingsForm = Store<SettingsState>;
+
+export const noMessages = { successMessage: null, errorMessage: null };
+
+/** One for each visit of the page: leaving drops unsaved edits. */
+export function createSettingsForm(): SettingsForm {
+  return createStore<SettingsState>({
+    fields: [],
+    values: {},
+    providerConfig: null,
+    brokerStatuses: {},
+    appVersion: null,
+    loading: true,
+    saving: false,
+    restarting: false,
+    xLoginBusy: false,
+    simResetBusy: false,
+    ...noMessages,
+  });
+}
+
+export function editSetting(form: SettingsForm, key: string, text: string): void {
+  form.set(({ values }) => ({ values: { ...values, [key]: text }, ...noMessages }));
+}
+
+export const countUnsaved = ({ fields, values }: SettingsState): number =>
+  fields.filter((field) => isEdited(field, values)).length;

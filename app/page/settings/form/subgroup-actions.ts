@@ -1,0 +1,33 @@
+import { apiHttp, openXLoginForNewsCatalyst, requestErrorMessage } from '../../foundation/api';
+import type { Translate } from '../../foundation/i18n';
+import { writeSettings } from './load-and-save';
+import { countUnsaved, noMessages, type SettingsForm } from './store';
+
+/** Saves pending edits first: the login reads the saved accounts to follow. */
+export async function openXLogin(form: SettingsForm, t: Translate): Promise<void> {
+  form.set({ xLoginBusy: true, successMessage: t('settings.xLoginMessage'), errorMessage: null });
+  try {
+    if (countUnsaved(form.get()) > 0) await writeSettings(form);
+    const { message } = await openXLoginForNewsCatalyst();
+    form.set({ successMessage: message || t('settings.xLoginSuccess') });
+  } catch (error) {
+    const errorMessage = requestErrorMessage(error, 'Failed to open X login.');
+    form.set({ successMessage: null, errorMessage });
+  }
+  form.set({ xLoginBusy: false });
+}
+
+/** Resets to the saved starting cash, not to an unsaved edit. */
+export async function resetSimulationAccount(form: SettingsForm, t: Translate): Promise<void> {
+  if (!window.confirm(t('settings.simResetConfirm'))) return;
+  form.set({ simResetBusy: true, ...noMessages });
+  try {
+    const { epochId } = await apiHttp.post<{ epochId?: string }>('/api/simulation-broker/reset', {
+      reason: 'settings_reset',
+    });
+    form.set({ successMessage: t('settings.simResetMessage', { epoch: epochId || 'created' }) });
+  } catch (error) {
+    form.set({ errorMessage: requestErrorMessage(error, 'Failed to reset simulation account.') });
+  }
+  form.set({ simResetBusy: false });
+}

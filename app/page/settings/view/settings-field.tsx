@@ -1,0 +1,102 @@
+import type { ChangeEvent } from 'react';
+import { SECRET_VALUE_MASK, type SettingField } from '../../../shared/settings';
+import { useI18n } from '../../foundation/i18n';
+import { Badge, classNames, controlClasses } from '../../foundation/ui';
+import { isEdited } from '../form/values';
+
+interface ControlProps {
+  field: SettingField;
+  value: string;
+  onChange: (text: string) => void;
+}
+
+const labelOf = ({ valueLabels }: SettingField, value: string) => valueLabels?.[value] || value;
+
+const holdsSecret = ({ type, isSaved }: SettingField) => type === 'password' && isSaved;
+
+function Control({ field, value, onChange }: ControlProps) {
+  const { t } = useI18n();
+  const { key, type, options = [] } = field;
+  const control = {
+    id: key,
+    value,
+    'aria-describedby': `${key}-description`,
+    onChange: ({ target }: ChangeEvent<{ value: string }>) => onChange(target.value),
+  };
+
+  if (type === 'select') {
+    // A value typed before the catalog came, or written into the file by hand, must stay visible.
+    const offered = !value || options.includes(value) ? options : [value, ...options];
+    return (
+      <select {...control} className={classNames(controlClasses, 'select')}>
+        <option value="">{t('common.useDefault')}</option>
+        {offered.map((option) => (
+          <option key={option} value={option}>
+            {labelOf(field, option)}
+          </option>
+        ))}
+      </select>
+    );
+  }
+
+  const hint = field.placeholder || field.defaultValue || t('common.useDefault');
+  const text = {
+    ...control,
+    dir: 'ltr',
+    spellCheck: false,
+    placeholder: holdsSecret(field) ? SECRET_VALUE_MASK : hint,
+  };
+  if (type === 'textarea') {
+    const className = classNames(controlClasses, 'block min-h-30 resize-y py-1.5 font-mono');
+    return <textarea {...text} rows={5} className={className} />;
+  }
+  return (
+    <input
+      {...text}
+      // A number input reports "4002e" as empty, which would remove the setting. As text it reaches
+      // the server, which refuses it.
+      type={type === 'password' ? 'password' : 'text'}
+      inputMode={type === 'number' ? 'decimal' : undefined}
+      autoComplete={type === 'password' ? 'new-password' : 'off'}
+      className={classNames(controlClasses, type !== 'string' && 'font-mono')}
+    />
+  );
+}
+
+/** One setting in a row: label, description and control. `highlight` marks a search match. */
+export function SettingsField({ highlight, ...props }: ControlProps & { highlight: boolean }) {
+  const { t } = useI18n();
+  const { field, value } = props;
+  const usesDefault = !value && field.defaultValue !== '';
+  return (
+    <div
+      className={classNames(
+        'grid grid-cols-[3fr_4fr_4fr] items-start gap-5 border-t border-line px-5 py-3 *:min-w-0',
+        highlight && 'bg-warn/5',
+      )}
+    >
+      <div className="flex flex-wrap items-center gap-x-2 gap-y-1 pt-1.5">
+        <label htmlFor={field.key} className="font-medium">
+          {field.label}
+        </label>
+        {value && isEdited(field, { [field.key]: value }) && (
+          <Badge tone="violet">{t('common.edited')}</Badge>
+        )}
+        {usesDefault && <Badge tone="closed">{t('common.default')}</Badge>}
+      </div>
+      <p id={`${field.key}-description`} className="pt-1.5 text-sm text-muted">
+        {field.description}
+      </p>
+      <div className="space-y-1.5">
+        <Control {...props} />
+        {usesDefault && (
+          <p className="text-xs text-muted">
+            <span className="inline-block rtl:-scale-x-100">↳</span>{' '}
+            <bdi>{labelOf(field, field.defaultValue)}</bdi>
+          </p>
+        )}
+        {holdsSecret(field) && <p className="text-xs text-accent">{t('settings.secretSaved')}</p>}
+      </div>
+    </div>
+  );
+}
