@@ -14,6 +14,9 @@ const StockScannerPage = lazyScreen(
 );
 const ChartPage = lazyScreen(async () => (await import('../charts/studio')).ChartPage);
 const SettingsPage = lazyScreen(async () => (await import('../settings')).SettingsPage);
+const AiResearchPage = lazyScreen(
+  async () => (await import('../research/ai-research')).AiResearchPage,
+);
 const TradingMonitor = lazyScreen(
   async () => (await import('../trading/trading-monitor')).TradingMonitor,
 );
@@ -23,6 +26,7 @@ const screens: Record<string, ReactNode> = {
   '/stock-scanner': <StockScannerPage />,
   '/chart': <ChartPage />,
   '/settings': <SettingsPage />,
+  '/ai-research': <AiResearchPage />,
   '/trading-monitor': <TradingMonitor />,
   '/watchlist': <WatchlistScreen />,
 };
@@ -43,10 +47,7 @@ export function AppRoot() {
                   element={screens[entry.path] ?? <ComingScreen {...entry} />}
                 />
               ))}
-              <Route
-                path="/ai-research/:symbol"
-                element={<ComingScreen {...navigationEntries[1]} />}
-              />
+              <Route path="/ai-research/:symbol" element={<AiResearchPage />} />
               <Route path="/research" element={<Navigate to="/ai-research" replace />} />
               <Route path="*" element={<Navigate to="/watchlist" replace />} />
             </Routes>

@@ -60,7 +60,7 @@ interface RealtimeNewsSetupCardProps {
   compact?: boolean;
   error?: string | null;
   /** Handles come without the "@". */
-  onSaveHandles: (handles: string[]) => void;
+  onSaveHandles?: (handles: string[]) => void;
   onConnect: (handles: string[]) => void;
   onRefresh?: () => void;
   onOpenSettings?: () => void;
@@ -117,7 +117,7 @@ export function RealtimeNewsSetupCard({
           size="small"
           disabled={busy || Boolean(problem)}
           onClick={() => {
-            onSaveHandles(handles);
+            onSaveHandles?.(handles);
             setEditing(false);
           }}
         >

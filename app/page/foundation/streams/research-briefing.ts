@@ -57,6 +57,7 @@ export function subscribeResearchBriefingStream(
         createLogger('ResearchBriefing').warn('An update was skipped:', error);
       }
     }
+    throw new Error('Research briefing stream ended before the job did');
   }
 
   follow().catch((error: unknown) => {

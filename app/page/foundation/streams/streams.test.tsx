@@ -105,6 +105,13 @@ describe('a briefing that the server writes', () => {
     expect(warn).toHaveBeenCalledTimes(1);
   });
 
+  it('reports a body that ends without an end event', async () => {
+    answerWith([encode('event: update\ndata: {"job":{"id":"1"}}\n\n')]);
+    subscribeResearchBriefingStream('1', handlers);
+    await vi.waitFor(() => expect(handlers.onError).toHaveBeenCalledTimes(1));
+    expect(handlers.onEnd).not.toHaveBeenCalled();
+  });
+
   it('tells of a refusal, but nothing more once it is closed', async () => {
     const refuse = () => answerWith([encode('{"error":"job not found"}')], 'application/json', 404);
     refuse();

@@ -10,6 +10,8 @@ const widths = {
   large: 'w-[60rem]',
   wide: 'h-full w-[80rem]',
   window: 'h-full w-full',
+  /** At the right edge of the window. */
+  drawer: 'me-6! h-full w-96',
 };
 
 interface DialogProps extends Pick<ModalProps, 'onClose' | 'closedBy'> {

@@ -3,6 +3,7 @@ export { Button } from './button';
 export { classNames } from './class-names';
 export { Dialog } from './dialog';
 export { EmptyState } from './empty-state';
+export { ExternalLink } from './external-link';
 export {
   controlClasses,
   NumberField,

@@ -1,0 +1,75 @@
+import type { MarketBar } from '../../../../shared/market-bars';
+import type { NewsCatalystReply } from '../../../../shared/news-catalysts';
+import type { CompanyData } from '../state/company-data';
+
+const MAX_SIGNAL_BARS = 30;
+const MAX_NEWS_ITEMS = 6;
+const MAX_FILINGS = 8;
+
+function summarizeSeries(bars: MarketBar[]): string {
+  if (bars.length < 2) return 'no data';
+  const { open } = bars[0]!;
+  const { close } = bars.at(-1)!;
+  const change = open > 0 ? `${(((close - open) / open) * 100).toFixed(2)}%` : 'n/a';
+  const low = Math.min(...bars.map((bar) => bar.low)).toFixed(2);
+  const high = Math.max(...bars.map((bar) => bar.high)).toFixed(2);
+  return `change ${change}, range $${low}-$${high}, ${bars.length} bars`;
+}
+
+export type ResearchBriefingContext = ReturnType<typeof buildBriefingContext>;
+
+/** What the agent is told about the symbol: as much as has loaded so far. */
+export function buildBriefingContext(
+  { quote, series, snapshot, augmentation }: CompanyData,
+  news: NewsCatalystReply | null,
+) {
+  const fundamentals = snapshot?.fundamentals ?? null;
+  const company = snapshot?.company ?? null;
+  return {
+    symbolSnapshot: quote,
+    signalBars: (series[0]?.bars ?? [])
+      .slice(-MAX_SIGNAL_BARS)
+      .map(({ date, open, high, low, close, volume }) => ({
+        date,
+        open,
+        high,
+        low,
+        close,
+        volume: volume ?? null,
+      })),
+    multiTimeframe: series.map(({ label, bars }) => ({
+      timeframe: label,
+      summary: summarizeSeries(bars ?? []),
+    })),
+    news: news?.items
+      .slice(0, MAX_NEWS_ITEMS)
+      .map(({ title, source, url, publishedAt, summary }) => ({
+        title,
+        source,
+        url,
+        publishedAt,
+        summary,
+      })),
+    fundamentals: fundamentals && {
+      latestQuarter: fundamentals.latestQuarter,
+      annual: fundamentals.annual,
+      balanceSheet: fundamentals.balanceSheet,
+    },
+    ibAugmentation: augmentation,
+    recentFilings: (snapshot?.filings ?? [])
+      .slice(0, MAX_FILINGS)
+      .map(({ form, filingDate, reportDate, url, description }) => ({
+        form,
+        filingDate,
+        reportDate,
+        url,
+        description,
+      })),
+    companyProfile: company && {
+      name: company.name,
+      sicDescription: company.sicDescription,
+      exchanges: company.exchanges,
+      fiscalYearEnd: company.fiscalYearEnd,
+    },
+  };
+}

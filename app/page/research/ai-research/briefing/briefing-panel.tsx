@@ -1,0 +1,95 @@
+import { History, Sparkles } from 'lucide-react';
+import { useId } from 'react';
+import { useStore } from '../../../foundation/store';
+import { Button } from '../../../foundation/ui';
+import { Notice, Placeholder, TabPanel } from '../parts/tab-panel';
+import { AiProviderToggle, LanguageToggle } from '../parts/toggles';
+import { choosePreference, type ResearchChoices } from '../state/choices';
+import { briefingProviders } from '../state/preferences';
+import { BriefingProgress } from './briefing-progress';
+import type { Briefing } from './briefing-store';
+import { BriefingText } from './briefing-text';
+import { BriefingHistoryDrawer } from './history-drawer';
+
+function FocusField(props: { text: string; disabled: boolean; onChange: (text: string) => void }) {
+  const id = useId();
+  return (
+    <div className="flex flex-col gap-1.5">
+      <div className="flex justify-between text-sm">
+        <label htmlFor={id} className="font-medium text-soft">
+          Custom Focus
+        </label>
+        <span className="text-muted tabular-nums">{props.text.trim().length} chars</span>
+      </div>
+      <textarea
+        id={id}
+        rows={2}
+        dir="auto"
+        value={props.text}
+        disabled={props.disabled}
+        onChange={(event) => props.onChange(event.target.value)}
+        placeholder='Optional: focus the briefing (e.g., "lean on guidance vs consensus", "compare against TSM and SMH")'
+        className="resize-y rounded-sm border border-line-strong bg-page px-2.5 py-1.5 transition-colors placeholder:text-muted focus:border-info focus:outline-none disabled:opacity-40"
+      />
+    </div>
+  );
+}
+
+interface ResearchBriefingPanelProps {
+  symbol: string;
+  briefing: Briefing;
+  choices: ResearchChoices;
+}
+
+export function ResearchBriefingPanel({ symbol, briefing, choices }: ResearchBriefingPanelProps) {
+  const { record, citations, loading, phase, error, historyOpen } = useStore(briefing.store);
+  const { provider, language, focusText } = useStore(choices);
+  const shown = record?.briefingMarkdown?.trim() ? record : null;
+  const generateLabel = shown ? 'Regenerate' : 'Generate Briefing';
+  return (
+    <TabPanel
+      icon={Sparkles}
+      title="AI Research Briefing"
+      subtitle={`Long-form, sourced briefing for ${symbol}`}
+      actions={
+        <div className="flex gap-2">
+          <AiProviderToggle
+            options={briefingProviders}
+            value={provider}
+            onChange={(provider) => choosePreference(choices, { provider })}
+          />
+          <LanguageToggle
+            value={language}
+            onChange={(language) => choosePreference(choices, { language })}
+          />
+          <Button icon={<History size={14} />} onClick={() => void briefing.loadBriefingHistory()}>
+            History
+          </Button>
+          <Button
+            tone="primary"
+            disabled={loading}
+            onClick={() => void briefing.generateResearchBriefing()}
+          >
+            {loading ? 'Generating…' : generateLabel}
+          </Button>
+        </div>
+      }
+    >
+      <FocusField
+        text={focusText}
+        disabled={loading}
+        onChange={(focusText) => choices.set({ focusText })}
+      />
+      <Notice tone="error" text={error} />
+      {!shown && !loading && !error && (
+        <Placeholder>
+          Generate a deep, sourced briefing combining recent web search with the live market
+          context.
+        </Placeholder>
+      )}
+      {loading && <BriefingProgress provider={provider} phase={phase} />}
+      {shown && <BriefingText record={shown} {...{ citations, provider, language }} />}
+      {historyOpen && <BriefingHistoryDrawer symbol={symbol} briefing={briefing} />}
+    </TabPanel>
+  );
+}

@@ -1,0 +1,157 @@
+import type {
+  BriefingCitation,
+  ResearchBriefingHistoryReply,
+  ResearchBriefingJob,
+  ResearchBriefingRecord,
+  ResearchBriefingSummary,
+} from '../../../../shared/research-briefings';
+import { apiHttp, requestErrorMessage } from '../../../foundation/api';
+import { createStore } from '../../../foundation/store';
+import { subscribeResearchBriefingStream } from '../../../foundation/streams';
+import { trackEvent } from '../../../foundation/telemetry';
+import type { ResearchChoices } from '../state/choices';
+import { createLoadGeneration } from '../state/load-generation';
+import type { ResearchBriefingContext } from './briefing-context';
+
+const BRIEFINGS_PATH = '/api/ai/research-briefing';
+const START_TIMEOUT_MS = 30_000;
+
+interface BriefingState {
+  /** The briefing on screen. It stays until another replaces it. */
+  record: ResearchBriefingRecord | null;
+  citations: BriefingCitation[];
+  /** Marked in the history. */
+  selectedId: string | null;
+  /** A job is running, or a saved briefing is being fetched. */
+  loading: boolean;
+  phase: ResearchBriefingJob['phase'] | null;
+  error: string | null;
+  historyOpen: boolean;
+  historyItems: ResearchBriefingSummary[];
+  historyLoading: boolean;
+  historyError: string | null;
+}
+
+interface BriefingOptions {
+  symbol: string;
+  choices: ResearchChoices;
+  /** Aborted when the user leaves the symbol. The server still finishes and saves a running job. */
+  signal: AbortSignal;
+  readContext: () => ResearchBriefingContext;
+}
+
+function wordCountBucket(words: number): string {
+  if (words < 500) return 'lt_500_words';
+  return words < 1500 ? '500_1500_words' : 'gte_1500_words';
+}
+
+function trackJob(status: 'started' | 'success' | 'error', extra?: { result_bucket: string }) {
+  const params = { feature: 'ai_research', action: 'generate_briefing', status, ...extra };
+  trackEvent('ai_research_job', params);
+}
+
+export type Briefing = ReturnType<typeof createBriefing>;
+
+/** One symbol's briefing: the running job, the text on screen and the saved history. */
+export function createBriefing({ symbol, choices, signal, readContext }: BriefingOptions) {
+  const store = createStore<BriefingState>({
+    record: null,
+    citations: [],
+    selectedId: null,
+    loading: false,
+    phase: null,
+    error: null,
+    historyOpen: false,
+    historyItems: [],
+    historyLoading: false,
+    historyError: null,
+  });
+  const symbolPath = encodeURIComponent(symbol);
+  const nextJob = createLoadGeneration(signal);
+  const nextSavedLoad = createLoadGeneration(signal);
+  let closeStream: (() => void) | undefined;
+  signal.addEventListener('abort', () => closeStream?.());
+
+  function show(record: ResearchBriefingRecord): void {
+    const citations = Array.isArray(record.citations) ? record.citations : [];
+    store.set({ record, citations, selectedId: record.id });
+  }
+
+  function failJob(error: string): void {
+    trackJob('error');
+    store.set({ error, loading: false });
+  }
+
+  function endJob({ status, result, error, phase }: ResearchBriefingJob): void {
+    if (status === 'completed' && result) {
+      trackJob('success', { result_bucket: wordCountBucket(result.wordCount) });
+      show(result);
+    } else if (error) {
+      failJob(error);
+    }
+    store.set({ loading: false, phase });
+  }
+
+  async function generateResearchBriefing(): Promise<void> {
+    const isCurrent = nextJob();
+    trackJob('started');
+    closeStream?.();
+    store.set({ loading: true, error: null, phase: 'queued', citations: [] });
+    const { provider, language, focusText } = choices.get();
+    try {
+      const { job } = await apiHttp.post<{ job: ResearchBriefingJob }>(
+        `${BRIEFINGS_PATH}/jobs`,
+        { symbol, provider, language, customText: focusText, context: readContext() },
+        { timeoutMs: START_TIMEOUT_MS },
+      );
+      if (!isCurrent()) return;
+      store.set({ phase: job.phase });
+      closeStream = subscribeResearchBriefingStream(job.id, {
+        onUpdate: ({ phase }) => store.set({ phase }),
+        onEnd: endJob,
+        onError: () => failJob('Stream connection lost. Please retry.'),
+      });
+    } catch (error) {
+      if (isCurrent()) failJob(requestErrorMessage(error, 'Failed to start briefing job'));
+    }
+  }
+
+  async function loadBriefingHistory(): Promise<void> {
+    store.set({ historyOpen: true, historyLoading: true, historyError: null });
+    try {
+      const { items } = await apiHttp.get<Partial<ResearchBriefingHistoryReply>>(
+        `${BRIEFINGS_PATH}/history/${symbolPath}`,
+      );
+      store.set({ historyItems: items ?? [] });
+    } catch (error) {
+      store.set({ historyError: requestErrorMessage(error, 'Failed to load history') });
+    }
+    store.set({ historyLoading: false });
+  }
+
+  async function openSavedBriefing(id: string): Promise<void> {
+    const isCurrent = nextSavedLoad();
+    store.set({ historyOpen: false, loading: true, error: null });
+    try {
+      const record = await apiHttp.get<ResearchBriefingRecord>(
+        `${BRIEFINGS_PATH}/${symbolPath}/${encodeURIComponent(id)}`,
+      );
+      if (!isCurrent()) return;
+      show(record);
+      // For this visit only: reading an old briefing doesn't change the stored preferences.
+      choices.set(({ provider, language }) => ({
+        provider: record.provider || provider,
+        language: record.language || language,
+        focusText: record.customText || '',
+      }));
+    } catch (error) {
+      if (!isCurrent()) return;
+      store.set({ error: requestErrorMessage(error, 'Failed to load briefing') });
+    }
+    store.set({ loading: false });
+  }
+
+  const closeHistory = () => store.set({ historyOpen: false });
+
+  return { store, generateResearchBriefing, loadBriefingHistory, openSavedBriefing, closeHistory };
+}

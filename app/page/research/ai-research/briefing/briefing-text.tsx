@@ -1,0 +1,65 @@
+import { Copy } from 'lucide-react';
+import type {
+  BriefingCitation,
+  ResearchBriefingRecord,
+} from '../../../../shared/research-briefings';
+import { createLogger } from '../../../foundation/logger';
+import { Button, ExternalLink } from '../../../foundation/ui';
+import { joinFacts } from '../parts/formatters';
+import { Section } from '../parts/tab-panel';
+import { formatBriefingTime, formatWordCount } from './briefing-facts';
+import { MarkdownView } from './markdown-view';
+
+async function copyToClipboard(text: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(text);
+  } catch (error) {
+    createLogger('Research').warn('The clipboard is not available:', error);
+  }
+}
+
+interface BriefingTextProps extends Pick<ResearchBriefingRecord, 'provider' | 'language'> {
+  record: ResearchBriefingRecord;
+  citations: BriefingCitation[];
+}
+
+/** A finished briefing with its sources and footer. */
+export function BriefingText({ record, citations, provider, language }: BriefingTextProps) {
+  return (
+    <>
+      <MarkdownView text={record.briefingMarkdown} rtl={language === 'he'} />
+      {citations.length > 0 && (
+        <Section caption={`Sources (${citations.length})`}>
+          <div className="flex flex-wrap gap-1.5">
+            {citations.map(({ url, host, title }, index) => (
+              <ExternalLink
+                key={index}
+                href={url}
+                title={title}
+                className="max-w-80 truncate rounded-sm bg-raised px-2 py-1 text-sm text-soft"
+              >
+                <span className="me-1.5 text-info">{host || 'source'}</span> {title}
+              </ExternalLink>
+            ))}
+          </div>
+        </Section>
+      )}
+      <footer className="flex items-center justify-between gap-3 border-t border-line pt-3 text-sm text-muted">
+        {joinFacts(
+          `Generated ${formatBriefingTime(record.generatedAt, 'numeric')} ET`,
+          record.model,
+          provider,
+          language.toUpperCase(),
+          formatWordCount(record.wordCount),
+        )}
+        <Button
+          size="small"
+          icon={<Copy size={12} />}
+          onClick={() => void copyToClipboard(record.briefingMarkdown)}
+        >
+          Copy markdown
+        </Button>
+      </footer>
+    </>
+  );
+}

@@ -1,0 +1,75 @@
+import { memo, type ReactNode } from 'react';
+import { classNames, ExternalLink } from '../../../foundation/ui';
+import { parseMarkdownBlocks, type MarkdownBlock } from './markdown-blocks';
+
+const inlinePattern = /\[([^\]]+)\]\((https?:\/\/[^\s)]+)\)|\*\*([^*]+)\*\*|`([^`]+)`/g;
+
+function renderMark([, label, href, bold, code]: RegExpExecArray, key: number): ReactNode {
+  if (href) {
+    return (
+      <ExternalLink key={key} href={href} className="text-info">
+        {label}
+      </ExternalLink>
+    );
+  }
+  return bold ? (
+    <strong key={key} className="font-semibold text-ink">
+      {bold}
+    </strong>
+  ) : (
+    <code key={key} dir="ltr" className="rounded-xs bg-track px-1 font-mono text-base">
+      {code}
+    </code>
+  );
+}
+
+/** Renders links, bold text and code, without nesting. HTML stays text. */
+function renderInlineMarkdown(text: string): ReactNode[] {
+  const pieces: ReactNode[] = [];
+  let end = 0;
+  for (const match of text.matchAll(inlinePattern)) {
+    pieces.push(text.slice(end, match.index), renderMark(match, match.index));
+    end = match.index + match[0].length;
+  }
+  return [...pieces, text.slice(end)];
+}
+
+const headings = [
+  ['h3', 'text-2xl'],
+  ['h4', 'text-xl'],
+  ['h5', 'text-lg'],
+] as const;
+
+function Block({ block }: { block: MarkdownBlock }) {
+  if (block.kind === 'paragraph') return <p>{renderInlineMarkdown(block.text)}</p>;
+  if (block.kind === 'heading') {
+    const [Heading, size] = headings[block.level - 1] ?? headings[2];
+    return (
+      <Heading className={classNames('font-semibold text-ink not-first:mt-3', size)}>
+        {renderInlineMarkdown(block.text)}
+      </Heading>
+    );
+  }
+  const items = block.items.map((item, index) => <li key={index}>{renderInlineMarkdown(item)}</li>);
+  return block.kind === 'numbers' ? (
+    <ol start={block.start} className="list-decimal space-y-1 ps-6">
+      {items}
+    </ol>
+  ) : (
+    <ul className="list-disc space-y-1 ps-6">{items}</ul>
+  );
+}
+
+/** Memoized, since typing in the focus field re-renders the panel around it. */
+export const MarkdownView = memo(function MarkdownView(props: { text: string; rtl: boolean }) {
+  return (
+    <article
+      dir={props.rtl ? 'rtl' : 'ltr'}
+      className="mx-auto flex w-full max-w-3xl flex-col gap-2.5 py-2 text-lg leading-relaxed text-soft"
+    >
+      {parseMarkdownBlocks(props.text).map((block, index) => (
+        <Block key={index} block={block} />
+      ))}
+    </article>
+  );
+});

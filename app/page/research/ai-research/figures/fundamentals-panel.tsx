@@ -1,0 +1,71 @@
+import { Building2 } from 'lucide-react';
+import type { ResearchSnapshot } from '../../../../shared/research-snapshots';
+import { formatInstant, joinFacts } from '../parts/formatters';
+import { Notice, Placeholder, RefreshButton, TabPanel, Tags } from '../parts/tab-panel';
+import type { FundamentalsAugmentation } from '../types';
+import {
+  BalanceSheetTiles,
+  MarketTiles,
+  QuarterTiles,
+  sourceLabelOf,
+  ValuationTiles,
+} from './fundamentals-tiles';
+
+function Figures(props: { snapshot: ResearchSnapshot; ibAug: FundamentalsAugmentation | null }) {
+  const { ibAug } = props;
+  const { company, fundamentals, cache } = props.snapshot;
+  const market = props.snapshot.market.snapshot;
+  const classification = [market.sector, market.industry || company.sicDescription];
+  return (
+    <>
+      {classification.some(Boolean) && <Tags tags={[...classification, company.exchanges[0]]} />}
+      <div className="grid grid-cols-2 gap-2 lg:grid-cols-5">
+        <MarketTiles market={market} />
+        {ibAug && <ValuationTiles ibAug={ibAug} />}
+      </div>
+      {fundamentals?.latestQuarter && <QuarterTiles quarter={fundamentals.latestQuarter} />}
+      {fundamentals?.balanceSheet && <BalanceSheetTiles sheet={fundamentals.balanceSheet} />}
+      <footer className="text-sm text-muted">
+        {joinFacts(
+          'SEC EDGAR',
+          cache.sec?.updatedAt && `updated ${formatInstant(cache.sec.updatedAt)}`,
+          cache.sec?.fromCache && 'cache',
+          ibAug &&
+            `${sourceLabelOf(ibAug)} augmentation @ ${formatInstant(ibAug.fetchedAt, { timeStyle: 'medium' })}`,
+        )}
+      </footer>
+    </>
+  );
+}
+
+interface FundamentalsPanelProps {
+  symbol: string;
+  snapshot: ResearchSnapshot | null;
+  ibAug: FundamentalsAugmentation | null;
+  loading: boolean;
+  error: string | null;
+  warning: string | null;
+  onRefresh: () => void;
+}
+
+export function FundamentalsPanel(props: FundamentalsPanelProps) {
+  const { symbol, snapshot, ibAug, loading, error, warning, onRefresh } = props;
+  return (
+    <TabPanel
+      icon={Building2}
+      title="Fundamentals"
+      subtitle={snapshot?.company.name || `${symbol} — fundamentals`}
+      actions={<RefreshButton loading={loading} onRefresh={onRefresh} />}
+    >
+      <Notice tone={error ? 'error' : 'warning'} text={error ?? warning} />
+      {snapshot && <Figures snapshot={snapshot} ibAug={ibAug} />}
+      {!snapshot && (loading || !error) && (
+        <Placeholder loading={loading}>
+          {loading
+            ? 'Fetching fundamentals from SEC EDGAR…'
+            : 'Click Refresh to load fundamentals from SEC EDGAR.'}
+        </Placeholder>
+      )}
+    </TabPanel>
+  );
+}

@@ -1,0 +1,98 @@
+import { useStore } from '../../../foundation/store';
+import { Tabs, type Tab } from '../../../foundation/ui';
+import { AnalystTargetsPanel } from '../analyst-targets/analyst-targets-panel';
+import { ResearchBriefingPanel } from '../briefing/briefing-panel';
+import { EarningsTimelinePanel } from '../figures/earnings-timeline-panel';
+import { FundamentalsPanel } from '../figures/fundamentals-panel';
+import { SecFilingsPanel } from '../figures/sec-filings-panel';
+import { NewsCatalystPanel } from '../news/news-catalyst-panel';
+import type { XSetup } from '../news/use-x-setup';
+import type { ResearchChoices } from '../state/choices';
+import type { SymbolResearch } from '../state/symbol-research';
+import type { ResearchTabId } from '../types';
+import { OverviewTab } from './overview-tab';
+import { ResearchQuoteHeader } from './quote-header';
+
+interface SymbolViewProps {
+  research: SymbolResearch;
+  choices: ResearchChoices;
+  xSetup: XSetup;
+  tab: ResearchTabId;
+  onSelectTab: (tab: ResearchTabId) => void;
+}
+
+/** The quote and the tabs of the selected symbol. */
+export function SymbolView({ research, choices, xSetup, tab, onSelectTab }: SymbolViewProps) {
+  const { symbol, company, briefing, news } = research;
+  const data = useStore(company.store);
+  const { series, quote, snapshot, augmentation } = data;
+  const filingsProps = { symbol, snapshot, loading: data.snapshotLoading };
+
+  const tabs: Tab<ResearchTabId>[] = [
+    { id: 'overview', label: 'Overview', content: <OverviewTab symbol={symbol} data={data} /> },
+    {
+      id: 'ai',
+      label: 'AI Brief',
+      content: <ResearchBriefingPanel {...{ symbol, briefing, choices }} />,
+    },
+    {
+      id: 'news',
+      label: 'News',
+      content: (
+        <NewsCatalystPanel {...{ news, choices, xSetup }} companyName={snapshot?.company.name} />
+      ),
+    },
+    {
+      id: 'fundamentals',
+      label: 'Fundamentals',
+      content: (
+        <FundamentalsPanel
+          symbol={symbol}
+          snapshot={snapshot}
+          ibAug={augmentation}
+          loading={data.snapshotLoading || data.augmentationLoading}
+          error={data.snapshotError}
+          warning={data.snapshotWarning ?? data.augmentationWarning}
+          onRefresh={() => {
+            void company.loadResearchSnapshot(true);
+            void company.loadResearchFundamentals(true);
+          }}
+        />
+      ),
+    },
+    { id: 'earnings', label: 'Earnings', content: <EarningsTimelinePanel {...filingsProps} /> },
+    { id: 'filings', label: 'Filings', content: <SecFilingsPanel {...filingsProps} /> },
+    {
+      id: 'targets',
+      label: 'Analyst Targets',
+      content: (
+        <AnalystTargetsPanel
+          symbol={symbol}
+          currentPrice={quote?.lastPrice ?? null}
+          ibAug={augmentation}
+          loading={data.augmentationLoading}
+          warning={data.augmentationWarning}
+          onRefresh={() => void company.loadResearchFundamentals(true)}
+        />
+      ),
+    },
+  ];
+
+  return (
+    <>
+      <ResearchQuoteHeader
+        symbol={symbol}
+        quote={quote}
+        loading={series.some(({ loading }) => loading)}
+        error={series[0]?.error ?? null}
+      />
+      <Tabs
+        label="Research"
+        tabs={tabs}
+        selected={tab}
+        onSelect={onSelectTab}
+        className="-mt-1 gap-4"
+      />
+    </>
+  );
+}

@@ -1,0 +1,1 @@
+export { AiResearchPage } from './ai-research-page';

@@ -1,0 +1,70 @@
+/** Each formatter returns a dash for a missing value. */
+import { parseCalendarDate } from '../../../../shared/calendar-dates';
+import { toMilliseconds } from '../../../../shared/value-readers';
+import {
+  absentFigure,
+  formatCalendarDate,
+  isFigure,
+  type CompactStep,
+  type Figure,
+} from '../../../foundation/format';
+
+const largeSteps: readonly CompactStep[] = [
+  [1e12, 2, 'T'],
+  [1e9, 2, 'B'],
+  [1e6, 2, 'M'],
+];
+
+function formatInSteps(value: Figure, steps: readonly CompactStep[]): string {
+  if (!isFigure(value)) return absentFigure;
+  const [divisor, decimals, letter] = steps.find(([from]) => Math.abs(value) >= from) ?? [1, 2, ''];
+  return (value / divisor).toFixed(decimals) + letter;
+}
+
+/** Prefixes a formatted number with a dollar sign, and leaves a dash alone. */
+export const withDollar = (text: string): string => (text === absentFigure ? text : `$${text}`);
+
+/** `-3.20B`, `2.5K`, `12.00`. */
+export const formatLargeNumber = (value: Figure): string =>
+  formatInSteps(value, [...largeSteps, [1e3, 1, 'K']]);
+
+/** `$1.20B`, `$-2.50M`, `$950000.00`. */
+export const formatLargeUsd = (value: Figure): string =>
+  withDollar(formatInSteps(value, largeSteps));
+
+/** `1,500.50`, in the user's locale. */
+export function formatFixedNumber(value: Figure, decimals = 2): string {
+  if (!isFigure(value)) return absentFigure;
+  return value.toLocaleString(undefined, {
+    minimumFractionDigits: decimals,
+    maximumFractionDigits: decimals,
+  });
+}
+
+export const formatDollars = (value: Figure, decimals = 2): string =>
+  withDollar(formatFixedNumber(value, decimals));
+
+/** `Jun 05, 2024`, the same day in every time zone. Text that is no date is returned unchanged. */
+export function formatFilingDate(
+  text: string | null | undefined,
+  day: 'numeric' | '2-digit' = '2-digit',
+): string {
+  if (!text) return absentFigure;
+  const date = text.slice(0, 10);
+  if (parseCalendarDate(date) === null) return text;
+  return formatCalendarDate(date, { month: 'short', day, year: 'numeric' });
+}
+
+/** A date-time text; by default with date and time, in the user's locale and time zone. */
+export function formatInstant(
+  text: string | null,
+  options?: Intl.DateTimeFormatOptions,
+  locale?: string,
+): string {
+  const time = toMilliseconds(text);
+  return time === null ? absentFigure : new Date(time).toLocaleString(locale, options);
+}
+
+/** Joins the parts that are present with dots. */
+export const joinFacts = (...parts: (string | false | null | undefined)[]): string =>
+  parts.filter(Boolean).join(' · ');

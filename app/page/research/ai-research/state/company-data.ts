@@ -1,0 +1,134 @@
+import { addDays } from '../../../../shared/calendar-dates';
+import type { CompanyDescriptionReply } from '../../../../shared/company-descriptions';
+import { etDateOf } from '../../../../shared/market-time';
+import type { ResearchCompany, ResearchSnapshot } from '../../../../shared/research-snapshots';
+import {
+  apiHttp,
+  fetchResearchFundamentals,
+  requestErrorMessage,
+  tradingApi,
+} from '../../../foundation/api';
+import { createLogger } from '../../../foundation/logger';
+import { createStore } from '../../../foundation/store';
+import type { FundamentalsAugmentation, ResearchQuote, TimeframeSeries } from '../types';
+import { readAugmentation } from './augmentation';
+import { createLoadGeneration } from './load-generation';
+import { deriveResearchQuote } from './quote';
+
+const DESCRIPTION_TIMEOUT_MS = 60_000;
+
+const researchTimeframes = [
+  { label: '1D · 5m bars', daysBack: 1, barSize: '5 mins' },
+  { label: '5D · 30m bars', daysBack: 5, barSize: '30 mins' },
+  { label: '1M · 1d bars', daysBack: 30, barSize: '1 day' },
+];
+
+export interface CompanyData {
+  /** One for each of `researchTimeframes`. */
+  series: TimeframeSeries[];
+  quote: ResearchQuote | null;
+  snapshot: ResearchSnapshot | null;
+  snapshotLoading: boolean;
+  snapshotError: string | null;
+  snapshotWarning: string | null;
+  augmentation: FundamentalsAugmentation | null;
+  augmentationLoading: boolean;
+  augmentationWarning: string | null;
+  description: string | null;
+  descriptionLoading: boolean;
+}
+
+async function fetchSeries(
+  symbol: string,
+  { label, daysBack, barSize }: (typeof researchTimeframes)[number],
+): Promise<TimeframeSeries> {
+  const endDate = etDateOf(Date.now())!;
+  const request = { startDate: addDays(endDate, -daysBack), endDate, barSize };
+  try {
+    const { data } = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
+    const bars = (data ?? []).toSorted((left, right) => left.date.localeCompare(right.date));
+    return { label, bars, loading: false, error: null };
+  } catch (failure) {
+    const error = requestErrorMessage(failure, 'Failed to load bars');
+    return { label, bars: null, loading: false, error };
+  }
+}
+
+/** The bars, SEC snapshot, valuation figures and description of one symbol, with their loads. */
+export function createCompanyData(symbol: string, signal: AbortSignal) {
+  const store = createStore<CompanyData>({
+    series: researchTimeframes.map(({ label }) => ({
+      label,
+      bars: null,
+      loading: true,
+      error: null,
+    })),
+    quote: null,
+    snapshot: null,
+    snapshotLoading: false,
+    snapshotError: null,
+    snapshotWarning: null,
+    augmentation: null,
+    augmentationLoading: false,
+    augmentationWarning: null,
+    description: null,
+    descriptionLoading: false,
+  });
+  const nextSnapshotLoad = createLoadGeneration(signal);
+  const nextFundamentalsLoad = createLoadGeneration(signal);
+
+  async function loadResearchBars(): Promise<void> {
+    const series = await Promise.all(researchTimeframes.map((row) => fetchSeries(symbol, row)));
+    store.set({ series, quote: deriveResearchQuote(series) });
+  }
+
+  async function loadCompanyDescription(company?: ResearchCompany): Promise<void> {
+    store.set({ descriptionLoading: true });
+    try {
+      const reply = await apiHttp.get<CompanyDescriptionReply>(
+        `/api/ai/company-description/${encodeURIComponent(symbol)}`,
+        {
+          query: {
+            companyName: company?.name,
+            sicDescription: company?.sicDescription,
+          },
+          timeoutMs: DESCRIPTION_TIMEOUT_MS,
+        },
+      );
+      if (reply.success) store.set({ description: reply.description });
+    } catch (error) {
+      // The card falls back to the SEC's industry description.
+      createLogger('Research').warn('No company description:', error);
+    }
+    store.set({ descriptionLoading: false });
+  }
+
+  async function loadResearchSnapshot(forceRefresh: boolean): Promise<void> {
+    const isCurrent = nextSnapshotLoad();
+    store.set({ snapshotLoading: true, snapshotError: null, snapshotWarning: null });
+    let outcome: Partial<CompanyData>;
+    try {
+      const snapshot = await tradingApi.getResearchSnapshot(symbol, { forceRefresh });
+      outcome = { snapshot, snapshotWarning: snapshot.warnings.join(' · ') || null };
+    } catch (error) {
+      outcome = { snapshotError: requestErrorMessage(error, 'Failed to load research snapshot') };
+    }
+    if (!isCurrent()) return;
+    store.set({ ...outcome, snapshotLoading: false });
+    void loadCompanyDescription(outcome.snapshot?.company);
+  }
+
+  async function loadResearchFundamentals(forceRefresh: boolean): Promise<void> {
+    const isCurrent = nextFundamentalsLoad();
+    store.set({ augmentationLoading: true, augmentationWarning: null });
+    const outcome = await fetchResearchFundamentals(symbol, { forceRefresh })
+      .then(readAugmentation)
+      .catch((error: unknown) => ({
+        augmentation: null,
+        augmentationWarning: requestErrorMessage(error, 'Failed to load IB fundamentals'),
+      }));
+    if (isCurrent()) store.set({ ...outcome, augmentationLoading: false });
+  }
+
+  return { store, loadResearchBars, loadResearchSnapshot, loadResearchFundamentals };
+}

@@ -1,0 +1,48 @@
+import type { AiProviderId } from '../../../../shared/ai-providers';
+import { isRecord, readList } from '../../../../shared/value-readers';
+import { readAiAuthoringProvider, resolveAiProviderPreference } from '../../../foundation/agents';
+import { readStored, writeStored } from '../../../foundation/store';
+import type { NewsProviderId, ResearchPreferences } from '../types';
+
+const PREFERENCES_KEY = 'qelt_research_preferences';
+const RECENT_TICKERS_KEY = 'qelt_research_recent_tickers';
+const MAX_RECENT_TICKERS = 8;
+
+export const briefingProviders: readonly AiProviderId[] = ['codex', 'claude', 'gemini'];
+export const newsProviders: readonly NewsProviderId[] = ['codex', 'claude'];
+
+/** The app-wide agent preference wins over the one stored for this page. */
+function resolveProvider<Id extends AiProviderId>(supported: readonly Id[], stored: unknown): Id {
+  return (readAiAuthoringProvider(supported, 'codex') ??
+    supported.find((id) => id === stored) ??
+    resolveAiProviderPreference({ supported, fallback: 'codex' })) as Id;
+}
+
+export function loadResearchPreferences(): ResearchPreferences {
+  const value = readStored(PREFERENCES_KEY);
+  const stored = isRecord(value) ? value : {};
+  return {
+    language: stored.language === 'he' ? 'he' : 'en',
+    provider: resolveProvider(briefingProviders, stored.provider),
+    newsProvider: resolveProvider(newsProviders, stored.newsProvider),
+  };
+}
+
+export function saveResearchPreferences(preferences: ResearchPreferences): void {
+  writeStored(PREFERENCES_KEY, preferences);
+}
+
+/** Newest first. */
+export function readRecentTickers(): string[] {
+  const texts = readList(readStored(RECENT_TICKERS_KEY)).filter(
+    (entry) => typeof entry === 'string',
+  );
+  return [...new Set(texts)].slice(0, MAX_RECENT_TICKERS);
+}
+
+/** Moves the symbol to the front of the list, then stores and returns the list. */
+export function rememberRecentTicker(symbol: string, previous: string[]): string[] {
+  const tickers = [...new Set([symbol, ...previous])].slice(0, MAX_RECENT_TICKERS);
+  writeStored(RECENT_TICKERS_KEY, tickers);
+  return tickers;
+}

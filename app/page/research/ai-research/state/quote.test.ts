@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest';
+import type { MarketBar } from '../../../../shared/market-bars';
+import { deriveResearchQuote } from './quote';
+
+/** At a time of March 2025 in New York, before daylight saving began on the 9th. */
+function bar(time: string, close: number, volume = 0): MarketBar {
+  const date = new Date(`2025-03-${time}-05:00`).toISOString();
+  return { date, open: close - 1, high: close, low: close - 1, close, volume };
+}
+
+const quoteOf = (...series: (MarketBar[] | null)[]) =>
+  deriveResearchQuote(series.map((bars) => ({ label: '', bars, loading: false, error: null })));
+
+const untilThursday = [bar('05T09:30', 80), bar('06T09:30', 100)];
+const untilFriday = [...untilThursday, bar('07T09:30', 110)];
+// After 19:00 in New York the next day has begun in UTC.
+const thursdayEvening = bar('06T19:55', 101, 5_000);
+const premarket = bar('07T08:00', 102, 10);
+const noon = bar('07T12:00', 110, 200);
+const evening = bar('07T19:55', 95, 3);
+
+it.each([
+  ['before the open', [thursdayEvening, premarket], untilThursday, 102, 2, 10],
+  ['in the session', [thursdayEvening, premarket, noon], untilFriday, 110, 10, 210],
+  ['in the evening', [thursdayEvening, premarket, noon, evening], untilFriday, 95, -5, 213],
+])("measures one day against the previous day's close %s", (_, day, month, last, change, volume) => {
+  expect(quoteOf(day, [], month)).toEqual({
+    lastPrice: last,
+    previousClose: 100,
+    change,
+    changePercent: change,
+    volume,
+    lastUpdate: day.at(-1)!.date,
+  });
+});
+
+it('uses the last day of the week on a Sunday', () => {
+  const week = [thursdayEvening, premarket, noon];
+  expect(quoteOf([], week, untilFriday)).toMatchObject({ change: 10, volume: 210 });
+  expect(quoteOf([], week, null)).toMatchObject({ previousClose: premarket.open });
+  expect(quoteOf([], null, untilFriday)).toBeNull();
+});
+
+it('has no percent change from a previous close of zero', () => {
+  const quote = quoteOf([noon], [], [bar('06T09:30', 0)]);
+  expect(quote).toMatchObject({ change: 110, changePercent: null });
+});

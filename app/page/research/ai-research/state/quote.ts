@@ -1,0 +1,34 @@
+import type { MarketBar } from '../../../../shared/market-bars';
+import { etDateOf } from '../../../../shared/market-time';
+import { isFigure } from '../../../foundation/format';
+import type { ResearchQuote, TimeframeSeries } from '../types';
+
+const dayOf = (bar: MarketBar) => etDateOf(bar.date) ?? '';
+
+function barsOfLastDay(bars: MarketBar[]): MarketBar[] {
+  const last = bars.at(-1);
+  return last ? bars.filter((bar) => dayOf(bar) === dayOf(last)) : [];
+}
+
+/** Derives the quote from the 1D, 5D and 1M series. Returns null without intraday bars. */
+export function deriveResearchQuote([day, week, month]: TimeframeSeries[]): ResearchQuote | null {
+  // The 1D series spans yesterday and today, so it is empty on a Sunday.
+  const bars = day?.bars?.length ? day.bars : barsOfLastDay(week?.bars ?? []);
+  const [first] = bars;
+  const last = bars.at(-1);
+  if (!first || !last) return null;
+
+  // Chosen by date, not by position: before the open there is no daily bar of today yet.
+  const previousDay = month?.bars?.findLast((bar) => dayOf(bar) < dayOf(last));
+  const previousClose = previousDay?.close ?? first.open;
+  const change =
+    isFigure(last.close) && isFigure(previousClose) ? last.close - previousClose : null;
+  return {
+    lastPrice: last.close,
+    previousClose,
+    change,
+    changePercent: change !== null && previousClose > 0 ? (change / previousClose) * 100 : null,
+    volume: barsOfLastDay(bars).reduce((sum, { volume }) => sum + (volume || 0), 0),
+    lastUpdate: last.date,
+  };
+}

@@ -1,0 +1,51 @@
+import { useLayoutEffect, useState } from 'react';
+import { useNavigate, useParams } from 'react-router';
+import { isShareTicker } from '../../../../shared/symbols';
+import { createStore, useStore } from '../../../foundation/store';
+import type { ResearchTabId } from '../types';
+import { createResearchChoices } from './choices';
+import { readRecentTickers, rememberRecentTicker } from './preferences';
+import { startSymbolResearch, type SymbolResearch } from './symbol-research';
+
+interface View {
+  research: SymbolResearch | null;
+  tab: ResearchTabId;
+}
+
+/** The state of one visit to the page. The address selects the symbol. */
+export function useResearch() {
+  const navigate = useNavigate();
+  const [choices] = useState(createResearchChoices);
+  const [recentTickers, setRecentTickers] = useState(readRecentTickers);
+  const [view] = useState(() => createStore<View>({ research: null, tab: 'overview' }));
+  const { research, tab } = useStore(view);
+
+  // An address without a symbol keeps the one on screen.
+  const addressSymbol = useParams().symbol?.toUpperCase();
+  const symbol = addressSymbol ?? research?.symbol;
+  const newsProvider = useStore(choices, (state) => state.newsProvider);
+
+  // Before the paint, so that the welcome view doesn't flash. A new news provider starts over too.
+  useLayoutEffect(() => {
+    if (!symbol) return;
+    const controller = new AbortController();
+    view.set({
+      research: startSymbolResearch(symbol, choices, controller.signal),
+      tab: 'overview',
+    });
+    return () => controller.abort();
+  }, [symbol, newsProvider, choices, view]);
+
+  function selectResearchSymbol(text: string): void {
+    const ticker = text.trim().toUpperCase();
+    if (!isShareTicker(ticker)) return;
+    setRecentTickers(rememberRecentTicker(ticker, recentTickers));
+    void navigate(`/ai-research/${encodeURIComponent(ticker)}`, {
+      replace: ticker === addressSymbol,
+    });
+  }
+
+  const setTab = (id: ResearchTabId) => view.set({ tab: id });
+
+  return { research, choices, recentTickers, tab, setTab, selectResearchSymbol };
+}
