@@ -4,6 +4,7 @@ import { errorMessage, InvalidInputError } from '../shared/errors';
 import { isRecord } from '../shared/value-readers';
 import { streamStockAnalysis } from './analysis/analysis-stream';
 import { createImportImageStore, IMPORT_IMAGE_TYPES } from './chat/import-images';
+import { createLabWatch } from './chat/lab-watch';
 import { streamCopilotMessage } from './chat/message-stream';
 import type { RequestBody } from './request';
 
@@ -14,6 +15,8 @@ const bodyOf = ({ body }: Request): RequestBody => (isRecord(body) ? body : {});
 /** Registers the screenshot upload, the chat and the stock analysis. None of them needs a token. */
 export function registerCopilotRoutes(app: Express, aiProviders: AiProviderCatalog): void {
   const images = createImportImageStore();
+  const labWatch = createLabWatch();
+  app.post(['/api/python-strategies', '/api/python-strategies/:id/deploy'], labWatch.observeSaves);
 
   app.post(
     '/api/watchlist-copilot/portfolio-import-image',
@@ -36,7 +39,7 @@ export function registerCopilotRoutes(app: Express, aiProviders: AiProviderCatal
   );
 
   app.post('/api/watchlist-copilot/messages-stream', (request, reply) =>
-    streamCopilotMessage(bodyOf(request), reply, { aiProviders, images }),
+    streamCopilotMessage(bodyOf(request), reply, { aiProviders, images, labWatch }),
   );
 
   app.post('/api/watchlist-copilot/analyze-stock', (request, reply) =>

@@ -30,6 +30,7 @@ import {
 } from '../turns';
 import type { Agent } from '../types';
 import type { ImportImageStore } from './import-images';
+import type { LabWatch } from './lab-watch';
 
 const logger = createLogger('WatchlistCopilot');
 
@@ -45,6 +46,7 @@ const seeResultText = { en: 'See the result below.', he: 'התוצאה מופי�
 interface ChatServices {
   aiProviders: AiProviderCatalog;
   images: ImportImageStore;
+  labWatch: LabWatch;
 }
 
 function readRequest(body: RequestBody, images: ImportImageStore) {
@@ -72,7 +74,7 @@ function readRequest(body: RequestBody, images: ImportImageStore) {
 export function streamCopilotMessage(
   body: RequestBody,
   reply: Response,
-  { aiProviders, images }: ChatServices,
+  { aiProviders, images, labWatch }: ChatServices,
 ): Promise<void> {
   const request = readRequest(body, images);
   const { context, generatedAt, importImagePath } = request;
@@ -95,12 +97,18 @@ export function streamCopilotMessage(
   logger.info('Processing stream request', JSON.stringify(facts));
 
   async function runTurn(stream: AnswerStream) {
-    const answer = await askAgent({ agent, prompt, importImagePath }, stream);
-    // The agent may have finished just as the user pressed Stop.
-    stream.signal.throwIfAborted();
-    const { toolCalls } = answer;
-    const results = dispatchWatchlistCopilotToolCalls({ toolCalls, context, generatedAt });
-    return { ...answer, ...results };
+    const lab = labWatch.beginTurn();
+    try {
+      const answer = await askAgent({ agent, prompt, importImagePath }, stream);
+      // The agent may have finished just as the user pressed Stop.
+      stream.signal.throwIfAborted();
+      const { toolCalls } = answer;
+      const results = dispatchWatchlistCopilotToolCalls({ toolCalls, context, generatedAt });
+      if (!results.strategyLabResult) lab.removeDirectCreation();
+      return { ...answer, ...results };
+    } finally {
+      lab.end();
+    }
   }
 
   return streamAnswer<CopilotStreamEvent>(reply, {

@@ -96,6 +96,12 @@ test.each<[...Call, string]>([
   ],
   ['set_simulation_cash', { portfolioCashDraft: 5 }, 'Cash draft arguments were not usable.'],
   ['render_chart', {}, 'Chart request is missing a symbol.'],
+  ['create_strategy_draft', { code: ' ' }, 'Strategy draft code is required.'],
+  ['create_strategy_draft', { code: 'x', id: '../x' }, 'Invalid strategy id "../x".'],
+  ['deploy_strategy', {}, 'Strategy id is required to deploy.'],
+  ['deploy_strategy', { id: 'none' }, 'Strategy not found.'],
+  ['undeploy_strategy', {}, 'Strategy id is required to stop deployment.'],
+  ['undeploy_strategy', { strategyId: 'none' }, 'Strategy was not found.'],
 ])('%s with %j fails: %s', (name, args, error) => {
   expect(dispatch([[name, args]], {})).toMatchObject({
     portfolioIntent: 'question',
@@ -122,5 +128,34 @@ test('a failed call changes nothing and stops no later call', () => {
       { status: 'ready' },
       { status: 'ready' },
     ],
+  });
+});
+
+test('a draft replaces the strategy of its own name, and never another', () => {
+  const save = (strategyName: string) => {
+    const saved = dispatch([['create_strategy_draft', { strategyName, code: 'x' }]]);
+    return `${saved.strategyLabResult?.change} ${saved.strategyLabResult?.strategy.id}`;
+  };
+  expect(['פריצה SOXL', 'היפוך SOXL', 'מומנטום SOXL', 'היפוך soxl'].map(save)).toEqual([
+    'created soxl',
+    'created soxl-2',
+    'created soxl-3',
+    'updated soxl-2',
+  ]);
+});
+
+test('a strategy is saved and deployed in one turn, with defaults for what is null', () => {
+  const { strategyLabResult } = dispatch([
+    ['create_strategy_draft', { title: 'Dip', code: 'x', paramsJson: '{"length": 3}' }],
+    ['deploy_strategy', { strategyId: 'dip', evaluateEverySecs: 0, sessionStart: '04:00' }],
+  ]);
+  expect(strategyLabResult).toMatchObject({
+    change: 'updated',
+    detectedAt: generatedAt,
+    strategy: {
+      symbol: 'SOXL',
+      params: { length: 3 },
+      deployment: { active: true, barSize: '5 mins', evaluateEverySecs: 60, extendedHours: true },
+    },
   });
 });

@@ -11,6 +11,12 @@ import {
   normalizeWatchlistCopilotChartRequest,
   type ToolArguments,
 } from './drafts';
+import {
+  createStrategyDraft,
+  deployStrategy,
+  undeployStrategy,
+  type LabChange,
+} from './strategy-tools';
 
 type DraftField = Extract<keyof CopilotAnswer, `${string}Draft`>;
 
@@ -45,7 +51,10 @@ function offerDraft<Field extends DraftField>(
   };
 }
 
-const failWithoutLab = () => fail('The Strategy Lab is not available.');
+function reportLabChange({ change, strategy }: LabChange, { generatedAt }: Turn): ToolOutcome {
+  const strategyLabResult = { change, detectedAt: generatedAt, strategy };
+  return { status: 'ready', artifact: null, fields: { strategyLabResult } };
+}
 
 const tools: Record<CopilotToolName, (args: ToolArguments, turn: Turn) => ToolOutcome> = {
   create_informational_alert_draft(args, { context }) {
@@ -79,9 +88,10 @@ const tools: Record<CopilotToolName, (args: ToolArguments, turn: Turn) => ToolOu
     const artifact = { type: 'chartRequest', request };
     return { status: 'ready', artifact, fields: { chartRequest: request } };
   },
-  create_strategy_draft: failWithoutLab,
-  deploy_strategy: failWithoutLab,
-  undeploy_strategy: failWithoutLab,
+  create_strategy_draft: (args, turn) =>
+    reportLabChange(createStrategyDraft(args, turn.context), turn),
+  deploy_strategy: (args, turn) => reportLabChange(deployStrategy(args), turn),
+  undeploy_strategy: (args, turn) => reportLabChange(undeployStrategy(args), turn),
 };
 
 /** Runs the calls in order, without yielding. A call that fails doesn't stop the next. */

@@ -1,0 +1,118 @@
+/** What a copilot turn does to the Strategy Lab. */
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { PythonStrategyListReply } from '../app/shared/python-strategies';
+import { installAgentToolStandIns } from '../stand-ins/agent-tools';
+import { startMarketFeedStandIn } from '../stand-ins/market-feed';
+import { askCopilot, script, scriptedClaudeEnv, toolBlock } from './helpers/copilot';
+import { isProcessAlive } from './helpers/is-process-alive';
+import { startServer, type TestServer } from './helpers/server';
+
+const code = 'def evaluate(bars, position, params):\n    return None\n';
+let server: TestServer;
+
+beforeAll(async () => {
+  server = await startServer({ env: scriptedClaudeEnv });
+});
+afterAll(() => server.stop());
+
+async function listIds(): Promise<string[]> {
+  const { body } = await server.call('/api/python-strategies');
+  return (body as PythonStrategyListReply).strategies.map(({ id }) => id);
+}
+
+async function postAsPage(address: string, body: object): Promise<void> {
+  const call = { method: 'POST', body, headers: { Origin: server.url } };
+  expect(await server.call(`/api/python-strategies${address}`, call)).toMatchObject({
+    status: 200,
+  });
+}
+
+test.each(['codex', 'claude', 'gemini'])(
+  '%s drafts, backtests, deploys and stops a strategy in four messages',
+  async (provider) => {
+    const agents = installAgentToolStandIns();
+    const feed = await startMarketFeedStandIn({ seed: 1 });
+    const own = await startServer({ env: { ...agents.env, ...feed.environment } });
+    const ask = (message: string) => askCopilot(own.url, { provider, message });
+    const changed = (change: string, status: string) => ({
+      strategyLabResult: { change, strategy: { id: 'aapl-above-its-average', status } },
+    });
+    try {
+      expect((await ask('Create a strategy')).last).toMatchObject(changed('created', 'draft'));
+      expect((await ask('Backtest it')).text).toMatch(/\| Trades \| [1-9]/);
+      expect((await ask('Deploy it')).last).toMatchObject(changed('updated', 'deployed'));
+      expect((await ask('Stop it')).last).toMatchObject(changed('updated', 'draft'));
+    } finally {
+      await own.stop();
+      await feed.stop();
+      agents.stop();
+    }
+  },
+);
+
+test.each<[id: string, stays: boolean, agentSaves: boolean, meanwhile: () => Promise<unknown>]>([
+  ['only-the-agent-saved', false, true, () => Promise.resolve()],
+  ['the-user-saved', true, false, () => postAsPage('', { id: 'the-user-saved', code })],
+  ['the-user-edited', true, true, () => postAsPage('', { id: 'the-user-edited', code })],
+  ['the-user-deployed', true, true, () => postAsPage('/the-user-deployed/deploy', {})],
+  ['another-turn-ran', true, true, () => askCopilot(server.url, script({ say: 'Hello.' }))],
+])('a strategy made during a turn: %s, stays %s', async (id, stays, agentSaves, meanwhile) => {
+  const untilFile = path.join(server.folder, `${id}.go`);
+  const saves = agentSaves ? [{ post: '/python-strategies', body: { id, code } }] : [];
+  let isWaiting = false;
+  const turn = askCopilot(server.url, script(...saves, { say: 'Working.' }, { untilFile }), {
+    onEvent: ({ type }) => (isWaiting ||= type === 'assistant_delta'),
+  });
+  await vi.waitFor(() => expect(isWaiting).toBe(true), 30_000);
+  await meanwhile();
+  expect(await listIds()).toContain(id);
+  writeFileSync(untilFile, '');
+  expect((await turn).last).toMatchObject({ type: 'done', strategyLabResult: null });
+  expect((await listIds()).includes(id)).toBe(stays);
+});
+
+test('a strategy that the agent only updated stays', async () => {
+  await postAsPage('', { id: 'older', code });
+  const update = { post: '/python-strategies', body: { id: 'older', code, name: 'Revised' } };
+  await askCopilot(server.url, script(update, { say: 'Updated.' }));
+  expect(await listIds()).toContain('older');
+});
+
+test('no tool runs when the client leaves, though the call was written', async () => {
+  const say = `$PID ${toolBlock('create_strategy_draft', { id: 'abandoned', code })}`;
+  const client = new AbortController();
+  let pid = 0;
+  const turn = askCopilot(server.url, script({ say }, { pauseMs: 60_000 }), {
+    signal: client.signal,
+    onEvent(event) {
+      if (event.type !== 'assistant_delta') return;
+      pid = Number(event.content);
+      client.abort();
+    },
+  });
+  await expect(turn).rejects.toThrow();
+  await vi.waitFor(() => expect(server.getOutput()).toContain('Stream stopped by client'), 20_000);
+  await vi.waitFor(() => expect(isProcessAlive(pid)).toBe(false), 20_000);
+  expect(await listIds()).not.toContain('abandoned');
+});
+
+test('an answer that is only a call, only JSON, or has a broken block still reads well', async () => {
+  const block = toolBlock('render_chart', {});
+  const ask = (say: string, language = 'en') =>
+    askCopilot(server.url, { ...script({ say }), language });
+  const chart = { chartRequest: { symbol: 'AAPL' } };
+  expect(await ask(block)).toMatchObject({ text: 'See the result below.', last: chart });
+  expect((await ask(block, 'he')).last).toMatchObject({ assistantMessage: 'התוצאה מופיעה למטה.' });
+
+  const envelope = { assistantMessage: 'a'.repeat(40), toolCalls: [{ name: 'render_chart' }] };
+  expect(await ask(JSON.stringify(envelope))).toMatchObject({
+    pieces: ['a'.repeat(32), 'a'.repeat(8)],
+    last: chart,
+  });
+  expect(await ask(`Here.${block.slice(0, 60)}`)).toMatchObject({
+    text: 'Here.',
+    last: { type: 'done', assistantMessage: 'Here.', toolCalls: [] },
+  });
+});
