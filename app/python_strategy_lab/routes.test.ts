@@ -1,0 +1,112 @@
+import { chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { serveRoutes } from '../../tests/helpers/area-routes';
+import type { PythonStrategyInfographicReply } from '../shared/python-strategies';
+import { SIGNALS_FILE } from './config';
+import { createPythonStrategyRunner, registerPythonStrategyLab } from './index';
+import { recordClosedTrade } from './storage/scoreboard';
+import { appendSignal, listSignals } from './storage/signals';
+
+const { dataRoot } = await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
+
+const runner = createPythonStrategyRunner({ getBars: () => Promise.resolve([]) });
+const { call, stop } = await serveRoutes('/api/python-strategies', (app) =>
+  registerPythonStrategyLab({ app, runner }),
+);
+afterAll(stop);
+afterEach(() => void vi.useRealTimers().unstubAllEnvs());
+
+const code = 'def evaluate(bars, position, params): pass';
+const save = async (fields: object) => (await call('', { code, ...fields })).body['strategy'];
+
+test('an empty lab gets the example', async () => {
+  expect((await call('')).body).toMatchObject({ strategies: [{ id: 'vwap-reclaim-demo' }] });
+});
+
+test('a save keeps what it leaves out, and a deployment', async () => {
+  const first = { name: 'My Strategy!!', symbol: ' soxl$ ', description: 'Old', params: { a: 1 } };
+  expect(await save(first)).toMatchObject({ id: 'my-strategy', symbol: 'SOXL', status: 'draft' });
+  await call('/my-strategy/deploy', { sessionStart: '4:00', evaluateEverySecs: -5 });
+  expect(
+    await save({ id: 'my-strategy', name: '', description: '', status: 'draft' }),
+  ).toMatchObject({
+    name: 'My Strategy!!',
+    description: '',
+    status: 'deployed',
+    params: { a: 1, session_start: '4:00', session_end: '16:00' },
+    deployment: { active: true, extendedHours: true, evaluateEverySecs: 60 },
+  });
+  expect((await call('/my-strategy/run-once', {})).body).toMatchObject({ skipped: 'no-bars' });
+  await call('/my-strategy/undeploy', {});
+  expect((await call('/deployments')).body['deployments']).toEqual([]);
+  expect((await call('/my-strategy/activity')).body['activity']).toMatch(
+    /^\S+ \S+ ET \(\d\d:\d\d:\d\d\) {2}deployed — every 60s, 4:00–16:00 ET\n.*stopped \(undeployed\)\n$/,
+  );
+  expect((await call('/my-strategy', {}, 'DELETE')).status).toBe(200);
+  expect((await call('/my-strategy', {}, 'DELETE')).status).toBe(404);
+  expect(await save({ name: 'Signals' })).toMatchObject({ id: 'signals-strategy' });
+});
+
+test.each([
+  ['', { code: ' ' }, 400, 'Strategy code is required.'],
+  ['', { code, id: '../x' }, 400, 'Invalid strategy id "../x".'],
+  ['', { code, id: 'deployments' }, 400, 'Invalid strategy id'],
+  ['/..%2Fx/deploy', {}, 404, 'Strategy not found.'],
+  ['/none/backtest', {}, 404, 'Strategy not found.'],
+  ['/none/infographic', {}, 404, 'Strategy not found.'],
+  ['/backtest-adhoc', {}, 400, 'code is required.'],
+  ['/backtest-adhoc', { code: 'def' }, 422, 'SyntaxError'],
+  ['/vwap-reclaim-demo/run-once', {}, 400, 'Strategy is not deployed.'],
+  ['/signals/none/ack', { status: 'expired' }, 400, 'status must be "approved" or "dismissed".'],
+  ['/signals/none/ack', { status: 'approved' }, 404, 'Signal not found.'],
+])('POST %s with %j answers %i', async (address, body, status, error) => {
+  const reply = await call(address, body);
+  expect(reply).toMatchObject({ status, body: { success: false } });
+  expect(reply.body['error']).toContain(error);
+});
+
+test('the scoreboard tallies closed trades until the next deploy', async () => {
+  await save({ id: 'tally' });
+  const trade = { entryPrice: 10, quantity: 1, reason: '', entryDate: null, exitDate: null };
+  for (const exitPrice of [5, 13, 9, 10, null]) {
+    recordClosedTrade('tally', { ...trade, side: 'short', exitPrice });
+  }
+  expect((await call('/tally/performance')).body['performance']).toMatchObject({
+    ...{ trades: 4, totalPnl: 3, maxDrawdown: 3, winRate: 66.7, avgLoss: -3, profitFactor: 2 },
+    recent: [{ pnl: 0 }, { pnl: 1 }, { pnl: -3 }, { pnl: 5 }],
+  });
+  await call('/tally/deploy', {});
+  expect((await call('/deployments')).body).toMatchObject({
+    deployments: [{ performance: { trades: 0 } }],
+  });
+});
+
+test('signals supersede and expire, and a damaged file is kept aside', async () => {
+  writeFileSync(SIGNALS_FILE, '[{"id": "sig_');
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const first = appendSignal({ strategyId: 'a', barSize: '1 min' });
+  appendSignal({ strategyId: 'b', barSize: '1 hour' });
+  appendSignal({ strategyId: 'a', barSize: '1 min' });
+  vi.advanceTimersByTime(181_000);
+  expect(listSignals().map(({ status }) => status)).toEqual(['expired', 'pending', 'superseded']);
+  await call(`/signals/${first.id}/ack`, { status: 'approved' });
+  const { body } = await call('/signals?status=approved&limit=abc');
+  expect(body).toMatchObject({ signals: [{ id: first.id }] });
+
+  const folder = path.dirname(SIGNALS_FILE);
+  const aside = readdirSync(folder).find((name) => name.includes('damaged'))!;
+  expect(readFileSync(path.join(folder, aside), 'utf8')).toBe('[{"id": "sig_');
+});
+
+test('an infographic is drawn from the prompt and stored with the strategy', async () => {
+  const codex = path.join(dataRoot, 'codex');
+  const saveThePrompt = `prompt=$(cat); echo "$prompt" > "$(echo "$prompt" | sed -n 's/^Save image to: //p')"`;
+  writeFileSync(codex, `#!/bin/sh\n${saveThePrompt}\n`);
+  chmodSync(codex, 0o755);
+  vi.stubEnv('QELT_CODEX_CLI', codex);
+  await save({ name: 'Drawn' });
+  const { body } = await call<PythonStrategyInfographicReply>('/drawn/infographic', {});
+  expect(readFileSync(body.imagePath, 'utf8')).toContain(code);
+  expect(await save({ id: 'drawn' })).toMatchObject({ infographic: { filename: body.filename } });
+});

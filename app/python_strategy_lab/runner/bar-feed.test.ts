@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { InternalLiveBarSubscription } from '../../market_data';
+import type { HistoricalBarsPayload } from '../../shared/historical-bars';
+import type { LiveBarEvent } from '../../shared/live-bars';
+import type { MarketBar } from '../../shared/market-bars';
+import { etToInstant } from '../../shared/market-time';
+import { StrategyBarFeed } from './bar-feed';
+import { etHhmm } from './clock';
+
+const instant = (time: string) => etToInstant('2026-03-02', time)!;
+const request = { symbol: 'SOXL', barSize: '1 min', lookbackDays: 3, extendedHours: false };
+
+function bar(time: string, [open, high, low, close, volume] = [1, 1, 1, 1, 1]): MarketBar {
+  return { date: new Date(instant(time)).toISOString(), open, high, low, close, volume };
+}
+
+function openFeed() {
+  const listeners = new Set<(event: LiveBarEvent) => void>();
+  const history = vi.fn((): MarketBar[] => []);
+  const feed = new StrategyBarFeed({
+    marketDataRouter: {
+      getHistoricalBars: () =>
+        Promise.resolve({ success: true, data: history() } as HistoricalBarsPayload),
+    },
+    streamManager: {
+      subscribeInternalLiveBars(_, onBar) {
+        listeners.add(onBar);
+        const isActive = () => listeners.has(onBar);
+        return {
+          isActive,
+          unsubscribe: () => void listeners.delete(onBar),
+        } as InternalLiveBarSubscription;
+      },
+    },
+  });
+  const stream = (live: MarketBar, isFinal = true) =>
+    listeners.forEach((onBar) => onBar({ bar: live, isFinal } as LiveBarEvent));
+  async function readAt(time: string) {
+    vi.setSystemTime(instant(time));
+    return (await feed.getBars(request)).map(({ date }) => etHhmm(date));
+  }
+  return { feed, history, listeners, stream, readAt };
+}
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }));
+afterEach(() => void vi.useRealTimers());
+
+test('a bar that was forming at the load is held back and joined with its live end', async () => {
+  const { feed, history, stream, readAt } = openFeed();
+  history.mockReturnValue([bar('09:29'), bar('09:30'), bar('09:31', [10, 15, 9, 11, 500])]);
+  await readAt('09:31:40');
+  expect(await readAt('09:32:00')).toEqual(['09:30']);
+
+  const closed: MarketBar[] = [];
+  feed.on('closed-bar', (event) => closed.push(event.bar));
+  stream(bar('09:31'), false);
+  stream(bar('09:31', [11, 12, 8, 12, 40]));
+  stream(bar('09:31', [11, 12, 8, 12, 40]));
+  expect(closed).toEqual([bar('09:31', [10, 15, 8, 12, 500])]);
+});
+
+test('history is retried until it has bars, and loaded again after a hole', async () => {
+  const { history, stream, readAt } = openFeed();
+  await readAt('10:00:10');
+  stream(bar('10:00'));
+  history.mockReturnValue([bar('09:59')]);
+  expect(await readAt('10:01:00')).toEqual(['10:00']);
+  expect(await readAt('10:01:10')).toEqual(['09:59', '10:00']);
+
+  history.mockReturnValue([bar('10:10')]);
+  stream(bar('10:06'));
+  expect(await readAt('10:07:00')).toEqual(['09:59', '10:00', '10:06']);
+  stream(bar('10:13'));
+  expect(await readAt('10:14:00')).toEqual(['09:59', '10:00', '10:06', '10:10', '10:13']);
+});
+
+test('a lost subscription is renewed, and none outlives its feed', async () => {
+  const { feed, listeners, readAt } = openFeed();
+  await readAt('10:00');
+  listeners.clear();
+  await readAt('10:00');
+  expect(listeners.size).toBe(1);
+
+  const loading = feed.getBars({ ...request, symbol: 'AAPL' });
+  feed.syncDeployments([]);
+  await loading;
+  expect(listeners.size).toBe(0);
+});

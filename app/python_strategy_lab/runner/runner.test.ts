@@ -1,0 +1,172 @@
+/** Real strategies in real processes, on a clock that the test moves. */
+import { existsSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { MarketBar } from '../../shared/market-bars';
+import { etToInstant } from '../../shared/market-time';
+import { SIGNALS_FILE, STRATEGIES_ROOT } from '../config';
+import { readActivity } from '../storage/activity-log';
+import { clearDeployment, setDeployment } from '../storage/deployments';
+import { deletePythonStrategy, savePythonStrategy } from '../storage/registry';
+import { readRuntimeState } from '../storage/runtime-state';
+import { readPerformance } from '../storage/scoreboard';
+import { listSignals } from '../storage/signals';
+import { createPythonStrategyRunner } from './runner';
+
+await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
+
+const instant = (time: string) => etToInstant('2026-03-02', time)!;
+const code = `
+def evaluate(bars, position, params):
+    close = bars[-1]["close"]
+    if close == 100:
+        return {"action": "enter_long", "stop_loss": 95, "reason": "Cheap", "debug": {"third": 1 / 3}}
+    return {"action": "exit"} if close == 110 else 1 / close and None`;
+
+let bars: MarketBar[];
+let held: number | null;
+const getBars = () => Promise.resolve(bars);
+const runner = createPythonStrategyRunner({ getBars, getPosition: () => Promise.resolve(held) });
+
+function addBar(time: string, close: number): void {
+  const date = new Date(instant(time)).toISOString();
+  bars.push({ date, open: close, high: close, low: close, close, volume: 1 });
+}
+
+async function tickAt(time: string, ticker = runner) {
+  vi.setSystemTime(instant(time));
+  return (await ticker.tick())[0];
+}
+
+const position = () => readRuntimeState('s').position;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: instant('09:00') });
+  for (const stored of [STRATEGIES_ROOT, SIGNALS_FILE])
+    rmSync(stored, { recursive: true, force: true });
+  [bars, held] = [[], 0];
+  savePythonStrategy({ id: 's', symbol: 'SOXL', code });
+  setDeployment('s', {});
+});
+afterEach(() => void vi.useRealTimers());
+
+test('an entry waits for its fill, and an exit for the broker to be flat', async () => {
+  addBar('10:00', 100);
+  addBar('10:01', 100);
+  const entry = (await tickAt('10:01:20'))?.signals?.[0];
+  expect(entry).toMatchObject({ side: 'buy', quantity: 100, stopLoss: 95, barDate: bars[0]?.date });
+  expect(readActivity('s')).toContain(
+    'enter_long @ 100 — signal BUY 100, stop 95 · Cheap · third=0.3333',
+  );
+  expect(await tickAt('10:02:00')).toMatchObject({ action: 'enter_long', signals: [] });
+  expect(position().side).toBe('flat');
+
+  held = 60;
+  addBar('10:02', 90);
+  expect(await tickAt('10:03:00')).toMatchObject({ action: 'hold', signals: [] });
+  expect(position()).toMatchObject({ quantity: 60, stop_loss: 95, entry_signal_id: entry?.id });
+
+  held = null;
+  addBar('10:03', 110);
+  expect((await tickAt('10:04:00'))?.signals).toMatchObject([
+    { kind: 'exit', side: 'sell', quantity: 60 },
+  ]);
+  expect(position().side).toBe('long');
+
+  held = 0;
+  addBar('10:04', 110);
+  expect((await tickAt('10:05:00'))?.signals).toEqual([]);
+  expect(readActivity('s')).toContain('dropped intended long (broker flat)');
+});
+
+test('a fill between two hour bars is adopted, without the shares held before', async () => {
+  setDeployment('s', { barSize: '1 hour', ignoreOpenPosition: true });
+  held = 30;
+  addBar('09:30', 100);
+  await tickAt('10:30:00');
+  held = 130;
+  expect(await tickAt('10:30:30')).toMatchObject({ skipped: 'cadence' });
+  addBar('10:30', 110);
+  expect((await tickAt('11:30:00'))?.signals).toMatchObject([{ kind: 'exit', quantity: 100 }]);
+});
+
+test('the gates hold back no new bar within a cadence of one bar, nor a fire time', async () => {
+  addBar('09:28', 1);
+  expect(await tickAt('09:29:00')).toMatchObject({ skipped: 'outside-session' });
+  savePythonStrategy({
+    id: 's',
+    code,
+    params: { signal_times: ['09:29:30'], signal_grace_seconds: 5 },
+  });
+  expect(await tickAt('09:29:30')).toMatchObject({ evaluated: true });
+  expect(await tickAt('09:30:00')).toMatchObject({ skipped: 'cadence' });
+  expect(await tickAt('09:30:45')).toMatchObject({ skipped: 'same-bar' });
+  addBar('09:30', 1);
+  expect(await tickAt('09:31:00')).toMatchObject({ evaluated: true });
+
+  setDeployment('s', { evaluateEverySecs: 300 });
+  await tickAt('09:31:30');
+  addBar('09:31', 1);
+  expect(await tickAt('09:32:00')).toMatchObject({ skipped: 'cadence' });
+});
+
+test('a strategy that raises is logged, and its bar stays due', async () => {
+  addBar('10:00', 0);
+  expect(await tickAt('10:01')).toMatchObject({ kind: 'strategy_error' });
+  expect(readActivity('s')).toContain('strategy error: ZeroDivisionError');
+  expect(readRuntimeState('s')).toMatchObject({ lastBarDate: null, lastTickAt: null });
+});
+
+test.each<[string, () => unknown]>([
+  ['deleted', () => deletePythonStrategy('s')],
+  ['stopped', () => clearDeployment('s')],
+  ['redeployed', () => setDeployment('s', {})],
+])('a strategy that is %s during its tick signals and writes nothing', async (how, change) => {
+  addBar('10:00', 100);
+  const getPosition = () =>
+    Promise.resolve()
+      .then(change)
+      .then(() => 0);
+  const result = await tickAt('10:01', createPythonStrategyRunner({ getBars, getPosition }));
+  expect(result).toEqual({ strategyId: 's', error: 'Strategy is not deployed.' });
+  expect([listSignals(), readRuntimeState('s').lastTickAt]).toEqual([[], null]);
+  expect(existsSync(path.join(STRATEGIES_ROOT, 's'))).toBe(how !== 'deleted');
+});
+
+test('without a broker, the position is modelled and its stop closes it', async () => {
+  const modelled = createPythonStrategyRunner({ getBars });
+  addBar('10:00', 100);
+  await tickAt('10:01', modelled);
+  addBar('10:01', 94);
+  expect(await tickAt('10:02', modelled)).toMatchObject({
+    exit: 'stop_loss',
+    signals: [{ price: 94 }],
+  });
+  expect(readPerformance('s').totalPnl).toBe(-600);
+});
+
+test('started, it ticks at once, on the boundaries and at a fire time, until stopped', async () => {
+  vi.useRealTimers().useFakeTimers({
+    toFake: ['Date', 'setTimeout', 'clearTimeout'],
+    now: instant('08:00:01'),
+  });
+  savePythonStrategy({
+    id: 's',
+    code,
+    params: { signal_times: ['08:00:07'], signal_grace_seconds: 0 },
+  });
+  const seconds: number[] = [];
+  const getDailyTrades = () => {
+    seconds.push(new Date().getSeconds());
+    return Promise.reject(new Error('The broker is away.'));
+  };
+  const scheduled = createPythonStrategyRunner({ getBars, getDailyTrades });
+  scheduled.start();
+  scheduled.start();
+  for (let second = 1; second < 20; second += 1) {
+    if (second === 12) scheduled.stop();
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(seconds).toEqual([1, 5, 7, 10]);
+  expect(readRuntimeState('s').lastTickAt).toContain('13:00:07');
+});

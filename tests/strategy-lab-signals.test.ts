@@ -1,0 +1,71 @@
+/** A deployed Python strategy on the assembled server, with bars and fills from IB's stand-in. */
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { RunOnceReply } from '../app/shared/python-strategies';
+import type { StrategySignal } from '../app/shared/python-strategy-signals';
+import { startIbGatewayStandIn, type IbGatewayStandIn } from '../stand-ins/ib-gateway';
+import { startServer, type TestServer } from './helpers/server';
+
+const STRATEGY = '/api/python-strategies/flip';
+const code = `
+def evaluate(bars, position, params):
+    return {"action": "enter_long" if position["side"] == "flat" else "exit", "signal_price": 100}`;
+
+let gateway: IbGatewayStandIn;
+let server: TestServer;
+
+beforeAll(async () => {
+  gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 } });
+  server = await startServer({ env: { BROKER_PROFILE: 'ib', IB_PORT: String(gateway.port) } });
+});
+afterAll(async () => {
+  await server.stop();
+  await gateway.stop();
+});
+
+const post = async (address: string, body = {}) =>
+  (await server.call(address, { method: 'POST', body })).body;
+
+/** Broker reads are cached for seconds, so a change takes several runs to show. */
+const runUntil = <Result>(check: (reply: RunOnceReply) => Result | Promise<Result>) =>
+  vi.waitFor(async () => check((await post(`${STRATEGY}/run-once`)) as RunOnceReply), {
+    interval: 500,
+    timeout: 45_000,
+  });
+
+const runUntilSignal = (kind: StrategySignal['kind']) =>
+  runUntil((reply) => {
+    expect(reply).toMatchObject({ signals: [{ kind }] });
+    return reply.signals![0]!;
+  });
+
+async function approve({ id, symbol, side, quantity }: StrategySignal): Promise<void> {
+  await post(`/api/python-strategies/signals/${id}/ack`, { status: 'approved' });
+  const order = { symbol, side, quantity, orderType: 'market', orderRef: `PYSTRAT-${id}` };
+  expect(await post('/api/manual-orders', order)).toMatchObject({ success: true });
+}
+
+test('a signal is pushed, its fill adopted through a kill, and its exit scored', async () => {
+  const page = server.connect();
+  const pushed = new Promise((resolve) => page.once('python-strategy-signal', resolve));
+  await new Promise((resolve) => page.once('test-connection', resolve));
+  await post('/api/python-strategies', { id: 'flip', symbol: 'AAPL', barSize: '1 hour', code });
+  // A session that holds no time leaves every evaluation to this test.
+  await post(`${STRATEGY}/deploy`, { lookbackDays: 7, sessionStart: '11:00', sessionEnd: '10:00' });
+
+  const entry = await runUntilSignal('entry');
+  expect(await pushed).toEqual(entry);
+  await approve(entry);
+  await server.end('SIGKILL');
+  await server.restart();
+
+  const exit = await runUntilSignal('exit');
+  expect(exit).toMatchObject({ side: 'sell', quantity: 100 });
+  gateway.setPrice('AAPL', 103);
+  await approve(exit);
+  await runUntil(async () => {
+    const { body } = await server.call(`${STRATEGY}/performance`);
+    expect(body).toMatchObject({
+      performance: { trades: 1, totalPnl: 300, recent: [{ signalId: entry.id }] },
+    });
+  });
+});
