@@ -1,7 +1,6 @@
 import { History, Sparkles } from 'lucide-react';
-import { useId } from 'react';
 import { useStore } from '../../../foundation/store';
-import { Button } from '../../../foundation/ui';
+import { Button, TextAreaField } from '../../../foundation/ui';
 import { Notice, Placeholder, TabPanel } from '../parts/tab-panel';
 import { AiProviderToggle, LanguageToggle } from '../parts/toggles';
 import { choosePreference, type ResearchChoices } from '../state/choices';
@@ -12,26 +11,23 @@ import { BriefingText } from './briefing-text';
 import { BriefingHistoryDrawer } from './history-drawer';
 
 function FocusField(props: { text: string; disabled: boolean; onChange: (text: string) => void }) {
-  const id = useId();
   return (
-    <div className="flex flex-col gap-1.5">
-      <div className="flex justify-between text-sm">
-        <label htmlFor={id} className="font-medium text-soft">
+    <TextAreaField
+      label={
+        <span className="flex justify-between">
           Custom Focus
-        </label>
-        <span className="text-muted tabular-nums">{props.text.trim().length} chars</span>
-      </div>
-      <textarea
-        id={id}
-        rows={2}
-        dir="auto"
-        value={props.text}
-        disabled={props.disabled}
-        onChange={(event) => props.onChange(event.target.value)}
-        placeholder='Optional: focus the briefing (e.g., "lean on guidance vs consensus", "compare against TSM and SMH")'
-        className="resize-y rounded-sm border border-line-strong bg-page px-2.5 py-1.5 transition-colors placeholder:text-muted focus:border-info focus:outline-none disabled:opacity-40"
-      />
-    </div>
+          <span className="font-normal text-muted tabular-nums">
+            {props.text.trim().length} chars
+          </span>
+        </span>
+      }
+      rows={2}
+      value={props.text}
+      disabled={props.disabled}
+      onChange={props.onChange}
+      placeholder='Optional: focus the briefing (e.g., "lean on guidance vs consensus", "compare against TSM and SMH")'
+      className="[&_textarea]:resize-y"
+    />
   );
 }
 

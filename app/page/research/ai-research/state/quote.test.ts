@@ -23,16 +23,19 @@ it.each([
   ['before the open', [thursdayEvening, premarket], untilThursday, 102, 2, 10],
   ['in the session', [thursdayEvening, premarket, noon], untilFriday, 110, 10, 210],
   ['in the evening', [thursdayEvening, premarket, noon, evening], untilFriday, 95, -5, 213],
-])("measures one day against the previous day's close %s", (_, day, month, last, change, volume) => {
-  expect(quoteOf(day, [], month)).toEqual({
-    lastPrice: last,
-    previousClose: 100,
-    change,
-    changePercent: change,
-    volume,
-    lastUpdate: day.at(-1)!.date,
-  });
-});
+])(
+  "measures one day against the previous day's close %s",
+  (_, day, month, last, change, volume) => {
+    expect(quoteOf(day, [], month)).toEqual({
+      lastPrice: last,
+      previousClose: 100,
+      change,
+      changePercent: change,
+      volume,
+      lastUpdate: day.at(-1)!.date,
+    });
+  },
+);
 
 it('uses the last day of the week on a Sunday', () => {
   const week = [thursdayEvening, premarket, noon];
