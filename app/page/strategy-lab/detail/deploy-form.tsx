@@ -58,6 +58,7 @@ export function DeployForm({ fields, onChange, actions }: DeployFormProps) {
           <TextField
             key={name}
             type="time"
+ hint="ET"
             style={{ direction: 'ltr' }}
             label={t(`strategyLab.${name}`)}
             value={fields[name]}

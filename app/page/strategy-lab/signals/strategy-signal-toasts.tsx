@@ -15,8 +15,10 @@ const MAX_CARDS = 4;
 /** The pending signals of Python strategies. Approving one only fills in the order ticket. */
 export function StrategySignalToasts({
   onApprove,
+  className,
 }: {
   onApprove: (prefill: OrderPrefill) => void;
+  className?: string;
 }) {
   const { t, textDir } = useI18n();
   const [inbox] = useState(createSignalInbox);
@@ -31,7 +33,7 @@ export function StrategySignalToasts({
   const visible = signals.filter(({ expiresAt }) => !expiresAt || Date.parse(expiresAt) > now);
   if (visible.length === 0) return null;
   return (
-    <ToastStack label={t('strategySignals.title')}>
+    <ToastStack className={className} label={t('strategySignals.title')}>
       <div
         dir={textDir}
         className="pointer-events-auto flex max-h-[calc(100dvh-5rem)] flex-col gap-2 overflow-y-auto"

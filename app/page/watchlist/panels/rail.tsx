@@ -77,7 +77,7 @@ export function Rail({ symbol }: { symbol: string }) {
         },
         { id: 'orders', label: t('watchlist.rail.orders'), content: <Ticket symbol={symbol} /> },
       ]}
-      className="w-[clamp(352px,28.6vw,429px)] shrink-0 border-s border-line bg-card"
+      className="w-(--rail-width) shrink-0 border-s border-line bg-card"
     />
   );
 }

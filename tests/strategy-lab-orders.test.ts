@@ -1,0 +1,61 @@
+/** A Python strategy's round trip on the page: toast, ticket, broker, monitor. */
+import { expect, onTestFinished, test } from 'vitest';
+import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
+import { startMarketFeedStandIn } from '../stand-ins/market-feed';
+import { openBrowser } from './helpers/browser';
+import { startMiddayClock } from './helpers/midday-clock';
+import { startServer } from './helpers/server';
+
+const clock = startMiddayClock();
+
+const code = `
+def evaluate(bars, position, params):
+    if position["side"] != "flat":
+        return {"action": "exit"}
+    close = bars[-1]["close"]
+    return {"action": "enter_long", "stop_loss": close * 0.8, "take_profit": close * 1.2}
+`;
+
+test('an exit signal closes the position and its bracket, and no other order', async () => {
+  // Trades at any hour, so the test doesn't depend on the day.
+  const symbol = 'ETH-USD';
+  const feed = await startMarketFeedStandIn({ seed: 1 });
+  onTestFinished(() => feed.stop());
+  const server = await startServer({ env: { ...feed.environment, ...clock.env } });
+  onTestFinished(() => server.stop());
+  const browser = await openBrowser();
+  onTestFinished(() => browser.close());
+
+  const post = (address: string, body = {}) => server.call(address, { method: 'POST', body });
+  async function readAccount() {
+    const { positions } = (await server.call('/api/positions')).body as AccountSnapshot;
+    const { openOrders } = (await server.call('/api/orders/daily-trades')).body as DailyTradesSnapshot;
+    return { positions: positions.length, orders: openOrders.map(({ role }) => role).sort() };
+  }
+  await post('/api/manual-orders', { symbol, side: 'buy', quantity: 1, limitPrice: 1 });
+  await post('/api/python-strategies', { name: 'Flip', symbol, code });
+  // Outside its session, so that only "Run now" evaluates it.
+  await post('/api/python-strategies/flip/deploy', { sessionStart: '04:00', sessionEnd: '04:01' });
+
+  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
+  await page.addInitScript(clock.script);
+  await page.addInitScript(`localStorage.trading_watchlist = '["${symbol}"]'`);
+  await page.goto(server.url);
+  const click = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  await click('Continue with Google');
+
+  for (const name of ['Run now', 'Review order', 'Route Buy Order']) await click(name);
+  await expect.poll(readAccount).toEqual({ positions: 1, orders: ['parent', 'stop-loss', 'take-profit'] });
+
+  for (const name of ['Run now', 'Review order', 'Route Sell Order']) await click(name);
+  await expect.poll(readAccount).toEqual({ positions: 0, orders: ['parent'] });
+
+  // The runner caches what it has read from the broker for a moment.
+  const monitor = page.getByRole('region', { name: 'Strategy monitor' });
+  await expect
+    .poll(async () => {
+      await click('Run now');
+      return monitor.textContent();
+    })
+    .toMatch(/\$[\d,.]+ [01]\/1 /);
+});
