@@ -29,7 +29,8 @@ test('an exit signal closes the position and its bracket, and no other order', a
   const post = (address: string, body = {}) => server.call(address, { method: 'POST', body });
   async function readAccount() {
     const { positions } = (await server.call('/api/positions')).body as AccountSnapshot;
-    const { openOrders } = (await server.call('/api/orders/daily-trades')).body as DailyTradesSnapshot;
+    const { openOrders } = (await server.call('/api/orders/daily-trades'))
+      .body as DailyTradesSnapshot;
     return { positions: positions.length, orders: openOrders.map(({ role }) => role).sort() };
   }
   await post('/api/manual-orders', { symbol, side: 'buy', quantity: 1, limitPrice: 1 });
@@ -45,16 +46,18 @@ test('an exit signal closes the position and its bracket, and no other order', a
   await click('Continue with Google');
 
   for (const name of ['Run now', 'Review order', 'Route Buy Order']) await click(name);
-  await expect.poll(readAccount).toEqual({ positions: 1, orders: ['parent', 'stop-loss', 'take-profit'] });
+  await expect
+    .poll(readAccount)
+    .toEqual({ positions: 1, orders: ['parent', 'stop-loss', 'take-profit'] });
 
   for (const name of ['Run now', 'Review order', 'Route Sell Order']) await click(name);
   await expect.poll(readAccount).toEqual({ positions: 0, orders: ['parent'] });
 
-  // The runner caches what it has read from the broker for a moment.
   const monitor = page.getByRole('region', { name: 'Strategy monitor' });
   await expect
     .poll(async () => {
-      await click('Run now');
+      // The next entry's toast may cover the button.
+      await monitor.getByRole('button', { name: /^Run/ }).press('Enter');
       return monitor.textContent();
     })
     .toMatch(/\$[\d,.]+ [01]\/1 /);

@@ -8,7 +8,7 @@ import type { BacktestRequest } from '../shared/python-strategies';
 import { isRecord, readText, toAmountOrNull } from '../shared/value-readers';
 import { BACKTEST_SCRIPT, BACKTEST_TIMEOUT_MS, DEFAULT_BAR_SIZE } from './config';
 import { runLabScript } from './lab-script';
-import { barClockWindow, sessionNeedsExtendedHours } from './session-window';
+import { barClockWindow, sessionNeedsExtendedHours } from '../shared/session-window';
 import { getPythonStrategy, requireStrategy } from './storage/registry';
 import { strategyCodePath } from './storage/strategy-files';
 import type { Unchecked } from './types';

@@ -5,7 +5,7 @@ import { barSizeToSeconds } from '../../shared/bar-sizes';
 import { findBarStart } from '../../shared/bar-starts';
 import type { MarketBar } from '../../shared/market-bars';
 import { etTimeOf } from '../../shared/market-time';
-import { barClockWindow } from '../session-window';
+import { barClockWindow } from '../../shared/session-window';
 import type { StrategyFeedRequest } from './types';
 
 const MAX_BARS = 5000;

@@ -10,7 +10,7 @@ import { errorMessage } from '../../shared/errors';
 import type { LiveBarEvent } from '../../shared/live-bars';
 import type { MarketBar } from '../../shared/market-bars';
 import { etDateOf } from '../../shared/market-time';
-import { barClockWindow } from '../session-window';
+import { barClockWindow } from '../../shared/session-window';
 import type { DeployedStrategy } from '../types';
 import { BarCache } from './bar-cache';
 import { feedRequestOf, keyForRequest } from './feed-request';

@@ -3,7 +3,7 @@ import { isWeekend } from '../../shared/calendar-dates';
 import { etDateOf, etMinutesOfDay, etSecondsOfDay, etTimeOf } from '../../shared/market-time';
 import type { PythonStrategyMeta, StrategyDeployment } from '../../shared/python-strategies';
 import { readList, readText, toMilliseconds } from '../../shared/value-readers';
-import { readSessionMinutes } from '../session-window';
+import { readSessionMinutes } from '../../shared/session-window';
 
 const SIGNAL_GRACE_DEFAULT_SECS = 30;
 /** A fire time this near is the one whose timer has just run. */

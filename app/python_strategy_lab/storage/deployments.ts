@@ -10,7 +10,7 @@ import {
   DEFAULT_SESSION_END,
   DEFAULT_SESSION_START,
   sessionNeedsExtendedHours,
-} from '../session-window';
+} from '../../shared/session-window';
 import type { DeployedStrategy, Unchecked } from '../types';
 import { appendActivity } from './activity-log';
 import { listPythonStrategies, readMeta, requireStrategy, writeMeta } from './registry';

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { replaceFileSync } from '../../platform/files';
 import { parseJsonRecord } from '../../shared/json';
 import { STRATEGIES_ROOT } from '../config';
+import { toStrategySlug } from '../../shared/strategy-slug';
 
 type StrategyFile =
   'strategy.py' | 'meta.json' | 'runtime.json' | 'performance.json' | 'activity.log';
@@ -12,7 +13,6 @@ type StrategyFile =
 const ID_PATTERN = /^[a-z0-9][a-z0-9_-]{0,63}$/;
 /** The routes of these names would hide such a strategy. */
 const RESERVED_IDS = ['signals', 'deployments'];
-const MAX_SLUG_CHARS = 48;
 
 export function isValidId(id: unknown): id is string {
   return typeof id === 'string' && ID_PATTERN.test(id) && !RESERVED_IDS.includes(id);
@@ -20,11 +20,7 @@ export function isValidId(id: unknown): id is string {
 
 /** The id that a strategy of this name gets. Different names can share one. */
 export function slugifyName(name: string): string {
-  const slug = name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '')
-    .slice(0, MAX_SLUG_CHARS);
+  const slug = toStrategySlug(name);
   if (RESERVED_IDS.includes(slug)) return `${slug}-strategy`;
   return slug || `strategy-${Date.now().toString(36)}`;
 }

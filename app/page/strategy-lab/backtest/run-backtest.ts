@@ -1,10 +1,7 @@
 import type { BacktestReply, PythonStrategyMeta } from '../../../shared/python-strategies';
+import { sessionNeedsExtendedHours } from '../../../shared/session-window';
 import { postStrategyBacktest, requestErrorMessage } from '../../foundation/api';
-import {
-  defaultBacktestNotional,
-  needsExtendedHours,
-  sessionOrDefault,
-} from '../common/strategy-settings';
+import { defaultBacktestNotional, sessionOrDefault } from '../common/strategy-settings';
 import { backtestDateWindow, type BacktestWindow } from './date-window';
 
 /** A finished run: it has a result or an error. */
@@ -31,7 +28,7 @@ export async function runStrategyBacktest(
       symbol: strategy.symbol ?? undefined,
       barSize: strategy.barSize,
       ...dates,
-      extendedHours: needsExtendedHours(sessionStart, sessionEnd),
+      extendedHours: sessionNeedsExtendedHours(sessionStart, sessionEnd),
       params: { ...strategy.params, position_notional: notional },
     });
     return { period, ...dates, result };

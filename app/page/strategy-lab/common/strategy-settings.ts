@@ -1,13 +1,14 @@
 /** Reads a saved strategy's state, session and trade size. */
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
+import { DEFAULT_SESSION_END, DEFAULT_SESSION_START } from '../../../shared/session-window';
 
 const DEFAULT_NOTIONAL = 10_000;
 const MAX_SYMBOL_LENGTH = 10;
 
 export const defaultDeployConfig = {
   evaluateEverySecs: 60,
-  sessionStart: '09:30',
-  sessionEnd: '16:00',
+  sessionStart: DEFAULT_SESSION_START,
+  sessionEnd: DEFAULT_SESSION_END,
   ignoreOpenPosition: false,
 };
 
@@ -33,16 +34,6 @@ export function sessionOrDefault(strategy: PythonStrategyMeta) {
     sessionStart: start ?? defaultDeployConfig.sessionStart,
     sessionEnd: end ?? defaultDeployConfig.sessionEnd,
   };
-}
-
-function toMinutes(time: string, fallback: number): number {
-  const match = /^([01]?\d|2[0-3]):([0-5]\d)/.exec(time.trim());
-  return match ? Number(match[1]) * 60 + Number(match[2]) : fallback;
-}
-
-export function needsExtendedHours(sessionStart: string, sessionEnd: string): boolean {
-  const [start, end] = [toMinutes(sessionStart, 570), toMinutes(sessionEnd, 960)];
-  return start < 570 || end > 960 || start > end;
 }
 
 export function defaultBacktestNotional({ params }: PythonStrategyMeta): number {

@@ -1,12 +1,9 @@
 import { Rocket } from 'lucide-react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
+import { sessionNeedsExtendedHours } from '../../../shared/session-window';
 import { useI18n } from '../../foundation/i18n';
 import { Button, NumberField, TextField } from '../../foundation/ui';
-import {
-  defaultDeployConfig,
-  needsExtendedHours,
-  sessionOrDefault,
-} from '../common/strategy-settings';
+import { defaultDeployConfig, sessionOrDefault } from '../common/strategy-settings';
 import type { StrategyActions } from './use-strategy-actions';
 
 const MIN_CADENCE_SECS = 5;
@@ -32,7 +29,7 @@ function toRequest({ cadence, ...fields }: DeployFields) {
       MIN_CADENCE_SECS,
       Number(cadence) || defaultDeployConfig.evaluateEverySecs,
     ),
-    extendedHours: needsExtendedHours(fields.sessionStart, fields.sessionEnd),
+    extendedHours: sessionNeedsExtendedHours(fields.sessionStart, fields.sessionEnd),
   };
 }
 
@@ -58,7 +55,7 @@ export function DeployForm({ fields, onChange, actions }: DeployFormProps) {
           <TextField
             key={name}
             type="time"
- hint="ET"
+            hint="ET"
             style={{ direction: 'ltr' }}
             label={t(`strategyLab.${name}`)}
             value={fields[name]}

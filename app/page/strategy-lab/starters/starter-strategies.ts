@@ -1,5 +1,6 @@
 /** The ready-made strategies. Once added, a starter is an ordinary saved strategy. */
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
+import { toStrategySlug } from '../../../shared/strategy-slug';
 import openingRangeBreakout from './opening_range_breakout.py?raw';
 import rsiDipRecovery from './rsi_dip_recovery.py?raw';
 import vwapReclaim from './vwap_reclaim.py?raw';
@@ -58,12 +59,7 @@ export function findAddedStarter(
   symbol: string,
 ): PythonStrategyMeta | undefined {
   const name = starterStrategyName(template, symbol).toLowerCase();
-  const ids = [
-    name
-      .replace(/[^a-z0-9]+/g, '-')
-      .replace(/^-|-$/g, '')
-      .slice(0, 48),
-  ];
+  const ids = [toStrategySlug(name)];
   // The example that the server saves into an empty lab.
   if (template.key === 'vwapReclaim' && symbol === 'SOXL') ids.push('vwap-reclaim-demo');
   return strategies.find(

@@ -20,15 +20,19 @@ export function StrategyLab() {
   const desk = useDesk();
   const symbol = useStore(desk.list, (state) => state.selectedSymbol);
   const isOpen = useStore(desk.panels, (state) => state.isStrategyLabOpen);
-  const isTicketShown = useStore(desk.panels, ({ railTab, isRailCollapsed }) => railTab === 'orders' && !isRailCollapsed);
+  const isTicketShown = useStore(
+    desk.panels,
+    ({ railTab, isRailCollapsed }) => railTab === 'orders' && !isRailCollapsed,
+  );
   const [wasOpened, setWasOpened] = useState(false);
   if (isOpen && !wasOpened) setWasOpened(true);
   return (
     <>
       <StrategySignalToasts
- // In their corner, other signals would cover the ticket's submit button.
- className={symbol && isTicketShown ? 'mr-(--rail-width)' : undefined}
-onApprove={(prefill) => suggestOrder(desk, prefill)} />
+        // In their corner, other signals would cover the ticket's submit button.
+        className={symbol && isTicketShown ? 'mr-(--rail-width)' : undefined}
+        onApprove={(prefill) => suggestOrder(desk, prefill)}
+      />
       {wasOpened && (
         <StrategyLabModal
           open={isOpen}

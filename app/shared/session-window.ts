@@ -1,5 +1,5 @@
 /** The ET hours in which a strategy runs. */
-import { readText } from '../shared/value-readers';
+import { readText } from './value-readers';
 
 export const DEFAULT_SESSION_START = '09:30';
 export const DEFAULT_SESSION_END = '16:00';
