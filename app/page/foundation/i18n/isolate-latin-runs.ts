@@ -1,4 +1,4 @@
-const mark = String.raw`[A-Za-z0-9&@#%$+.,/:'’\s-]`;
+const mark = String.raw`[A-Za-z0-9_&@#%$+.,/:'’\s-]`;
 
 /**
  * Latin words and figures with what belongs to them: a sign or dollar before a figure, brackets
