@@ -1,3 +1,4 @@
+import { BidiText } from '../../../foundation/i18n';
 import { EmptyState, Panel, StatusDot } from '../../../foundation/ui';
 import { localizeReason, useMarketTexts } from '../texts/localize';
 import type { AiWatchItem } from '../types';
@@ -46,7 +47,11 @@ export function AiWatchPanel({
             <span className="flex min-w-0 flex-col items-start">
               <span className="figure font-semibold">{symbol}</span>
               <span className="text-sm text-soft">{localizeReason(insight, language)}</span>
-              {evidence && <span className="text-xs text-muted tabular-nums">{evidence}</span>}
+              {evidence && (
+                <BidiText as="span" className="text-xs text-muted tabular-nums">
+                  {evidence}
+                </BidiText>
+              )}
             </span>
           </button>
         ))}

@@ -2,7 +2,7 @@ import { TriangleAlert } from 'lucide-react';
 import type { StockAnalysis } from '../../../../shared/stock-analysis';
 import { localizeLabel, pickByLanguage } from '../../../charts';
 import { formatMoney } from '../../../foundation/format';
-import { useI18n, type Language } from '../../../foundation/i18n';
+import { BidiText, useI18n, type Language } from '../../../foundation/i18n';
 import { Badge, classNames, toneText, type Tone } from '../../../foundation/ui';
 import { PercentBar } from '../badges';
 import { FigureTile } from '../detail/figure-tile';
@@ -69,7 +69,7 @@ export function AnalysisView({ analysis }: { analysis: StockAnalysis }) {
   const { chip, bar } = styleOf(bias);
   const drivers = listDrivers(analysis);
   return (
-    <div className="space-y-4">
+    <BidiText className="space-y-4">
       <div className="flex items-center gap-3">
         <Badge tone={chip}>{localizeBias(bias, language)}</Badge>
         <PercentBar percent={confidence} className={classNames('flex-1', toneText[bar])} />
@@ -104,6 +104,6 @@ export function AnalysisView({ analysis }: { analysis: StockAnalysis }) {
           <p className="text-soft">{risk.summary}</p>
         </div>
       )}
-    </div>
+    </BidiText>
   );
 }

@@ -77,7 +77,9 @@ export function ScanResultDetail({ store, result }: { store: ScannerStore; resul
           <DetailNews news={result.news ?? []} loading={detail.loading} />
         </div>
       </div>
-      <Notices store={store} />
+      <div className="*:m-4">
+        <Notices store={store} />
+      </div>
     </Dialog>
   );
 }
