@@ -46,8 +46,9 @@ const server = await startServer({ env: feed.environment });
 const browser = await openBrowser();
 try {
   const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
-  const scanGate = Promise.withResolvers<void>();
-  await page.route('**/scanner/scan?*', (route) => scanGate.promise.then(() => route.continue()));
+  let releaseScan = () => {};
+const scanGate = new Promise<void>((resolve) => (releaseScan = resolve));
+  await page.route('**/scanner/scan?*', (route) => scanGate.then(() => route.continue()));
   await page.route('**/ohlc-data/**', (route) =>
     route.fulfill({ json: { success: true, data: bars } }),
   );
@@ -70,7 +71,7 @@ try {
 
   await page.getByRole('button', { name: 'Continue to Scanner' }).click();
   const timing = page.evaluate<number>(timeRows);
-  scanGate.resolve();
+  releaseScan();
   console.log(`20 rows painted ${(await timing).toFixed(0)} ms after the reply (target: 100)`);
 
   const devtools = await page.context().newCDPSession(page);

@@ -9,7 +9,7 @@ import {
   toCloses,
   tokenColor,
   toVolumes,
-  type IPriceLine,
+  type AutoscaleInfoProvider, type IPriceLine,
   type Point,
 } from '../foundation/charts';
 import { isFigure } from '../foundation/format';
@@ -38,6 +38,22 @@ function toVwapPoints(bars: MarketBar[]): Point[] {
   const vwap = new RunningVwap();
   const traded = bars.filter(({ date, volume }) => date && volume > 0);
   return toCloses(toCandles(traded.map((bar) => ({ ...bar, close: vwap.add(bar) }))));
+}
+
+/** Farther from the bars than this share of the price, a level would flatten the candles. */
+const MAX_LEVEL_DISTANCE = 0.05;
+
+/** Widens the price scale to the levels near the bars; by itself it ignores price lines. */
+function scaleToLevels(levels: LevelLine[]): AutoscaleInfoProvider {
+  return (original) => {
+    const info = original();
+    if (!info?.priceRange) return info;
+    const { minValue: low, maxValue: high } = info.priceRange;
+    const near = levels
+      .map(({ price }) => price)
+      .filter((price) => price >= low * (1 - MAX_LEVEL_DISTANCE) && price <= high * (1 + MAX_LEVEL_DISTANCE));
+    return { ...info, priceRange: { minValue: Math.min(low, ...near), maxValue: Math.max(high, ...near) } };
+  };
 }
 
 /** The drawing half of `LiveCandleChart`. The caller removes it. */
@@ -70,6 +86,7 @@ export function createCandleCanvas(
     },
     setLevels: (levels: LevelLine[]): void => {
       const wanted = levels.filter((level) => isFigure(level.price));
+      price.series.applyOptions({ autoscaleInfoProvider: scaleToLevels(wanted) });
       for (const [id, line] of drawnLevels) {
         if (wanted.some((level) => level.id === id)) continue;
         price.series.removePriceLine(line);

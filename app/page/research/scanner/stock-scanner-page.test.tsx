@@ -168,12 +168,12 @@ describe("Today's Market", () => {
   });
 
   it('drops a story in the former language', async () => {
-    const story = Promise.withResolvers();
-    replies['/market-story'] = story.promise;
+    let finishStory = (_story: object) => {};
+    replies['/market-story'] = new Promise((resolve) => (finishStory = resolve));
     open();
     await see('AI researching');
     await click('Hebrew');
-    story.resolve(storyOf('Earnings lead'));
+    finishStory(storyOf('Earnings lead'));
     await see('מבוסס כללים');
     expect(pageText()).not.toContain('Earnings lead');
   });

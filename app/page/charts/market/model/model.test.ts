@@ -1,5 +1,4 @@
 import { describe, expect, it } from 'vitest';
-import type { MarketOverviewReply } from '../../../../shared/market-overview';
 import type { MarketStory } from '../../../../shared/market-story';
 import { overlayStory } from '../story/overlay-story';
 import { buildMarketIntelligence } from './market-intelligence';
@@ -118,7 +117,7 @@ describe('picks and watch items', () => {
 
 it('merges only the usable parts of the overview', () => {
   const model = buildMarketIntelligence([row('A', 1)]);
-  const merge = (overview: object) => mergeOverview(model, overview as MarketOverviewReply);
+  const merge = (overview: object) => mergeOverview(model, overview);
   const flow = { source: 'ETF_PRICE_VOLUME_PROXY', direction: 'inflow' };
   const { indices, breadth, capitalFlow } = merge({
     indices: [
