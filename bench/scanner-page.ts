@@ -47,7 +47,7 @@ const browser = await openBrowser();
 try {
   const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
   let releaseScan = () => {};
-const scanGate = new Promise<void>((resolve) => (releaseScan = resolve));
+  const scanGate = new Promise<void>((resolve) => (releaseScan = resolve));
   await page.route('**/scanner/scan?*', (route) => scanGate.then(() => route.continue()));
   await page.route('**/ohlc-data/**', (route) =>
     route.fulfill({ json: { success: true, data: bars } }),

@@ -9,7 +9,8 @@ import {
   toCloses,
   tokenColor,
   toVolumes,
-  type AutoscaleInfoProvider, type IPriceLine,
+  type AutoscaleInfoProvider,
+  type IPriceLine,
   type Point,
 } from '../foundation/charts';
 import { isFigure } from '../foundation/format';
@@ -51,8 +52,14 @@ function scaleToLevels(levels: LevelLine[]): AutoscaleInfoProvider {
     const { minValue: low, maxValue: high } = info.priceRange;
     const near = levels
       .map(({ price }) => price)
-      .filter((price) => price >= low * (1 - MAX_LEVEL_DISTANCE) && price <= high * (1 + MAX_LEVEL_DISTANCE));
-    return { ...info, priceRange: { minValue: Math.min(low, ...near), maxValue: Math.max(high, ...near) } };
+      .filter(
+        (price) =>
+          price >= low * (1 - MAX_LEVEL_DISTANCE) && price <= high * (1 + MAX_LEVEL_DISTANCE),
+      );
+    return {
+      ...info,
+      priceRange: { minValue: Math.min(low, ...near), maxValue: Math.max(high, ...near) },
+    };
   };
 }
 
