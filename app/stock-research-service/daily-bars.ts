@@ -1,4 +1,5 @@
 /** A year of daily bars: from Yahoo Finance, else from Interactive Brokers. */
+import { extractStderrTail } from '../ai_service';
 import { HISTORICAL_DATA_FETCHER_SCRIPT } from '../market_data';
 import { runWithEachInterpreter } from '../python-runtime';
 import { addDays, toCalendarDate } from '../shared/calendar-dates';
@@ -58,7 +59,7 @@ async function fetchIbResearchHistoricalDailyBars(
       const bars = readList(payload['data']);
       const problem = payload['success']
         ? ''
-        : readText(payload['error']) || readText(payload['stderr']);
+        : readText(payload['error']) || extractStderrTail(run.stderr);
       if (payload['success'] || bars.length > 0) {
         return { bars, source: 'ib_historical', warnings: problem ? [problem] : [] };
       }

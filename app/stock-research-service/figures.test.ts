@@ -62,6 +62,11 @@ describe('fundamentals', () => {
     ],
     [{ LongTermDebt: balance(80), LongTermDebtCurrent: balance(10) }, 80, 20],
     [{ LongTermDebt: balance(80), ShortTermBorrowings: balance(5) }, 85, 15],
+    [
+      { LongTermDebt: balance(80), LongTermDebtCurrent: balance(10), DebtCurrent: balance(15) },
+      85,
+      15,
+    ],
     [{ LongTermDebt: balance(80, '2015-06-30') }, null, null],
   ])('count each debt of the balance sheet once (%#)', (debts, totalDebt, netCash) => {
     const { balanceSheet } = build({

@@ -129,6 +129,20 @@ function buildLatestQuarter(facts: unknown): ResearchFundamentals['latestQuarter
   };
 }
 
+/** `LongTermDebtCurrent` is part of both `LongTermDebt` and `DebtCurrent`, and counts once. */
+function sumDebt(
+  currentRows: ResearchFactRow[],
+  longTerm: ResearchFactRow | undefined,
+  end: string | undefined,
+): number {
+  const rows = currentRows.filter((row) => row.end === end);
+  if (longTerm?.concept !== 'LongTermDebt') return (rows[0]?.value ?? 0) + (longTerm?.value ?? 0);
+  const maturing = rows.find(({ concept }) => concept === 'LongTermDebtCurrent');
+  const current = rows.find(({ concept }) => concept !== 'LongTermDebtCurrent');
+  const overlap = current?.concept === 'DebtCurrent' ? (maturing?.value ?? 0) : 0;
+  return longTerm.value + (current?.value ?? 0) - overlap;
+}
+
 function buildBalanceSheet(facts: unknown): ResearchFundamentals['balanceSheet'] {
   const read = (...concepts: string[]) => flattenConceptFacts(facts, concepts, ['USD']);
   const assets = read('Assets');
@@ -136,15 +150,7 @@ function buildBalanceSheet(facts: unknown): ResearchFundamentals['balanceSheet']
   const debtCurrent = read('ShortTermBorrowings', 'DebtCurrent', 'LongTermDebtCurrent');
   const debtLongTerm = read('LongTermDebtNoncurrent', 'LongTermDebt');
   const end = assets[0]?.end;
-  const longTerm = rowAt(debtLongTerm, end);
-  // `LongTermDebt` already includes its current part.
-  const isCounted = ({ concept }: ResearchFactRow) =>
-    concept === 'LongTermDebtCurrent' && longTerm?.concept === 'LongTermDebt';
-  const current = rowAt(
-    debtCurrent.filter((row) => !isCounted(row)),
-    end,
-  );
-  const totalDebt = (current?.value ?? 0) + (longTerm?.value ?? 0);
+  const totalDebt = sumDebt(debtCurrent, rowAt(debtLongTerm, end), end);
   const cashRow = rowAt(cash, end);
   return {
     periodEnd: end ?? null,
