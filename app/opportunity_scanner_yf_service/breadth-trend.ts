@@ -1,6 +1,7 @@
 /** The market's breadth through the day: one sample from every fresh overview. */
-import { readJsonFile, writeJsonFile } from '../platform/files';
+import { readTextFile, updateFile } from '../platform/files';
 import { errorMessage } from '../shared/errors';
+import { parseJsonRecord } from '../shared/json';
 import type { BreadthSample, BreadthTrend } from '../shared/market-overview';
 import { etDateOf } from '../shared/market-time';
 import { isRecord, readText, toAmountOrNull } from '../shared/value-readers';
@@ -12,9 +13,9 @@ const MAX_DAYS = 5;
 type Day = [date: string, samples: BreadthSample[]];
 
 /** Oldest first. A damaged file counts as empty, and the next sample replaces it. */
-async function readDays(file: string): Promise<Day[]> {
-  const content = await readJsonFile(file).catch(() => null);
-  const days = isRecord(content) && isRecord(content['days']) ? content['days'] : {};
+function parseDays(text: string | null): Day[] {
+  const stored = parseJsonRecord(text ?? '')?.['days'];
+  const days = isRecord(stored) ? stored : {};
   return Object.keys(days)
     .sort()
     .map((date) => [date, Array.isArray(days[date]) ? (days[date] as BreadthSample[]) : []]);
@@ -29,18 +30,20 @@ export async function recordBreadthSample(
   const advancingPct = figure('advancingPct');
   // A closed market would only repeat the last close and flatten the chart.
   if (advancingPct === null || marketSession === 'closed') return;
-  const today = etDateOf(now)!;
-  const days = Object.fromEntries(await readDays(file));
-  (days[today] ??= []).push({
+  const sample: BreadthSample = {
     t: new Date(now).toISOString(),
     advancingPct: Math.round(advancingPct),
     advancing: figure('advancing') ?? 0,
     declining: figure('declining') ?? 0,
     session: readText(marketSession) || null,
-  });
-  const kept = Object.keys(days).sort().slice(-MAX_DAYS);
+  };
   try {
-    await writeJsonFile(file, { days: Object.fromEntries(kept.map((date) => [date, days[date]])) });
+    await updateFile(file, (text) => {
+      const days = Object.fromEntries(parseDays(text));
+      (days[etDateOf(now)!] ??= []).push(sample);
+      for (const date of Object.keys(days).sort().slice(0, -MAX_DAYS)) delete days[date];
+      return `${JSON.stringify({ days }, null, 2)}\n`;
+    });
   } catch (error) {
     logger.warn('Failed to record breadth sample:', errorMessage(error, 'unknown'));
   }
@@ -48,7 +51,7 @@ export async function recordBreadthSample(
 
 export async function readBreadthTrend(file: string, now: number): Promise<BreadthTrend> {
   const today = etDateOf(now)!;
-  const days = await readDays(file);
+  const days = parseDays(await readTextFile(file).catch(() => null));
   const earlier = days.findLast(([date]) => date < today);
   const last = earlier?.[1].at(-1);
   return {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { getPythonCandidates } from '../python-runtime';
+import { readBreadthTrend, recordBreadthSample } from './breadth-trend';
 import { loadScannerConfigDefaults, readScannerConfig } from './config';
 import { applyScannerFilters, parseScannerFilters } from './filters';
 import { createYfOpportunityScannerService } from './service';
@@ -163,4 +164,10 @@ test('the breadth trend gets a sample from each fresh overview of an open market
     previous: { date: '2026-03-06', advancingPct: 6 },
   });
   expect(readFileSync(file('trend.json'), 'utf8')).not.toContain('2026-03-02');
+});
+
+test('breadth samples that are recorded at once are all kept', async () => {
+  const overview = { breadth: { advancingPct: 50 } };
+  await Promise.all([1, 2].map(() => recordBreadthSample(file('trend.json'), overview, clock)));
+  expect((await readBreadthTrend(file('trend.json'), clock)).samples).toHaveLength(2);
 });
