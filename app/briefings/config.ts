@@ -1,5 +1,4 @@
 /** Read at each use. A blank variable counts as unset. */
-import path from 'node:path';
 import { resolvePromptFile } from '../ai_service';
 import {
   isPositive,
@@ -7,7 +6,7 @@ import {
   readEnvNumber,
   readEnvTimeoutMs,
 } from '../platform/environment';
-import { APP_DATA_ROOT } from '../python-runtime';
+import { resolveConfiguredDataPath } from '../python-runtime';
 import { readReasoningEffort } from '../shared/agent-texts';
 
 const DEFAULT_BRIEFING_TIMEOUT_MS = 240_000;
@@ -51,9 +50,9 @@ export function readMarketStoryConfig() {
     reasoningEffort: readReasoningEffort(read('MARKET_STORY_REASONING_EFFORT')) || 'low',
     /** For this long a changed market snapshot starts no new run. */
     minRefreshMs: readEnvNumber(read('MARKET_STORY_MIN_REFRESH_MS'), 900_000),
-    cacheFile: path.resolve(
-      APP_DATA_ROOT,
-      read('MARKET_STORY_CACHE_FILE') || 'market_story_cache.json',
+    cacheFile: resolveConfiguredDataPath(
+      read('MARKET_STORY_CACHE_FILE'),
+      'market_story_cache.json',
     ),
   };
 }

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { isPositive, readEnvNumber, readEnvTimeoutMs } from '../platform/environment';
 import { createLogger } from '../platform/logger';
-import { APP_DATA_ROOT, APP_FILES_ROOT } from '../python-runtime';
+import { APP_FILES_ROOT, resolveConfiguredDataPath } from '../python-runtime';
 import { errorMessage } from '../shared/errors';
 import { firstPresent, isRecord, toAmountOrNull } from '../shared/value-readers';
 
@@ -56,15 +56,16 @@ export function loadScannerConfigDefaults(
 export type ScannerConfig = ReturnType<typeof readScannerConfig>;
 
 export function readScannerConfig(env = process.env) {
-  const dataFile = (name: string, fallback: string) =>
-    path.resolve(APP_DATA_ROOT, env[name] || fallback);
   return {
     scriptPath: path.join(APP_FILES_ROOT, 'opportunity_scanner_yf.py'),
-    resultsFile: dataFile(
-      'OPPORTUNITY_SCANNER_YF_RESULTS_FILE',
+    resultsFile: resolveConfiguredDataPath(
+      env['OPPORTUNITY_SCANNER_YF_RESULTS_FILE'],
       'opportunity_scanner_yf_results.json',
     ),
-    breadthTrendFile: dataFile('MARKET_BREADTH_TREND_FILE', 'market_breadth_trend.json'),
+    breadthTrendFile: resolveConfiguredDataPath(
+      env['MARKET_BREADTH_TREND_FILE'],
+      'market_breadth_trend.json',
+    ),
     cacheTtlMs: readEnvNumber(env['YF_SCANNER_CACHE_TTL_MS'], 300_000, isPositive),
     timeoutMs: readEnvTimeoutMs(env['YF_SCANNER_TIMEOUT_MS'], 180_000),
     scannerConfigDefaults: loadScannerConfigDefaults(),

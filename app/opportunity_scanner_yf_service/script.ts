@@ -1,12 +1,11 @@
 /** Runs `opportunity_scanner_yf.py`. */
+import { extractStderrTail } from '../ai_service';
 import { runWithEachInterpreter, type InterpreterWalkOptions } from '../python-runtime';
 import { AppError, errorMessage } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 import type { ScannerFilters } from '../shared/scanner';
 import { logger } from './config';
 import type { ScannerChildResult } from './types';
-
-const MAX_STDERR_TAIL_CHARS = 1200;
 
 const toArguments = (flags: Record<string, string | number | null>) =>
   Object.entries(flags).flatMap(([flag, value]) => (value === null ? [] : [flag, String(value)]));
@@ -57,7 +56,7 @@ export async function runScannerScript(
     else if (document['success'] !== true) {
       const fallback = 'Opportunity scanner returned an unsuccessful response';
       failure = errorMessage(document['error'], fallback);
-    } else return { ...document, stderrTail: stderr.trim().slice(-MAX_STDERR_TAIL_CHARS) };
+    } else return { ...document, stderrTail: extractStderrTail(stderr) ?? '' };
     log(interpreter, failure);
     // Another interpreter would only ask a refusing Yahoo again.
     if (document?.['success'] === false) break;

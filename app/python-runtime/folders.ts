@@ -33,3 +33,11 @@ export const APP_DATA_ROOT = folders.dataRoot;
 export function resolveRuntimeDataPath(...segments: string[]): string {
   return path.join(APP_DATA_ROOT, ...segments);
 }
+
+/** A file that a setting may move: a relative value lies in the data folder, an absolute one stays. */
+export function resolveConfiguredDataPath(
+  configured: string | undefined,
+  fallback: string,
+): string {
+  return path.resolve(APP_DATA_ROOT, configured?.trim() || fallback);
+}

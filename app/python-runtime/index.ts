@@ -4,6 +4,7 @@ export {
   APP_FILES_ROOT,
   APP_ROOT,
   APP_USER_DATA_ROOT,
+  resolveConfiguredDataPath,
   resolveRuntimeDataPath,
 } from './folders';
 export { getPythonCandidates } from './interpreters';

@@ -5,7 +5,11 @@ import {
   readEnvNumber,
   readEnvTimeoutMs,
 } from '../platform/environment';
-import { APP_DATA_ROOT, APP_FILES_ROOT, resolveRuntimeDataPath } from '../python-runtime';
+import {
+  APP_FILES_ROOT,
+  resolveConfiguredDataPath,
+  resolveRuntimeDataPath,
+} from '../python-runtime';
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -21,9 +25,9 @@ export function readResearchConfig(appVersion: string, env = process.env) {
     cacheDir: resolveRuntimeDataPath('data', 'stock_research', 'cache'),
     marketCacheTtlMs: ttl('RESEARCH_MARKET_CACHE_TTL_MS', 5 * MINUTE_MS),
     scannerRowTtlMs: ttl('RESEARCH_SCANNER_MARKET_TTL_MS', 30 * MINUTE_MS),
-    scannerResultsFile: path.resolve(
-      APP_DATA_ROOT,
-      env['SCANNER_RESULTS_FILE'] || 'scanner_results.json',
+    scannerResultsFile: resolveConfiguredDataPath(
+      env['SCANNER_RESULTS_FILE'],
+      'scanner_results.json',
     ),
     descriptionTtlMs: ttl('COMPANY_DESC_CACHE_TTL_MS', 30 * 24 * HOUR_MS),
     sec: {

@@ -1,7 +1,6 @@
 /** The settings of the analyses, read at each use: the user may change them while the app runs. */
-import path from 'node:path';
 import { isPositive, readEnvNumber } from '../platform/environment';
-import { APP_DATA_ROOT } from '../python-runtime';
+import { resolveConfiguredDataPath } from '../python-runtime';
 import type { AiProviderId } from '../shared/ai-providers';
 import type { DirectionContextMode, DirectionProvider } from '../shared/direction-predictions';
 
@@ -85,8 +84,6 @@ export type DirectionSettings = ReturnType<typeof readDirectionSettings>;
 
 export function readDirectionSettings() {
   const mode = readFirst('AI_DIRECTION_CONTEXT_MODE').toLowerCase();
-  const lastPromptFile =
-    readFirst('AI_DIRECTION_LAST_PROMPT_FILE') || 'logs/ai_direction_prediction_last_prompt.txt';
   const contextMode: DirectionContextMode = mode === 'edge_signal_pack' ? mode : 'bars_only_ohlcv';
   return {
     contextMode,
@@ -100,7 +97,10 @@ export function readDirectionSettings() {
     staleAfterMs: readAmount(300_000, 'AI_DIRECTION_STALE_DATA_MS'),
     withRegimePlan: readFirst('AI_DIRECTION_INCLUDE_REGIME_PLAN').toLowerCase() === 'true',
     promptFile: readFirst('AI_DIRECTION_PREDICTION_PROMPT_FILE'),
-    lastPromptFile: path.resolve(APP_DATA_ROOT, lastPromptFile),
+    lastPromptFile: resolveConfiguredDataPath(
+      process.env['AI_DIRECTION_LAST_PROMPT_FILE'],
+      'logs/ai_direction_prediction_last_prompt.txt',
+    ),
   };
 }
 
