@@ -45,20 +45,32 @@ test('an exit signal closes the position and its bracket, and no other order', a
   const click = (name: string) => page.getByRole('button', { name, exact: true }).click();
   await click('Continue with Google');
 
-  for (const name of ['Run now', 'Review order', 'Route Buy Order']) await click(name);
+  const monitor = page.getByRole('region', { name: 'Strategy monitor' });
+  /** The runner caches the broker's answers, so one run may not see a fill yet. */
+  const runUntilShown = (text: string | RegExp) =>
+    expect
+      .poll(
+        async () => {
+          if (await page.getByText(text).isVisible()) return true;
+          // By keyboard, since a toast may cover the button.
+          await monitor.getByRole('button', { name: /^Run/ }).press('Enter');
+          await monitor.getByRole('button', { name: 'Run now' }).waitFor();
+          return false;
+        },
+        { interval: 1000, timeout: 60_000 },
+      )
+      .toBe(true);
+
+  await runUntilShown('Review order');
+  await click('Review order');
+  await click('Route Buy Order');
   await expect
     .poll(readAccount)
     .toEqual({ positions: 1, orders: ['parent', 'stop-loss', 'take-profit'] });
 
-  for (const name of ['Run now', 'Review order', 'Route Sell Order']) await click(name);
+  await runUntilShown('Exit at');
+  await click('Review order');
+  await click('Route Sell Order');
   await expect.poll(readAccount).toEqual({ positions: 0, orders: ['parent'] });
-
-  const monitor = page.getByRole('region', { name: 'Strategy monitor' });
-  await expect
-    .poll(async () => {
-      // The next entry's toast may cover the button.
-      await monitor.getByRole('button', { name: /^Run/ }).press('Enter');
-      return monitor.textContent();
-    })
-    .toMatch(/\$[\d,.]+ [01]\/1 /);
+  await runUntilShown(/\$[\d,.]+ [01]\/1 /);
 });
