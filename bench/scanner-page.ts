@@ -74,6 +74,9 @@ try {
   releaseScan();
   console.log(`20 rows painted ${(await timing).toFixed(0)} ms after the reply (target: 100)`);
 
+  // Without a GPU, painting is most of each round, and memory doesn't depend on it.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.setViewportSize({ width: 480, height: 240 });
   const devtools = await page.context().newCDPSession(page);
   for (let opened = 50; opened <= DETAILS; opened += 50) {
     await page.evaluate(openDetails(50));
