@@ -24,14 +24,31 @@ export interface RealtimeNewsFeedListing {
   items: RealtimeNewsItem[];
 }
 
-let lastRead: { bytes: Buffer; rows: CsvRow[] } | undefined;
+interface Feed {
+  /** Newest first. */
+  rows: CsvRow[];
+  updatedAt: string | null;
+}
 
-/** Decoding and parsing take far longer than reading, so they are skipped for the same bytes. */
-function readFeedRows(): CsvRow[] {
-  if (!existsSync(NEWS_FILES.items)) return [];
+function parseFeed(text: string): Feed {
+  const rows = parseCsvRows(text);
+  return {
+    rows: rows
+      .map((row) => ({ row, time: toMilliseconds(row('published_at_utc')) ?? -Infinity }))
+      .sort((first, second) => second.time - first.time || 0)
+      .map(({ row }) => row),
+    updatedAt: findLatestTime(rows.map((row) => row('ingested_at_utc'))),
+  };
+}
+
+let lastRead: { bytes: Buffer; feed: Feed } | undefined;
+
+/** Parsing and sorting take far longer than reading, so they are skipped for the same bytes. */
+function readFeed(): Feed {
+  if (!existsSync(NEWS_FILES.items)) return { rows: [], updatedAt: null };
   const bytes = readFileSync(NEWS_FILES.items);
-  if (!lastRead?.bytes.equals(bytes)) lastRead = { bytes, rows: parseCsvRows(bytes.toString()) };
-  return lastRead.rows;
+  if (!lastRead?.bytes.equals(bytes)) lastRead = { bytes, feed: parseFeed(bytes.toString()) };
+  return lastRead.feed;
 }
 
 /** Lists the newest items. Without a feed file there are none; an unreadable one throws. */
@@ -39,17 +56,13 @@ export function readRealtimeNewsFeedItems({
   limit,
   sourceId,
 }: RealtimeNewsFeedRequest = {}): RealtimeNewsFeedListing {
-  const rows = readFeedRows();
+  const { rows, updatedAt } = readFeed();
   const matches = sourceId ? rows.filter((row) => row('source_id') === sourceId) : rows;
   return {
     csvPath: NEWS_FILES.items,
-    updatedAt: findLatestTime(rows.map((row) => row('ingested_at_utc'))),
+    updatedAt,
     total: matches.length,
-    items: matches
-      .map((row) => ({ row, time: toMilliseconds(row('published_at_utc')) ?? -Infinity }))
-      .sort((first, second) => second.time - first.time || 0)
-      .slice(0, clampFeedLimit(limit))
-      .map(({ row }) => toItem(row)),
+    items: matches.slice(0, clampFeedLimit(limit)).map(toItem),
   };
 }
 
