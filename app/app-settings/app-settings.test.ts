@@ -177,6 +177,18 @@ describe('saving', () => {
     expect(warn.mock.lastCall).toContain('The keychain is locked.');
   });
 
+  it.each(['old', null])('puts the secret back to %s when the file cannot be written', (old) => {
+    const secretStore = createMemorySecretStore(old ? { [SECRET]: old } : {});
+    const set = (name: string, secret: string) => {
+      secretStore.set(name, secret);
+      // Blocks the file after it was read. File modes wouldn't stop root.
+      mkdirSync(settingsFile, { recursive: true });
+    };
+    const settings = open({ secretStore: { ...secretStore, set } });
+    expect(() => settings.writeSavedSettings({ [SECRET]: 'new' })).toThrow(settingsFile);
+    expect(secretStore.get(SECRET)).toBe(old);
+  });
+
   it('never replaces a file that it could not read', () => {
     vi.spyOn(console, 'warn').mockReturnValue();
     mkdirSync(settingsFile, { recursive: true });

@@ -83,19 +83,31 @@ export function createAppSettings({
     }
   }
 
+  function restoreSecret(key: string, secret: string): void {
+    if (readHeldSecret(key) === secret) return;
+    if (secret) secretStore.set(key, secret);
+    else secretStore.delete(key);
+  }
+
   /**
-   * Replaces all saved settings, except secrets that aren't given, and answers what is saved now.
-   * Fails before anything has changed when a value is invalid, and with the file untouched when the
-   * keychain refuses.
+   * Replaces all saved settings, except secrets that aren't given, and returns what is saved now.
+   * Throws with nothing changed when a value is invalid or the keychain or the file refuses.
    */
   function writeSavedSettings(values: Readonly<Record<string, unknown>>): Record<string, string> {
     const saved: Record<string, string> = { ...normalizeSettings(values) };
     // Fails when the file is there but can't be read: it would be lost with all that it holds.
     const old = parseEnvText(readTextFileSync(settingsFile) ?? '');
+    const oldSecrets = SECRET_SETTING_KEYS.map((key) => [key, readHeldSecret(key)] as const);
     for (const key of SECRET_SETTING_KEYS) {
       writeSecret(key, values[key], saved[key] ?? '', old[key] ?? '');
     }
-    replaceFileSync(settingsFile, formatSettings(saved), { mode: 0o600 });
+    try {
+      replaceFileSync(settingsFile, formatSettings(saved), { mode: 0o600 });
+    } catch (error) {
+      // The file still names the old key id, which the new secret doesn't fit.
+      for (const [key, secret] of oldSecrets) restoreSecret(key, secret);
+      throw error;
+    }
     for (const key of SECRET_SETTING_KEYS) {
       if (readHeldSecret(key)) saved[key] = SECRET_VALUE_MASK;
       else delete saved[key];
