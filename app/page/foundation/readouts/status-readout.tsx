@@ -26,11 +26,13 @@ export function StatusReadout({ summary, compact = false }: StatusReadoutProps) 
   }
   const status = shortStatus();
   const tone = intentTones[intent];
+  // "Alpaca Paper · Paper" must fit the smallest window: it says whether orders are real.
+  const width = kind === 'account' ? 'w-44 xl:w-48' : 'w-36 xl:w-48';
 
   return (
     <div
       title={`${title}: ${label}${detail && ` - ${detail}`}`}
-      className={classNames('min-w-0', compact ? 'flex-1 basis-0' : 'w-36 xl:w-48')}
+      className={classNames('min-w-0', compact ? 'flex-1 basis-0' : width)}
     >
       <dt className="truncate text-xs tracking-wide text-muted uppercase">
         <span className="lang-text">{title}</span>
