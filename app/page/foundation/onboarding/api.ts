@@ -37,6 +37,9 @@ export function postIbTest(request: IbTestRequest, signal?: AbortSignal): Promis
   return apiHttp.post(`${basePath}/brokers/ib/test`, request, { timeoutMs: 30_000, signal });
 }
 
+/** A failed IB test's `error`, with each port's reason on a line of its own. */
+export const formatPortErrors = (error = ''): string => error.replaceAll(' | ', '\n');
+
 /** Makes the simulation the active broker. */
 export function postSimulationApply(): Promise<SimulationApplyReply> {
   return apiHttp.post(`${basePath}/brokers/simulation/apply`, {}, { timeoutMs: 8_000 });

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import {
+  formatPortErrors,
   IbAccountBadge,
   useOnboardingState,
   type IbConnectionState,
@@ -18,8 +19,7 @@ function IbStatusBox({ status, error, sample }: IbConnectionState) {
   }
   if (status === 'hard_fail') {
     const text = t('onboarding.connect.statusError');
-    const linePerPort = error?.replaceAll(' | ', '\n');
-    return <ResultLine isBoxed result="failed" text={text} detail={linePerPort} />;
+    return <ResultLine isBoxed result="failed" text={text} detail={formatPortErrors(error)} />;
   }
   if (status === 'ok') {
     return (

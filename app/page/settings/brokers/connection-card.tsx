@@ -32,7 +32,7 @@ function BrokerLinks({ broker, isLive }: { broker: 'ib' | 'alpaca'; isLive: bool
   );
 }
 
-function TestOutcome({ passed, detail, sample }: TestResult) {
+function TestOutcome({ passed, detail, portErrors, sample }: TestResult) {
   const { t } = useI18n();
   const verdict = t(passed ? 'settings.connection.ok' : 'settings.connection.failed');
   return (
@@ -46,7 +46,7 @@ function TestOutcome({ passed, detail, sample }: TestResult) {
           <bdi>{detail}</bdi>
         </>
       }
-      detail={passed ? t('settings.connection.saveHint') : undefined}
+      detail={passed ? t('settings.connection.saveHint') : portErrors}
     >
       <IbAccountBadge sample={sample} />
     </ResultLine>

@@ -1,7 +1,7 @@
 /** Tests a broker with the values on screen. Unlike the wizard's tests, these save nothing. */
 import type { TradingMode } from '../../../shared/onboarding';
 import type { Translate } from '../../foundation/i18n';
-import { postAlpacaTest, postIbTest } from '../../foundation/onboarding';
+import { formatPortErrors, postAlpacaTest, postIbTest } from '../../foundation/onboarding';
 import type { SettingValues } from '../types';
 
 const IB_TEST_CLIENT_ID = 7;
@@ -16,6 +16,8 @@ export interface TestInput {
 export interface TestResult {
   passed: boolean;
   detail: string;
+  /** Why no IB port answered, a line for each. */
+  portErrors?: string;
   /** Says whether a paper or a live IB account answered. */
   sample?: string | undefined;
   /** Settings that the test found out, to become unsaved edits. */
@@ -38,7 +40,10 @@ async function testIb({ values, signal, t }: TestInput): Promise<TestResult> {
     persist: false,
   };
   const { success, error, port, latencyMs, sample } = await postIbTest(request, signal);
-  if (!success) return { passed: false, detail: error || t('settings.connection.ibRunFirst') };
+  if (!success) {
+    const detail = t('settings.connection.ibRunFirst');
+    return { passed: false, detail, portErrors: formatPortErrors(error) };
+  }
   return {
     passed: true,
     detail: describePass(port ? `port ${port}` : undefined, latencyMs),
