@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
@@ -22,15 +23,28 @@ const preloadFonts: Plugin = {
       })),
 };
 
+/** Vite lists the licenses of bundled scripts, but not those of fonts. */
+const fontLicenses: Plugin = {
+  name: 'font-licenses',
+  generateBundle() {
+    for (const name of Object.keys(manifest.devDependencies)) {
+      if (!name.startsWith('@fontsource/')) continue;
+      const source = readFileSync(path.join(import.meta.dirname, 'node_modules', name, 'LICENSE'));
+      this.emitFile({ type: 'asset', fileName: `licenses/${path.basename(name)}.txt`, source });
+    }
+  },
+};
+
 export default defineConfig({
   root: pageRoot,
   // One file for the page's settings and the server's.
   envDir: path.join(import.meta.dirname, 'app'),
   publicDir: path.join(pageRoot, 'public'),
-  plugins: [react(), tailwindcss(), preloadFonts, helpCenter()],
+  plugins: [react(), tailwindcss(), preloadFonts, fontLicenses, helpCenter()],
   build: {
     outDir: path.join(import.meta.dirname, 'app/build'),
     emptyOutDir: true,
+    license: { fileName: 'licenses/libraries.md' },
     // The HEIC decoder, which loads on demand, is one file of 3 MB.
     chunkSizeWarningLimit: 3200,
   },

@@ -3,7 +3,7 @@ import type { SpawnOptions } from 'node:child_process';
 import { SECRET_SETTING_KEYS } from '../app-settings';
 import { buildDesktopPath, thisMachine, type Machine } from '../platform/search-path';
 import { buildCertificateEnv } from './certificates';
-import { APP_DATA_ROOT } from './folders';
+import { APP_DATA_ROOT, APP_FILES_ROOT, APP_ROOT, resolveRuntimeDataPath } from './folders';
 import { getPythonCandidates } from './interpreters';
 
 /**
@@ -18,6 +18,12 @@ const withheldVariables = [
   'GOOGLE_OAUTH_CLIENT_SECRET',
   'FINNHUB_API_KEY',
 ];
+
+/** Python would cache bytecode beside the scripts, but a package is signed and may be read-only. */
+const bytecodeCacheEnv =
+  APP_FILES_ROOT === APP_ROOT
+    ? {}
+    : { PYTHONPYCACHEPREFIX: resolveRuntimeDataPath('python_cache') };
 
 /** Lays variables over an environment. Windows holds `Path` and `PATH` for one and the same. */
 function layOver(
@@ -41,7 +47,7 @@ export function buildChildProcessEnv(
   );
   const withPath = layOver(
     Object.fromEntries(ours),
-    { PATH: buildDesktopPath(machine) },
+    { PATH: buildDesktopPath(machine), ...bytecodeCacheEnv },
     machine.platform,
   );
   return layOver(withPath, extra, machine.platform);
