@@ -90,7 +90,10 @@ describe('at the trading API', () => {
       parent!.orderId,
       profit!.orderId,
     ]);
-    expect(closed.executions).toHaveLength(1);
+    expect(closed.executions).toMatchObject([
+      { orderId: parent!.orderId, action: 'BUY' },
+      { orderId: profit!.orderId, action: 'SELL', quantity: 10 },
+    ]);
     await expect(provider.cancelOrder(String(loss!.orderId), configure())).rejects.toThrow(
       'order is already in "canceled" state',
     );
@@ -186,6 +189,17 @@ describe('at the trading API', () => {
     await expect.poll(async () => (await trades()).openCount).toBe(0);
     const { positions } = await provider.getPositions(configure());
     expect((await trades()).executions).toMatchObject([{ quantity: positions[0]!.position }]);
+  });
+
+  test('shares filled of an order that still works are a fill', async () => {
+    const working = { id: '7', symbol: 'AAPL', side: 'buy', status: 'partially_filled' };
+    const fill = { qty: '10', filled_qty: '4', filled_avg_price: '50', updated_at: new Date(time) };
+    alpaca.failNext({ status: 200, body: JSON.stringify([{ ...working, ...fill }]) });
+    expect(await trades()).toMatchObject({
+      openOrders: [{ remaining: 6 }],
+      completedOrders: [],
+      executions: [{ orderId: '7', quantity: 4, price: 50 }],
+    });
   });
 
   test('the demo, whose prices always move, fills on a weekend', async () => {

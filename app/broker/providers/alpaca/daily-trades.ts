@@ -4,7 +4,6 @@
  * matter too.
  */
 import { z } from 'zod';
-import type { BrokerExecution } from '../../../shared/broker-records';
 import { toMilliseconds } from '../../../shared/value-readers';
 import type { AlpacaBrokerConfig } from '../../types';
 import type { AlpacaClient } from './client';
@@ -79,16 +78,13 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
       ...(since !== null && { after: new Date(since).toISOString() }),
     });
 
-    const findFillOfToday = (order: AlpacaOrder): BrokerExecution[] => {
+    // A leg may be listed twice, alone and under its entry. The later record counts.
+    const listed = new Map([...open, ...closed].flatMap(withLegs).map((one) => [one.id, one]));
+    const executions = [...listed.values()].flatMap((order) => {
       const execution = toExecution(order, time);
       return execution && Date.parse(execution.execTime) >= midnight ? [execution] : [];
-    };
-    const filledToday = new Set(
-      closed
-        .flatMap(withLegs)
-        .flatMap(findFillOfToday)
-        .map(({ orderId }) => orderId),
-    );
+    });
+    const filledToday = new Set(executions.map(({ orderId }) => orderId));
     const current = closed.filter((order) =>
       flattenOrder(order).some((one) => isOpen(one) || filledToday.has(one.orderId)),
     );
@@ -101,10 +97,6 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
     const completedOrders = current
       .flatMap(flattenOrder)
       .filter((order) => isFilled(order) && filledToday.has(order.orderId));
-    // A bracket has one execution a day: its entry's, or on a later day its exit's.
-    const executions = current.flatMap((order) =>
-      (filledToday.has(order.id) ? [order] : (order.legs ?? [])).flatMap(findFillOfToday),
-    );
     return {
       openOrders,
       openCount: openOrders.length,

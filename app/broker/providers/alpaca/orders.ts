@@ -81,17 +81,15 @@ const openStatuses = [
 export const isOpen = ({ status }: BrokerOrder): boolean => openStatuses.includes(status);
 export const isFilled = ({ status }: BrokerOrder): boolean => status === 'Filled';
 
-/** A replaced order is missing here: its fills pass to its successor. */
-const finalStatuses = ['filled', 'canceled', 'expired'];
-
 /**
- * The fills of an ended order as one, at their average price; null when nothing was filled. `now`
+ * An order's fills so far as one, at their average price; null when nothing was filled. `now`
  * stands in for a missing time.
  */
 export function toExecution(order: AlpacaOrder, now: string): BrokerExecution | null {
   const converted = convertOrder(order, 'parent', null);
   const { filled, avgFillPrice } = converted;
-  if (!finalStatuses.includes(order.status ?? '') || filled <= 0) return null;
+  // The fills of a replaced order pass to its successor.
+  if (order.status === 'replaced' || filled <= 0) return null;
   return {
     execId: order.id,
     orderId: order.id,
