@@ -19,7 +19,8 @@ beforeAll(async () => {
   feed = await startMarketFeedStandIn({ port: feedPort });
   server = await startServer({ env: feed.environment });
   browser = await openBrowser();
-  page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
+  const context = await browser.newContext({ viewport: { width: 1440, height: 960 } });
+  page = await context.newPage();
   page.setDefaultTimeout(20_000);
   page.on('console', (message) => logged.push(message.text()));
   await page.addInitScript(`
@@ -62,8 +63,8 @@ const tellIdleState = (state: Partial<IdleControllerState>) =>
 /** The compared symbol's price beside those of the chart. */
 const comparison = () => page.getByText(/^ETH-USD \$/);
 
-const expectFeed = (label: string) =>
-  page.getByTitle(`Market Feed: ${label}`).first().waitFor({ timeout: 30_000 });
+const expectFeed = (label: string, window = page) =>
+  window.getByTitle(`Market Feed: ${label}`).first().waitFor({ timeout: 30_000 });
 
 afterEach(async () => expect(await page.evaluate('window.isFirstVisit')).toBe(true));
 
@@ -106,6 +107,11 @@ test('a lost provider comes back', async () => {
   await row('DOGE-USD').waitFor();
   await expectFeed('Unavailable');
   await row('BTC-USD').click();
+  // The provider has reported its outage before this window joins the streams.
+  const second = await page.context().newPage();
+  await second.goto(server.url);
+  await expectFeed('Unavailable', second);
+  await second.close();
   feed = await startMarketFeedStandIn({ port: feedPort });
   for (const place of [row('BTC-USD'), row('SOL-USD'), chart()]) await expectLive(place);
   await expectFeed('Realtime');

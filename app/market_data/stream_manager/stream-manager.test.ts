@@ -189,6 +189,19 @@ test('5-second bars make the bars of every size, without delay', () => {
   ]);
 });
 
+test('a page that joins a failed stream gets its error, until prices come again', () => {
+  down.add('ib');
+  manager.subscribeSocketToLiveBars(page, bar);
+  say('yf', { type: 'error', message: 'Yahoo is unreachable.' });
+  manager.subscribeSocketToLiveBars({ id: 'second' }, { ...bar, barSize: '5 mins' });
+  expect(heard).toEqual(['page AAPL yf error', 'second AAPL yf error']);
+
+  tick('yf', '14:30:10', 10);
+  heard = [];
+  manager.subscribeSocketToLiveBars({ id: 'third' }, bar);
+  expect(heard).toEqual([]);
+});
+
 test('a lost provider hands its symbols to the next one, and no final bar is lost or doubled', () => {
   manager.subscribeSocketToLiveBars(page, bar);
   manager.subscribeSocketToLiveBars(page, { ...bar, symbol: 'MSFT' });

@@ -44,6 +44,7 @@ export class MarketDataStreamManager {
     const { connections } = feed.barsOf(request.barSize);
     connections.set(id, (connections.get(id) ?? 0) + 1);
     feed.stream.follow(feed);
+    feed.repeatFailureTo(id, request.barSize);
     return { ...feed.stream.source, fallbackChain };
   }
 

@@ -25,6 +25,8 @@ export class SymbolFeed {
   readonly failedProviders = new Set<MarketDataProviderId>();
   private readonly refusals = new Map<MarketDataProviderId, number>();
   private previousClose: number | null = null;
+  /** The error that was reported last, unless a price or another status has followed it. */
+  private failure: Omit<LiveBarStatusEvent, 'barSize'> | null = null;
 
   constructor(
     readonly symbol: string,
@@ -44,11 +46,17 @@ export class SymbolFeed {
     details: Pick<LiveBarStatusEvent, 'error' | 'fallbackFrom' | 'fallbackChain'> = {},
     source: MarketDataSource | null = this.stream.source,
   ): void {
-    const { symbol } = this;
+    const event = { symbol: this.symbol, status, ...source, ...details };
+    this.failure = status === 'error' ? event : null;
     for (const bars of this.bars.values()) {
-      const { barSize } = bars;
-      bars.send('live-bar-status', { symbol, barSize, status, ...source, ...details });
+      bars.send('live-bar-status', { ...event, barSize: bars.barSize });
     }
+  }
+
+  /** A provider reports an outage once. Who subscribes later would take it for a quiet market. */
+  repeatFailureTo(connectionId: string, barSize: string): void {
+    if (!this.failure) return;
+    this.options.io.to(connectionId).emit('live-bar-status', { ...this.failure, barSize });
   }
 
   /** The provider works, but doesn't serve this symbol. */
@@ -69,6 +77,7 @@ export class SymbolFeed {
 
   /** What comes next is from another process, and maybe from another provider. */
   changeSource(): void {
+    this.failure = null;
     for (const bars of this.bars.values()) bars.changeSource();
   }
 
@@ -76,6 +85,7 @@ export class SymbolFeed {
   takeTick(message: RealtimeStreamMessage): boolean {
     const tick = normalizeTick(message);
     if (!tick) return false;
+    this.failure = null;
     const { symbol, stream } = this;
     this.previousClose = tick.prevClose ?? this.previousClose;
     tick.prevClose = this.previousClose;
@@ -93,6 +103,7 @@ export class SymbolFeed {
   takeBar(message: RealtimeStreamMessage, origin: MarketPriceEvent['source']): boolean {
     const bar = normalizeBar(message);
     if (!bar) return false;
+    this.failure = null;
     const { symbol, stream } = this;
     const prevClose = bar.prevClose ?? this.previousClose;
     this.previousClose = prevClose;

@@ -4,5 +4,5 @@ export {
   type LiveSubscriptions,
   type OnSubscribed,
 } from './live-subscriptions';
-export { useIsFeedDown } from './stream-health';
+export { streamHealth, useIsFeedDown } from './stream-health';
 export { addSignal, followPendingSignals } from './pending-signals';

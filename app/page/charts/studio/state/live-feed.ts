@@ -2,13 +2,16 @@ import type { LiveBarEvent, LiveBarStatusEvent, LiveTickEvent } from '../../../.
 import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf } from '../../../../shared/market-time';
 import type { ApiSocket } from '../../../foundation/api';
-import { listen } from '../../../foundation/live';
+import { listen, streamHealth } from '../../../foundation/live';
 import { mergeLiveBar, mergeLivePrice } from '../../../watchlist';
 import { logger } from '../config';
 import type { ChartLiveConfig, ChartLiveSubscription, StudioStore } from '../types';
 import type { BarsApi } from './historical-load';
 import { matchesChartLiveBar, matchesChartLiveStatus } from './live-matching';
 import { filterValidBars } from './valid-bars';
+
+/** For the Market Feed readout: this screen follows one stream. */
+const reportFailed = (haveAllFailed: boolean) => streamHealth.set({ haveAllFailed });
 
 /** Loads today's bars and continues them with at most one live subscription. */
 export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => number) {
@@ -20,6 +23,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   function subscribeLiveFeed({ symbol, barSize }: ChartLiveConfig): void {
     const held: ChartLiveSubscription = { symbol, barSize, provider: null };
     subscription = held;
+    reportFailed(false);
     store.set({ liveStatus: 'connecting', error: null });
     logger.info('Subscribing to live feed:', held);
     socket?.emit('subscribe-live-bars', { symbol, barSize }, (answer) => {
@@ -36,6 +40,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
 
   function loseFeed(): void {
     subscription = null;
+    reportFailed(true);
     store.set({ liveStatus: 'error' });
   }
 
@@ -43,6 +48,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   function stopLiveFeed(): void {
     if (subscription) socket?.emit('unsubscribe-live-bars', subscription);
     subscription = null;
+    reportFailed(false);
     store.set({ liveStatus: 'idle' });
   }
 
@@ -81,6 +87,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   }
 
   function showUpdate(bars: MarketBar[], date: string): void {
+    reportFailed(false);
     store.set({ bars, liveStatus: 'streaming', lastLiveUpdate: date });
   }
 
@@ -99,6 +106,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
     if (!subscription || !matchesChartLiveStatus(event, subscription)) return;
     const { status, provider } = event;
     if (provider) subscription.provider = provider;
+    reportFailed(status === 'error' || status === 'stopped');
     // An error without a provider means that the server has given the subscription up.
     if (status === 'stopped' || (status === 'error' && !provider)) {
       store.set({ liveStatus: 'error' });

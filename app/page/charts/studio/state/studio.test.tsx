@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { streamHealth } from '../../../foundation/live';
 import { barsOf, openStudio } from '../fixtures';
 import { buildBarsCsv } from './csv-export';
 import { parseDisplayDate } from './date-range';
@@ -129,6 +130,21 @@ describe('the live feed', () => {
     const { server, state } = await start();
     server.emit(name, event);
     expect(state().liveStatus).toBe('error');
+  });
+
+  it('marks the feed as down from an error until the next price, or until it leaves', async () => {
+    const { studio, server } = await start();
+    const steps = [
+      () => server.emit('live-bar-status', { ...pair, status: 'error' }),
+      () => server.emit('live-tick', { ...pair, tick: tick(12) }),
+      () => server.emit('live-bar-status', { ...pair, status: 'stopped' }),
+      () => studio.setControls({ mode: 'historical' }),
+    ];
+    const seen = steps.map((step) => {
+      step();
+      return streamHealth.get().haveAllFailed;
+    });
+    expect(seen).toEqual([true, false, true, false]);
   });
 
   it('shows a refusal, but not that of a former subscription', async () => {
