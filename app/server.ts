@@ -146,7 +146,7 @@ const strategyRunner = createPythonStrategyRunner({
   barFeed,
   onSignal: (signal) => eventChannel.emit('python-strategy-signal', signal),
 });
-const aiService = new AiIntegrationService({
+const aiIntegrationService = new AiIntegrationService({
   runLogFile: resolveRuntimeDataPath('logs', 'ai_runs.jsonl'),
 });
 const aiProviders = createAiProviderCatalog();
@@ -154,7 +154,7 @@ serveLiveBars(eventChannel, { streams: liveStreams, router: marketData, probeIb:
 const stockResearch = createStockResearchService({
   config: readResearchConfig(appVersion ?? 'dev'),
   marketData,
-  aiService,
+  aiIntegrationService,
   readRealtimeNewsFeedItems,
   getIbAddress: readIbAddress,
 });
@@ -180,14 +180,14 @@ registerAccountRoute(application);
 registerSettingsRoutes(application, {
   settings,
   isIbLost: () => ib.getStatus().blocked,
-  resetIb: ib.reset,
+  resetIb: ib.resetIBPersistentService,
   refreshRuntime,
 });
 registerOnboardingRoutes(application, {
   settings,
   resolveAlpacaTestTarget,
   describeIbConnection,
-  resetIBService: ib.reset,
+  resetIBService: ib.resetIBPersistentService,
   noteIbTradingMode: (mode) => ibBroker.noteTradingMode(mode),
   refreshRuntime,
 });
@@ -198,9 +198,9 @@ registerIbConnectionRoutes(application, { ib, refreshRuntime });
 registerProviderStatusRoute(application, marketData);
 registerSimulationRoutes(application, brokers);
 registerHomeRoute(application);
-registerAiServiceRoutes(application, aiService);
-registerSymbolAnalysisRoutes(application, { aiService, aiProviders });
-registerBriefingRoutes(application, { aiService, aiProviders });
+registerAiServiceRoutes(application, aiIntegrationService);
+registerSymbolAnalysisRoutes(application, { aiIntegrationService, aiProviders });
+registerBriefingRoutes(application, { aiIntegrationService, aiProviders });
 registerRealtimeNewsRoutes(application, { settings });
 registerScannerRoutes(application, scanner);
 stockResearch.registerRoutes(application);
@@ -225,4 +225,4 @@ strategyRunner.start();
 void prepareYahooRealtimeStreams();
 if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
 // Starts up to six programs, twice a day: after the window has been drawn.
-setTimeout(() => void aiProviders.warm(), 30_000).unref();
+setTimeout(() => void aiProviders.warmAiProviderCatalogCache(), 30_000).unref();

@@ -70,7 +70,7 @@ for (const days of [250, 1]) {
   const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-bench-'));
   const store = createLocalTradeStoreService({
     ib: {
-      send: () => Promise.reject(new Error('This bench asks no broker.')),
+      sendIBServiceCommand: () => Promise.reject(new Error('This bench asks no broker.')),
       setError: () => undefined,
       markResult: () => undefined,
     },

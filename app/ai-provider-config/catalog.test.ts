@@ -76,7 +76,7 @@ describe('a refresh', () => {
     writeText('.claude/projects/a/b/c/session.jsonl', `${' '.repeat(65_530)}"claude-opus-9-1"`);
     writeText('.claude/projects/a/b/c/d/session.jsonl', '"claude-opus-9-2"');
     writeText('.claude/projects/a/picture.png', '"claude-opus-9-3"');
-    const payload = await catalog.refresh();
+    const payload = await catalog.refreshAiProviderCatalogCache();
     expect(payload.providers).toMatchObject({
       codex: {
         available: true,
@@ -104,7 +104,7 @@ describe('a refresh', () => {
   it('asks again only when told to, after half a day, or for an older layout', async () => {
     const countCalls = async (options?: { force: boolean }) => {
       const before = agents.readCalls().length;
-      await catalog.refresh(options);
+      await catalog.refreshAiProviderCatalogCache(options);
       return agents.readCalls().length - before;
     };
     expect(await countCalls()).toBe(4);
@@ -125,7 +125,7 @@ describe('a refresh', () => {
   });
 
   it('keeps what the user chooses meanwhile', async () => {
-    const refreshed = catalog.refresh();
+    const refreshed = catalog.refreshAiProviderCatalogCache();
     catalog.saveSelection('claude', { model: 'opus', reasoningEffort: 'max' });
     const selection = { model: 'opus', reasoningEffort: 'max' };
     expect((await refreshed).selections.claude).toEqual(selection);
@@ -136,14 +136,14 @@ describe('a refresh', () => {
     agents.behave('codex', 'rate-limit');
     vi.stubEnv('QELT_CLAUDE_CODE_CLI', writeProgram('broken', 'echo "no such option" >&2; exit 1'));
     const error = 'You have hit your usage limit. It resets in one hour.';
-    const failed = await catalog.refresh();
+    const failed = await catalog.refreshAiProviderCatalogCache();
     expect(failed.providers).toMatchObject({
       codex: { available: false, source: 'fallback', error },
       claude: { available: false, source: 'fallback', error: 'no such option' },
     });
 
     writeText('.codex/models_cache.json', '[{ "id": "gpt-6", "reasoningLevels": ["low", "low"] }]');
-    const { codex } = (await catalog.refresh({ force: true })).providers;
+    const { codex } = (await catalog.refreshAiProviderCatalogCache({ force: true })).providers;
     expect(codex).toMatchObject({
       available: true,
       source: `${folder}/.codex/models_cache.json (${error})`,
@@ -154,7 +154,10 @@ describe('a refresh', () => {
 
 test('warming up happens once at a time and never fails', async () => {
   writeText('data', 'in the way of the folder');
-  const [first, second] = [catalog.warm(), catalog.warm()];
+  const [first, second] = [
+    catalog.warmAiProviderCatalogCache(),
+    catalog.warmAiProviderCatalogCache(),
+  ];
   expect(first).toBe(second);
   expect((await first).providers.codex.source).toBe('fallback');
   expect(agents.readCalls()).toHaveLength(4);
@@ -172,7 +175,7 @@ describe('a choice', () => {
     ['claude', { reasoningEffort: 'max' }, { model: 'sonnet', reasoningEffort: 'max' }],
     ['gemini', { model: 'any', reasoningEffort: 'high' }, { model: '', reasoningEffort: '' }],
   ] as const)('for %s of %j is fitted to what it offers', async (provider, wanted, expected) => {
-    await catalog.refresh();
+    await catalog.refreshAiProviderCatalogCache();
     expect(catalog.saveSelection(provider, wanted).selections[provider]).toEqual(expected);
     expect(catalog.resolveProviderRuntimeConfig(provider)).toEqual(expected);
   });

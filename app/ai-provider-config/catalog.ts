@@ -89,7 +89,9 @@ export function createAiProviderCatalog({
   }
 
   /** Asks the tools again when their answers are old, or when `force` says so. */
-  async function refresh({ force = false } = {}): Promise<AiProviderConfigPayload> {
+  async function refreshAiProviderCatalogCache({
+    force = false,
+  } = {}): Promise<AiProviderConfigPayload> {
     const known = read();
     if (!force && isFresh(known)) return toPayload(known);
     const [codex, claude, codexCli, claudeCli] = await Promise.all([
@@ -110,14 +112,14 @@ export function createAiProviderCatalog({
   }
 
   return {
-    refresh,
+    refreshAiProviderCatalogCache,
 
     /** What is known without asking a tool. */
     buildAiProviderConfigPayload: () => toPayload(read()),
 
     /** Refreshes at leisure, once at a time, and never fails. */
-    warm(): Promise<AiProviderConfigPayload> {
-      warming ??= refresh()
+    warmAiProviderCatalogCache(): Promise<AiProviderConfigPayload> {
+      warming ??= refreshAiProviderCatalogCache()
         .catch((error: unknown) => {
           logger.warn('Warm cache failed:', errorMessage(error, 'unknown reason'));
           return toPayload(read());
@@ -159,7 +161,7 @@ export function createAiProviderCatalog({
         const reason = errorMessage(error, 'unknown reason');
         throw new AppError(`${provider} CLI update failed: ${reason}`, { cause: error });
       }
-      return refresh({ force: true });
+      return refreshAiProviderCatalogCache({ force: true });
     },
   };
 }

@@ -17,7 +17,11 @@ function reportFailure(what: string, error: unknown) {
 export function registerAiProviderConfigRoutes(app: Express, catalog: AiProviderCatalog): void {
   app.get('/api/ai-provider-config', async ({ query: { refresh } }, reply) => {
     try {
-      reply.json(await catalog.refresh({ force: refresh === '1' || refresh === 'true' }));
+      reply.json(
+        await catalog.refreshAiProviderCatalogCache({
+          force: refresh === '1' || refresh === 'true',
+        }),
+      );
     } catch (error) {
       const failure = reportFailure('Failed to load provider config', error);
       reply.status(500).json({ ...catalog.buildAiProviderConfigPayload(), ...failure });

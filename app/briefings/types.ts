@@ -6,7 +6,7 @@ import type { BriefingJob } from '../shared/briefing-jobs';
 export type Language = 'en' | 'he';
 
 export interface BriefingServices {
-  aiService: PromptRunner;
+  aiIntegrationService: PromptRunner;
   aiProviders: Pick<AiProviderCatalog, 'resolveProviderRuntimeConfig'>;
   now: () => number;
 }

@@ -41,7 +41,7 @@ test("follows the API to another port, for this run even when it can't be saved"
   settings.writeSavedSettings.mockImplementation(() => {
     throw new Error('The disk is full.');
   });
-  expect(await ib.send('ping')).toMatchObject({ connected: true });
+  expect(await ib.sendIBServiceCommand('ping')).toMatchObject({ connected: true });
   expect(refreshRuntime).not.toHaveBeenCalled();
 
   ({ port } = second);
@@ -51,7 +51,7 @@ test("follows the API to another port, for this run even when it can't be saved"
   expect(settings.writeSavedSettings).toHaveBeenCalledExactlyOnceWith({
     ...{ IB_HOST: 'localhost', IB_PORT: String(port) },
   });
-  expect(await ib.send('ping')).toMatchObject({ connected: true });
+  expect(await ib.sendIBServiceCommand('ping')).toMatchObject({ connected: true });
   expect(second.connectedClients()).toContain(910);
   expect(ib.getStatus().available).toBe(true);
 });

@@ -17,7 +17,7 @@ const SEARCH_INTERVAL_MS = 30_000;
 
 export interface IbConnectionOptions {
   settings: Pick<AppSettings, 'readSavedSettings' | 'writeSavedSettings'>;
-  /** What the service tells unasked. */
+  /** Receives the events that the service pushes. */
   onEvent: IbServiceLinkOptions['onEvent'];
   /** The API was found on another port: who holds on to settings must read them again. */
   refreshRuntime: () => void;
@@ -27,13 +27,13 @@ export interface IbConnectionOptions {
 }
 
 export interface IbConnection extends IbConnectionState {
-  send: SendIbServiceCommand;
-  /** Finds out whether live prices can be had, and tells it through the state. */
+  sendIBServiceCommand: SendIbServiceCommand;
+  /** Checks whether live prices are available, and records that in the state. */
   probe: () => Promise<boolean>;
   /** Looks for the port of the API, and saves it when it is another one than the settings say. */
   findPort: () => Promise<number | null>;
-  /** Ends what is under way, and begins anew with the next command. */
-  reset: (reason: string) => void;
+  /** Fails all pending commands. The next command starts the service again. */
+  resetIBPersistentService: (reason: string) => void;
   stop: () => void;
 }
 
@@ -72,7 +72,7 @@ export function createIbConnection({
     } catch (error) {
       logger.warn('Failed to persist auto-detected IB port:', error);
     }
-    // What was lost was the old port, and live prices are looked for anew right now.
+    // The error was the old port's, and live streams reconnect right now.
     state.clearError();
     refreshRuntime();
   }
@@ -96,10 +96,10 @@ export function createIbConnection({
 
   return {
     ...state,
-    send: link.send,
+    sendIBServiceCommand: link.send,
     probe: preflight.check,
     findPort: ports.find,
-    reset,
+    resetIBPersistentService: reset,
     stop: link.stop,
   };
 }

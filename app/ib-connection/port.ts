@@ -42,7 +42,7 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
   let lastFound: { port: number; mode: TradingMode } | null = null;
 
   /**
-   * A search never leads from play money to real money or back: orders would go to another account
+   * A search never switches between paper and live ports: orders would go to another account
    * than the user means, and exits would leave their positions behind. What the settings say and the
    * account that was there last must both allow another port.
    */

@@ -14,7 +14,7 @@ export interface IbPreflightOptions {
 }
 
 export interface IbPreflight {
-  /** Tells the connection state whether the API answers, and answers it too. Never fails. */
+  /** Returns whether the API responds, and records that in the connection state. Never rejects. */
   check: () => Promise<boolean>;
   /** Something else has found the connection lost, so there is no need to ask for a while. */
   noteLoss: () => void;
@@ -36,7 +36,7 @@ export function createIbPreflight({
   let running: Promise<boolean> | null = null;
   let connection = 0;
 
-  /** Answers what is wrong, or null. */
+  /** Returns the error message, or null. */
   async function ping(): Promise<string | null> {
     if (!isIbPortSet()) await findPort();
     if (!isIbPortSet()) return 'IB_PORT is required for IB market data.';

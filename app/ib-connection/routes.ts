@@ -34,7 +34,7 @@ function describe(ib: Pick<IbConnection, 'getStatus'>): IbStatusReply {
 }
 
 export interface IbConnectionRouteOptions {
-  ib: Pick<IbConnection, 'getStatus' | 'reset'>;
+  ib: Pick<IbConnection, 'getStatus' | 'resetIBPersistentService'>;
   /** Tells the services that hold on to settings to read them again. */
   refreshRuntime: () => void;
 }
@@ -50,7 +50,7 @@ export function registerIbConnectionRoutes(
   /** For when IB Gateway was started again. */
   application.post('/api/ib-connection/reconnect', (_request, reply) => {
     try {
-      ib.reset('IB Gateway launch/restart requested from Watchlist.');
+      ib.resetIBPersistentService('IB Gateway launch/restart requested from Watchlist.');
       refreshRuntime();
       const answer: IbReconnectReply = {
         success: true,

@@ -61,7 +61,7 @@ const received = (count: number) => vi.waitFor(() => expect(readActions()).toHav
 
 /** An order that the service treats as `plan` says. */
 function submit(plan: object) {
-  const provider = new IBBrokerProvider({ ...ib, send: link.send });
+  const provider = new IBBrokerProvider({ ...ib, sendIBServiceCommand: link.send });
   const payload = plan as ManualOrderPayload;
   return provider.submitOrder(payload, getBrokerConfig());
 }

@@ -29,7 +29,7 @@ function createStore() {
   const send = vi.fn().mockResolvedValue(answer);
   const reports = [path.join(folder, 'report.csv'), path.join(folder, 'old', 'report.csv')];
   const store = createLocalTradeStoreService({
-    ib: { ...state, send },
+    ib: { ...state, sendIBServiceCommand: send },
     config: {
       folder: path.join(folder, 'trades'),
       reports: reports as [string, string],

@@ -78,7 +78,7 @@ interface SavedFills {
 
 export interface LocalTradeStoreOptions {
   /** Learns too whether IB answered. A failure of the store says nothing about that. */
-  ib: Pick<IbConnection, 'send' | 'setError' | 'markResult'>;
+  ib: Pick<IbConnection, 'sendIBServiceCommand' | 'setError' | 'markResult'>;
   config?: ReturnType<typeof readTradeStoreConfig>;
   now?: () => number;
 }
@@ -130,7 +130,7 @@ export function createLocalTradeStoreService({
   async function fetchExecutions(sinceTime: string | null, limitMs: number) {
     const parameters = { sinceTime, overlapSeconds: OVERLAP_SECONDS };
     const answer = await ib
-      .send('get_executions_since', parameters, limitMs)
+      .sendIBServiceCommand('get_executions_since', parameters, limitMs)
       .catch((error: unknown) => {
         ib.setError(errorMessage(error, SYNC_FAILED));
         throw error;

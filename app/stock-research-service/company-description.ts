@@ -30,7 +30,7 @@ async function persistCompanyDescription(record: CompanyDescriptionRecord): Prom
 }
 
 async function generateCompanyDescription(
-  { aiService }: ResearchServices,
+  { aiIntegrationService }: ResearchServices,
   symbol: string,
   companyName: string,
   sicDescription: string,
@@ -41,7 +41,7 @@ async function generateCompanyDescription(
     'Reply with the description text only.',
     ...(sicDescription ? [`Its SIC classification is: ${sicDescription}.`] : []),
   ].join(' ');
-  const { text } = await writeOverview(aiService, {
+  const { text } = await writeOverview(aiIntegrationService, {
     provider: 'codex',
     prompt,
     capability: 'company.description',

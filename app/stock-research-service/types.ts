@@ -6,7 +6,7 @@ import type { ResearchConfig } from './config';
 export interface ResearchServices {
   config: ResearchConfig;
   marketData: HistoricalBarsSource;
-  aiService: PromptRunner;
+  aiIntegrationService: PromptRunner;
   readRealtimeNewsFeedItems: (request: {
     limit: number;
   }) => Pick<RealtimeNewsFeedListing, 'updatedAt' | 'items'>;

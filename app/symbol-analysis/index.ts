@@ -14,7 +14,7 @@ export function registerSymbolAnalysisRoutes(
   application: Express,
   services: DirectionServices,
 ): void {
-  registerTradeAssistantRoutes(application, services.aiService);
+  registerTradeAssistantRoutes(application, services.aiIntegrationService);
   registerNewsRoute(application, services);
   registerDirectionRoute(application, services);
 }

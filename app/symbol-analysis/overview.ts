@@ -32,11 +32,11 @@ export interface Overview {
  * `AiProviderError`.
  */
 export async function writeOverview(
-  aiService: PromptRunner,
+  aiIntegrationService: PromptRunner,
   { provider, reasoningEffort, timeoutMs = 0, ...request }: OverviewRequest,
 ): Promise<Overview> {
   const settings = readOverviewSettings(provider);
-  const { text, stderrTail } = await aiService.runPrompt({
+  const { text, stderrTail } = await aiIntegrationService.runPrompt({
     ...request,
     provider,
     model: settings.model,

@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { createAnswer } from './answers/index.js';
 import { serveConversation } from './codex-app-server.js';
 import { findCodexFailure, findFailure, listCodexRetries } from './failures.js';
-import { saveStrategyInfographic } from './picture.js';
+import { saveStrategyInfographic } from './infographic.js';
 import { begin, fail, hang, readInput, readOptions } from './run.js';
 import { findSchemaFault } from './schema.js';
 

@@ -14,7 +14,7 @@ export async function startBriefings(answer: string) {
   const agent = vi.fn((_request: AiPromptRequest) => Promise.resolve(answer));
   const routes = await serveRoutes('/api/ai', (application) =>
     registerBriefingRoutes(application, {
-      aiService: {
+      aiIntegrationService: {
         runPrompt: async (request) => ({ text: await agent(request) }) as AiPromptResult,
       },
       aiProviders: {

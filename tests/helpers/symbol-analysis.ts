@@ -16,10 +16,12 @@ export async function startSymbolAnalysis() {
   const agents = installAgentToolStandIns();
   for (const [name, value] of Object.entries(agents.env)) vi.stubEnv(name, value);
   const aiProviders = createAiProviderCatalog();
-  const aiService = new AiIntegrationService({ runLogFile: path.join(dataRoot, 'runs.jsonl') });
+  const aiIntegrationService = new AiIntegrationService({
+    runLogFile: path.join(dataRoot, 'runs.jsonl'),
+  });
   const { application, httpServer } = createHttpApplication();
   application.use(parseJsonBodies());
-  registerSymbolAnalysisRoutes(application, { aiService, aiProviders });
+  registerSymbolAnalysisRoutes(application, { aiIntegrationService, aiProviders });
   application.use(
     '/api',
     answerApiErrors(() => undefined),

@@ -26,7 +26,7 @@ Context JSON:
 
 /** Has the brief written, and files it under `phaseInfo` even when the run ends in a later phase. */
 export async function runDailyBriefingPipeline(
-  { aiService, now }: BriefingServices,
+  { aiIntegrationService, now }: BriefingServices,
   { context, language, provider }: BriefingRequest,
   phaseInfo: DailyBriefingPhaseInfo,
   onPhase: PhaseListener,
@@ -59,7 +59,7 @@ export async function runDailyBriefingPipeline(
   logger.info(
     `Generating ${tradingDate}/${phase} via ${provider} (${model || 'default model'}, lang=${language}, web-search news)`,
   );
-  const { text, stderrTail } = await writeOverview(aiService, {
+  const { text, stderrTail } = await writeOverview(aiIntegrationService, {
     capability: 'daily.briefing',
     provider,
     prompt,

@@ -80,13 +80,13 @@ export function registerMarketStoryRoute(application: Express, services: Briefin
 
 /** One agent run. Null when its answer is unusable. */
 async function writePack(
-  { aiService, aiProviders }: BriefingServices,
+  { aiIntegrationService, aiProviders }: BriefingServices,
   { context, provider, language }: BriefingRequest,
   phaseInfo: DailyBriefingPhaseInfo,
 ) {
   const { reasoningEffort, timeoutMs } = readMarketStoryConfig();
   const news = buildMarketNewsContext();
-  const { text } = await aiService.runPrompt({
+  const { text } = await aiIntegrationService.runPrompt({
     capability: 'market.story',
     provider,
     prompt: buildMarketStoryPrompt(context, news, phaseInfo, language),

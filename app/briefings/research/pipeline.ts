@@ -21,7 +21,7 @@ export interface ResearchBriefingRequest extends BriefingRequest {
 
 /** Has a briefing written and stores it. Rejects as the agent run does; a failed write only warns. */
 export async function runResearchBriefingPipeline(
-  { aiService, now }: BriefingServices,
+  { aiIntegrationService, now }: BriefingServices,
   { symbol, context, language, provider, customText }: ResearchBriefingRequest,
   onPhase?: PhaseListener,
 ): Promise<ResearchBriefingRecord> {
@@ -40,7 +40,7 @@ export async function runResearchBriefingPipeline(
   logger.info(
     `Generating briefing for ${symbol} via ${provider} (${model || 'default model'}, lang=${language}, reasoning=${reasoningEffort})`,
   );
-  const { text, stderrTail } = await writeOverview(aiService, {
+  const { text, stderrTail } = await writeOverview(aiIntegrationService, {
     capability: 'research.briefing',
     provider,
     prompt,

@@ -19,7 +19,7 @@ from .trading import OrderState, cancel_order, submit_group
 
 # The server waits 5 seconds longer than the time that it gives an order, and never below 20.
 CONNECT_SECONDS = 4.0
-SHORTEST_WAIT_SECONDS = 2.0
+MIN_WAIT_SECONDS = 2.0
 CONFIRM_SECONDS = 6.0
 FIRST_FIGURES_SECONDS = 1.0
 COMMISSIONS_SECONDS = 0.5
@@ -88,7 +88,7 @@ class TradingDesk:
         first_id = client.next_id()
         client.next_id(), client.next_id()  # for the two exits
         group = order_group(payload, first_id, client.accounts[0])
-        left = max(seconds - CONNECT_SECONDS, SHORTEST_WAIT_SECONDS)
+        left = max(seconds - CONNECT_SECONDS, MIN_WAIT_SECONDS)
         states = await submit_group(client, group, left)
         entry, stop = group[0].values, group[-1].values
         has_stop = group[-1].role == "stop-loss"

@@ -13,7 +13,7 @@ import { planForRegime } from './regime-plan';
 import type { DirectionQuestion } from './types';
 
 /** Fewer bars tell no direction. */
-export const FEWEST_BARS = 15;
+export const MIN_BARS = 15;
 /** How far the last close may lie from the price that the prediction starts at. */
 const SAME_PRICE = 0.001;
 
@@ -40,8 +40,8 @@ export function buildEdgeSignals(
   return {
     dataQuality: {
       recentBarRows: bars.length,
-      minimumRecentBarRows: FEWEST_BARS,
-      enoughRecentBars: bars.length >= FEWEST_BARS,
+      minimumRecentBarRows: MIN_BARS,
+      enoughRecentBars: bars.length >= MIN_BARS,
       chartBarMinutes: roundByToFixed(chartBarMinutes),
       estimatedHorizonBars: horizonBars,
       latestBarTimeEt: bars.at(-1)?.time || null,

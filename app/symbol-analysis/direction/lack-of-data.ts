@@ -1,7 +1,7 @@
 /** Where the market data tell no direction, no model is asked. */
 import { isRecord, toMilliseconds, type Instant } from '../../shared/value-readers';
 import { noDirection, type Prediction } from './answer';
-import { FEWEST_BARS } from './edge-signals';
+import { MIN_BARS } from './edge-signals';
 import type { RecentBar } from './recent-bars';
 
 const texts = {
@@ -9,12 +9,12 @@ const texts = {
     summary:
       'Current market data is not fresh enough to issue a reliable short-term direction call.',
     stale: 'The latest market timestamp is too old for a short-term prediction.',
-    fewBars: `Not enough recent bars for a reliable edge estimate. Need at least ${FEWEST_BARS} usable bars.`,
+    fewBars: `Not enough recent bars for a reliable edge estimate. Need at least ${MIN_BARS} usable bars.`,
   },
   he: {
     summary: 'הנתונים הנוכחיים אינם מספיקים כדי לתת תחזית אמינה לטווח הקצר.',
     stale: 'חותמת הזמן של נתוני השוק ישנה מדי עבור תחזית לטווח קצר.',
-    fewBars: `אין מספיק נרות אחרונים לתחזית אמינה. נדרשים לפחות ${FEWEST_BARS} נרות.`,
+    fewBars: `אין מספיק נרות אחרונים לתחזית אמינה. נדרשים לפחות ${MIN_BARS} נרות.`,
   },
 };
 
@@ -32,7 +32,7 @@ export function explainLackOfData(
 ): Prediction | null {
   const updatedAt = toMilliseconds(findLastUpdate(context));
   const isStale = updatedAt === null || Math.abs(now - updatedAt) > staleAfterMs;
-  if (!isStale && bars.length >= FEWEST_BARS) return null;
+  if (!isStale && bars.length >= MIN_BARS) return null;
   const { summary, stale, fewBars } = texts[language];
   return {
     verdict: 'insufficient_data',

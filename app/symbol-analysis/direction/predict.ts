@@ -18,13 +18,13 @@ import type { DirectionQuestion } from './types';
 const logger = createLogger('AIDirectionPredictor');
 
 export interface DirectionServices {
-  aiService: PromptRunner;
+  aiIntegrationService: PromptRunner;
   aiProviders: Pick<AiProviderCatalog, 'resolveProviderRuntimeConfig'>;
 }
 
 export async function predictDirection(
   request: DirectionRequest,
-  { aiService, aiProviders }: DirectionServices,
+  { aiIntegrationService, aiProviders }: DirectionServices,
 ): Promise<DirectionPredictionReply> {
   const now = Date.now();
   const settings = readDirectionSettings();
@@ -41,7 +41,7 @@ export async function predictDirection(
   const prompt = buildPrompt(request, question, bars, settings);
   await replaceFile(settings.lastPromptFile, prompt);
   logger.info(`Saved last prompt to ${settings.lastPromptFile}`);
-  const { text, stderrTail } = await aiService.runPrompt({
+  const { text, stderrTail } = await aiIntegrationService.runPrompt({
     capability: 'direction.first_touch',
     provider,
     prompt,

@@ -31,7 +31,7 @@ function buildPrompt(question: TradeQuestion, generatedAt: string): string {
 }
 
 async function answer(
-  aiService: PromptRunner,
+  aiIntegrationService: PromptRunner,
   question: TradeQuestion,
 ): Promise<TradeAssistantReply> {
   const { symbol, language, provider, mode } = question;
@@ -41,7 +41,7 @@ async function answer(
     `Generating ${mode} response for ${symbol} using ${model || 'its default model'} via ${provider}`,
     `(reasoning=${reasoningEffort || 'default'})`,
   );
-  const { text, stderrTail } = await writeOverview(aiService, {
+  const { text, stderrTail } = await writeOverview(aiIntegrationService, {
     provider,
     prompt: buildPrompt(question, generatedAt),
     capability: 'trade_assistant.response',
@@ -53,11 +53,14 @@ async function answer(
 }
 
 /** One assistant under two names. Other programs of this computer ask it too. */
-export function registerTradeAssistantRoutes(application: Express, aiService: PromptRunner): void {
+export function registerTradeAssistantRoutes(
+  application: Express,
+  aiIntegrationService: PromptRunner,
+): void {
   const handle = async ({ body }: Request, reply: Response) => {
     const question = readTradeQuestion(body);
     try {
-      reply.json(await answer(aiService, question));
+      reply.json(await answer(aiIntegrationService, question));
     } catch (failure) {
       const details = explainFailure(failure);
       logger.error('Failed to generate response:', details);

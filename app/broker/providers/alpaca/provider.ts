@@ -46,7 +46,7 @@ function changePrice(order: AlpacaOrder, price: number): Record<string, string> 
   return { stop_price: String(price), limit_price: String(limit) };
 }
 
-/** Alpaca's account of the user, with play money or real money as the settings say. */
+/** The user's Alpaca account, paper or live as the settings say. */
 export class AlpacaBrokerProvider implements BrokerProvider {
   readonly id = 'alpaca';
   readonly label = 'Alpaca';

@@ -12,8 +12,11 @@ test.each([
 ])('forgets that the account was a paper account when %s changes', async (name, value) => {
   vi.stubEnv('IB_TRADING_MODE', '');
   vi.stubEnv('IB_PORT', '4001');
-  const send = (async () => ({ success: true, accountId: 'DU1234567' })) as SendIbServiceCommand;
-  const provider = new IBBrokerProvider({ ...createIbConnectionState(), send });
+  const sendIBServiceCommand = (async () => ({
+    success: true,
+    accountId: 'DU1234567',
+  })) as SendIbServiceCommand;
+  const provider = new IBBrokerProvider({ ...createIbConnectionState(), sendIBServiceCommand });
   await provider.getPositions(getBrokerConfig());
   expect(provider.health(getBrokerConfig())).toMatchObject({ tradingMode: 'paper', paper: true });
 

@@ -21,7 +21,7 @@ import { warnOfLostOrder } from '../../unanswered';
 
 /** Added to the service's own order timeout, to leave time for its response. */
 const MARGIN_MS = 5_000;
-const SHORTEST_ORDER_LIMIT_MS = 20_000;
+const MIN_ORDER_LIMIT_MS = 20_000;
 /** A change may take several confirmed steps: exits, entry, and undoing them after a refusal. */
 const MODIFY_LIMIT_MS = 35_000;
 
@@ -29,7 +29,7 @@ const MODIFY_LIMIT_MS = 35_000;
 const modeByAccountLetter: Record<string, TradingMode> = { D: 'paper', U: 'live' };
 
 export interface IbAccess extends Pick<IbConnectionState, 'getStatus' | 'markResult'> {
-  send: SendIbServiceCommand;
+  sendIBServiceCommand: SendIbServiceCommand;
 }
 
 /** Accepts only an integer: another broker's order id may start with the digits of an IB id. */
@@ -79,7 +79,7 @@ export class IBBrokerProvider implements BrokerProvider {
 
   async getPositions(config: BrokerConfig): Promise<AccountReply> {
     const connection = describeIbConnection();
-    const answer = await this.ib.send('get_positions');
+    const answer = await this.ib.sendIBServiceCommand('get_positions');
     this.ib.markResult(answer, { connectionErrorOnly: true });
     if (answer.success) {
       const letter = (answer.accountId ?? '').charAt(0).toUpperCase();
@@ -89,13 +89,13 @@ export class IBBrokerProvider implements BrokerProvider {
   }
 
   async getOrders(config: BrokerConfig): Promise<DailyTradesReply> {
-    const answer = await this.ib.send('get_orders');
+    const answer = await this.ib.sendIBServiceCommand('get_orders');
     this.ib.markResult(answer);
     return { ...answer, ...this.readMeta(config) };
   }
 
   async getDailyTrades(config: BrokerConfig): Promise<DailyTradesReply> {
-    const answer = await this.ib.send('get_daily_trades');
+    const answer = await this.ib.sendIBServiceCommand('get_daily_trades');
     this.ib.markResult(answer);
     return { ...answer, ...this.readMeta(config) };
   }
@@ -105,16 +105,18 @@ export class IBBrokerProvider implements BrokerProvider {
     config: BrokerConfig,
   ): Promise<BrokerSubmitResult> {
     const timeout = readIbOrderTimeoutSeconds();
-    const limitMs = Math.max(timeout * 1000 + MARGIN_MS, SHORTEST_ORDER_LIMIT_MS);
+    const limitMs = Math.max(timeout * 1000 + MARGIN_MS, MIN_ORDER_LIMIT_MS);
     const answer = await this.ib
-      .send('submit_manual_order', { payload, timeout }, limitMs)
+      .sendIBServiceCommand('submit_manual_order', { payload, timeout }, limitMs)
       .catch(warnOfLostOrder);
     if (!answer.success) throw new AppError(answer.error || 'Order router reported failure.');
     return { ...answer, ...this.readMeta(config) };
   }
 
   async cancelOrder(orderId: string, config: BrokerConfig): Promise<BrokerActionResult> {
-    const answer = await this.ib.send('cancel_order', { orderId: readOrderId(orderId) });
+    const answer = await this.ib.sendIBServiceCommand('cancel_order', {
+      orderId: readOrderId(orderId),
+    });
     this.ib.markResult(answer, { connectionErrorOnly: true });
     return { ...answer, ...this.readMeta(config) };
   }
@@ -125,7 +127,7 @@ export class IBBrokerProvider implements BrokerProvider {
     config: BrokerConfig,
   ): Promise<BrokerActionResult> {
     const parameters = { orderId: readOrderId(orderId), price, quantity };
-    const answer = await this.ib.send('modify_order', parameters, MODIFY_LIMIT_MS);
+    const answer = await this.ib.sendIBServiceCommand('modify_order', parameters, MODIFY_LIMIT_MS);
     this.ib.markResult(answer, { connectionErrorOnly: true });
     return { ...answer, ...this.readMeta(config) };
   }

@@ -22,5 +22,5 @@ export const roundPrice = (value: number): number => roundHalfUp(10_000, value);
 /** To billionths: coins are traded in a hundred millionths. */
 export const roundQuantity = (value: number): number => roundHalfUp(1e9, value);
 
-/** The lowest price that can be told from none. */
+/** The lowest price that doesn't round to 0. */
 export const LOWEST_PRICE = 0.0001;

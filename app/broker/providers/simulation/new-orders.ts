@@ -82,7 +82,7 @@ function addExits(
   }
 }
 
-/** Answers the new orders, the parent first, as they stand after the market has seen them. */
+/** Returns the new orders, the parent first, after matching them against the last price. */
 export function submitOrder(
   state: SimulationState,
   payload: ManualOrderPayload,

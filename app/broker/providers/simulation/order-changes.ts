@@ -29,7 +29,7 @@ export function cancelOrder(state: SimulationState, orderId: string, time: strin
 }
 
 /**
- * The price is the trigger of a stop order, which then waits for it anew. The same trigger again
+ * The price is the trigger of a stop order, which then waits for it again. The same trigger again
  * comes with a new quantity, and changes nothing.
  */
 function changePrice(order: SimulationOrder, price: number): SimulationOrder {
@@ -51,7 +51,7 @@ function computeCost({ quantity, limitPrice, stopPrice }: SimulationOrder): numb
   return quantity * (limitPrice ?? stopPrice ?? 0);
 }
 
-/** Answers the order as it stands after the market has seen the change. */
+/** Returns the changed order after matching it against the last price. */
 export function modifyOrder(
   state: SimulationState,
   orderId: string,

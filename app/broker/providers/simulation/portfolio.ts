@@ -74,7 +74,7 @@ export function importPortfolio(
   rebaseStartingCash(state);
 }
 
-/** Answers which of the symbols were held and which were not. */
+/** Returns which of the symbols were held and which were not. */
 export function removePositions(
   state: SimulationState,
   { symbols, source }: { symbols: string[]; source: string },

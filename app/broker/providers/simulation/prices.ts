@@ -27,7 +27,7 @@ export function getMarkPrice(
   return getLastPrice(state, symbol) ?? averageCost;
 }
 
-/** The close before the given day, as far as the last price of that same day told it. */
+/** The previous close that came with the last price, if that price is of the given day. */
 export function getPreviousClose(
   state: SimulationState,
   symbol: string,
@@ -37,7 +37,7 @@ export function getPreviousClose(
   return last && dateOf(last.updatedAt) === date ? last.previousClose : null;
 }
 
-/** Answers whether the price began a new day for the position in its symbol. */
+/** Returns whether the price began a new day for the position in its symbol. */
 export function takeMarketPrice(
   state: SimulationState,
   { symbol, price, timestamp, provider, dataMode, ...event }: MarketPriceEvent,

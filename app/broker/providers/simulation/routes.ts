@@ -16,7 +16,7 @@ interface SimulationRoute {
     config: BrokerConfig,
     request: { body: unknown; query: Record<string, unknown> },
   ) => Promise<SimulationReply>;
-  /** What is told and logged when it fails without a reason of its own. */
+  /** The error that is returned and logged when it fails without a reason of its own. */
   status: 400 | 500;
   message: string;
   title: string;

@@ -53,7 +53,7 @@ export interface SimulationOrder {
   avgFillPrice: number | null;
   parentId: string | null;
   role: OrderRole;
-  /** Kept and told; orders never expire and fill at any hour. */
+  /** Only stored and reported; orders never expire and fill at any hour. */
   tif: string;
   outsideRth: boolean;
   /** Of exits: whether there are two or one. */
@@ -77,7 +77,7 @@ export interface SimulationExecution extends BrokerExecution {
   orderTime: Timestamp;
   orderType: string;
   account: string;
-  /** Ids of fills begin anew in each epoch. */
+  /** Fill ids restart in each epoch. */
   epochId: string;
 }
 

@@ -16,7 +16,7 @@ import { createSentOrders } from './sent-orders';
 /** How long a strategy waits on a symbol after each attempt to send an order. */
 export const COOLDOWN_MS = 60_000;
 /** An order delayed for longer, for example by system sleep, is stale and isn't sent. */
-const LATEST_AFTER_MS = 15_000;
+const MAX_DELAY_MS = 15_000;
 
 const UNGUARDED = 'Check your position: its take-profit and stop-loss at the broker may be gone.';
 
@@ -60,7 +60,7 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
         const payload = isExit
           ? await fitExit(record.payload, api, () => (isUnguarded = true))
           : record.payload;
-        if (now() - startedAt > LATEST_AFTER_MS && !isUnguarded) {
+        if (now() - startedAt > MAX_DELAY_MS && !isUnguarded) {
           throw new Error('It was held up for too long.');
         }
         isOut = true;

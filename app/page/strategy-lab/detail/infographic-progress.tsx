@@ -2,14 +2,14 @@ import { useI18n } from '../../foundation/i18n';
 import { Button } from '../../foundation/ui';
 import { useNow } from '../common/use-now';
 
-const USUAL_SECS = 90;
+const EXPECTED_SECS = 90;
 const MAX_PERCENT = 95;
 
 /** Stands in for the infographic button while the image is created. Progress is estimated by time. */
 export function InfographicProgress({ startedAt }: { startedAt: number }) {
   const { t } = useI18n();
   const elapsed = Math.max(0, useNow(250) - startedAt) / 1000;
-  const percent = Math.min(MAX_PERCENT, (elapsed / USUAL_SECS) * 100);
+  const percent = Math.min(MAX_PERCENT, (elapsed / EXPECTED_SECS) * 100);
   return (
     <>
       <Button
@@ -19,7 +19,7 @@ export function InfographicProgress({ startedAt }: { startedAt: number }) {
         title={t('strategyLab.infographic.subtitle')}
       >
         {t('strategyLab.infographic.creating', {
-          sec: Math.round(Math.max(0, USUAL_SECS - elapsed)),
+          sec: Math.round(Math.max(0, EXPECTED_SECS - elapsed)),
         })}
       </Button>
       <div
@@ -31,7 +31,7 @@ export function InfographicProgress({ startedAt }: { startedAt: number }) {
       </div>
       <p className="flex w-48 justify-between text-xs text-muted tabular-nums">
         <span>{t('strategyLab.infographic.elapsed', { sec: Math.round(elapsed) })}</span>
-        <span>{t('strategyLab.infographic.avg', { sec: USUAL_SECS })}</span>
+        <span>{t('strategyLab.infographic.avg', { sec: EXPECTED_SECS })}</span>
       </p>
     </>
   );

@@ -107,7 +107,7 @@ function endEdit(ticket: Ticket): Ticket {
   return { ...ticket, edit: null, quantity: ticket.prefill ? ticket.quantity : '' };
 }
 
-function applyPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
+function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
   const { side, orderType, source, strategySignalId, strategyId = null } = prefill;
   const quantity = isPositive(prefill.quantity) ? Math.round(prefill.quantity) : null;
   const isSignal = source === strategySignalSource;
@@ -171,7 +171,8 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   if (next.edit !== edit) next = edit ? applyEdit(next, edit) : endEdit(next);
   const prefill =
     host.orderPrefill && isSameSymbol(host.orderPrefill.symbol, symbol) ? host.orderPrefill : null;
-  if (next.prefill !== prefill) next = prefill ? applyPrefill(next, prefill) : { ...next, prefill };
+  if (next.prefill !== prefill)
+    next = prefill ? applyOrderPrefill(next, prefill) : { ...next, prefill };
   return fillPrices(next, lastPrice);
 }
 

@@ -5,7 +5,7 @@ import { fetchTradingDay } from '../bars/fetch-trading-day';
 import { mergeLiveBar } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
 
-const LEAST_SPAN_SECONDS = 600;
+const MIN_SPAN_SECONDS = 600;
 
 /**
  * Takes over volumes, and what the stream has missed: whole bars, and those that are over and hold
@@ -33,7 +33,7 @@ export async function reconcileBars(
   const { shown } = chart.get();
   const seconds = barSizeToSeconds(shown?.barSize);
   if (!shown || seconds === null) return;
-  const from = since - Math.max(5 * seconds, LEAST_SPAN_SECONDS) * 1000;
+  const from = since - Math.max(5 * seconds, MIN_SPAN_SECONDS) * 1000;
   const isOfToday = etDateOf(from) === etDateOf(Date.now());
   const { bars: fetched, reply } = await fetchTradingDay(shown.symbol, {
     barSize: shown.barSize,

@@ -31,7 +31,7 @@ export interface StockPulse {
   summary: string;
 }
 
-const FEWEST_BARS = 5;
+const MIN_BARS = 5;
 
 /** 1 when the short averages lie above the long ones, -1 when below. */
 function readStack(bars: readonly MarketBar[]): number {
@@ -94,7 +94,7 @@ export function computeStockPulse(
   changePercent: number | null,
 ): StockPulse | null {
   const price = lastPrice ?? bars.at(-1)?.close;
-  if (bars.length < FEWEST_BARS || !isFigure(price) || price <= 0) return null;
+  if (bars.length < MIN_BARS || !isFigure(price) || price <= 0) return null;
   const average = vwap(bars);
   const strength = rsi(bars);
   const trend = readTrend(readStack(bars), price, average);

@@ -136,8 +136,7 @@ export interface BrokerState {
   cancelledOrderIds: ReadonlySet<OrderId>;
   /** For the banner above the chart. */
   connectionError: string | null;
-  /** Live prices of the positions, also of those that aren't watched. */
-  /** By `canonicalSymbol`, like the previous closes. */
+  /** Live prices of the positions, also of those that aren't watched. By `canonicalSymbol`. */
   marketPrices: PriceBySymbol;
   previousCloses: PriceBySymbol;
   gatewayRestart: { isRunning: boolean; message: string | null; error: string | null };

@@ -7,7 +7,11 @@ import type { Translate } from '../../foundation/i18n';
 import { createDesk, type Desk } from '../desk/desk';
 import type { PendingPrediction } from '../types';
 import { findShownPredictions, requestDirectionPredictions } from './request-predictions';
-import { resolvePrediction, resolvePredictions, type SeenPrices } from './resolve-predictions';
+import {
+  resolvePrediction,
+  resolveDirectionPredictions,
+  type SeenPrices,
+} from './resolve-predictions';
 
 const start = Date.parse('2026-03-02T15:00:20.000Z');
 const timeAt = (seconds: number) => new Date(start + seconds * 1000).toISOString();
@@ -126,7 +130,7 @@ describe('a request', () => {
     desk.direction.set({ horizonMinutes: 10 });
     expect(shown()).toEqual([]);
     desk.recentPrices.set('SPY', [{ timestamp: start + 1000, price: 99 }]);
-    await resolvePredictions(desk);
+    await resolveDirectionPredictions(desk);
     const decided = Object.values(desk.direction.get().predictions);
     expect(decided.map((one) => one.realtimeResolution)).toMatchObject([
       { status: 'resolved', actualVerdict: 'down_first' },
@@ -152,7 +156,7 @@ describe('a request', () => {
       desk.direction.set({ provider: 'codex' });
       await requestDirectionPredictions(desk, 'en', t);
       desk.list.set({ selectedSymbol: 'QQQ' });
-      await Promise.all([resolvePredictions(desk), resolvePredictions(desk)]);
+      await Promise.all([resolveDirectionPredictions(desk), resolveDirectionPredictions(desk)]);
       const [prediction] = findShownPredictions(desk.direction.get(), 'SPY', 'en');
       expect(prediction?.realtimeResolution).toMatchObject({ status: 'resolved', actualVerdict });
       expect(readDay.mock.calls).toMatchObject([['SPY', '2026-03-02', { barSize: '1 min' }]]);

@@ -122,7 +122,7 @@ async function resolveOne(desk: Desk, key: string, prediction: StoredDirectionPr
 }
 
 /** Resolves each pending prediction whose target was touched or whose time is up. */
-export async function resolvePredictions(desk: Desk): Promise<void> {
+export async function resolveDirectionPredictions(desk: Desk): Promise<void> {
   const predictions = Object.entries(desk.direction.get().predictions);
   await Promise.all(predictions.map(([key, prediction]) => resolveOne(desk, key, prediction)));
 }

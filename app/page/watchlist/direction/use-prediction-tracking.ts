@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { resolvePredictions } from './resolve-predictions';
+import { resolveDirectionPredictions } from './resolve-predictions';
 
 const LOOK_EVERY_MS = 1_000;
 
@@ -19,7 +19,7 @@ export function usePredictionTracking(desk: Desk): void {
   );
   useEffect(() => {
     if (!isAnyOpen) return;
-    const timer = setInterval(() => void resolvePredictions(desk), LOOK_EVERY_MS);
+    const timer = setInterval(() => void resolveDirectionPredictions(desk), LOOK_EVERY_MS);
     return () => clearInterval(timer);
   }, [desk, isAnyOpen]);
 }

@@ -1,4 +1,4 @@
-/** A small picture, where a prompt asks for one to be drawn. */
+/** A small infographic, where a prompt asks for one to be drawn. */
 import { Buffer } from 'node:buffer';
 import { writeFileSync } from 'node:fs';
 import { crc32, deflateSync } from 'node:zlib';
@@ -56,7 +56,7 @@ function draw() {
   ]);
 }
 
-/** Draws the picture that the prompt asks for and answers what was done; undefined when none is. */
+/** Draws the infographic that the prompt asks for and returns what was done; undefined when none is. */
 export function saveStrategyInfographic(prompt, mayWrite) {
   const file = /^Save image to: (.+)$/m.exec(prompt)?.[1]?.trim();
   if (!file) return undefined;
