@@ -69,6 +69,7 @@ test.each<[string, Call, number, string]>([
   [`${strategies}/x`, { method: 'PUT', body: {} }, 400, 'Strategy body with id is required.'],
   [`${strategies}/sync`, { method: 'POST', body: [] }, 400, 'strategies array is required.'],
   [executions, { method: 'POST', body: { id: '1' } }, 400, 'strategyId is required.'],
+  [executions, { method: 'POST', body: { strategyId: {} } }, 400, 'strategyId must be a text.'],
   [
     executions,
     { method: 'POST', body: { strategyId: 'a', createdAt: {} } },

@@ -54,6 +54,9 @@ function readOutcome(value: unknown): TradeOutcome {
   };
 }
 
+/** The page builds keys and cards from these, and an object would make it throw at every load. */
+const SCALAR_FIELDS = ['id', 'strategyId', 'strategyName', 'evaluationKey', 'summary', 'error'];
+
 /** A record stays in the log for good, so what later reads compute with is checked here. */
 function readRecord(body: unknown): StrategyExecutionLogEntry {
   if (!isRecord(body) || !body['strategyId']) {
@@ -62,6 +65,8 @@ function readRecord(body: unknown): StrategyExecutionLogEntry {
   if (typeof (body['symbol'] ?? '') !== 'string') {
     throw new InvalidInputError('symbol must be a text.');
   }
+  const wrong = SCALAR_FIELDS.find((name) => typeof (body[name] ?? '') === 'object');
+  if (wrong) throw new InvalidInputError(`${wrong} must be a text.`);
   const record = { ...body };
   for (const name of ['createdAt', 'closedAt']) record[name] = readTime(body, name) ?? undefined;
   for (const name of ['exitPrice', 'pnl']) record[name] = readAmount(body, name) ?? undefined;
