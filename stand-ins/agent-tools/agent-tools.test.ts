@@ -4,9 +4,11 @@ import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { startLineProcess } from '../../app/platform/line-process';
 import { runToCompletion } from '../../app/platform/run-to-completion';
+import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { installAgentToolStandIns, type AgentToolStandIns, type AgentTool } from './index';
 
 const question = 'Symbol: TSLA\nReference price: 250.5\n\nWhat do you see?';
+const TIMEOUT_MS = 45_000;
 
 let agents: AgentToolStandIns;
 let folder: string;
@@ -26,16 +28,28 @@ function getCommand(tool: AgentTool): string {
   return { codex, claude, agy }[tool];
 }
 
-function run(tool: AgentTool, args: string[], input?: string, timeoutMs = 10_000) {
+function run(tool: AgentTool, args: string[], input?: string) {
   const env = { ...process.env, ...agents.env, HOME: folder };
-  return runToCompletion(getCommand(tool), args, { env, input, timeoutMs });
+  return runToCompletion(getCommand(tool), args, { env, input, timeoutMs: TIMEOUT_MS });
 }
 
 /** One question in the simplest form of each tool. */
-function ask(tool: AgentTool, prompt: string, timeoutMs?: number) {
-  if (tool === 'agy') return run(tool, ['--prompt', prompt], undefined, timeoutMs);
+function ask(tool: AgentTool, prompt: string) {
+  if (tool === 'agy') return run(tool, ['--prompt', prompt]);
   const args = tool === 'codex' ? ['exec', '--skip-git-repo-check', '-'] : ['-p'];
-  return run(tool, args, prompt, timeoutMs);
+  return run(tool, args, prompt);
+}
+
+/** Lets the time limit expire once the tool has read its prompt, however slowly it starts. */
+async function askUntilTimeout(tool: AgentTool) {
+  const index = agents.readCalls().length;
+  const timers = vi.spyOn(globalThis, 'setTimeout');
+  const result = ask(tool, question);
+  const [expire] = timers.mock.calls.find(([, delayMs]) => delayMs === TIMEOUT_MS)!;
+  timers.mockRestore();
+  await expect.poll(() => agents.readCalls()[index]?.input).toBe(question);
+  expire();
+  return result;
 }
 
 const tools: AgentTool[] = ['codex', 'claude', 'agy'];
@@ -72,12 +86,12 @@ describe.each(tools)('%s', (tool) => {
     expect(await ask(tool, question)).toMatchObject({ exitCode: 0, stdout: '' });
 
     agents.behave(tool, 'hang', 'leave-child');
-    expect(await ask(tool, question, 500)).toMatchObject({
+    expect(await askUntilTimeout(tool)).toMatchObject({
       timedOut: true,
       endedBySignal: 'SIGTERM',
     });
     const childPid = agents.readCalls().at(-1)?.childPid ?? 0;
-    await vi.waitFor(() => expect(isRunning(childPid)).toBe(false), 3000);
+    await expect.poll(() => isProcessAlive(childPid)).toBe(false);
 
     agents.behave(tool);
     expect((await ask(tool, question)).stdout).toContain('TSLA');
@@ -86,7 +100,7 @@ describe.each(tools)('%s', (tool) => {
 
 it('can ignore the request to end', async () => {
   agents.behave('claude', 'hang', 'ignore-sigterm');
-  expect(await ask('claude', question, 500)).toMatchObject({ endedBySignal: 'SIGKILL' });
+  expect(await askUntilTimeout('claude')).toMatchObject({ endedBySignal: 'SIGKILL' });
 });
 
 it.each([
@@ -97,16 +111,6 @@ it.each([
 ] as const)('%s %j tells about itself', async (tool, args, expected) => {
   expect((await run(tool, [...args])).stdout).toMatch(expected);
 });
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-  // A process that has ended but that nobody has asked after still answers signals.
-  return process.platform !== 'linux' || !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
-}
 
 describe('codex exec', () => {
   const direction = {
