@@ -13,7 +13,10 @@ const ib = createIbConnectionState({ now: () => Date.parse(errorAt) });
 let url = '';
 
 beforeAll(async () => {
-  registerIbConnectionRoutes(application, { ib: { ...ib, resetIBPersistentService: reset }, refreshRuntime });
+  registerIbConnectionRoutes(application, {
+    ib: { ...ib, resetIBPersistentService: reset },
+    refreshRuntime,
+  });
   httpServer.listen(0, '127.0.0.1');
   await once(httpServer, 'listening');
   url = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}/api`;
