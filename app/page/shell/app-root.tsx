@@ -3,7 +3,6 @@ import { BrowserRouter, Navigate, Route, Routes } from 'react-router';
 import { AuthGate } from '../foundation/auth';
 import { navigationEntries } from '../foundation/layout';
 import { WatchlistScreen } from '../watchlist';
-import { ComingScreen } from './coming-screen';
 import { lazyScreen } from './lazy-screen';
 import { OnboardingGate } from './onboarding-gate';
 import { ScreenViewTracker } from './screen-view-tracker';
@@ -22,7 +21,7 @@ const TradingMonitor = lazyScreen(
 );
 
 /** Screens by path. All but the watchlist, where the app opens, load on their first visit. */
-const screens: Record<string, ReactNode> = {
+const screens: Record<(typeof navigationEntries)[number]['path'], ReactNode> = {
   '/stock-scanner': <StockScannerPage />,
   '/chart': <ChartPage />,
   '/settings': <SettingsPage />,
@@ -40,12 +39,8 @@ export function AppRoot() {
           <ScreenViewTracker />
           <Workspace>
             <Routes>
-              {navigationEntries.map((entry) => (
-                <Route
-                  key={entry.path}
-                  path={entry.path}
-                  element={screens[entry.path] ?? <ComingScreen {...entry} />}
-                />
+              {navigationEntries.map(({ path }) => (
+                <Route key={path} path={path} element={screens[path]} />
               ))}
               <Route path="/ai-research/:symbol" element={<AiResearchPage />} />
               <Route path="/research" element={<Navigate to="/ai-research" replace />} />

@@ -1,4 +1,4 @@
 export { AppLayout } from './app-layout';
-export { navigationEntries, type NavigationEntry } from './navigation-entries';
+export { navigationEntries } from './navigation-entries';
 export { useMinuteClock } from './use-minute-clock';
 export { refreshWorkspaceStatus } from './use-polled';

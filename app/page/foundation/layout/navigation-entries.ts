@@ -9,7 +9,7 @@ import {
 } from 'lucide-react';
 import type { TextKey } from '../i18n';
 
-export interface NavigationEntry {
+interface NavigationEntry {
   path: string;
   name: TextKey & `nav.${string}`;
   icon: LucideIcon;

@@ -3,4 +3,3 @@ export { summarizeMarketFeed, summarizeMarketDataStatus } from './market-data-st
 export { summarizeMarketSession } from './market-session';
 export { StatusReadout } from './status-readout';
 export { intentTones, type StatusSummary } from './status-summary';
-export { readTradingDay, type TradingDay } from './trading-day';

@@ -1,7 +1,7 @@
 import { etTimeOf } from '../../../shared/market-time';
 import type { Translate } from '../i18n';
 import { summaryOf, type StatusSummary } from './status-summary';
-import { readTradingDay, type DayPhase } from './trading-day';
+import { readDayPhase, type DayPhase } from './day-phase';
 
 const phases = {
   premarket: { label: 'layout.sessionPremarket', intent: 'paper' },
@@ -12,6 +12,6 @@ const phases = {
 
 /** Summarizes the current US market session, including holidays and early closes. */
 export function summarizeMarketSession(now: Date, t: Translate): StatusSummary {
-  const { label, intent } = phases[readTradingDay(now).phase];
+  const { label, intent } = phases[readDayPhase(now)];
   return summaryOf('marketSession')(t(label), `${etTimeOf(now)?.slice(0, 5)} ET`, intent);
 }

@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest';
+import { etToInstant } from '../../../shared/market-time';
+import { readDayPhase } from './day-phase';
+
+it.each([
+  ['2026-06-10', '03:59', 'closed'],
+  ['2026-06-10', '04:00', 'premarket'],
+  ['2026-06-10', '15:59', 'regular'],
+  ['2026-06-10', '19:59', 'afterHours'],
+  ['2026-09-04', '20:00', 'closed'],
+  // Labor Day.
+  ['2026-09-07', '12:00', 'closed'],
+  // The day after Thanksgiving ends early.
+  ['2026-11-27', '13:00', 'afterHours'],
+  ['2026-11-27', '17:00', 'closed'],
+])('%s %s in New York is %s', (date, time, phase) => {
+  expect(readDayPhase(new Date(etToInstant(date, time) ?? Number.NaN))).toBe(phase);
+});
