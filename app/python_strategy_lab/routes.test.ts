@@ -99,6 +99,15 @@ test('signals supersede and expire, and a damaged file is kept aside', async () 
   expect(readFileSync(path.join(folder, aside), 'utf8')).toBe('[{"id": "sig_');
 });
 
+test('a full store drops its oldest signal, but not one whose orders may be open', () => {
+  const ids = Array.from({ length: 500 }, (_, index) => `old${index}`);
+  const stored = ids.map((id) => ({ id, status: id === 'old0' ? 'approved' : 'superseded' }));
+  writeFileSync(SIGNALS_FILE, JSON.stringify(stored));
+  const newest = appendSignal({});
+  const kept = listSignals({ limit: 1000 }).map(({ id }) => id);
+  expect(kept.reverse()).toEqual(['old0', ...ids.slice(2), newest.id]);
+});
+
 test('an infographic is drawn from the prompt and stored with the strategy', async () => {
   const codex = path.join(dataRoot, 'codex');
   const saveThePrompt = `prompt=$(cat); echo "$prompt" > "$(echo "$prompt" | sed -n 's/^Save image to: //p')"`;

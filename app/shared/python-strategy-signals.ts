@@ -1,3 +1,5 @@
+import type { BrokerOrder } from './broker-records';
+
 export type StrategySignalStatus = 'pending' | 'approved' | 'dismissed' | 'expired' | 'superseded';
 
 /** A suggestion of a deployed Python strategy that waits for the user. Times are ISO 8601 UTC. */
@@ -23,4 +25,25 @@ export interface StrategySignal {
   kind: 'entry' | 'exit';
   expiredAt?: string;
   acknowledgedAt?: string;
+}
+
+/** How many signals the server keeps, of all strategies together. */
+export const MAX_SIGNALS = 500;
+
+/** The order reference that ties an order and its fills to a signal. */
+export const toSignalReference = (signalId: string) => `PYSTRAT-${signalId}`;
+
+/** Interactive Brokers' bracket legs add -TP or -SL to their entry's reference. */
+export function readSignalReference(reference: string | null | undefined) {
+  const [, signalId, legEnding] =
+    /^PYSTRAT-\s*(.+?)(-TP|-SL)?$/.exec(reference?.trim() ?? '') ?? [];
+  return { signalId, legEnding };
+}
+
+/** Returns the id of the signal that the order's own reference names. */
+export function signalIdOfOrder(order: BrokerOrder | undefined): string | undefined {
+  return (
+    readSignalReference(order?.orderRef).signalId ??
+    readSignalReference(order?.clientOrderId).signalId
+  );
 }

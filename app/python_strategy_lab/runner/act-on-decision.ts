@@ -1,9 +1,10 @@
 /** Turns a decision into at most one signal, and always into a line of the activity log. */
 import type { MarketBar } from '../../shared/market-bars';
+import { MAX_SIGNALS } from '../../shared/python-strategy-signals';
 import { readText } from '../../shared/value-readers';
 import { flatPosition } from '../storage/runtime-state';
 import { recordClosedTrade } from '../storage/scoreboard';
-import { listSignals, MAX_SIGNALS } from '../storage/signals';
+import { listSignals } from '../storage/signals';
 import { round } from '../numbers';
 import { etHhmm } from './clock';
 import {

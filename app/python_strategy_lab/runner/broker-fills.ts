@@ -4,9 +4,6 @@ import { canonicalSymbol } from '../../shared/symbols';
 import { readText, toMilliseconds } from '../../shared/value-readers';
 import { positiveOr } from '../numbers';
 
-/** The ticket's reference. Interactive Brokers' bracket legs add -TP or -SL to it. */
-const SIGNAL_REFERENCE = /^PYSTRAT-\s*(.+?)(-TP|-SL)?$/;
-
 /** What one order has filled. */
 export interface OrderFill {
   orderId: string;
@@ -25,11 +22,6 @@ export interface AggregatedExecution extends OrderFill {
 }
 
 export const timeMsOf = ({ time }: OrderFill) => toMilliseconds(time) ?? 0;
-
-export function readSignalReference(reference: string | null | undefined) {
-  const [, signalId, legEnding] = SIGNAL_REFERENCE.exec(readText(reference).trim()) ?? [];
-  return { signalId, legEnding };
-}
 
 export function orderIdOf(order: BrokerOrder): string {
   return readText(order.orderId ?? order.brokerOrderId);

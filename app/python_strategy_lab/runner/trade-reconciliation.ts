@@ -3,12 +3,17 @@
  * key for an exit, so it is recorded once however often it is seen.
  */
 import type { BrokerOrder } from '../../shared/broker-records';
-import type { StrategySignal } from '../../shared/python-strategy-signals';
+import {
+  MAX_SIGNALS,
+  readSignalReference,
+  signalIdOfOrder,
+  type StrategySignal,
+} from '../../shared/python-strategy-signals';
 import { isSameSymbol } from '../../shared/symbols';
 import { readText } from '../../shared/value-readers';
 import { appendActivity } from '../storage/activity-log';
 import { recordBrokerClosedTradeOnce } from '../storage/scoreboard';
-import { listSignals, MAX_SIGNALS } from '../storage/signals';
+import { listSignals } from '../storage/signals';
 import type { DeployedStrategy } from '../types';
 import {
   aggregateBrokerExecutions,
@@ -16,7 +21,6 @@ import {
   fillOfOrder,
   isFilledBrokerOrder,
   orderIdOf,
-  readSignalReference,
   timeMsOf,
   type OrderFill,
 } from './broker-fills';
@@ -41,10 +45,6 @@ const entryActionOf = ({ side }: StrategySignal) => (side === 'sell' ? 'SELL' : 
 
 const isEntryOf = (strategy: DeployedStrategy, signal: StrategySignal) =>
   signal.strategyId === strategy.id && signal.kind === 'entry';
-
-const signalIdOf = (order: BrokerOrder | undefined) =>
-  readSignalReference(order?.orderRef).signalId ??
-  readSignalReference(order?.clientOrderId).signalId;
 
 function record({ strategy, trades }: Day, { signal, entry, exit }: RoundTrip, source: string) {
   // A redeploy empties the scoreboard, but the broker still reports the day's earlier exits.
@@ -74,15 +74,15 @@ function reconcileCompletedOrders(day: Day): void {
   for (const order of completedOrders.filter(isFilledBrokerOrder)) {
     const parentId = readText(order.parentId);
     const parent = parentId ? orders.find((other) => orderIdOf(other) === parentId) : undefined;
-    const signal = day.signals.get(signalIdOf(order) ?? signalIdOf(parent));
+    const signal = day.signals.get(signalIdOfOrder(order) ?? signalIdOfOrder(parent));
     if (!signal || !isEntryOf(day.strategy, signal)) continue;
     if (order.action === entryActionOf(signal)) continue;
     const isEntryOrder = (other: BrokerOrder) =>
-      signalIdOf(other) === signal.id &&
+      signalIdOfOrder(other) === signal.id &&
       isFilledBrokerOrder(other) &&
       other.action === entryActionOf(signal) &&
       (other.role === 'parent' || !other.parentId);
-    const entry = signalIdOf(parent) === signal.id ? parent : orders.find(isEntryOrder);
+    const entry = signalIdOfOrder(parent) === signal.id ? parent : orders.find(isEntryOrder);
     record(day, { signal, entry: entry && fillOfOrder(entry), exit: fillOfOrder(order) }, 'fill');
   }
 }

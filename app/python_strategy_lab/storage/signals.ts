@@ -5,13 +5,13 @@ import { replaceFileSync } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import { InvalidInputError } from '../../shared/errors';
 import { parseJson } from '../../shared/json';
-import type { StrategySignal } from '../../shared/python-strategy-signals';
+import { MAX_SIGNALS, type StrategySignal } from '../../shared/python-strategy-signals';
 import { isRecord } from '../../shared/value-readers';
 import { SIGNALS_FILE } from '../config';
 
 const logger = createLogger('StrategyLab');
 
-export const MAX_SIGNALS = 500;
+const MAX_PROTECTED_SIGNALS = MAX_SIGNALS / 2;
 const DEFAULT_LIMIT = 100;
 const SECONDS_OF_UNIT: Record<string, number> = { sec: 1, min: 60, hour: 3600, day: 86_400 };
 const SIDE_OF_ACTION = new Map<unknown, StrategySignal['side']>([
@@ -46,8 +46,20 @@ function readFile(): StrategySignal[] | null {
   }
 }
 
+/**
+ * Drops the oldest signals, but spares the latest approved ones: their orders may still be open, and
+ * only the signal says whose they are. An unanswered exit alone adds a signal on every bar.
+ */
+function trim(signals: StrategySignal[]): StrategySignal[] {
+  const approved = signals.filter(({ status }) => status === 'approved');
+  const spared = new Set(approved.slice(-MAX_PROTECTED_SIGNALS));
+  const excess = Math.max(0, signals.length - MAX_SIGNALS);
+  const dropped = new Set(signals.filter((signal) => !spared.has(signal)).slice(0, excess));
+  return signals.filter((signal) => !dropped.has(signal));
+}
+
 function writeFile(signals: StrategySignal[]): void {
-  replaceFileSync(SIGNALS_FILE, JSON.stringify(signals.slice(-MAX_SIGNALS), null, 2));
+  replaceFileSync(SIGNALS_FILE, JSON.stringify(trim(signals), null, 2));
 }
 
 function keepDamagedFileAside(): void {

@@ -1,5 +1,6 @@
 /** The order ticket's state and derived values. Pure: no rendering, no requests. */
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
+import { toSignalReference } from '../../../shared/python-strategy-signals';
 import { isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
 import type { OrderEditRequest, OrderPrefill } from '../types';
@@ -131,7 +132,7 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
     locksPrice: orderType !== 'market' && ticket.locksPrice,
     takeProfit: fillExit(ticket.takeProfit, prefill.takeProfitPercent),
     stopLoss: fillExit(ticket.stopLoss, prefill.stopLossPercent),
-    orderRef: isSignal && strategySignalId ? `PYSTRAT-${strategySignalId}` : null,
+    orderRef: isSignal && strategySignalId ? toSignalReference(strategySignalId) : null,
     signalExit: isSignal && prefill.kind === 'exit' ? { strategyId, side, quantity } : null,
     message: source ? prefilled(source) : ticket.message,
     prefill,

@@ -13,6 +13,7 @@ const prefill: OrderPrefill = {
 };
 const signals = [
   { id: 'out', kind: 'exit' },
+  { id: 'earlier', kind: 'exit' },
   { id: 'in', kind: 'entry' },
 ];
 
@@ -20,11 +21,11 @@ const order = (orderId: string, orderRef: string, parentId: string | null = null
   ({ orderId, orderRef, parentId, symbol: 'BRK.B', status: 'Submitted' }) as BrokerOrder;
 const ibBracket = [order('tp', 'PYSTRAT-in-TP', '?'), order('sl', 'PYSTRAT-in-SL', '?')];
 const alpacaBracket = [order('tp', 'a1', 'entry'), order('sl', 'b2', 'entry')];
-const foreign = [
-  order('manual', 'MANUAL-1'),
-  order('other', 'PYSTRAT-theirs-SL'),
-  order('exit', 'PYSTRAT-out'),
-];
+const foreign = [order('manual', 'MANUAL-1'), order('other', 'PYSTRAT-theirs-SL')];
+const restingExit = (totalQuantity: number, filled = 0): BrokerOrder => ({
+  ...order('exit', 'PYSTRAT-earlier'),
+  ...{ action: 'SELL', totalQuantity, filled },
+});
 
 interface Broker {
   position: number;
@@ -128,6 +129,12 @@ it.each<[string, Broker, string[], RegExp]>([
     [...cancels, 'sell 10'],
     /Halted\.\s+Check your position/,
   ],
+  [
+    'does not sell the shares of a resting exit again',
+    { position: 60, open: [restingExit(10), ...ibBracket] },
+    [],
+    /earlier exit order/,
+  ],
   ['is not sent blind', { position: 10, open: [], isUnreadable: true }, [], /Broker is down$/],
 ])('an exit %s', async (_name, broker, expected, message) => {
   const calls = await openTicket(broker);
@@ -146,6 +153,13 @@ it.each([
   await send();
   await expect.element(page.getByRole('alert')).toHaveTextContent('still open at the broker');
   expect(calls).toEqual([]);
+});
+
+it('sends the shares that a resting exit leaves over', async () => {
+  const calls = await openTicket({ position: 10, open: [restingExit(6, 2)] });
+  await page.getByLabelText('Quantity').fill('6');
+  await send();
+  await expect.poll(() => calls).toEqual(['sell 6']);
 });
 
 it('asks for a quantity after the exit, since a second order would go short', async () => {

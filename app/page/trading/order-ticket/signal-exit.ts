@@ -4,6 +4,11 @@
  */
 import type { BrokerOrder } from '../../../shared/broker-records';
 import type { ManualOrderRequest } from '../../../shared/manual-orders';
+import {
+  MAX_SIGNALS,
+  signalIdOfOrder,
+  type StrategySignal,
+} from '../../../shared/python-strategy-signals';
 import { hasOrderEnded } from '../../../shared/submitted-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import {
@@ -14,35 +19,48 @@ import {
 } from '../../foundation/api';
 import type { SignalExit } from './order-logic';
 
-/** All that the server keeps. */
-const MAX_SIGNALS = 500;
 const CANCEL_POLL_MS = 250;
 const MAX_CANCEL_POLLS = 20;
 
-type ExitPlan = { quantity: number } | { refusal: 'noPosition' | 'ordersWaiting' | 'cancelFailed' };
+type ExitPlan =
+  | { quantity: number }
+  | { refusal: 'noPosition' | 'alreadyExiting' | 'ordersWaiting' | 'cancelFailed' };
 
-async function readEntrySignalIds(strategyId: string | null): Promise<Set<string>> {
+/** The kind of each of a strategy's signals, by id. */
+type SignalKinds = Map<string | undefined, StrategySignal['kind']>;
+
+async function readSignalKinds(strategyId: string | null): Promise<SignalKinds> {
   const signals = strategyId ? await fetchStrategySignals({ strategyId, limit: MAX_SIGNALS }) : [];
-  return new Set(signals.filter(({ kind }) => kind === 'entry').map(({ id }) => id));
+  return new Map(signals.map(({ id, kind }) => [id, kind]));
 }
 
-/** Returns the open orders whose reference, or whose parent's, names one of the entry signals. */
-async function readWaitingOrders(symbol: string, entryIds: Set<string>): Promise<BrokerOrder[]> {
+/**
+ * Returns the strategy's open orders. Those `waiting` name an entry signal, themselves or through
+ * their parent; the `exits` were sent from an exit signal.
+ */
+async function readOpenOrders(symbol: string, kinds: SignalKinds) {
   const { openOrders, completedOrders } = await fetchDailyTrades({ forceRefresh: true });
-  // IB's bracket orders end in -TP and -SL.
-  const namesEntry = ({ orderRef, clientOrderId }: BrokerOrder) =>
-    [orderRef, clientOrderId].some((reference) =>
-      entryIds.has(/^PYSTRAT-(.+?)(?:-TP|-SL)?$/.exec(reference ?? '')?.[1] ?? ''),
-    );
+  const kindOf = (order: BrokerOrder) => kinds.get(signalIdOfOrder(order));
+  const namesEntry = (order: BrokerOrder) => kindOf(order) === 'entry';
   const entryOrderIds = new Set(
     [...openOrders, ...completedOrders].filter(namesEntry).map(({ orderId }) => orderId),
   );
-  return openOrders.filter(
-    (order) =>
-      isSameSymbol(order.symbol, symbol) &&
-      !hasOrderEnded(order.status) &&
-      (namesEntry(order) || (order.parentId !== null && entryOrderIds.has(order.parentId))),
+  const open = openOrders.filter(
+    (order) => isSameSymbol(order.symbol, symbol) && !hasOrderEnded(order.status),
   );
+  return {
+    waiting: open.filter(
+      (order) =>
+        namesEntry(order) || (order.parentId !== null && entryOrderIds.has(order.parentId)),
+    ),
+    exits: open.filter((order) => kindOf(order) === 'exit'),
+  };
+}
+
+function countUnfilledShares(orders: BrokerOrder[], side: SignalExit['side']): number {
+  return orders
+    .filter(({ action }) => action === side.toUpperCase())
+    .reduce((sum, { totalQuantity, filled }) => sum + totalQuantity - filled, 0);
 }
 
 /** Returns the whole shares that an order on this side would close. */
@@ -77,21 +95,25 @@ export async function prepareSignalExit(
   exit: SignalExit,
   onCancel: () => void,
 ): Promise<ExitPlan> {
-  const entryIds = await readEntrySignalIds(exit.strategyId);
+  const kinds = await readSignalKinds(exit.strategyId);
   // Orders before the position, so that an order which fills in between shows in the position.
-  const waiting = await readWaitingOrders(symbol, entryIds);
+  const { waiting, exits } = await readOpenOrders(symbol, kinds);
   const held = await readClosableShares(symbol, exit.side);
   if (held === 0) return { refusal: 'noPosition' };
   const quantity = Math.min(requested, held);
+  const strategyShares = Math.min(exit.quantity ?? held, held);
+  // The strategy repeats its exit on every bar, also while a limit order for those shares rests.
+  const exiting = countUnfilledShares(exits, exit.side);
+  if (exiting > 0 && quantity + exiting > strategyShares) return { refusal: 'alreadyExiting' };
   if (waiting.length === 0) return { quantity };
 
   // A price-locked order is a limit order, and may not fill.
   const fillsAtOnce = orderType === 'market' && !lockCapturedPrice;
-  const strategyShares = Math.min(exit.quantity ?? held, held);
   if (!fillsAtOnce || quantity < strategyShares) return { refusal: 'ordersWaiting' };
 
   onCancel();
-  const areGone = await cancelAndWait(waiting, () => readWaitingOrders(symbol, entryIds));
+  const readWaiting = async () => (await readOpenOrders(symbol, kinds)).waiting;
+  const areGone = await cancelAndWait(waiting, readWaiting);
   if (!areGone) return { refusal: 'cancelFailed' };
   // An exit may have filled before its cancel arrived. Other shares aren't sold in its place.
   const closedMeanwhile = Math.max(0, held - (await readClosableShares(symbol, exit.side)));

@@ -122,6 +122,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Not sent: there is no position left to close.',
     he: 'הפקודה לא נשלחה: לא נותרה פוזיציה לסגירה.',
   },
+  'tradingOrders.exit.alreadyExiting': {
+    en: 'Not sent: an earlier exit order for these shares is still open at the broker. Change or cancel that order first.',
+    he: 'הפקודה לא נשלחה: פקודת יציאה קודמת על המניות האלה עדיין פתוחה אצל הברוקר. שנו או בטלו אותה תחילה.',
+  },
   'tradingOrders.exit.ordersWaiting': {
     en: 'Not sent: this strategy’s orders are still open at the broker. Only a market order for all of its shares, without a locked price, can replace them.',
     he: 'הפקודה לא נשלחה: פקודות של האסטרטגיה עדיין פתוחות אצל הברוקר. רק פקודת שוק על כל המניות שלה, ללא נעילת מחיר, יכולה להחליף אותן.',
