@@ -40,7 +40,8 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
 
   function loseFeed(): void {
     subscription = null;
-    reportFailed(true);
+    // No stream is followed now, so the readout must recover with the server.
+    reportFailed(false);
     store.set({ liveStatus: 'error' });
   }
 
