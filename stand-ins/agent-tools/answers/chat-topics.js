@@ -36,7 +36,7 @@ function listSetups(facts) {
     say(
       facts,
       ['Pullback to support', `holds ${below}`, `below ${levelAt(facts, -2)}`],
-      ['תיקון לתמיכה', `החזקה מעל ${below}`, `מתחת ל-${levelAt(facts, -2)}`],
+      ['תיקון לתמיכה (Support)', `החזקה מעל ${below}`, `מתחת ל-${levelAt(facts, -2)}`],
     ),
   ]);
   return [describeQuote(facts), table];
@@ -54,7 +54,7 @@ function readMomentum(facts) {
   const table = writeTable([
     [say(facts, 'Momentum', 'מומנטום'), verdict],
     [say(facts, 'Day', 'שינוי יומי'), formatDay(facts.changePercent)],
-    [say(facts, 'Support', 'תמיכה'), levelAt(facts, -1)],
+    [say(facts, 'Support', 'תמיכה (Support)'), levelAt(facts, -1)],
     [say(facts, 'Resistance', 'התנגדות'), levelAt(facts, 1)],
   ]);
   return [describeQuote(facts), table];
@@ -71,7 +71,11 @@ function reviewRisk(facts) {
   const table = writeTable([
     say(facts, ['Position', 'Value', 'Of account'], ['פוזיציה', 'שווי', 'חלק מהחשבון']),
     ...rows,
-    [say(facts, 'Total exposure', 'חשיפה כוללת'), exposure.toFixed(2), shareOf(exposure)],
+    [
+      say(facts, 'Total notional exposure', 'חשיפה כוללת (Notional)'),
+      exposure.toFixed(2),
+      shareOf(exposure),
+    ],
   ]);
   return [describeAccount(facts), table];
 }
@@ -94,8 +98,8 @@ function explainStrategies(facts) {
   ];
   const lead = say(
     facts,
-    'A strategy needs a symbol, an entry, an exit and a stop. Four messages take you through it:',
-    'אסטרטגיה צריכה סימול, כניסה, יציאה וסטופ. אפשר לעבור את כל הדרך בארבע הודעות:',
+    'A strategy needs a symbol, an entry, an exit and a stop loss. Four messages take you through it:',
+    'אסטרטגיה צריכה סימול, כניסה, יציאה וסטופ (Stop loss). אפשר לעבור את כל הדרך בארבע הודעות:',
   );
   return [lead, writeTable(say(facts, english, hebrew))];
 }
