@@ -61,22 +61,22 @@ function Header({ record, brief, jobPhase, isCollapsed, toggle }: HeaderProps) {
   );
 }
 
-const noticeLooks = {
+const rowLooks = {
   plain: 'text-soft',
   warning: 'rounded-sm border border-warn/25 bg-warn/8 px-3 py-2 text-warn',
   error: 'rounded-sm border border-loss/25 bg-loss/8 px-3 py-2 text-loss',
   footer: 'border-t border-line pt-3 text-xs text-muted',
 };
 
-interface NoticeProps {
-  look: keyof typeof noticeLooks;
+interface ActionRowProps {
+  look: keyof typeof rowLooks;
   text: string;
   /** Its button. */
   children: ReactNode;
 }
 
-const Notice = ({ look, text, children }: NoticeProps) => (
-  <div className={classNames('flex items-center justify-between gap-3', noticeLooks[look])}>
+const ActionRow = ({ look, text, children }: ActionRowProps) => (
+  <div className={classNames('flex items-center justify-between gap-3', rowLooks[look])}>
     <p role={look === 'error' ? 'alert' : undefined}>{text}</p>
     {children}
   </div>
@@ -119,33 +119,33 @@ export function DailyBriefPanel({
         <div className="space-y-4 border-t border-line p-4 wrap-anywhere empty:hidden">
           {isLoading && <Spinner label={t('briefing.loading')} />}
           {error && (
-            <Notice look="error" text={error}>
+            <ActionRow look="error" text={error}>
               <Button size="small" onClick={generate.onClick}>
                 {t('briefing.retry')}
               </Button>
-            </Notice>
+            </ActionRow>
           )}
           {!isLoading && !error && !record && !jobPhase && (
-            <Notice look="plain" text={t('briefing.empty')}>
+            <ActionRow look="plain" text={t('briefing.empty')}>
               <Button tone="primary" {...generate}>
                 {t('briefing.generate')}
               </Button>
-            </Notice>
+            </ActionRow>
           )}
           {record && newerPhase && !jobPhase && (
-            <Notice
+            <ActionRow
               look="warning"
               text={t('briefing.staleHint', { phase: t(`briefing.phase.${newerPhase}`) })}
             >
               <Button size="small" {...generate}>
                 {t('briefing.refresh')}
               </Button>
-            </Notice>
+            </ActionRow>
           )}
           {record && brief && (
             <>
               <BriefSections brief={brief} dir={directionOf(record)} {...sections} />
-              <Notice
+              <ActionRow
                 look="footer"
                 text={`${t('briefing.disclaimer')} · ${t('briefing.generatedAt', { time: formatTime(record.generatedAt) })}`}
               >
@@ -159,7 +159,7 @@ export function DailyBriefPanel({
                 >
                   {t('briefing.refresh')}
                 </Button>
-              </Notice>
+              </ActionRow>
             </>
           )}
         </div>

@@ -1,32 +1,7 @@
 import './markdown.css';
-import { memo } from 'react';
-import Markdown, { type Components } from 'react-markdown';
-import rehypeSanitize from 'rehype-sanitize';
-import remarkGfm from 'remark-gfm';
+import { Fragment, memo } from 'react';
 import { classNames } from '../ui';
-import { GlossaryTermButton } from './glossary-term-button';
-import { glossaryTerms } from './glossary-terms';
-import { isolateSignedFigures } from './isolate-signed-figures';
-import { tagGlossaryTerms } from './tag-glossary-terms';
-
-const components: Components = {
-  a: ({ href, children }) => (
-    <a href={href} target="_blank" rel="noreferrer">
-      {children}
-    </a>
-  ),
-  // Loading an image would leak its URL, and whatever an agent put into it, to a third party.
-  img: ({ alt }) => alt,
-  table: ({ children }) => (
-    <div className="overflow-x-auto">
-      <table>{children}</table>
-    </div>
-  ),
-  dfn: ({ node, children }) => {
-    const term = glossaryTerms.find(({ id }) => id === node?.properties['dataGlossaryId']);
-    return term ? <GlossaryTermButton term={term}>{children}</GlossaryTermButton> : children;
-  },
-};
+import { renderSections } from './render-sections';
 
 interface MarkdownMessageProps {
   markdown: string;
@@ -52,18 +27,9 @@ export const MarkdownMessage = memo(function MarkdownMessage({
       data-streaming={streaming || undefined}
       className={classNames('markdown', className)}
     >
-      <Markdown
-        remarkPlugins={[remarkGfm]}
-        rehypePlugins={[
-          rehypeSanitize,
-          ...(enableGlossary ? [tagGlossaryTerms] : []),
-          ...(direction === 'rtl' ? [isolateSignedFigures] : []),
-        ]}
-        components={components}
-        skipHtml
-      >
-        {markdown}
-      </Markdown>
+      {renderSections(markdown, { direction, enableGlossary, streaming }).map((section, index) => (
+        <Fragment key={index}>{section}</Fragment>
+      ))}
     </div>
   );
 });

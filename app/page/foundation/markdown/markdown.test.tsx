@@ -48,6 +48,21 @@ describe('the glossary', () => {
     expect(explained(show(markdown))).toEqual(terms);
   });
 
+  it('marks a term once in a long answer, whatever has streamed before it', () => {
+    const filler = `${'word '.repeat(250)}\n\n`;
+    const ending = `VWAP and RSI ${filler}RSI and ATR`;
+    const place = show('');
+    function termsOf(markdown: string, streaming: boolean) {
+      const message = <MarkdownMessage {...{ markdown, streaming }} enableGlossary />;
+      flushSync(() => root?.render(<I18nProvider>{message}</I18nProvider>));
+      return explained(place);
+    }
+    expect(termsOf(`VWAP ${filler}VWAP and`, true)).toEqual(['VWAP']);
+    expect(termsOf(`VWAP ${filler}${ending}`, true)).toEqual(['VWAP', 'RSI', 'ATR']);
+    expect(termsOf(`VWAP ${filler}${ending}, EMA`, false)).toEqual(['VWAP', 'RSI', 'ATR', 'EMA']);
+    expect(termsOf(`ATR ${filler}${ending}`, false)).toEqual(['ATR', 'VWAP', 'RSI']);
+  });
+
   it('explains a term in the chosen language, inside the window, as long as it is asked for', async () => {
     localStorage.setItem('app_language', 'he');
     show('Above the VWAP', 4);

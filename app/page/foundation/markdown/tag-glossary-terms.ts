@@ -58,7 +58,7 @@ function tagChildren(node: TreeNode, taggedIds: Set<string>): void {
   });
 }
 
-/** For the Markdown renderer: marks each term of the glossary where a message first uses it. */
-export function tagGlossaryTerms() {
-  return (root: TreeNode): void => tagChildren(root, new Set());
+/** Returns a tree transform that marks the first use of each term not yet in `taggedIds`, and adds it. */
+export function tagGlossaryTerms(taggedIds: Set<string>) {
+  return (root: TreeNode): void => tagChildren(root, taggedIds);
 }

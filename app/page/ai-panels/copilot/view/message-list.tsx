@@ -3,30 +3,23 @@ import { useEffect, useRef } from 'react';
 import { detectTextDirection, useCopilotAlerts } from '../../../foundation/copilot';
 import { MarkdownMessage } from '../../../foundation/markdown';
 import { classNames, Spinner } from '../../../foundation/ui';
+import { Notice } from '../../parts/notice';
 import { CopilotAlertCard } from '../cards/alert-cards';
 import { useChat, useIsSending } from '../state/copilot';
 import { visibleCopilotAlerts } from '../state/hidden-alerts';
 import { AssistantFrame, CopilotMessageBubble } from './message-bubble';
-import { splitMarkdown } from './split-markdown';
 import { StrategyIntro, Welcome } from './welcome';
 
-const MIN_LIVE_SECTION_LENGTH = 1500;
-
+/** Trimmed like the finished message, which then reuses what was parsed here. */
 function LiveAnswer({ text, isStreaming }: { text: string; isStreaming: boolean }) {
-  const direction = detectTextDirection(text);
-  const sections = splitMarkdown(text, MIN_LIVE_SECTION_LENGTH);
   return (
     <AssistantFrame>
-      {sections.map((section, index) => (
-        <MarkdownMessage
-          key={index}
-          markdown={section}
-          direction={direction}
-          streaming={isStreaming && index === sections.length - 1}
-          // Each term is marked once per message. The finished message marks those further down.
-          enableGlossary={index === 0}
-        />
-      ))}
+      <MarkdownMessage
+        markdown={text.trim()}
+        direction={detectTextDirection(text)}
+        streaming={isStreaming}
+        enableGlossary
+      />
     </AssistantFrame>
   );
 }
@@ -79,13 +72,9 @@ export function MessageList() {
           </p>
         )}
         {errorText && (
-          <p
-            role="alert"
-            dir="auto"
-            className="rounded-sm border border-loss/25 bg-loss/8 px-3 py-2 wrap-anywhere text-loss"
-          >
-            {errorText}
-          </p>
+          <Notice>
+            <p dir="auto">{errorText}</p>
+          </Notice>
         )}
       </div>
     </div>
