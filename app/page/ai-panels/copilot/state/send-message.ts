@@ -103,7 +103,6 @@ async function streamAnswer(
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function showLiveText() {
-    clearTimeout(timer);
     timer = undefined;
     if (!signal.aborted) chat.set({ liveText });
   }
@@ -116,10 +115,14 @@ async function streamAnswer(
     }
   }
 
+  let answer: CopilotAnswer | null = null;
   try {
-    return await streamWatchlistCopilotMessage(request, onEvent, signal);
+    answer = await streamWatchlistCopilotMessage(request, onEvent, signal);
+    return answer;
   } finally {
-    showLiveText();
+    clearTimeout(timer);
+    // A final record replaces the live text at once, so its last pieces needn't be rendered.
+    if (!answer) showLiveText();
   }
 }
 
