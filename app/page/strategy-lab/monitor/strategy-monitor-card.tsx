@@ -35,24 +35,27 @@ export function StrategyMonitorCard({
     };
   }, [monitor]);
 
-  const createButton = (
+  const createButton = (labelClass?: string) => (
     <Button
       size="small"
       className="text-accent!"
+      title={t('strategyMonitor.create')}
       icon={<Sparkles size={13} />}
       onClick={onCreateStrategy}
     >
-      {t('strategyMonitor.create')}
+      <span className={labelClass}>{t('strategyMonitor.create')}</span>
     </Button>
   );
   return (
     <Panel
       flush
+      className="@container"
       title={t('strategyMonitor.title')}
       note={t('strategyMonitor.subtitle', { count: deployments.length })}
       actions={
         <>
-          {createButton}
+          {/* In a narrow card the label would crowd out the title. */}
+          {createButton('@max-md:sr-only')}
           <Button size="small" icon={<FlaskConical size={13} />} onClick={onOpenStrategyLab}>
             {t('strategyLab.title')}
           </Button>
@@ -60,7 +63,7 @@ export function StrategyMonitorCard({
       }
     >
       {deployments.length === 0 ? (
-        <EmptyState className="py-4!" title={t('strategyMonitor.empty')} action={createButton}>
+        <EmptyState className="py-4!" title={t('strategyMonitor.empty')} action={createButton()}>
           {t('strategyMonitor.emptyHint')}
         </EmptyState>
       ) : (
