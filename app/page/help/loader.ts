@@ -13,7 +13,7 @@ import {
 const LOCAL_BASE_URL = '/help-center';
 const FETCH_TIMEOUT_MS = 10_000;
 
-export function resolveHelpCenterBaseUrl(): string {
+function resolveHelpCenterBaseUrl(): string {
   const configured =
     readStoredText('nimbrel.helpCenter.baseUrl')?.trim() || buildSettings.helpCenterBaseUrl?.trim();
   return configured ? configured.replace(/\/+$/, '') : LOCAL_BASE_URL;

@@ -3,18 +3,17 @@ import { errorMessage } from '../../../shared/errors';
 
 /**
  * Runs `load` whenever it changes, and drops the replies of earlier ones. The last value stays
- * until the next one arrives or fails; a null `load` clears it.
+ * until the next one arrives or fails.
  */
-export function useLoaded<Value>(load: (() => Promise<Value>) | null, fallbackError: string) {
+export function useLoaded<Value>(load: () => Promise<Value>, fallbackError: string) {
   const [value, setValue] = useState<Value | null>(null);
   const [failure, setFailure] = useState<{ load: unknown; message: string } | null>(null);
   const [attempt, setAttempt] = useState(0);
-  if (!load && value) setValue(null);
   if (failure && failure.load !== load) setFailure(null);
 
   useEffect(() => {
     let isCurrent = true;
-    load?.().then(
+    load().then(
       (loaded) => isCurrent && setValue(loaded),
       (error: unknown) => {
         if (!isCurrent) return;
