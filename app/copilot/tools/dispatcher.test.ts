@@ -142,6 +142,11 @@ test('a draft replaces the strategy of its own name, and never another', () => {
     'created soxl-3',
     'updated soxl-2',
   ]);
+
+  // An all-Hebrew name has no slug at all.
+  const first = save('פריצה');
+  expect(save('היפוך')).toMatch(/^created /);
+  expect(save('פריצה')).toBe(first.replace('created', 'updated'));
 });
 
 test('a strategy is saved and deployed in one turn, with defaults for what is null', () => {

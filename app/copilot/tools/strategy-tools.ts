@@ -11,6 +11,7 @@ import type { StrategyLabResult } from '../../shared/copilot-messages';
 import { InvalidInputError, NotFoundError } from '../../shared/errors';
 import { parseJsonRecord } from '../../shared/json';
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
+import { toStrategySlug } from '../../shared/strategy-slug';
 import { isRecord, readText, toAmountOrNull } from '../../shared/value-readers';
 import type { CopilotContext } from '../types';
 import { firstText, readChartBarSize, type ToolArguments } from './drafts';
@@ -24,11 +25,17 @@ const MAX_NAME_CHARS = 120;
  * only the ticker is left.
  */
 function chooseId(name: string, existing: PythonStrategyMeta[]): string {
+  const hasName = (strategy: PythonStrategyMeta) =>
+    readText(strategy.name).toLowerCase() === name.toLowerCase();
+  // Without a Latin letter or digit the slug comes from the clock, and so never repeats.
+  const namesake = toStrategySlug(name) ? undefined : existing.find(hasName);
+  if (namesake) return namesake.id;
+
   const slug = slugifyName(name);
   for (let number = 1; ; number += 1) {
     const id = number === 1 ? slug : `${slug}-${number}`;
     const holder = existing.find((strategy) => strategy.id === id);
-    if (!holder || readText(holder.name).toLowerCase() === name.toLowerCase()) return id;
+    if (!holder || hasName(holder)) return id;
   }
 }
 
