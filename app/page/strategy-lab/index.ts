@@ -1,6 +1,8 @@
 /** The lab's three entry points load lazily, each by itself. */
 import { lazyPanel } from '../foundation/ui';
 
+export { announceStrategiesChanged } from './common/events';
+
 export const StrategyLabModal = lazyPanel(
   async () => (await import('./window/strategy-lab-modal')).StrategyLabModal,
 );

@@ -131,6 +131,15 @@ describe('a turn', () => {
     await sees('On four');
   });
 
+  it('tells the strategy monitor at once when an answer has changed the lab', async () => {
+    const onChange = vi.fn();
+    window.addEventListener('python-strategies-changed', onChange, { once: true });
+    show();
+    const strategy = { id: 'dip', name: 'Dip', status: 'deployed' };
+    await converse('Deploy it', { strategyLabResult: { change: 'updated', strategy } });
+    await expect.poll(() => onChange.mock.calls.length).toBe(1);
+  });
+
   it('offers to install a missing tool, and sends the message again once it is there', async () => {
     stage.routes['claude/install'] = () =>
       Response.json({ error: 'No terminal.' }, { status: 400 });

@@ -6,7 +6,7 @@ import {
   requestErrorMessage,
 } from '../../foundation/api';
 import { createStore, readStoredText, writeStoredText } from '../../foundation/store';
-import { strategiesChanged } from '../common/events';
+import { announceStrategiesChanged } from '../common/events';
 import type { StrategyChange } from '../detail/use-strategy-actions';
 import {
   findAddedStarter,
@@ -58,7 +58,7 @@ export function createLab() {
   }
 
   function reloadAfterChange(): void {
-    window.dispatchEvent(new Event(strategiesChanged));
+    announceStrategiesChanged();
     void load();
   }
 

@@ -1,5 +1,6 @@
 import type { CopilotAnswer, CopilotToolResult } from '../../../../shared/copilot-messages';
 import { isRecord } from '../../../../shared/value-readers';
+import { announceStrategiesChanged } from '../../../strategy-lab';
 import type { AnswerCards, Copilot } from '../types';
 import { appendMessage } from './conversation';
 
@@ -51,6 +52,7 @@ export function applyAnswer(
     }));
   }
   if (cards.alertDraft) chat.set({ pendingAlertDraft: cards.alertDraft });
+  if (cards.strategyLabResult) announceStrategiesChanged();
 
   const failedTool = answer?.toolResults.find(({ status, error }) => status === 'failed' && error);
   if (failedTool) chat.set({ errorText: failedTool.error });
