@@ -6,7 +6,7 @@ import type {
   StockAnalysisLevel,
   StockAnalysisScore,
 } from '../../shared/stock-analysis';
-import { isRecord, readText, toAmountOrNull } from '../../shared/value-readers';
+import { isRecord, readList, readText, toAmountOrNull } from '../../shared/value-readers';
 import {
   ANNOTATION_KINDS,
   BIASES,
@@ -28,8 +28,7 @@ type Fields = Record<string, unknown>;
 
 const textOf = (value: unknown) => readText(value).trim();
 const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
-const recordsOf = (value: unknown): Fields[] =>
-  Array.isArray(value) ? value.filter(isRecord) : [];
+const recordsOf = (value: unknown): Fields[] => readList(value).filter(isRecord);
 
 function choose<Choice extends string>(choices: readonly Choice[], value: unknown) {
   return choices.find((choice) => choice === readText(value).toLowerCase());

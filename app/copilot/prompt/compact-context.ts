@@ -1,6 +1,6 @@
 /** A question about the product itself needs counts, not bars, orders and signals. */
 import type { ProductIntent } from '../../product_brain';
-import { firstPresent, isRecord } from '../../shared/value-readers';
+import { firstPresent, isRecord, readList } from '../../shared/value-readers';
 import type { CopilotContext } from '../types';
 
 const MAX_QUOTES = 30;
@@ -35,7 +35,6 @@ export function shouldUseCompactWatchlistCopilotContext({
 }
 
 const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function pick(value: unknown, keys: string[]): Fields | null {
   return isRecord(value) ? Object.fromEntries(keys.map((key) => [key, value[key] ?? null])) : null;
@@ -61,7 +60,7 @@ export function buildCompactWatchlistCopilotContext(context: CopilotContext): Co
   const orders = fieldsOf(context['orders']);
   const strategy = fieldsOf(context['strategy']);
   const first = (key: string, limit: number) =>
-    listOf(context[key]).slice(0, limit).filter(isRecord);
+    readList(context[key]).slice(0, limit).filter(isRecord);
   return {
     generatedAt: context['generatedAt'] ?? null,
     selectedSymbol: context['selectedSymbol'] || context['symbol'] || null,
@@ -69,8 +68,8 @@ export function buildCompactWatchlistCopilotContext(context: CopilotContext): Co
       ...pick(chart, ['barSize', 'chartType', 'loading', 'lastRealtimeUpdate']),
       latestBar: pick(chart['latestBar'], ['date', 'close', 'volume']),
       omittedBars: {
-        visibleBars: listOf(chart['visibleBars']).length,
-        recentBars: listOf(chart['recentBars']).length,
+        visibleBars: readList(chart['visibleBars']).length,
+        recentBars: readList(chart['recentBars']).length,
       },
     },
     marketData: context['marketData'] ?? null,
@@ -78,12 +77,12 @@ export function buildCompactWatchlistCopilotContext(context: CopilotContext): Co
     portfolio: pick(context['portfolio'], portfolioFields),
     positions: first('positions', MAX_POSITIONS).map(summarizeWatchlistCopilotPosition),
     orders: {
-      selectedSymbolCount: listOf(orders['selectedSymbol']).length,
-      activeCount: listOf(orders['active']).length,
+      selectedSymbolCount: readList(orders['selectedSymbol']).length,
+      activeCount: readList(orders['active']).length,
     },
     strategy: {
-      selectedSignalCount: listOf(strategy['selectedSignals']).length,
-      activeRunCount: listOf(strategy['activeRuns']).length,
+      selectedSignalCount: readList(strategy['selectedSignals']).length,
+      activeRunCount: readList(strategy['activeRuns']).length,
     },
     contextScope: 'compact_product_help',
   };

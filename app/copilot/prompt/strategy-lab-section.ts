@@ -28,6 +28,6 @@ export function buildWatchlistCopilotStrategyLabContext(): string {
 - Pending signals: GET ${lab}/signals?status=pending&limit=20. On the Watchlist page they appear in the Strategy signals dock, where approving one ("Review order") fills the order ticket; approving or dismissing acknowledges the signal.
 - A deployment is not auto-trading. The runner tracks the intended position, aligns it with the broker's, and emits approval-only signals. It submits no orders.
 - Reuse the same historical data service, and never invent bars. When a backtest returns ok false, read the error, fix it and run again.
-- Safety boundary: never call broker or manual-order endpoints, never claim that a signal placed a trade, and never approve a signal for the user. The user must review the prefilled ticket and press the app's Send button.
+- Safety boundary: never call broker or manual-order endpoints, never claim that a signal placed a trade, and never approve a signal for the user. The user must review the prefilled ticket and press its send button ("Route Buy Order" or "Route Sell Order").
 - Before deploying, make sure that the strategy is saved and has a recent, relevant backtest. Report the metrics, the cadence and session, how to stop it, and that every order needs manual approval.`;
 }

@@ -57,14 +57,18 @@ const explainFailure = (facts) => (error) =>
 async function draft(facts) {
   const { symbol, message } = facts;
   const strategyName = `${symbol} above its average`;
-  const description = 'Buys above the average of the last 20 closes and leaves below it.';
+  const description = say(
+    facts,
+    'Buys above the average of the last 20 closes and leaves below it.',
+    'קנייה מעל ממוצע 20 הסגירות האחרונות ויציאה מתחתיו.',
+  );
   const params = { length: 20 };
   const common = { symbol, barSize: '5 mins', code: strategyCode };
   const parts = [
     say(
       facts,
       `The demo knows one strategy, **${strategyName}**. ${description}`,
-      `ההדגמה מכירה אסטרטגיה אחת, **${strategyName}**: קנייה מעל ממוצע 20 הסגירות האחרונות ויציאה מתחתיו.`,
+      `ההדגמה מכירה אסטרטגיה אחת, **${strategyName}**: ${description}`,
     ),
   ];
   if (asksToBacktest.test(message)) {
