@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import type { StockAnalysisStreamEvent } from '../app/shared/stock-analysis';
 import { installAgentToolStandIns, type AgentTool } from '../stand-ins/agent-tools';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
-import { askCopilot, makeContext } from './helpers/copilot';
+import { askCopilot, makeContext, noKeepAlive } from './helpers/copilot';
 import { isProcessAlive } from './helpers/is-process-alive';
 import { startServer, type TestServer } from './helpers/server';
 
@@ -41,7 +41,7 @@ const listTurns = () => agents.readCalls().filter(({ input }) => input.includes(
 async function upload(body: Buffer<ArrayBuffer>, type = 'image/png') {
   const reply = await fetch(`${server.url}/api/watchlist-copilot/portfolio-import-image`, {
     method: 'POST',
-    headers: { 'Content-Type': type },
+    headers: { 'Content-Type': type, ...noKeepAlive },
     body,
   });
   return { status: reply.status, ...((await reply.json()) as { imageId?: string }) };
@@ -125,7 +125,7 @@ test.each([
   [{ message: 5, context: null }, 'message is required.'],
   [{ message: 'a'.repeat(20_001) }, 'message must be <= 20000 characters.'],
   [{ message: ` ${'a'.repeat(20_000)} `, context: [] }, 'context object is required.'],
-])('refuses bad request %#: %s', async (body, error) => {
+])('refuses bad request %#', async (body, error) => {
   await expect(ask(body)).rejects.toThrow(`400 {"success":false,"error":"${error}"}`);
 });
 

@@ -10,6 +10,9 @@ export const scriptedClaudeEnv = {
   QELT_CLAUDE_CODE_CLI: path.join(import.meta.dirname, 'scripted-claude.js'),
 };
 
+/** On a busy machine the server may close an idle socket just as a large request reuses it. */
+export const noKeepAlive = { Connection: 'close' };
+
 type Step =
   /** `$PID` and `$NOW` stand for the agent's process id and its clock in ms. */
   | { say: string }
@@ -62,7 +65,7 @@ export async function askCopilot<Event extends { type: string } = CopilotStreamE
 ) {
   const reply = await fetch(`${serverUrl}/api/watchlist-copilot/${route}`, {
     method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
+    headers: { 'Content-Type': 'application/json', ...noKeepAlive },
     body: JSON.stringify({ context: makeContext(), ...body }),
     signal,
   });
