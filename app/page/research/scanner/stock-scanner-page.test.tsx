@@ -294,6 +294,17 @@ describe('the detail', () => {
     expect(requestsTo('/detail/AAA')).toHaveLength(1);
   });
 
+  it('stays closed when a later scan finds the symbol of a dismissed alert', async () => {
+    await openGrid();
+    socketListeners.get('scanner-alerts-snapshot')!([bareRow('CCC', { alertLevel: 'HIGH' })]);
+    await page.getByText('CCC').click();
+    await click('Dismiss');
+    replies['/scan'] = scanOf([bareRow('CCC')]);
+    await click('Scan');
+    await see('1/1 results');
+    expect(page.getByRole('dialog').query()).toBeNull();
+  });
+
   it("keeps another symbol's bars out of an AI Read, and shows a failed refresh", async () => {
     const bar = { date: '2026-03-05T14:30:00Z', open: 9, high: 11, low: 9, close: 10 };
     replies['/scan'] = scanOf([bareRow('EEE'), bareRow('FFF')]);

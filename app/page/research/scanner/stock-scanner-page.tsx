@@ -40,6 +40,10 @@ export function StockScannerPage() {
   useScannerAlerts(store);
   useScans(store);
   useEffect(() => abortAiStockRead, []);
+  // The detail closes when its row is gone, and must not pop up again when a scan brings it back.
+  useEffect(() => {
+    if (!selectedRow) store.set({ selectedSymbol: null });
+  }, [store, selectedRow]);
 
   function showView(next: typeof view) {
     setView(next);
