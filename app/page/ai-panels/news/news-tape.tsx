@@ -1,7 +1,7 @@
-import { Clock, ExternalLink } from 'lucide-react';
+import { Clock, ExternalLinkIcon } from 'lucide-react';
 import type { RealtimeNewsItem } from '../../../shared/realtime-news';
 import { useI18n } from '../../foundation/i18n';
-import { classNames, SkeletonBar, StatusDot } from '../../foundation/ui';
+import { classNames, ExternalLink, SkeletonBar, StatusDot } from '../../foundation/ui';
 import { Prose } from '../parts/prose';
 import { newsSourceLabel, truncateWithEllipsis } from './news-texts';
 import type { NewsTimes } from './use-news-times';
@@ -14,7 +14,6 @@ interface NewsTapeItemProps {
 }
 
 function NewsTapeItem({ item, isLead, dir, times }: NewsTapeItemProps) {
-  const url = item.entryUrl || item.originUrl;
   const title = truncateWithEllipsis(item.title, isLead ? 190 : 150);
   return (
     <li
@@ -31,15 +30,14 @@ function NewsTapeItem({ item, isLead, dir, times }: NewsTapeItemProps) {
         <span className="lang-text shrink-0">{times.relative(item.publishedAtUtc)}</span>
       </div>
       <h3 className={classNames('font-medium', isLead && 'text-lg')}>
-        {/* The address comes from the feed: any other scheme could run code or open a program. */}
-        {/^https?:\/\//i.test(url) ? (
-          <a href={url} target="_blank" rel="noreferrer" className="hover:text-accent">
-            <Prose text={title} />
-            <ExternalLink size={12} aria-hidden className="ms-1.5 inline text-muted" />
-          </a>
-        ) : (
+        <ExternalLink href={item.entryUrl || item.originUrl}>
           <Prose text={title} />
-        )}
+          <ExternalLinkIcon
+            size={12}
+            aria-hidden
+            className="ms-1.5 hidden text-muted in-[a]:inline"
+          />
+        </ExternalLink>
       </h3>
       {item.summary && item.summary !== item.title && (
         <p className="text-sm text-soft">

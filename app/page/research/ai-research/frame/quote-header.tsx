@@ -4,10 +4,10 @@ import {
   absentFigure,
   formatCompact,
   formatFixed,
+  formatMoney,
   formatSignedPercent,
   isFigure,
   type CompactStep,
-  type Figure,
 } from '../../../foundation/format';
 import { classNames, ExternalLink } from '../../../foundation/ui';
 import { formatInstant } from '../parts/formatters';
@@ -20,8 +20,6 @@ const volumeSteps: readonly CompactStep[] = [
   [1_000_000, 1, 'M'],
   [1_000, 1, 'K'],
 ];
-
-const formatPrice = (price: Figure) => (isFigure(price) ? `$${formatFixed(price)}` : absentFigure);
 
 function describeChange(quote: ResearchQuote | null) {
   if (!isFigure(quote?.change)) return { value: absentFigure, className: 'text-muted' };
@@ -77,13 +75,13 @@ export function ResearchQuoteHeader({ symbol, quote, loading, error }: ResearchQ
         </p>
       </div>
       <div className="flex flex-wrap gap-x-8 gap-y-2">
-        <QuoteFigure label="Last" value={formatPrice(quote?.lastPrice)} />
+        <QuoteFigure label="Last" value={formatMoney(quote?.lastPrice)} />
         <QuoteFigure label="Change" {...describeChange(quote)} />
         <QuoteFigure
           label="Volume"
           value={isFigure(quote?.volume) ? formatCompact(quote.volume, volumeSteps) : absentFigure}
         />
-        <QuoteFigure label="Prev Close" value={formatPrice(quote?.previousClose)} />
+        <QuoteFigure label="Prev Close" value={formatMoney(quote?.previousClose)} />
       </div>
     </section>
   );

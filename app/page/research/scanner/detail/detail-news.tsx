@@ -1,6 +1,6 @@
 import type { ScannerNewsItem } from '../../../../shared/scanner';
 import { useI18n } from '../../../foundation/i18n';
-import { Panel } from '../../../foundation/ui';
+import { ExternalLink, Panel } from '../../../foundation/ui';
 import { formatRelativeAge } from '../figures';
 import { useScannerStrings } from '../strings';
 
@@ -10,28 +10,21 @@ function NewsItem({
   item: ScannerNewsItem;
 }) {
   const age = formatRelativeAge(publishedAt, useI18n().language);
-  const text = (
-    <div dir="auto" className="px-4 py-2.5">
-      <p className="font-medium">{title}</p>
-      {description && <p className="mt-0.5 line-clamp-3 text-sm text-soft">{description}</p>}
-      <p className="mt-1 text-xs text-muted">
-        {publisher}
-        {publisher && age && ' · '}
-        <bdi>{age}</bdi>
-      </p>
-    </div>
-  );
-  // The address comes from outside, and could run a script.
-  if (!/^https?:\/\//i.test(link)) return text;
   return (
-    <a
+    <ExternalLink
       href={link}
-      target="_blank"
-      rel="noreferrer"
-      className="block transition-colors hover:bg-white/3"
+      className="block no-underline! transition-colors [a&]:hover:bg-white/3"
     >
-      {text}
-    </a>
+      <div dir="auto" className="px-4 py-2.5">
+        <p className="font-medium">{title}</p>
+        {description && <p className="mt-0.5 line-clamp-3 text-sm text-soft">{description}</p>}
+        <p className="mt-1 text-xs text-muted">
+          {publisher}
+          {publisher && age && ' · '}
+          <bdi>{age}</bdi>
+        </p>
+      </div>
+    </ExternalLink>
   );
 }
 
