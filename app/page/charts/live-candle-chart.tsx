@@ -27,7 +27,7 @@ function Legend({ bar, showsSeconds }: { bar: MarketBar; showsSeconds: boolean }
       <span className={bar.close >= bar.open ? 'text-gain' : 'text-loss'}>
         C: {formatMoney(bar.close)}
       </span>
-      <span>V: {formatInteger(bar.volume)}</span>
+      <span>V: {formatInteger(bar.volume || 0)}</span>
     </p>
   );
 }
