@@ -70,7 +70,7 @@ export interface StudioState extends StudioControls {
   coverageNotice: CoverageNotice | null;
   liveConfig: ChartLiveConfig | null;
   liveStatus: ChartLiveStatus;
-  /** The date of the last live bar or tick. */
+  /** The latest date of any live bar or tick. */
   lastLiveUpdate: string | null;
 }
 

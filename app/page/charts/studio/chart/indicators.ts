@@ -1,6 +1,7 @@
 /** Each function returns one value per bar, NaN where the indicator has none. */
+import { addDays } from '../../../../shared/calendar-dates';
 import type { MarketBar } from '../../../../shared/market-bars';
-import { etDateOf } from '../../../../shared/market-time';
+import { etDateOf, etToInstant } from '../../../../shared/market-time';
 import { RunningEma, RunningRsi, RunningVwap } from '../../../strategy-engine';
 
 type Bars = readonly MarketBar[];
@@ -41,10 +42,13 @@ export function computeBollingerBands(bars: Bars, period: number, width: number)
 /** Restarts on each day in Eastern Time. A bar without volume has no value. */
 export function buildSessionVwapSeries(bars: Bars): number[] {
   let vwap = new RunningVwap();
-  let sessionDate: string | null = null;
+  // Runs on every live update, so the time zone is consulted once a day and not for each bar.
+  let sessionEndMs = 0;
   return bars.map((bar) => {
-    const date = etDateOf(bar.date);
-    if (date !== sessionDate) [vwap, sessionDate] = [new RunningVwap(), date];
+    if (Date.parse(bar.date) >= sessionEndMs) {
+      vwap = new RunningVwap();
+      sessionEndMs = etToInstant(addDays(etDateOf(bar.date)!, 1))!;
+    }
     return bar.volume > 0 ? vwap.add(bar) : NaN;
   });
 }

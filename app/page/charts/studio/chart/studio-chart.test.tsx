@@ -7,14 +7,16 @@ import {
   buildSessionVwapSeries,
   computeBollingerBands,
   computeEma,
+  computeRsi,
   computeSma,
 } from './indicators';
 import { createStudioChart, type ChartInput } from './studio-chart';
 
-it('computes the averages, the bands and a VWAP that restarts each day', () => {
+it('computes the averages, the RSI, the bands and a VWAP that restarts each day', () => {
   const bars = barsOf([2, 4, 12, 4]);
   expect(computeSma(bars, 2)).toEqual([NaN, 3, 8, 8]);
   expect(computeEma(bars, 3)).toEqual([NaN, NaN, 6, 5]);
+  expect(computeRsi(barsOf([10, 13, 12, 9]), 2)).toEqual([NaN, NaN, 75, 30]);
   expect(computeBollingerBands(bars, 2, 2)).toEqual([
     [NaN, 5, 16, 16],
     [NaN, 1, 0, 0],
@@ -27,7 +29,7 @@ it('computes the averages, the bands and a VWAP that restarts each day', () => {
 const painted = () =>
   new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
 
-it('draws live changes without moving the view, and a new start from scratch', async () => {
+it('draws live changes without moving the view', async () => {
   const place = document.body.appendChild(document.createElement('div'));
   place.style.cssText = 'width: 800px; height: 500px';
   const { chart, syncStudioSeries, remove } = createStudioChart(place, 'line', () => {});
@@ -67,8 +69,6 @@ it('draws live changes without moving the view, and a new start from scratch', a
   expect(pointsOf(0)[20]).toMatchObject({ value: 7 });
   expect(view().from).toBeCloseTo(10);
 
-  const loadedInfo = { ...input.loadedInfo!, symbol: 'AAPL' };
-  await sync({ bars: barsOf(closes.map(() => 5)), loadedInfo, indicators: defaultChartIndicators });
-  expect(pointsOf(0)[0]).toMatchObject({ value: 5 });
+  await sync({ indicators: defaultChartIndicators });
   expect(chart.panes()).toHaveLength(1);
 });

@@ -35,7 +35,7 @@ function continues(drawn: MarketBar[], bars: MarketBar[]): boolean {
   );
 }
 
-/** Draws the studio's bars. `onHover` gets the index of the bar under the crosshair. */
+/** Draws the bars of one load. `onHover` gets the index of the bar under the crosshair. */
 export function createStudioChart(
   place: HTMLElement,
   type: PriceChartType,
@@ -127,28 +127,26 @@ export function createStudioChart(
     });
   }
 
-  /** A load redraws everything and resets the view; a live update keeps the user's view. */
+  /** The first bars set the view; a live update keeps the user's. */
   function syncStudioSeries(input: ChartInput): void {
     const { bars, loadedInfo, liveDuration } = input;
     const before = drawn;
     drawn = input;
-    const isNewLoad = !before || loadedInfo !== before.loadedInfo || before.bars.length === 0;
+    const isFirstDraw = !before || before.bars.length === 0;
 
-    if (isNewLoad || input.mode !== before.mode) applyTimeAxis(input);
+    if (isFirstDraw || input.mode !== before.mode) applyTimeAxis(input);
     hideIndicators(input.indicators);
-    if (isNewLoad) redrawStudioSeries(bars);
+    if (isFirstDraw) redrawStudioSeries(bars);
     else if (bars !== before.bars) {
       (continues(before.bars, bars) ? updateLastBars : redrawStudioSeries)(bars);
     }
     showIndicators(input);
 
     if (loadedInfo?.mode === 'historical') {
-      if (isNewLoad) showLastBars(bars.length);
-    } else if (isNewLoad || liveDuration !== before.liveDuration) {
+      if (isFirstDraw) showLastBars(bars.length);
+    } else if (isFirstDraw || liveDuration !== before.liveDuration) {
       showLiveWindow(liveDuration);
     }
-    // A price scale that the user has dragged would leave another symbol out of view.
-    if (isNewLoad) price.series.priceScale().setAutoScale(true);
   }
 
   function remove(): void {

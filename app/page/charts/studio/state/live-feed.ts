@@ -89,7 +89,10 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
 
   function showUpdate(bars: MarketBar[], date: string): void {
     reportFailed(false);
-    store.set({ bars, liveStatus: 'streaming', lastLiveUpdate: date });
+    // A bar is dated by its start, which lies before the ticks that it already holds.
+    const known = store.get().lastLiveUpdate;
+    const lastLiveUpdate = known && Date.parse(known) > Date.parse(date) ? known : date;
+    store.set({ bars, liveStatus: 'streaming', lastLiveUpdate });
   }
 
   function handleLiveBar(event: LiveBarEvent): void {

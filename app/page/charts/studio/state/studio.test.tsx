@@ -100,7 +100,7 @@ describe('the live feed', () => {
     server.emit('live-bar-status', { ...fallback, fallbackFrom: 'ib', status: 'connecting' });
     server.emit('live-bar', { ...fallback, bar: { ...barsOf([10.5])[0], volume: 5 } });
     expect(state().bars).toMatchObject([{ open: 10, high: 12, low: 9, close: 10.5, volume: 100 }]);
-    expect(state().liveStatus).toBe('streaming');
+    expect(state()).toMatchObject({ liveStatus: 'streaming', lastLiveUpdate: tick(12).date });
   });
 
   it('resumes after Historical, unless other bars were loaded there', async () => {
@@ -111,6 +111,16 @@ describe('the live feed', () => {
     studio.setControls({ mode: 'realtime' });
     const round = ['subscribe-live-bars SOXL', 'unsubscribe-live-bars SOXL'];
     expect(server.sent).toEqual([...round, ...round]);
+  });
+
+  it('starts only a different feed while one is connecting', async () => {
+    const { server, run } = openStudio();
+    await run({ mode: 'realtime', barSize: '1 day' });
+    await run();
+    expect(server.requests).toHaveLength(1);
+    await run({ barSize: '1 min' });
+    await run({ symbol: 'AAPL' });
+    expect(server.requests).toHaveLength(3);
   });
 
   it('never subscribes to a symbol whose bars failed to load', async () => {

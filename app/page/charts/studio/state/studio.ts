@@ -12,8 +12,10 @@ export type Studio = ReturnType<typeof createStudio>;
 export function canRunChartAction(state: StudioState): boolean {
   if (state.loading || !state.symbol.trim()) return false;
   if (state.mode === 'historical') return Boolean(state.startDate && state.endDate);
-  // A symbol that doesn't trade can stay "connecting" for good; another may still be started.
-  return state.liveStatus !== 'connecting' || state.symbol.trim() !== state.liveConfig?.symbol;
+  // A feed without trades can stay "connecting" for good; a different one may still be started.
+  const { liveStatus, liveConfig, symbol, barSize } = state;
+  const isSameFeed = symbol.trim() === liveConfig?.symbol && barSize === liveConfig.barSize;
+  return liveStatus !== 'connecting' || !isSameFeed;
 }
 
 /** The state of one open chart page, and the operations on it. Nothing loads by itself. */

@@ -13,10 +13,11 @@ export function ChartCanvas({ state, onHover }: ChartCanvasProps) {
   const place = useRef<HTMLDivElement>(null);
   const chart = useRef<ReturnType<typeof createStudioChart>>(null);
 
+  // Each load gets a new chart: replacing the data series by series takes nearly twice as long.
   useEffect(() => {
     chart.current = createStudioChart(place.current!, chartType, onHover);
     return chart.current.remove;
-  }, [chartType, onHover]);
+  }, [chartType, loadedInfo, onHover]);
 
   useEffect(() => {
     chart.current?.syncStudioSeries({ bars, loadedInfo, indicators, mode, liveDuration });

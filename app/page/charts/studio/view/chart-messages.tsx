@@ -2,8 +2,7 @@ import { Spinner } from '../../../foundation/ui';
 import { describeRange, isMultiDay } from '../state/date-range';
 import type { StudioState } from '../types';
 
-const boxClasses =
-  'absolute inset-x-4 top-3 mx-auto w-fit max-w-xl rounded-sm border bg-float px-3 py-2 shadow-float';
+const boxClasses = 'absolute inset-x-4 top-3 mx-auto w-fit max-w-xl rounded-sm border px-3 py-2';
 
 function findHint(state: StudioState): string | null {
   const { symbol, bars, liveConfig } = state;
@@ -54,7 +53,7 @@ export function ChartMessages({ state }: { state: StudioState }) {
   if (loading) return <LoadingOverlay state={state} />;
   if (error) {
     return (
-      <p role="alert" className={`${boxClasses} border-loss/40 text-loss`}>
+      <p role="alert" className={`${boxClasses} border-loss/40 bg-float text-loss`}>
         {error}
       </p>
     );
@@ -63,7 +62,8 @@ export function ChartMessages({ state }: { state: StudioState }) {
   return (
     <div role="status" className="pointer-events-none absolute inset-0 grid place-items-center">
       {coverageNotice && (
-        <div className={`${boxClasses} border-warn/40 text-sm text-warn`}>
+        // Translucent, since it stays over the highest bars.
+        <div className={`${boxClasses} border-warn/40 bg-page/60 text-sm text-warn`}>
           <p className="font-semibold">{coverageNotice.title}</p>
           <p>{coverageNotice.detail}</p>
         </div>
