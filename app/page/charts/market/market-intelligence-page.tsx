@@ -98,7 +98,7 @@ export function MarketIntelligencePage({
             onContinue={onContinueToScanner}
           />
         </div>
-        <div className="-mb-4 gap-4 *:mb-4 *:break-inside-avoid @2xl:columns-2 @5xl:columns-1">
+        <div className="gap-4 space-y-4 *:break-inside-avoid @2xl:columns-2 @5xl:columns-1">
           <AiWatchPanel
             items={storyWatch ?? model.aiWatch}
             asOfLabel={asOfLabel}
