@@ -26,7 +26,8 @@ export function addComparisonLine(chart: MarketChart): (comparison: Comparison) 
   return ({ symbol, color, bars }) => {
     const visible = symbol !== null && bars.length > 0;
     setBars(symbol ? bars : []);
-    line.applyOptions({ color, visible, lastValueVisible: visible, title: symbol ?? '' });
+    const title = symbol ? `${symbol} $` : '';
+    line.applyOptions({ color, visible, lastValueVisible: visible, title });
     chart.priceScale('left').applyOptions({ visible });
   };
 }
