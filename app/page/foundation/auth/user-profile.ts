@@ -1,19 +1,20 @@
 import type { User } from 'firebase/auth';
-import { deleteField, doc, serverTimestamp, setDoc, Timestamp } from 'firebase/firestore/lite';
 import { toMilliseconds } from '../../../shared/value-readers';
-import { getFirestoreDb } from '../firebase';
+import { loadFirestore } from '../firebase';
 import { createLogger } from '../logger';
 import { reportError } from '../telemetry';
 
 const logger = createLogger('Firestore');
 
-function toTimestamp(time: string | undefined): Timestamp | null {
+/** Firestore stores a `Date` as a timestamp. */
+function toDate(time: string | undefined): Date | null {
   const milliseconds = toMilliseconds(time);
-  return milliseconds === null ? null : Timestamp.fromMillis(milliseconds);
+  return milliseconds === null ? null : new Date(milliseconds);
 }
 
 /** Brings the user's document up to date. Fields of other writers stay. */
 async function writeUserProfile(user: User): Promise<void> {
+  const { deleteField, doc, getFirestoreDb, serverTimestamp, setDoc } = await loadFirestore();
   const documents = getFirestoreDb();
   if (!documents) throw new Error('Firestore is not configured for this build.');
   const providerIds = user.providerData.map(({ providerId }) => providerId).filter(Boolean);
@@ -26,8 +27,8 @@ async function writeUserProfile(user: User): Promise<void> {
     photoURL: user.photoURL,
     primaryProviderId: providerIds[0] ?? null,
     authProviderIds: providerIds,
-    createdAt: toTimestamp(creationTime) ?? serverTimestamp(),
-    authLastSignInAt: toTimestamp(lastSignInTime),
+    createdAt: toDate(creationTime) ?? serverTimestamp(),
+    authLastSignInAt: toDate(lastSignInTime),
     lastLoginAt: serverTimestamp(),
     diagnosticProfileSyncedAt: serverTimestamp(),
     // Names that earlier versions gave to these fields.

@@ -1,7 +1,10 @@
-export { getFirestoreDb, getWebFirebaseApp } from './app';
+export { getWebFirebaseApp } from './app';
 export {
   firebaseWebConfig,
   googleOAuthClientId,
   localCloud,
   type FirebaseConfigStatus,
 } from './config';
+
+/** Loads Firestore on first use: the first screen doesn't wait for its 80 kB. */
+export const loadFirestore = () => import('./firestore');

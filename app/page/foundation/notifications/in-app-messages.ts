@@ -1,16 +1,6 @@
-import {
-  collection,
-  doc,
-  getDocs,
-  limit,
-  orderBy,
-  query,
-  serverTimestamp,
-  Timestamp,
-  updateDoc,
-} from 'firebase/firestore/lite';
+import type { Timestamp } from 'firebase/firestore/lite';
 import { isRecord, readDateText, safeIsoDate, toMilliseconds } from '../../../shared/value-readers';
-import { getFirestoreDb } from '../firebase';
+import { loadFirestore } from '../firebase';
 import { formatDayAndMinute } from '../format';
 
 /** A message from the Nimbrel team to one user. Times are ISO 8601 or another date format. */
@@ -34,8 +24,11 @@ const mostMessages = 50;
 
 const textOr = (value: unknown, fallback: string) => (typeof value === 'string' ? value : fallback);
 
+const isTimestamp = (value: unknown): value is Timestamp =>
+  isRecord(value) && typeof value['toMillis'] === 'function';
+
 function readTime(value: unknown): string | null {
-  if (value instanceof Timestamp) return safeIsoDate(value.toMillis());
+  if (isTimestamp(value)) return safeIsoDate(value.toMillis());
   return readDateText(value);
 }
 
@@ -68,6 +61,7 @@ const folderOf = (uid: string) => `users/${uid}/inAppMessages`;
 
 /** The user's newest messages. None without a Firebase project. */
 export async function fetchInAppMessages(uid: string): Promise<InAppMessage[]> {
+  const { collection, getDocs, getFirestoreDb, limit, orderBy, query } = await loadFirestore();
   const documents = getFirestoreDb();
   if (!documents) return [];
   const found = await getDocs(
@@ -77,6 +71,7 @@ export async function fetchInAppMessages(uid: string): Promise<InAppMessage[]> {
 }
 
 export async function storeMessagesClosed(uid: string, ids: string[]): Promise<void> {
+  const { doc, getFirestoreDb, serverTimestamp, updateDoc } = await loadFirestore();
   const documents = getFirestoreDb();
   if (!documents) return;
   const now = serverTimestamp();

@@ -1,6 +1,5 @@
-import { deleteField, doc, serverTimestamp, setDoc } from 'firebase/firestore/lite';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import { getFirestoreDb } from '../firebase';
+import { loadFirestore } from '../firebase';
 import { createLogger } from '../logger';
 import {
   normalizePersistedOnboardingState,
@@ -37,6 +36,7 @@ interface Session {
 let session: Session | null = null;
 
 async function write({ userId }: Session, document: string, fields: object): Promise<void> {
+  const { deleteField, doc, getFirestoreDb, serverTimestamp, setDoc } = await loadFirestore();
   const documents = getFirestoreDb();
   if (!documents) return;
   const isProfile = document === profileDocument;

@@ -3,12 +3,15 @@ import * as data from './support-data';
 import { normalizeSupportRoute, redactSupportText } from './redact-support-text';
 
 const { setDoc } = vi.hoisted(() => ({ setDoc: vi.fn<(...args: unknown[]) => Promise<void>>() }));
-vi.mock('../firebase', () => ({ getFirestoreDb: () => 'documents' }));
-vi.mock('firebase/firestore/lite', () => ({
-  setDoc,
-  doc: (_documents: unknown, path: string) => path,
-  serverTimestamp: () => 'now',
-  deleteField: () => 'deleted',
+vi.mock('../firebase', () => ({
+  loadFirestore: () =>
+    Promise.resolve({
+      getFirestoreDb: () => 'documents',
+      setDoc,
+      doc: (_documents: unknown, path: string) => path,
+      serverTimestamp: () => 'now',
+      deleteField: () => 'deleted',
+    }),
 }));
 
 test.each([
@@ -78,6 +81,7 @@ describe('the copy for support', () => {
     data.setSupportDataUser({ uid: 'jo' });
     await failToWrite('AAPL');
     data.setSupportDataUser({ uid: 'jo' });
+    await vi.advanceTimersByTimeAsync(0);
     expect(writes(profile)).toMatchObject([{ watchlist: { symbols: ['AAPL'] } }]);
 
     await failToWrite('TSLA');

@@ -1,6 +1,5 @@
-import { addDoc, collection, serverTimestamp } from 'firebase/firestore/lite';
 import { withTimeout } from '../../foundation/with-timeout';
-import { getFirestoreDb } from '../../foundation/firebase';
+import { loadFirestore } from '../../foundation/firebase';
 import {
   collectAppDiagnostics,
   normalizeSupportRoute,
@@ -26,7 +25,7 @@ export interface SupportTicketInput {
 export type SupportUser = { uid: string; email?: string | null } | null;
 
 /** Returns the document to store, with credentials redacted. Throws a message for the user. */
-export function buildSupportTicket(input: SupportTicketInput, user: SupportUser) {
+function buildSupportTicket(input: SupportTicketInput, user: SupportUser) {
   const title = redactSupportText(input.title).slice(0, MAX_TITLE_LENGTH);
   const description = redactSupportText(input.description).slice(0, MAX_DESCRIPTION_LENGTH);
   if (!user?.uid) throw new Error('You must be signed in before contacting support.');
@@ -49,17 +48,18 @@ export function buildSupportTicket(input: SupportTicketInput, user: SupportUser)
     diagnosticConsent: input.diagnosticConsent,
     app: { ...collectAppDiagnostics(), route: normalizeSupportRoute(input.route) },
     telegram: null,
-    createdAt: serverTimestamp(),
-    updatedAt: serverTimestamp(),
     closedAt: null,
   };
 }
 
 export async function createSupportTicket(input: SupportTicketInput, user: SupportUser) {
+  const { addDoc, collection, getFirestoreDb, serverTimestamp } = await loadFirestore();
   const database = getFirestoreDb();
   if (!database) throw new Error('Support tickets require Firebase to be configured.');
+  const now = serverTimestamp();
+  const ticket = { ...buildSupportTicket(input, user), createdAt: now, updatedAt: now };
   const { id } = await withTimeout(
-    addDoc(collection(database, 'supportTickets'), buildSupportTicket(input, user)),
+    addDoc(collection(database, 'supportTickets'), ticket),
     SEND_TIMEOUT_MS,
     'Support did not confirm in time. Your ticket may have arrived, so sending it again could file it twice.',
   );
