@@ -24,7 +24,6 @@ that could not be kept.
 
 import argparse
 import json
-import os
 import sqlite3
 import sys
 import time

@@ -33,7 +33,7 @@ function findVersion(text: string): string {
 }
 
 /** False when one of them is unknown. */
-export function isNewer(version: string, than: string): boolean {
+function isNewer(version: string, than: string): boolean {
   if (!version || !than) return false;
   return version.localeCompare(than, 'en', { numeric: true }) > 0;
 }

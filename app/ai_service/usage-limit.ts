@@ -2,6 +2,7 @@
 import {
   firstPresent,
   isRecord,
+  readRecord,
   readText,
   safeIsoDate,
   toFiniteNumberOrNull,
@@ -56,7 +57,7 @@ function listTexts({ result, message, error }: Event): string[] {
 
 /** Tools give seconds or milliseconds. */
 function readResetTime(event: Event): string | null {
-  const info = isRecord(event['rate_limit_info']) ? event['rate_limit_info'] : {};
+  const info = readRecord(event['rate_limit_info']);
   const value = info['resetsAt'] ?? firstPresent(event, ['resetsAt', 'retryAt']);
   const time = toFiniteNumberOrNull(value) ?? 0;
   return time > 0 ? safeIsoDate(time < 1e12 ? time * 1000 : time) : null;

@@ -35,7 +35,7 @@ function readText({ label }: SettingDefinition, value: unknown): string {
 }
 
 /** The value as it is saved; an empty one means that nothing is saved. */
-export function normalizeSettingValue(definition: SettingDefinition, value: unknown): string {
+function normalizeSettingValue(definition: SettingDefinition, value: unknown): string {
   const text = readText(definition, value);
   if (!text) return '';
   if (definition.type === 'number') return checkNumber(definition, text);

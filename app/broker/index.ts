@@ -1,13 +1,11 @@
 export type * from './types';
-export { readBrokerMeta } from './broker-meta';
 export { getBrokerConfig, resolveAlpacaTestTarget } from './config';
 export { AlpacaBrokerProvider } from './providers/alpaca/provider';
 export { IBBrokerProvider } from './providers/ib/provider';
 export { SimulationBrokerProvider } from './providers/simulation/provider';
 export { registerSimulationRoutes } from './providers/simulation/routes';
-export { createBrokerPush, type BrokerPush } from './push';
+export { createBrokerPush } from './push';
 export { createBrokerRouter, type BrokerRouter } from './router';
 export { registerBrokerRoutes } from './routes';
 export { readStrategyRunnerLimits } from './config';
 export { createStrategyRunnerFeeds } from './strategy-runner-feeds';
-export { buildManualOrderRequest, ManualOrderValidationError } from './manual-order';

@@ -8,6 +8,7 @@ import type {
 import {
   isRecord,
   readDateText,
+  readRecord,
   readText,
   safeIsoDate,
   toFiniteNumberOrNull,
@@ -46,7 +47,7 @@ function readTime(body: Record<string, unknown>, name: string): string | null {
 }
 
 function readOutcome(value: unknown): TradeOutcome {
-  const body = isRecord(value) ? value : {};
+  const body = readRecord(value);
   return {
     exitPrice: readAmount(body, 'exitPrice'),
     pnl: readAmount(body, 'pnl'),
@@ -58,7 +59,7 @@ function readOutcome(value: unknown): TradeOutcome {
 const SCALAR_FIELDS = ['id', 'strategyId', 'strategyName', 'evaluationKey', 'summary', 'error'];
 
 /** A record stays in the log for good, so what later reads compute with is checked here. */
-function readRecord(body: unknown): StrategyExecutionLogEntry {
+function readLogEntry(body: unknown): StrategyExecutionLogEntry {
   if (!isRecord(body) || !body['strategyId']) {
     throw new InvalidInputError('strategyId is required.');
   }
@@ -78,7 +79,7 @@ export function registerExecutionRoutes(application: Express, log: ExecutionLog)
   application.post(
     '/api/client-strategy-executions',
     answerWith(async ({ body }) => {
-      await log.append(readRecord(body));
+      await log.append(readLogEntry(body));
       return { success: true };
     }),
   );

@@ -1,7 +1,7 @@
 import express, { type Express, type Request } from 'express';
 import type { AiProviderCatalog } from '../ai-provider-config';
 import { errorMessage, InvalidInputError } from '../shared/errors';
-import { isRecord } from '../shared/value-readers';
+import { readRecord } from '../shared/value-readers';
 import { streamStockAnalysis } from './analysis/analysis-stream';
 import { createImportImageStore, IMPORT_IMAGE_TYPES } from './chat/import-images';
 import { createLabWatch } from './chat/lab-watch';
@@ -10,7 +10,7 @@ import type { RequestBody } from './request';
 
 const MAX_IMAGE_BYTES = 12 * 1024 * 1024;
 
-const bodyOf = ({ body }: Request): RequestBody => (isRecord(body) ? body : {});
+const bodyOf = ({ body }: Request): RequestBody => readRecord(body);
 
 /** Registers the screenshot upload, the chat and the stock analysis. None of them needs a token. */
 export function registerCopilotRoutes(app: Express, aiProviders: AiProviderCatalog): void {

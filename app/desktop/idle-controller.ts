@@ -23,7 +23,7 @@ export type IdleController = ReturnType<typeof createIdleController>;
 const logger = createLogger('Idle');
 
 /** Whole milliseconds; what isn't a number above 0 gives the fallback. */
-export function parseIdleTimeoutMs(value: unknown, fallback = DEFAULT_IDLE_TIMEOUT_MS): number {
+function parseIdleTimeoutMs(value: unknown, fallback = DEFAULT_IDLE_TIMEOUT_MS): number {
   const timeoutMs = Math.floor(toFiniteNumberOrNull(value) ?? 0);
   return timeoutMs > 0 ? Math.min(timeoutMs, MAX_TIMER_MS) : fallback;
 }

@@ -1,6 +1,6 @@
 import { createLogger } from '../platform/logger';
 import type { DesktopNotificationResult } from '../shared/desktop-bridge';
-import { isRecord } from '../shared/value-readers';
+import { readRecord } from '../shared/value-readers';
 import type { DesktopHost } from './hosts/host';
 import type { MainWindow } from './main-window';
 
@@ -27,7 +27,7 @@ export async function showNotification(
   request: unknown,
 ): Promise<DesktopNotificationResult> {
   if (!host.capabilities.notifications) return { ok: false, reason: 'unsupported' };
-  const { title, body, silent } = isRecord(request) ? request : {};
+  const { title, body, silent } = readRecord(request);
   const notice = {
     title: cleanNotificationText(title, MAX_TITLE),
     body: cleanNotificationText(body, MAX_BODY),

@@ -6,5 +6,4 @@ export {
   type LocalTrades,
   type LocalTradeStore,
   type TradePeriod,
-  type TradeSource,
 } from './service';

@@ -3,14 +3,14 @@ import { signalOfDisconnect } from '../platform/http-application';
 import { toApiErrorReply } from '../shared/errors';
 import type { AlpacaTestReply, IbTestReply, SimulationApplyReply } from '../shared/onboarding';
 import { SECRET_VALUE_MASK } from '../shared/settings';
-import { isRecord, readText } from '../shared/value-readers';
+import { readList, readRecord, readText } from '../shared/value-readers';
 import { testAlpacaConnection } from './alpaca-probe';
 import { discoverIBConnection, normalizePortCandidates, resolveIbHost } from './ib-ports';
 import type { OnboardingRouteOptions } from './types';
 
 const DEFAULT_IB_CLIENT_ID = 7;
 
-const readBody = ({ body }: Request): Record<string, unknown> => (isRecord(body) ? body : {});
+const readBody = ({ body }: Request): Record<string, unknown> => readRecord(body);
 
 function readClientId(value: unknown): number {
   const clientId = Number.parseInt(readText(value), 10);
@@ -87,7 +87,7 @@ export function registerBrokerTestRoutes(
     const body = readBody(request);
     const { signal, persist } = beginTest(request, reply);
     const host = resolveIbHost(readText(body['host']));
-    const furtherPorts: unknown[] = Array.isArray(body['ports']) ? body['ports'] : [];
+    const furtherPorts = readList(body['ports']);
     const found = await discoverIBConnection(
       normalizePortCandidates([body['port'], ...furtherPorts]),
       {

@@ -4,7 +4,7 @@ import { errorMessage } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 import type { BreadthSample, BreadthTrend } from '../shared/market-overview';
 import { etDateOf } from '../shared/market-time';
-import { isRecord, readText, toAmountOrNull } from '../shared/value-readers';
+import { isRecord, readRecord, readText, toAmountOrNull } from '../shared/value-readers';
 import { logger } from './config';
 import type { ScannerChildResult } from './types';
 
@@ -15,7 +15,7 @@ type Day = [date: string, samples: BreadthSample[]];
 /** Oldest first. A damaged file counts as empty, and the next sample replaces it. */
 function parseDays(text: string | null): Day[] {
   const stored = parseJsonRecord(text ?? '')?.['days'];
-  const days = isRecord(stored) ? stored : {};
+  const days = readRecord(stored);
   return Object.keys(days)
     .sort()
     .map((date) => [date, Array.isArray(days[date]) ? (days[date] as BreadthSample[]) : []]);

@@ -5,7 +5,7 @@ import { isPositive, readEnvNumber, readEnvTimeoutMs } from '../platform/environ
 import { createLogger } from '../platform/logger';
 import { APP_FILES_ROOT, resolveConfiguredDataPath } from '../python-runtime';
 import { errorMessage } from '../shared/errors';
-import { firstPresent, isRecord, toAmountOrNull } from '../shared/value-readers';
+import { firstPresent, isRecord, readRecord, toAmountOrNull } from '../shared/value-readers';
 
 export const logger = createLogger('Scanner');
 
@@ -19,7 +19,7 @@ export type ScannerConfigDefaults = ReturnType<typeof loadScannerConfigDefaults>
 function readConfigFile(file: string): Record<string, unknown> {
   try {
     const content: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    return isRecord(content) ? content : {};
+    return readRecord(content);
   } catch (error) {
     logger.warn(`Could not read config defaults from ${file}: ${errorMessage(error, 'unknown')}`);
     return {};

@@ -6,7 +6,7 @@ import { DEFAULT_CANDIDATE_LIMIT, DEFAULT_DEEP_LIMIT, type ScannerConfigDefaults
 const MAX_CANDIDATE_LIMIT = 250;
 
 /** A comma-joined list of clean symbols, each once. */
-export function normalizeScannerSymbolsParam(value: unknown): string {
+function normalizeScannerSymbolsParam(value: unknown): string {
   if (typeof value !== 'string') return '';
   return [...new Set(value.split(',').map(normalizeSymbol))].filter(Boolean).join(',');
 }

@@ -3,7 +3,7 @@ import { statSync } from 'node:fs';
 import { readTextFileSync, writeJsonFile } from '../platform/files';
 import { errorMessage } from '../shared/errors';
 import { mentionsRateLimit, type ScannerFilters } from '../shared/scanner';
-import { isRecord, readText } from '../shared/value-readers';
+import { isRecord, readRecord, readText } from '../shared/value-readers';
 import { logger } from './config';
 import type { ScanEntry, ScannerChildResult } from './types';
 
@@ -38,7 +38,7 @@ export function createScanStore(file: string, defaultLimit: number) {
       if (!isRecord(stored)) return null;
       const document = isRecord(stored['payload']) ? stored['payload'] : stored;
       if (isRateLimitedEmpty(document)) return null;
-      const filters = isRecord(document['filters']) ? document['filters'] : {};
+      const filters = readRecord(document['filters']);
       const key = readText(stored['cacheKey']) || keyOf(filters);
       return { document, key, time: statSync(file).mtimeMs };
     } catch (error) {

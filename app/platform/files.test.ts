@@ -11,7 +11,6 @@ import {
   replaceFile,
   replaceFileSync,
   updateFile,
-  updateJsonFile,
   writeJsonFile,
 } from './files';
 
@@ -51,7 +50,7 @@ test('a missing file is told apart from a damaged and from an unreadable one', a
   const damaged = inFolder('damaged.json');
   writeFileSync(damaged, '{"half":');
   await expect(readJsonFile(damaged)).rejects.toThrow(DamagedFileError);
-  await expect(updateJsonFile(damaged, () => ({}))).rejects.toThrow(`${damaged} is damaged: `);
+  await expect(readJsonFile(damaged)).rejects.toThrow(`${damaged} is damaged: `);
   expect(readFileSync(damaged, 'utf8')).toBe('{"half":');
 
   await expect(readTextFile(folder)).rejects.toMatchObject({ code: 'EISDIR' });
@@ -60,17 +59,23 @@ test('a missing file is told apart from a damaged and from an unreadable one', a
 
 test('changes of one file run one after the other, whichever way they come', async () => {
   const file = inFolder('counter.json');
-  const count = (value: unknown) => ({ count: ((value as { count?: number })?.count ?? 0) + 1 });
+  const countIn = async (name: string) => {
+    let count = 0;
+    await updateFile(name, (text) => String((count = Number(text) + 1)));
+    return { count };
+  };
   const changes = Array.from({ length: 40 }, (_, index) =>
-    updateJsonFile(index % 2 ? file : path.relative(process.cwd(), file), count),
+    countIn(index % 2 ? file : path.relative(process.cwd(), file)),
   );
-  const failed = updateJsonFile(file, () => Promise.reject(new Error('no')));
-  const last = updateJsonFile(file, count);
+  const failed = updateFile(file, () => Promise.reject(new Error('no')));
+  const last = countIn(file);
   await expect(failed).rejects.toThrow('no');
   expect((await Promise.all(changes)).map(({ count }) => count)).toEqual(
     Array.from({ length: 40 }, (_, index) => index + 1),
   );
   expect(await last).toEqual({ count: 41 });
+  expect(readFileSync(file, 'utf8')).toBe('41');
+  await writeJsonFile(file, { count: 41 });
   expect(readFileSync(file, 'utf8')).toBe('{\n  "count": 41\n}\n');
 
   const written = writeJsonFile(file, ['x'.repeat(1_000_000)]);

@@ -110,23 +110,6 @@ export function appendLine(file: string, makeLine: (text: string | null) => stri
   });
 }
 
-/**
- * `updateFile` for JSON: `change` receives undefined for a missing file, and returns the new value.
- */
-export async function updateJsonFile<Value>(
-  file: string,
-  change: (value: unknown) => Value | Promise<Value>,
-  options?: ReplaceOptions,
-): Promise<Value> {
-  let changed: Value;
-  await updateFile(
-    file,
-    async (text) => formatJson((changed = await change(parseJson(file, text)))),
-    options,
-  );
-  return changed!;
-}
-
 function formatJson(value: unknown): string {
   return `${JSON.stringify(value, null, 2)}\n`;
 }

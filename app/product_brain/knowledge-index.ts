@@ -1,5 +1,5 @@
 /** The documents in `app/knowledge`, each with the purpose that the prompt shows. */
-export const KNOWLEDGE_INDEX = {
+const KNOWLEDGE_INDEX = {
   'product-overview.md': 'What Nimbrel is and how the copilot should act as the main product gate.',
   'nimbrel-philosophy.md':
     'Decision support, human control, simulation before risk, and trust principles.',

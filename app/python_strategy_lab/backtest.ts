@@ -5,7 +5,7 @@ import path from 'node:path';
 import { addDays, toCalendarDate } from '../shared/calendar-dates';
 import { InvalidInputError } from '../shared/errors';
 import type { BacktestRequest } from '../shared/python-strategies';
-import { isRecord, readText, toAmountOrNull } from '../shared/value-readers';
+import { isRecord, readRecord, readText, toAmountOrNull } from '../shared/value-readers';
 import { BACKTEST_SCRIPT, BACKTEST_TIMEOUT_MS, DEFAULT_BAR_SIZE } from './config';
 import { runLabScript } from './lab-script';
 import { barClockWindow, sessionNeedsExtendedHours } from '../shared/session-window';
@@ -26,7 +26,7 @@ function defaultDateRange() {
 }
 
 export function buildBacktestArgs(strategyPath: string, request: Request): string[] {
-  const params = isRecord(request.params) ? request.params : {};
+  const params = readRecord(request.params);
   const extendedHours =
     typeof request.extendedHours === 'boolean'
       ? request.extendedHours

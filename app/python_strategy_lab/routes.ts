@@ -2,7 +2,7 @@
 import type { Express, RequestHandler } from 'express';
 import { AppError, NotFoundError, toApiErrorReply } from '../shared/errors';
 import type { PythonStrategyMeta, RunOnceReply } from '../shared/python-strategies';
-import { isRecord, readText } from '../shared/value-readers';
+import { readRecord, readText } from '../shared/value-readers';
 import { backtestPostedCode, backtestSavedStrategy } from './backtest';
 import { seedExampleStrategy } from './example-strategy';
 import { generateLabInfographic } from './infographic';
@@ -43,7 +43,7 @@ function answer(
   errorStatus = 500,
 ): RequestHandler {
   return async (request, reply) => {
-    const body = isRecord(request.body) ? request.body : {};
+    const body = readRecord(request.body);
     try {
       const fields = await handle({
         id: readText(request.params['id']),

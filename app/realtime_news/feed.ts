@@ -1,5 +1,6 @@
 /** Reads what the news worker has written. */
 import { existsSync, readFileSync } from 'node:fs';
+import { clamp } from '../shared/clamp';
 import type {
   RealtimeNewsBrief,
   RealtimeNewsFeedRequest,
@@ -68,7 +69,7 @@ export function readRealtimeNewsFeedItems({
 
 export function clampFeedLimit(limit: number | undefined): number {
   const wanted = limit || REALTIME_NEWS_FEED_DEFAULT_LIMIT;
-  return Math.min(Math.max(wanted, 1), REALTIME_NEWS_FEED_MAX_LIMIT);
+  return clamp(wanted, 1, REALTIME_NEWS_FEED_MAX_LIMIT);
 }
 
 export function findLatestTime(times: readonly (string | null)[]): string | null {

@@ -1,7 +1,7 @@
 import type { Express, Response } from 'express';
 import type { AppSettings } from '../app-settings';
 import { AppError, errorMessage } from '../shared/errors';
-import { firstPresent, isRecord, readText } from '../shared/value-readers';
+import { firstPresent, isRecord, readRecord, readText } from '../shared/value-readers';
 import { NEWS_FILES, WORKER_TIMEOUT_MS } from './config';
 import { clampFeedLimit, readRealtimeNewsFeedBrief, readRealtimeNewsFeedItems } from './feed';
 import { createRealtimeNewsRefresh } from './refresh';
@@ -77,7 +77,7 @@ export function registerRealtimeNewsRoutes(
 
   application.put(`${FEED_PATH}/setup`, ({ body }, reply) => {
     try {
-      const handles = firstPresent(fieldsOf(body), ['handles', 'value', 'X_FOLLOW_USERS']);
+      const handles = firstPresent(readRecord(body), ['handles', 'value', 'X_FOLLOW_USERS']);
       saveRealtimeNewsXHandles(settings, handles);
       writeRealtimeNewsSetupMeta({ lastError: null, lastErrorCode: null });
       reply.json(getSetup());
@@ -99,7 +99,7 @@ export function registerRealtimeNewsRoutes(
   application.post(`${FEED_PATH}/refresh`, async ({ body }, reply) => {
     try {
       const run = await runRealtimeNewsFeedRefresh();
-      reply.json({ ...readFeed(fieldsOf(body)), ...run });
+      reply.json({ ...readFeed(readRecord(body)), ...run });
     } catch (failure) {
       const error = 'Failed to refresh realtime news feed.';
       const rest = { details: detailsOf(failure), ...emptyFeed };
@@ -109,7 +109,7 @@ export function registerRealtimeNewsRoutes(
 
   application.post(`${FEED_PATH}/x-login`, async ({ body }, reply) => {
     try {
-      const fields = fieldsOf(body);
+      const fields = readRecord(body);
       if ('handles' in fields) saveRealtimeNewsXHandles(settings, fields['handles']);
       const run = await runRealtimeNewsFeedRefresh({ manualLogin: true });
       const message = 'X login completed and cached locally.';
@@ -120,7 +120,5 @@ export function registerRealtimeNewsRoutes(
     }
   });
 }
-
-const fieldsOf = (body: unknown) => (isRecord(body) ? body : {});
 
 const detailsOf = (failure: unknown) => (failure instanceof AppError && failure.details) || null;

@@ -1,7 +1,7 @@
 export { answerApiErrors } from './api-errors';
 export { guardApi } from './api-guard';
 export { applyProjectVariables, readServerConfig } from './config';
-export { admitOrigins, createOriginCheck, DEVELOPMENT_PAGE_PORT } from './cross-origin';
+export { admitOrigins, createOriginCheck } from './cross-origin';
 export { addLocalCloud, openPageBuild } from './page-build';
 export { registerAccountRoute } from './routes/account';
 export { serveLiveBars } from './routes/live-socket';

@@ -13,7 +13,7 @@ const unitWords: [seconds: number, words: string[]][] = [
   [7 * DAY, ['w', 'wk', 'wks', 'week', 'weeks']],
 ];
 
-export const BAR_UNITS_IN_SECONDS: Readonly<Record<string, number>> = Object.fromEntries(
+const BAR_UNITS_IN_SECONDS: Readonly<Record<string, number>> = Object.fromEntries(
   unitWords.flatMap(([seconds, words]) => words.map((word) => [word, seconds])),
 );
 
@@ -93,7 +93,7 @@ export function resolveCanonicalBarSize(text: string | null | undefined): Suppor
   return null;
 }
 
-export function barSizeSeconds(text: string | null | undefined): number | null {
+function barSizeSeconds(text: string | null | undefined): number | null {
   return barSizeToSeconds(resolveCanonicalBarSize(text));
 }
 

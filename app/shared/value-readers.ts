@@ -12,6 +12,11 @@ export function readText(value: unknown): string {
     : '';
 }
 
+/** Anything but a plain object reads as an empty one. */
+export function readRecord(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
+}
+
 /** Anything but a list reads as an empty one. */
 export function readList(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
@@ -89,6 +94,11 @@ export function toMilliseconds(value: Instant | null | undefined): number | null
   if (typeof value === 'object' && !(value instanceof Date)) return null;
   const milliseconds = new Date(value).getTime();
   return Number.isNaN(milliseconds) ? null : milliseconds;
+}
+
+/** Whole seconds since 1970, as charts take them. NaN for what isn't a time. */
+export function toEpochSeconds(date: string): number {
+  return Math.floor(Date.parse(date) / 1000);
 }
 
 /** A date or time text as it is written, or null for what isn't one. */

@@ -49,10 +49,7 @@ async function findListing(config: ResearchConfig, symbol: string, forceRefresh:
   return { cik: readText(listing['cik_str']).padStart(10, '0'), title: readText(listing['title']) };
 }
 
-export function getLatestSecFilings(
-  { sec }: ResearchConfig,
-  { cik, filings }: Fields,
-): ResearchFiling[] {
+function getLatestSecFilings({ sec }: ResearchConfig, { cik, filings }: Fields): ResearchFiling[] {
   const recent = isRecord(filings) && isRecord(filings['recent']) ? filings['recent'] : {};
   return readList(recent['form'])
     .map((_, index) => {

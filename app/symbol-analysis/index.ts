@@ -6,8 +6,8 @@ import { registerTradeAssistantRoutes } from './trade-assistant/routes';
 
 export { getCustomTextLimit, readOverviewSettings } from './config';
 export { explainFailure } from './failure';
-export { readContext, readCustomText, readFields } from './request-fields';
-export { writeOverview, type Overview, type OverviewRequest } from './overview';
+export { readContext, readCustomText } from './request-fields';
+export { writeOverview } from './overview';
 
 /** What agent tools say about a symbol: a playbook, a direction, the news behind its price. */
 export function registerSymbolAnalysisRoutes(

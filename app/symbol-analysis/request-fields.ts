@@ -8,10 +8,6 @@ import { isRecord } from '../shared/value-readers';
 
 export type RequestFields = Record<string, unknown>;
 
-export function readFields(body: unknown): RequestFields {
-  return isRecord(body) ? body : {};
-}
-
 export function readTextField(fields: RequestFields, name: string): string {
   const value = fields[name];
   return typeof value === 'string' ? value.trim() : '';

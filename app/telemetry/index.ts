@@ -4,7 +4,7 @@ import { reportRouteError } from './report-route-error';
 
 export { readAppVersion } from './config';
 
-export interface Telemetry {
+interface Telemetry {
   /** For pages without the desktop process, which has an answer of its own. */
   registerRoute: (application: Express) => void;
   reportRouteError: (request: Request, error: unknown) => void;

@@ -6,7 +6,7 @@ import path from 'node:path';
 export type AgentTool = 'codex' | 'claude' | 'agy';
 
 /** How a tool misbehaves. Several go together. */
-export type AgentTrait =
+type AgentTrait =
   /** Its model declines to answer. */
   | 'refuse'
   /** It ends with an error: nobody is signed in, the limit is used up, or anything else. */
@@ -29,7 +29,7 @@ export type AgentTrait =
   /** A process that it started goes on and holds its output open. */
   | 'leave-child';
 
-export interface AgentCall {
+interface AgentCall {
   pid: number;
   tool: AgentTool;
   args: string[];

@@ -7,7 +7,7 @@ import { createPortfolio } from './portfolio';
 import { tradingRoutes, type KeyPair } from './routes';
 import { createTradingDesk } from './trading-desk';
 
-export interface AlpacaOptions extends MarketOptions {
+interface AlpacaOptions extends MarketOptions {
   /** A free one by default. */
   port?: number;
   keys?: KeyPair;

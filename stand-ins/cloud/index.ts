@@ -9,7 +9,7 @@ import { idTokenClaims, recordSignIn } from './identity';
 import { createSigner } from './signer';
 import { openState } from './state';
 
-export { demoAccount, type GoogleAccount } from './accounts';
+export { demoAccount } from './accounts';
 
 export interface CloudOptions {
   /** A free one by default. */

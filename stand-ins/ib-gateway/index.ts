@@ -9,9 +9,8 @@ import { createStillMarket } from './market';
 import type { Order, OrderTerms, Refusal } from './orders';
 
 export type { ReceivedMessage } from './gateway';
-export type { Order } from './orders';
 
-export interface IbGatewayOptions {
+interface IbGatewayOptions {
   /** A free one without it. */
   port?: number;
   /** Prices that stand still until `setPrice` moves them; without them the generated market. */

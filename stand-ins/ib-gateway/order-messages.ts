@@ -30,7 +30,7 @@ const zoned = new Intl.DateTimeFormat('en-CA', {
 });
 
 /** As the workstation writes times: in its user's zone, which it names. */
-export function workstationTime(at: number): string {
+function workstationTime(at: number): string {
   return `${zoned.format(at).replaceAll('-', '').replace(', ', ' ')} US/Eastern`;
 }
 

@@ -7,7 +7,7 @@ import { message, type MessageName } from './messages';
 import { completedMessage, executionMessages, listingOf, orderMessages } from './order-messages';
 import { isOpen, readOrder } from './orders';
 
-export const protocolVersion = 178;
+const protocolVersion = 178;
 /** Above this many messages within a second the Gateway cuts a client off. */
 const messagesPerSecond = 50;
 

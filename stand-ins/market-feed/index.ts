@@ -14,7 +14,7 @@ export { companyOf, type Company } from './companies';
 export { listedStocks } from './instruments';
 export { createFaults, type Fault } from './faults';
 
-export interface MarketFeedOptions extends MarketOptions {
+interface MarketFeedOptions extends MarketOptions {
   /** A free one by default. */
   port?: number;
   /** How often each symbol's quote may change on the stream. */

@@ -67,11 +67,7 @@ export function joinBars(bar: PriceBar | null, next: PriceBar): PriceBar {
   };
 }
 
-export function phaseAt(
-  { kind }: Instrument,
-  { shape: { hours } }: DayPath,
-  minute: number,
-): Phase {
+function phaseAt({ kind }: Instrument, { shape: { hours } }: DayPath, minute: number): Phase {
   if (kind === 'crypto') return 'regular';
   // A night belongs to the session before it.
   if (!hours || minute < hours.premarketOpen || minute >= hours.regularClose) return 'post';

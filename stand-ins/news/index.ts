@@ -5,7 +5,7 @@ import { createFaults, createMarket, type Market } from '../market-feed';
 import { FEED_PATHS, feedRoutes } from './feeds';
 import { createXSite } from './x-site';
 
-export interface NewsStandInOptions {
+interface NewsStandInOptions {
   /** Whose prices the stories report. */
   market?: Market;
   /** For machines without a display: the sign-in to X needs neither a window nor a click. */

@@ -126,5 +126,3 @@ export function createHostStandIn(options: HostStandInOptions = {}) {
     },
   };
 }
-
-export type HostStandIn = ReturnType<typeof createHostStandIn>;

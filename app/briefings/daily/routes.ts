@@ -5,8 +5,8 @@ import type {
   DailyBriefingLatestReply,
   DailyBriefingRecord,
 } from '../../shared/daily-briefings';
-import { toBooleanFlag } from '../../shared/value-readers';
-import { explainFailure, readFields } from '../../symbol-analysis';
+import { readRecord, toBooleanFlag } from '../../shared/value-readers';
+import { explainFailure } from '../../symbol-analysis';
 import { readDailyBriefingConfig } from '../config';
 import { createJobStore } from '../job-store';
 import { getDailyBriefingPhaseInfo } from '../phase';
@@ -65,11 +65,11 @@ export function registerDailyBriefingRoutes(
   });
 
   application.post(`${PATH}/jobs`, function handleDailyBriefingJobsCreate({ body }, reply) {
-    const { language, provider, context, forceRefresh } = readFields(body);
+    const { language, provider, context, forceRefresh } = readRecord(body);
     const request = {
       language: readLanguage(language),
       provider: readProvider(provider),
-      context: readFields(context),
+      context: readRecord(context),
     };
     reply.json({ success: true, job: findOrStartJob(request, toBooleanFlag(forceRefresh)) });
   });

@@ -1,4 +1,5 @@
 /** Makes a pack of a model's answer. The story must be usable; the lists keep what they can. */
+import { clamp } from '../../shared/clamp';
 import { extractLikelyJsonObject, parseJsonRecord } from '../../shared/json';
 import {
   confidenceLabelFor,
@@ -9,7 +10,7 @@ import {
   MARKET_WATCH_SEVERITIES,
   type MarketStoryPack,
 } from '../../shared/market-story';
-import { isRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
+import { isRecord, readList, toFiniteNumberOrNull } from '../../shared/value-readers';
 
 type Fields = Record<string, unknown>;
 
@@ -18,9 +19,8 @@ const MAX_RISKS = 3;
 const MAX_LIST_ITEMS = 5;
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const textsOf = (value: unknown) => listOf(value).map(trimmed).filter(Boolean);
-const recordsOf = (value: unknown) => listOf(value).filter(isRecord);
+const textsOf = (value: unknown) => readList(value).map(trimmed).filter(Boolean);
+const recordsOf = (value: unknown) => readList(value).filter(isRecord);
 const parseObject = (text: string) => parseJsonRecord(extractLikelyJsonObject(text));
 
 function choose<Choice>(value: unknown, choices: readonly Choice[], fallback: Choice): Choice {
@@ -98,5 +98,5 @@ function splitParagraph(lines: string[]): string[] {
 
 function clampStoryConfidence(value: unknown): number | null {
   const number = value === null || value === '' ? 0 : toFiniteNumberOrNull(value);
-  return number === null ? null : Math.min(Math.max(Math.round(number), 1), 99);
+  return number === null ? null : clamp(Math.round(number), 1, 99);
 }

@@ -3,8 +3,8 @@ import { createLogger } from '../../platform/logger';
 import type { DailyBriefingPhaseInfo } from '../../shared/daily-briefings';
 import { errorMessage } from '../../shared/errors';
 import type { MarketStoryReply } from '../../shared/market-story';
-import { toBooleanFlag } from '../../shared/value-readers';
-import { readContext, readFields } from '../../symbol-analysis';
+import { readRecord, toBooleanFlag } from '../../shared/value-readers';
+import { readContext } from '../../symbol-analysis';
 import { readMarketStoryConfig } from '../config';
 import { getDailyBriefingPhaseInfo } from '../phase';
 import { findProvider, readLanguage } from '../request-fields';
@@ -31,7 +31,7 @@ export function registerMarketStoryRoute(application: Express, services: Briefin
   application.post(
     '/api/ai/market-story',
     async function handleMarketStoryRequest({ body }, reply) {
-      const fields = readFields(body);
+      const fields = readRecord(body);
       const context = readContext(fields);
       const provider = findProvider(fields['provider'], 'claude') ?? 'claude';
       const language = readLanguage(fields['language']);

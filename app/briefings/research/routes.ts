@@ -8,12 +8,12 @@ import type {
   ResearchBriefingJob,
   ResearchBriefingRecord,
 } from '../../shared/research-briefings';
+import { readRecord } from '../../shared/value-readers';
 import {
   explainFailure,
   getCustomTextLimit,
   readContext,
   readCustomText,
-  readFields,
 } from '../../symbol-analysis';
 import { readResearchBriefingConfig } from '../config';
 import { createJobStore, isJobOver } from '../job-store';
@@ -129,7 +129,7 @@ function readSymbol(value: unknown): string {
 }
 
 function readRequest(body: unknown): ResearchBriefingRequest {
-  const fields = readFields(body);
+  const fields = readRecord(body);
   return {
     symbol: readSymbol(fields['symbol']),
     context: readContext(fields),

@@ -4,7 +4,7 @@ import { readRequestedSelection, type AiProviderCatalog } from '../../ai-provide
 import { createLogger } from '../../platform/logger';
 import { errorMessage, InvalidInputError } from '../../shared/errors';
 import type { StockAnalysisStreamEvent } from '../../shared/stock-analysis';
-import { isRecord, readText } from '../../shared/value-readers';
+import { readRecord, readText } from '../../shared/value-readers';
 import { streamAnswer, type AnswerStream } from '../answer-stream';
 import { readCopilotConfig } from '../config';
 import {
@@ -99,7 +99,7 @@ export function streamStockAnalysis(
     yieldsToProgress: false,
     answer,
     toErrorEvent(error) {
-      const { code, retryAt }: Record<string, unknown> = isRecord(error) ? error : {};
+      const { code, retryAt } = readRecord(error);
       return {
         type: 'error',
         message: errorMessage(error, 'Stock analyze failed.'),

@@ -1,12 +1,19 @@
 /** Reads an agent's analysis field by field. What doesn't fit takes a default or is dropped. */
 import { readTextList } from '../../shared/agent-texts';
+import { clamp } from '../../shared/clamp';
 import type {
   StockAnalysis,
   StockAnalysisAnnotation,
   StockAnalysisLevel,
   StockAnalysisScore,
 } from '../../shared/stock-analysis';
-import { isRecord, readList, readText, toAmountOrNull } from '../../shared/value-readers';
+import {
+  isRecord,
+  readList,
+  readRecord,
+  readText,
+  toAmountOrNull,
+} from '../../shared/value-readers';
 import {
   ANNOTATION_KINDS,
   BIASES,
@@ -27,7 +34,6 @@ const MAX_LEVEL_LABEL_CHARS = 80;
 type Fields = Record<string, unknown>;
 
 const textOf = (value: unknown) => readText(value).trim();
-const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 const recordsOf = (value: unknown): Fields[] => readList(value).filter(isRecord);
 
 function choose<Choice extends string>(choices: readonly Choice[], value: unknown) {
@@ -35,7 +41,7 @@ function choose<Choice extends string>(choices: readonly Choice[], value: unknow
 }
 
 function normalizeScore(value: unknown, defaultScore: number): StockAnalysisScore {
-  const { score, label, summary, evidence } = fieldsOf(value);
+  const { score, label, summary, evidence } = readRecord(value);
   return {
     score: toAmountOrNull(score) ?? defaultScore,
     label: textOf(label).slice(0, MAX_SCORE_LABEL_CHARS),
@@ -94,8 +100,8 @@ export function normalizeStockAnalysisResponse(
   symbol: string,
 ): StockAnalysis | null {
   if (!isRecord(answer)) return null;
-  const confidence = Math.min(100, Math.max(0, toAmountOrNull(answer['confidence']) ?? 50));
-  const { summary, factors } = fieldsOf(answer['marketContext']);
+  const confidence = clamp(toAmountOrNull(answer['confidence']) ?? 50, 0, 100);
+  const { summary, factors } = readRecord(answer['marketContext']);
   return {
     symbol: (readText(answer['symbol']) || symbol).toUpperCase(),
     headline: textOf(answer['headline']) || textOf(answer['assistantMessage']),
@@ -109,7 +115,7 @@ export function normalizeStockAnalysisResponse(
     keyLevels: recordsOf(answer['keyLevels'])
       .flatMap((level) => normalizeStockAnalysisLevel(level) ?? [])
       .slice(0, MAX_KEY_LEVELS),
-    tradeIdea: normalizeTradeIdea(fieldsOf(answer['tradeIdea'])),
+    tradeIdea: normalizeTradeIdea(readRecord(answer['tradeIdea'])),
     marketContext: { summary: textOf(summary), factors: readTextList(factors, MAX_EVIDENCE) },
     annotations: recordsOf(answer['annotations'])
       .flatMap((annotation) => normalizeStockAnalysisAnnotation(annotation) ?? [])

@@ -1,6 +1,6 @@
 /** A question about the product itself needs counts, not bars, orders and signals. */
 import type { ProductIntent } from '../../product_brain';
-import { firstPresent, isRecord, readList } from '../../shared/value-readers';
+import { firstPresent, isRecord, readList, readRecord } from '../../shared/value-readers';
 import type { CopilotContext } from '../types';
 
 const MAX_QUOTES = 30;
@@ -34,8 +34,6 @@ export function shouldUseCompactWatchlistCopilotContext({
   return productIntents.includes(productBrainIntent) && !marketWord.test(message.toLowerCase());
 }
 
-const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
-
 function pick(value: unknown, keys: string[]): Fields | null {
   return isRecord(value) ? Object.fromEntries(keys.map((key) => [key, value[key] ?? null])) : null;
 }
@@ -56,9 +54,9 @@ const summarizeWatchlistCopilotPosition = (position: Fields) => ({
 });
 
 export function buildCompactWatchlistCopilotContext(context: CopilotContext): CopilotContext {
-  const chart = fieldsOf(context['chart']);
-  const orders = fieldsOf(context['orders']);
-  const strategy = fieldsOf(context['strategy']);
+  const chart = readRecord(context['chart']);
+  const orders = readRecord(context['orders']);
+  const strategy = readRecord(context['strategy']);
   const first = (key: string, limit: number) =>
     readList(context[key]).slice(0, limit).filter(isRecord);
   return {

@@ -1,7 +1,7 @@
 import { resolveCliCommand } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
 import { readReasoningEffort } from '../../shared/agent-texts';
-import { isRecord, readText } from '../../shared/value-readers';
+import { isRecord, readList, readText } from '../../shared/value-readers';
 import { readCopilotSettings } from './config';
 import { runTurnProcess, type TurnProcess } from './turn-process';
 import type { CopilotTurnOptions, CopilotTurnResult } from './types';
@@ -46,7 +46,7 @@ const readEvent: TurnProcess['readEvent'] = (line, streamer) => {
   }
   // What was shown piece by piece comes as a whole once more. A failure comes as a message too.
   if (type === 'assistant' && isRecord(message) && !error && !streamer.hasStreamed) {
-    const blocks: unknown[] = Array.isArray(message['content']) ? message['content'] : [];
+    const blocks = readList(message['content']);
     streamer.text(blocks.map((block) => readBlock(block, 'text')).join(''));
   }
   return type === 'result' ? readText(result) : undefined;

@@ -3,7 +3,7 @@ import { readErrorMessage } from '../../ai_service';
 import { APP_FILES_ROOT } from '../../python-runtime';
 import { readReasoningEffort } from '../../shared/agent-texts';
 import { parseJsonRecord } from '../../shared/json';
-import { isRecord, readText } from '../../shared/value-readers';
+import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { explainCodexError } from './agent-failure';
 import type { AnswerStreamer } from './answer-streamer';
 import { readCopilotSettings } from './config';
@@ -128,7 +128,7 @@ export function createCodexConversation(
         throw explainCodexError(error, `Codex app-server request ${requestId} failed.`);
       }
       if (isRecord(result)) readReply(requestId, result);
-      return readNotification(readText(method), isRecord(params) ? params : {});
+      return readNotification(readText(method), readRecord(params));
     },
   };
 }

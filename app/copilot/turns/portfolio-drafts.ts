@@ -7,7 +7,14 @@ import type {
   PortfolioRemoveDraft,
 } from '../../shared/copilot-messages';
 import { normalizeSymbol } from '../../shared/symbols';
-import { firstPresent, isRecord, readText, toFiniteNumberOrNull } from '../../shared/value-readers';
+import {
+  firstPresent,
+  isRecord,
+  readList,
+  readRecord,
+  readText,
+  toFiniteNumberOrNull,
+} from '../../shared/value-readers';
 
 const MAX_ROWS = 250;
 const MAX_WARNINGS = 12;
@@ -40,9 +47,9 @@ export function normalizeWatchlistPortfolioImportDraft(
   draft: unknown,
 ): PortfolioImportDraft | null {
   if (!isRecord(draft)) return null;
-  const rows: unknown[] = Array.isArray(draft['positions']) ? draft['positions'] : [];
+  const rows = readList(draft['positions']);
   const positions = rows.slice(0, MAX_ROWS).map((entry) => {
-    const row = isRecord(entry) ? entry : {};
+    const row = readRecord(entry);
     const symbol = row['symbol'] ?? null;
     return {
       symbol: symbol === null ? null : readText(symbol).trim().toUpperCase(),
@@ -58,7 +65,7 @@ export function normalizeWatchlistPortfolioRemoveDraft(
   draft: unknown,
 ): PortfolioRemoveDraft | null {
   if (!isRecord(draft)) return null;
-  const names: unknown[] = Array.isArray(draft['symbols']) ? draft['symbols'] : [];
+  const names = readList(draft['symbols']);
   const symbols = [...new Set(names.map(normalizeSymbol))].filter(Boolean).slice(0, MAX_ROWS);
   return { symbols, ...readCommon(draft) };
 }

@@ -1,5 +1,5 @@
 import type { CopilotToolCall } from '../../shared/copilot-messages';
-import { isRecord, readText } from '../../shared/value-readers';
+import { readList, readRecord, readText } from '../../shared/value-readers';
 
 const MAX_CALLS = 8;
 
@@ -21,16 +21,16 @@ export type KnownToolCall = CopilotToolCall & { name: CopilotToolName };
 
 /** The calls that name a tool of ours. One without an id gets its place in the list as one. */
 export function normalizeWatchlistCopilotToolCalls(value: unknown): KnownToolCall[] {
-  const entries: unknown[] = Array.isArray(value) ? value : [];
+  const entries = readList(value);
   return entries
     .flatMap((entry, index) => {
-      const call = isRecord(entry) ? entry : {};
+      const call = readRecord(entry);
       const name = WATCHLIST_COPILOT_TOOL_NAMES.find(
         (tool) => tool === readText(call['name']).trim(),
       );
       if (!name) return [];
       const id = readText(call['id']).trim() || `tool_${index + 1}_${name}`;
-      return [{ id, name, arguments: isRecord(call['arguments']) ? call['arguments'] : {} }];
+      return [{ id, name, arguments: readRecord(call['arguments']) }];
     })
     .slice(0, MAX_CALLS);
 }

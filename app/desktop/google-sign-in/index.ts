@@ -7,7 +7,7 @@ import { replaceFileSync } from '../../platform/files';
 import { closeNow, listenOnLoopback, PortTakenError } from '../../platform/listening';
 import { createLogger } from '../../platform/logger';
 import type { GoogleSignInCredential } from '../../shared/desktop-bridge';
-import { isPort, isRecord } from '../../shared/value-readers';
+import { isPort, readRecord } from '../../shared/value-readers';
 import type { GoogleSignInSettings } from './config';
 import { CALLBACK_PATH, createSignInAttempt } from './sign-in-attempt';
 
@@ -18,7 +18,7 @@ const logger = createLogger('Auth');
 const CLIENT_ID_ENDING = '.apps.googleusercontent.com';
 const LOCAL_ANSWER_LIMIT_MS = 10_000;
 
-export interface SignInOptions {
+interface SignInOptions {
   settings: GoogleSignInSettings;
   /** Shows an address in the user's browser. */
   openExternal: (address: string) => Promise<unknown>;
@@ -40,7 +40,7 @@ export function createGoogleSignIn({ settings, openExternal }: SignInOptions) {
 
   /** Fails with what the user is told. One sign-in at a time. */
   return async (options: unknown): Promise<GoogleSignInCredential> => {
-    const { clientId } = isRecord(options) ? options : {};
+    const { clientId } = readRecord(options);
     if (typeof clientId !== 'string' || !clientId) {
       throw new Error('Google OAuth client ID is missing.');
     }

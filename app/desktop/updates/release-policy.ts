@@ -1,5 +1,5 @@
 import { createLogger } from '../../platform/logger';
-import { isRecord } from '../../shared/value-readers';
+import { readRecord } from '../../shared/value-readers';
 import type { ReleasePolicy } from '../update-policy';
 import type { UpdateSettings } from './config';
 
@@ -18,7 +18,7 @@ export async function fetchReleasePolicy({
     if (!reply.ok) throw new Error(`HTTP ${reply.status}`);
     const policy: unknown = await reply.json();
     logger.info(`Loaded release policy from ${policyUrl}.`);
-    return isRecord(policy) ? policy : {};
+    return readRecord(policy);
   } catch (error) {
     logger.warn(`Could not load release policy from ${policyUrl}:`, error);
     return {};

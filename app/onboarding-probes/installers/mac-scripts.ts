@@ -2,7 +2,7 @@
 import type { AiProviderId } from '../../shared/ai-providers';
 import { installMessages as messages, installPlans, type AgentInstaller } from './plans';
 
-export const quoteBashString = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;
+const quoteBashString = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;
 
 const print = (line: string) => `echo ${quoteBashString(line)}`;
 const printParagraph = (...lines: string[]) => ['echo', ...lines.map(print)];

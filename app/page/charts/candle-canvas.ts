@@ -1,4 +1,5 @@
 import type { MarketBar } from '../../shared/market-bars';
+import { toEpochSeconds } from '../../shared/value-readers';
 import {
   addLineSeries,
   addPriceSeries,
@@ -85,7 +86,7 @@ export function createCandleCanvas(
 
   return {
     setBars: (bars: MarketBar[]): void => {
-      barsByTime = new Map(bars.map((bar) => [Math.floor(Date.parse(bar.date) / 1000), bar]));
+      barsByTime = new Map(bars.map((bar) => [toEpochSeconds(bar.date), bar]));
       price.setCandles(toCandles(bars));
       vwap?.setData(toVwapPoints(bars));
       volume?.setData(toVolumes(bars.map((bar) => ({ ...bar, volume: bar.volume || 0 }))));

@@ -39,10 +39,6 @@ export function median(values: readonly number[]): number | null {
   return sorted.length % 2 ? upper : ((sorted[middle - 1] ?? upper) + upper) / 2;
 }
 
-export function clamp(value: number, lowest: number, highest: number): number {
-  return Math.min(highest, Math.max(lowest, value));
-}
-
 /** Null for a bar without a time or without one of its prices. */
 export function parseBarForRepair(bar: MarketBar | null | undefined): BarForRepair | null {
   const timestampMs = toMilliseconds(bar?.date);

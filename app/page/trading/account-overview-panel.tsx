@@ -12,13 +12,13 @@ const compactFormat = new Intl.NumberFormat('en-US', {
 });
 
 /** $125.00K or -$2.50K. */
-export function formatCompactBalance(amount: number): string {
+function formatCompactBalance(amount: number): string {
   const sign = roundHalfAwayFromZero(amount) < 0 ? '-' : '';
   return `${sign}$${compactFormat.format(Math.abs(amount))}`;
 }
 
 /** What was won or lost today, as far as the broker's answer tells; 0 when it doesn't. */
-export function readDailyPnL(account: AccountView): number {
+function readDailyPnL(account: AccountView): number {
   const { dailyPnL, netLiquidation, priorDayNetLiquidation, positions } = account;
   if (isFigure(dailyPnL)) return dailyPnL;
   const ofPositions = positions.map((position) => position.dailyPnL).filter(isFigure);

@@ -1,6 +1,6 @@
 /** How the user is told of trading signals: a sound for each strategy, a notice on the desktop. */
 import type { DesktopBridge, DesktopNotificationRequest } from '../../shared/desktop-bridge';
-import { isRecord, toMilliseconds } from '../../shared/value-readers';
+import { readRecord, toMilliseconds } from '../../shared/value-readers';
 import {
   absentFigure,
   formatAge,
@@ -18,7 +18,7 @@ export const signalSoundPreferencesChanged = 'python-strategy-signal-sound-prefe
 /** The strategies whose signals make a sound, by their ids. */
 export function readSignalSoundPreferences(): Record<string, true> {
   const stored = readStored(preferencesKey);
-  const switchedOn = Object.entries(isRecord(stored) ? stored : {}).filter(
+  const switchedOn = Object.entries(readRecord(stored)).filter(
     (entry): entry is [string, true] => entry[1] === true,
   );
   return Object.fromEntries(switchedOn);

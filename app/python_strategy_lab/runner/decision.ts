@@ -1,6 +1,6 @@
 /** Reads a strategy's decision. `helper_lib/strategy_lab/replay.py` has the backtest's twin rules. */
 import type { MarketBar } from '../../shared/market-bars';
-import { isRecord, readText, toFiniteNumberOrNull } from '../../shared/value-readers';
+import { readRecord, readText, toFiniteNumberOrNull } from '../../shared/value-readers';
 import { round } from '../numbers';
 import type { RunnerPosition } from '../types';
 import type { StrategyDecision } from './types';
@@ -64,7 +64,7 @@ function activityValue(value: unknown): string {
 
 /** The reason and debug values, to append to a log line. Empty without any. */
 export function decisionActivityDetail({ reason, debug }: StrategyDecision): string {
-  const values = Object.entries(isRecord(debug) ? debug : {})
+  const values = Object.entries(readRecord(debug))
     .slice(0, MAX_DEBUG_ENTRIES)
     .map(([key, value]) => `${key}=${activityValue(value)}`);
   const detail = [typeof reason === 'string' ? activityValue(reason) : '', values.join(' ')]

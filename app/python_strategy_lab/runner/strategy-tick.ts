@@ -1,7 +1,7 @@
 /** One tick of one deployed strategy: its gates, then the evaluation. */
 import { errorMessage } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
-import { isRecord } from '../../shared/value-readers';
+import { readRecord } from '../../shared/value-readers';
 import { barSizeToSeconds } from '../storage/signals';
 import { strategyCodePath } from '../storage/strategy-files';
 import type { DeployedStrategy } from '../types';
@@ -76,7 +76,7 @@ async function evaluate(tick: TickContext, bars: MarketBar[]): Promise<Outcome> 
     tick.log(`strategy error: ${error}`.slice(0, MAX_ERROR_LINE_CHARS));
     return { error, kind: 'strategy_error' };
   }
-  const action = await actOnDecision(tick, isRecord(reply.decision) ? reply.decision : {}, bars);
+  const action = await actOnDecision(tick, readRecord(reply.decision), bars);
   tick.finish(bars.at(-1));
   return { evaluated: true, action, signals: tick.signals };
 }

@@ -5,7 +5,7 @@ import type { StrategyInfographic } from '../../shared/client-strategies';
 import { InvalidInputError, NotFoundError } from '../../shared/errors';
 import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared/python-strategies';
 import { normalizeSymbol } from '../../shared/symbols';
-import { isRecord, readText } from '../../shared/value-readers';
+import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
 import type { Unchecked } from '../types';
 import {
@@ -29,7 +29,7 @@ export function readMeta(id: string): PythonStrategyMeta | null {
   const meta = readStrategyRecord<PythonStrategyMeta>(id, 'meta.json');
   if (!meta || !isValidId(meta.id)) return null;
   // A folder that was copied by hand must not act on the files of its original.
-  return { ...meta, id, params: isRecord(meta.params) ? meta.params : {} };
+  return { ...meta, id, params: readRecord(meta.params) };
 }
 
 /** Stamps `updatedAt` and returns what was stored. */

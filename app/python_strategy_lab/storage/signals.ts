@@ -3,6 +3,7 @@ import { randomInt } from 'node:crypto';
 import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { replaceFileSync } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
+import { clamp } from '../../shared/clamp';
 import { InvalidInputError } from '../../shared/errors';
 import { parseJson } from '../../shared/json';
 import { MAX_SIGNALS, type StrategySignal } from '../../shared/python-strategy-signals';
@@ -33,7 +34,7 @@ export function barSizeToSeconds(barSize: string | null | undefined): number {
 
 /** About three bars, between 2 and 30 minutes: after that the price has moved on. */
 function signalTtlMs(barSize: string | null | undefined): number {
-  return Math.min(1800, Math.max(120, 3 * barSizeToSeconds(barSize))) * 1000;
+  return clamp(3 * barSizeToSeconds(barSize), 120, 1800) * 1000;
 }
 
 /** Returns null for a missing or damaged file. */

@@ -1,6 +1,6 @@
 /** The figures by which a model judges a direction, reckoned from the bars and the context. */
 import { barSizeToSeconds } from '../../shared/bar-sizes';
-import { isRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
+import { readRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
 import {
   averageVolumeRatio,
   closeLocationPct,
@@ -20,7 +20,7 @@ const SAME_PRICE = 0.001;
 type ReadFigure = (name: string) => number | null;
 
 function figuresOf(record: unknown): ReadFigure {
-  const figures = isRecord(record) ? record : {};
+  const figures = readRecord(record);
   return (name) => toFiniteNumberOrNull(figures[name]);
 }
 
@@ -30,7 +30,7 @@ export function buildEdgeSignals(
   { withRegimePlan }: { withRegimePlan: boolean },
 ) {
   const bars = parseRecentBars(context['recentBarsCsv']);
-  const session = isRecord(context['sessionContext']) ? context['sessionContext'] : {};
+  const session = readRecord(context['sessionContext']);
   const indicator = figuresOf(context['indicators']);
   const level = figuresOf(context['priceLevels']);
   const chartBarMinutes = readChartBarMinutes(session['chartBarSize']);

@@ -1,5 +1,5 @@
 /** What the model gets to see of the market, in each mode. */
-import { isRecord, readText } from '../../shared/value-readers';
+import { readRecord, readText } from '../../shared/value-readers';
 import { buildEdgeSignals } from './edge-signals';
 import { formatPlainBars, type RecentBar } from './recent-bars';
 import type { DirectionQuestion } from './types';
@@ -69,7 +69,7 @@ const passedFields = {
 
 /** The named fields alone; those that are missing are null. */
 function pick(source: unknown, names: readonly string[]): Record<string, unknown> {
-  const fields = isRecord(source) ? source : {};
+  const fields = readRecord(source);
   return Object.fromEntries(names.map((name) => [name, fields[name] ?? null]));
 }
 

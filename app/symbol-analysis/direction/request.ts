@@ -1,8 +1,8 @@
 import type { DirectionContextMode } from '../../shared/direction-predictions';
 import { InvalidInputError } from '../../shared/errors';
-import { isRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
+import { isRecord, readRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
 import { readDirectionSettings } from '../config';
-import { readChoice, readContext, readCustomText, readFields, readSymbol } from '../request-fields';
+import { readChoice, readContext, readCustomText, readSymbol } from '../request-fields';
 
 const horizons = [5, 10, 15, 30];
 const contextModes: DirectionContextMode[] = ['bars_only_ohlcv', 'edge_signal_pack'];
@@ -11,7 +11,7 @@ export type DirectionRequest = ReturnType<typeof readDirectionRequest>;
 
 export function readDirectionRequest(body: unknown) {
   const { contextMode, customTextLimit } = readDirectionSettings();
-  const fields = readFields(body);
+  const fields = readRecord(body);
   const request = {
     symbol: readSymbol(fields),
     context: readContext(fields),

@@ -1,12 +1,13 @@
-import { toBooleanFlag } from '../../shared/value-readers';
-import { readFields, readSymbol, readTextField } from '../request-fields';
+import { clamp } from '../../shared/clamp';
+import { readRecord, toBooleanFlag } from '../../shared/value-readers';
+import { readSymbol, readTextField } from '../request-fields';
 
 const MAX_COMPANY_NAME = 120;
 
 export type NewsRequest = ReturnType<typeof readNewsRequest>;
 
 export function readNewsRequest(body: unknown) {
-  const fields = readFields(body);
+  const fields = readRecord(body);
   const isForClaude = readTextField(fields, 'provider').toLowerCase() === 'claude';
   return {
     symbol: readSymbol(fields),
@@ -21,5 +22,5 @@ export function readNewsRequest(body: unknown) {
 function readItemCount(value: unknown): number {
   // `Number` throws for an object such as `{ toString: 1 }`.
   const count = typeof value === 'object' && value !== null ? NaN : Number(value);
-  return Number.isFinite(count) ? Math.min(Math.max(Math.floor(count), 1), 10) : 5;
+  return Number.isFinite(count) ? clamp(Math.floor(count), 1, 10) : 5;
 }

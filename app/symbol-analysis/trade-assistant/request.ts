@@ -1,12 +1,11 @@
 import { InvalidInputError } from '../../shared/errors';
 import type { TradeAssistantTurn } from '../../shared/trade-assistant';
-import { isRecord } from '../../shared/value-readers';
+import { isRecord, readRecord } from '../../shared/value-readers';
 import { getCustomTextLimit } from '../config';
 import {
   readChoice,
   readContext,
   readCustomText,
-  readFields,
   readSymbol,
   readTextField,
 } from '../request-fields';
@@ -16,7 +15,7 @@ const KEPT_TURNS = 4;
 export type TradeQuestion = ReturnType<typeof readTradeQuestion>;
 
 export function readTradeQuestion(body: unknown) {
-  const fields = readFields(body);
+  const fields = readRecord(body);
   const question = {
     symbol: readSymbol(fields),
     context: readContext(fields),

@@ -2,7 +2,7 @@ import { invalidArgument } from '../errors';
 import type { DocumentFields, DocumentValue } from './values';
 
 /** Cuts `a.b` or `` a.`odd name` `` into its names. */
-export function parseFieldPath(text: string): [string, ...string[]] {
+function parseFieldPath(text: string): [string, ...string[]] {
   const names: string[] = [];
   const name = /(?:`((?:[^`\\]|\\.)+)`|([^.`]+))(\.|$)/y;
   while (name.lastIndex < text.length) {

@@ -13,7 +13,7 @@ export type DocumentValue =
 
 export type DocumentFields = Record<string, DocumentValue>;
 
-export const valueSchema: z.ZodType<DocumentValue> = z.lazy(() =>
+const valueSchema: z.ZodType<DocumentValue> = z.lazy(() =>
   z.union([
     z.strictObject({ nullValue: z.union([z.null(), z.literal('NULL_VALUE')]) }),
     z.strictObject({ booleanValue: z.boolean() }),

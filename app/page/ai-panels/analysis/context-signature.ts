@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/value-readers';
+import { readRecord } from '../../../shared/value-readers';
 
 /** The fields of the workspace context that the dialog reads. All of it goes to the agent. */
 export interface AnalysisContext {
@@ -23,7 +23,7 @@ export function buildAnalysisContextSignature(
   { selectedSymbol, chart, marketData, portfolio }: AnalysisContext,
   marketSession: string | null,
 ): string {
-  const account = isRecord(portfolio) ? portfolio : {};
+  const account = readRecord(portfolio);
   const readName = (value: unknown) => (typeof value === 'string' && value.trim() ? value : null);
   return JSON.stringify({
     selectedSymbol,

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/value-readers';
+import { readList, readRecord } from '../../../shared/value-readers';
 import type { Tone } from '../../foundation/ui';
 
 export const moodTonePalette = {
@@ -11,24 +11,22 @@ export const moodTonePalette = {
 type MoodTone = keyof typeof moodTonePalette;
 
 const asText = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-const asRecord = (value: unknown) => (isRecord(value) ? value : {});
-const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const asTexts = (value: unknown) => asList(value).map(asText).filter(Boolean);
+const asTexts = (value: unknown) => readList(value).map(asText).filter(Boolean);
 
 /** A brief is the agent's own JSON. A field of the wrong type reads as empty; an entry is dropped. */
 export function readBriefing(value: unknown) {
-  const brief = asRecord(value);
-  const mood = asRecord(brief['mood']);
-  const portfolio = asRecord(brief['portfolio']);
-  const mover = asRecord(portfolio['biggestMover']);
+  const brief = readRecord(value);
+  const mood = readRecord(brief['mood']);
+  const portfolio = readRecord(brief['portfolio']);
+  const mover = readRecord(portfolio['biggestMover']);
   const tone = asText(mood['tone']);
   const moverSymbol = asText(mover['symbol']);
   return {
     tone: Object.hasOwn(moodTonePalette, tone) ? (tone as MoodTone) : 'quiet',
     headline: asText(mood['headline']),
     summary: asText(mood['summary']),
-    news: asList(brief['news'])
-      .map(asRecord)
+    news: readList(brief['news'])
+      .map(readRecord)
       .map(({ headline, tickers, whyItMatters }) => ({
         headline: asText(headline),
         tickers: asTexts(tickers),
@@ -43,8 +41,8 @@ export function readBriefing(value: unknown) {
           reason: asText(mover['reason']),
         }
       : null,
-    watchToday: asList(brief['watchToday'])
-      .map(asRecord)
+    watchToday: readList(brief['watchToday'])
+      .map(readRecord)
       .map(({ time, label }) => ({ time: asText(time), label: asText(label) }))
       .filter(({ label }) => label),
     biggerPicture: asText(brief['biggerPicture']),

@@ -1,5 +1,6 @@
 import { Check, Pencil, Settings } from 'lucide-react';
 import { useId, useState, type ReactNode } from 'react';
+import { clamp } from '../../../shared/clamp';
 import type { RealtimeNewsSetupStatus } from '../../../shared/realtime-news';
 import { DEFAULT_X_ACCOUNTS } from '../../../shared/settings';
 import { parseRealtimeNewsXHandles } from '../../../shared/x-handles';
@@ -103,7 +104,7 @@ export function RealtimeNewsSetupCard({
         aria-label={t('realtimeNews.setup.accounts')}
         aria-describedby={hintId}
         aria-invalid={Boolean(problem)}
-        rows={Math.min(6, Math.max(3, text.split('\n').length))}
+        rows={clamp(text.split('\n').length, 3, 6)}
         placeholder={recommended.join('\n')}
         value={text}
         onChange={(event) => setText(event.target.value)}

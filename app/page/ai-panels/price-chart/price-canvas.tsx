@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { MarketBar } from '../../../shared/market-bars';
+import { toEpochSeconds } from '../../../shared/value-readers';
 import {
   addPriceSeries,
   addVolumeSeries,
@@ -49,7 +50,7 @@ export function PriceCanvas({ bars, type, isIntraday, showsVolume, onHover }: Pr
   useEffect(() => {
     const chart = createPriceActionChart(place.current!, isIntraday);
     renderPriceActionSeries(chart, { bars, type, showsVolume });
-    const barsByTime = new Map(bars.map((bar) => [Math.floor(Date.parse(bar.date) / 1000), bar]));
+    const barsByTime = new Map(bars.map((bar) => [toEpochSeconds(bar.date), bar]));
     chart.subscribeCrosshairMove(({ time }) => onHover(barsByTime.get(time ?? 0) ?? null));
     return () => {
       chart.remove();

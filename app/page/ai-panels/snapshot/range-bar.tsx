@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp';
 import { absentFigure, formatFixed, isFigure, type Figure } from '../../foundation/format';
 
 interface RangeBarProps {
@@ -12,7 +13,7 @@ function placeInRange({ low, high, current }: RangeBarProps) {
   if (!isFigure(low) || !isFigure(high) || !isFigure(current) || high <= low) return null;
   const share = (current - low) / (high - low);
   if (share < -1 || share > 2) return null;
-  return { low, high, offset: `${Math.min(1, Math.max(0, share)) * 100}%` };
+  return { low, high, offset: `${clamp(share, 0, 1) * 100}%` };
 }
 
 /** A price range with a marker at the current price. */

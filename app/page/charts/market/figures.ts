@@ -9,20 +9,11 @@ import {
 import { MARKET_TIME_ZONE } from '../../../shared/market-time';
 import { toMilliseconds, type Instant } from '../../../shared/value-readers';
 
-export const clamp = (value: number, min: number, max: number): number =>
-  Math.min(Math.max(value, min), max);
-
 export const figureOrNull = (value: Figure): number | null => (isFigure(value) ? value : null);
 
 /** A percent change, with a plus only above zero. */
 export const formatChange = (value: Figure): string =>
   isFigure(value) && value > 0 ? formatSignedPercent(value) : formatPercent(value, 2);
-
-/** Green from zero up, red below, grey when missing. */
-export function changeColor(value: Figure): string {
-  if (!isFigure(value)) return 'text-muted';
-  return value >= 0 ? 'text-gain' : 'text-loss';
-}
 
 /** `9:35 AM`, Eastern Time. */
 export const formatEtClock = createTimeFormat({

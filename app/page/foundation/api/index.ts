@@ -1,6 +1,5 @@
 export { aiProviderConfigApi } from './ai-provider-config-api';
-export { apiHttp, apiHttpNoAuth, authenticatedFetch } from './api-http';
-export { apiOrigin } from './api-origin';
+export { apiHttp, authenticatedFetch } from './api-http';
 export { createApiSocket, type ApiSocket } from './api-socket';
 export { cancelOrder, fetchDailyTrades, fetchPositions } from './broker-api';
 export {
@@ -16,13 +15,12 @@ export {
   postStrategyExecution,
 } from './client-strategy-api';
 export { requestErrorMessage } from './error-texts';
-export { ApiRequestError, type RequestOptions } from './http-client';
-export type { DayChartRequest, PastBarsRequest } from './market-data-api';
+export { ApiRequestError } from './http-client';
+export type { DayChartRequest } from './market-data-api';
 export { openXLoginForNewsCatalyst } from './news-api';
 export * from './python-strategy-api';
 export { fetchLatestDailyBriefing, fetchResearchFundamentals } from './research-api';
 export { fetchScannerDetail, fetchScannerScan } from './scanner-api';
 export { getSettings, putSettings } from './server-api';
-export { setApiTokenProvider } from './token';
 export { tradingApi } from './trading-api';
 export { serverLink } from './server-link';

@@ -1,3 +1,3 @@
-export { useAuth, type AuthContextValue } from './auth-context';
+export { useAuth } from './auth-context';
 export { AuthGate } from './auth-gate';
 export { FirebaseAuthProvider } from './firebase-auth-provider';

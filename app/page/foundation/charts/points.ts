@@ -1,4 +1,5 @@
 import type { MarketBar } from '../../../shared/market-bars';
+import { toEpochSeconds } from '../../../shared/value-readers';
 import { tokenColor } from './token-color';
 
 /** `time` in whole seconds since 1970. */
@@ -28,7 +29,7 @@ function inOrder<Bar extends { date: string }, Item extends { time: number }>(
 ): Item[] {
   const items: Item[] = [];
   for (const bar of bars) {
-    const time = Math.floor(Date.parse(bar.date) / 1000);
+    const time = toEpochSeconds(bar.date);
     if (time > 0) items.push(toItem(bar, time));
   }
   items.sort((a, b) => a.time - b.time);

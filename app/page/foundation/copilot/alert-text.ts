@@ -1,13 +1,5 @@
+import { parseJsonRecord } from '../../../shared/json';
 import { isRecord } from '../../../shared/value-readers';
-
-function parseRecord(text: string): unknown {
-  if (!text.startsWith('{') || !text.endsWith('}')) return null;
-  try {
-    return JSON.parse(text) as unknown;
-  } catch {
-    return null;
-  }
-}
 
 function writeJson(value: unknown): string {
   try {
@@ -25,7 +17,7 @@ export function coerceAlertText(value: unknown, fallback = ''): string {
   if (value === null || value === undefined) return fallback;
   if (typeof value === 'string') {
     const text = value.trim();
-    return coerceAlertText(parseRecord(text)) || text;
+    return coerceAlertText(parseJsonRecord(text)) || text;
   }
   if (isRecord(value)) {
     const { message, summary, title } = value;

@@ -45,7 +45,7 @@ export const newRecordId = (kind: string, digits: number): string =>
 export const newConversationId = (): string => newRecordId('conv', 7);
 
 /** The start of the user's first message, or of the copilot's if the user wrote none. */
-export function conversationTitle(messages: readonly CopilotTurn[]): string {
+function conversationTitle(messages: readonly CopilotTurn[]): string {
   const { content = '' } = messages.find(({ role }) => role === 'user') ?? messages[0] ?? {};
   // By characters: half an emoji would show as a question mark.
   const title = [...content.replace(/\s+/g, ' ').trim()];

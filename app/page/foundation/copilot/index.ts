@@ -17,7 +17,6 @@ export {
   removeStoredConversation,
   saveCurrentConversation,
   type ConversationSummary,
-  type CopilotConversation,
   type StoredChatMessage,
 } from './conversations';
 export { detectTextDirection } from './text-direction';

@@ -1,6 +1,6 @@
 import { createContext, use } from 'react';
 
-export interface HelpCenter {
+interface HelpCenter {
   isOpen: boolean;
   /** Shows the help center: at the given article, else as it was left. */
   open: (articleId?: string) => void;

@@ -1,4 +1,4 @@
 export { BidiText } from './bidi-text';
 export { I18nProvider, useI18n } from './i18n-provider';
-export { isSupportedLanguage, supportedLanguages, type Language } from './languages';
+export { supportedLanguages, type Language } from './languages';
 export { isTextKey, type TextKey, type Translate } from './translate';

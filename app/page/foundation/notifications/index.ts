@@ -4,4 +4,3 @@ export { NotificationBell } from './notification-bell';
 export { UpdateDownloadProgress } from './update-download-progress';
 export { UpdateReadyButton } from './update-ready-button';
 export { useInAppMessages } from './use-in-app-messages';
-export type { InAppMessage } from './in-app-messages';

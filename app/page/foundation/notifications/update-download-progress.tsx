@@ -1,5 +1,6 @@
 import { ArrowDownToLine } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { clamp } from '../../../shared/clamp';
 import type {
   DesktopBridge,
   UpdateDownloadProgress as Progress,
@@ -43,7 +44,7 @@ export function UpdateDownloadProgress() {
   }, []);
 
   if (!progress) return null;
-  const percent = Math.min(Math.max(progress.percent || 0, 0), 100);
+  const percent = clamp(progress.percent || 0, 0, 100);
   const speed = describeSpeed(progress.bytesPerSecond);
   return (
     <div

@@ -8,10 +8,6 @@ export {
 } from './completion';
 export { endFirstVideoOffer, isFirstVideoOffered } from './first-video';
 export { IbAccountBadge } from './ib-account-badge';
-export {
-  getOnboardingPersistence,
-  isOnboardingCompleted,
-  normalizePersistedOnboardingState,
-} from './persistence';
+export { getOnboardingPersistence } from './persistence';
 export * from './state';
 export * from './store';

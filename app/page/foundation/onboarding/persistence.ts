@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/value-readers';
+import { isRecord, readRecord } from '../../../shared/value-readers';
 import { createLogger } from '../logger';
 import { readStored, removeStored, writeStored } from '../store';
 import {
@@ -18,8 +18,6 @@ const completedKey = 'qelt.onboarding.completed.v1';
 const newestSchemaVersion = 1;
 
 type StoredRecord = Record<string, unknown>;
-
-const readRecord = (value: unknown): StoredRecord => (isRecord(value) ? value : {});
 
 function choose<Value extends string>(
   list: readonly Value[],

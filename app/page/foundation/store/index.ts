@@ -8,4 +8,4 @@ export {
   writeStoredText,
 } from './storage';
 export { createStore, useStore, type Store } from './store';
-export { createStoredValue, useStoredValue, type StoredValue } from './stored-value';
+export { createStoredValue, useStoredValue } from './stored-value';

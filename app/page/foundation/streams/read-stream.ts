@@ -1,5 +1,5 @@
 /** Yields the response text as it arrives, without splitting multi-byte characters. */
-export async function* readText(response: Response): AsyncGenerator<string> {
+async function* readText(response: Response): AsyncGenerator<string> {
   if (!response.body) throw new Error('No response stream available');
   const reader = response.body.pipeThrough(new TextDecoderStream()).getReader();
   try {

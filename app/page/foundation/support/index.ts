@@ -1,4 +1,4 @@
-export { collectAppDiagnostics, type AppDiagnostics } from './app-diagnostics';
+export { collectAppDiagnostics } from './app-diagnostics';
 export { normalizeSupportRoute, redactSupportText } from './redact-support-text';
 export {
   captureOnboardingSnapshot,
@@ -10,7 +10,4 @@ export {
   severityToPriority,
   supportCategoryOptions,
   supportSeverityOptions,
-  type SupportCategory,
-  type SupportPriority,
-  type SupportSeverity,
 } from './support-fields';

@@ -26,7 +26,6 @@ export const supportSeverityOptions = [
   },
 ] as const;
 
-export type SupportCategory = (typeof supportCategoryOptions)[number]['value'];
 export type SupportSeverity = (typeof supportSeverityOptions)[number]['value'];
 export type SupportPriority = (typeof supportSeverityOptions)[number]['priority'];
 

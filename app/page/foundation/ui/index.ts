@@ -4,17 +4,10 @@ export { classNames } from './class-names';
 export { Dialog } from './dialog';
 export { EmptyState } from './empty-state';
 export { ExternalLink } from './external-link';
-export {
-  controlClasses,
-  NumberField,
-  SelectField,
-  TextAreaField,
-  TextField,
-  type SelectOption,
-} from './field';
+export { controlClasses, NumberField, SelectField, TextAreaField, TextField } from './field';
 export { IconButton } from './icon-button';
 export { lazyPanel } from './lazy-panel';
-export { Menu, type MenuItem } from './menu';
+export { Menu } from './menu';
 export { Modal } from './modal';
 export { Money } from './money';
 export { Panel } from './panel';
@@ -26,4 +19,4 @@ export { Switch } from './switch';
 export { Table, type Column } from './table';
 export { Tabs, type Tab } from './tabs';
 export { Toast, ToastStack } from './toast';
-export { toneText, type Tone } from './tones';
+export { changeColor, toneText, type Tone } from './tones';

@@ -1,3 +1,5 @@
+import { isFigure, type Figure } from '../format';
+
 /** What a colour says about a thing. */
 export const toneText = {
   neutral: 'text-soft',
@@ -12,3 +14,9 @@ export const toneText = {
 };
 
 export type Tone = keyof typeof toneText;
+
+/** The text class of a change: green from zero up, red below, grey when missing. */
+export function changeColor(change: Figure): string {
+  if (!isFigure(change)) return 'text-muted';
+  return change >= 0 ? toneText.gain : toneText.loss;
+}

@@ -1,5 +1,5 @@
 import { SCANNER_SORT_KEYS } from '../../../shared/scanner';
-import { isRecord, toAmountOrNull } from '../../../shared/value-readers';
+import { readRecord, toAmountOrNull } from '../../../shared/value-readers';
 import { readStored, writeStored } from '../../foundation/store';
 import type { ScanCriteria } from './types';
 
@@ -8,7 +8,7 @@ const criteriaKey = 'stock_scanner_settings';
 /** Each field that is missing or unusable takes its default. */
 export function loadCriteria(): ScanCriteria {
   const value = readStored(criteriaKey);
-  const stored = isRecord(value) ? value : {};
+  const stored = readRecord(value);
   return {
     minMarketCap: toAmountOrNull(stored.minMarketCap) ?? 10_000_000_000,
     minPrice: toAmountOrNull(stored.minPrice) ?? 5,

@@ -25,11 +25,6 @@ export function formatCompactNumber(value: Figure): string {
   ]);
 }
 
-export function changeColor(change: Figure): string {
-  if (!isFigure(change)) return 'text-muted';
-  return change >= 0 ? 'text-gain' : 'text-loss';
-}
-
 export const volumeRatioColor = (ratio: Figure): string =>
   isFigure(ratio) && ratio >= 2 ? 'text-warn' : 'text-muted';
 

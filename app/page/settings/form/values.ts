@@ -3,8 +3,7 @@ import type { SettingField } from '../../../shared/settings';
 import type { SettingValues } from '../types';
 
 /** The server sends a mask in place of a stored secret. */
-export const savedValue = ({ type, value }: SettingField): string =>
-  type === 'password' ? '' : value;
+const savedValue = ({ type, value }: SettingField): string => (type === 'password' ? '' : value);
 
 export function readValues(fields: readonly SettingField[]): SettingValues {
   return Object.fromEntries(fields.map((field) => [field.key, savedValue(field)]));

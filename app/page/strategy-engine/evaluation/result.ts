@@ -2,7 +2,12 @@ import type {
   StrategyAction,
   StrategyEvaluationResult,
 } from '../../../shared/strategy-evaluations';
-import { readText, toFiniteNumberOrNull } from '../../../shared/value-readers';
+import {
+  isRecord,
+  readRecord,
+  readText,
+  toFiniteNumberOrNull,
+} from '../../../shared/value-readers';
 import { isSignalDirection } from '../sdk/actions';
 
 type Fields = Record<string, unknown>;
@@ -18,10 +23,6 @@ const actionTypes: readonly StrategyAction['type'][] = [
   'close_position',
   'log',
 ];
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
 
 function isAction(value: Fields): value is Fields & StrategyAction {
   return actionTypes.some((type) => type === value['type']) && typeof value['summary'] === 'string';
@@ -85,7 +86,7 @@ export function normalizeStrategyResult(
     stop: readLevel(returned['stop']),
     target: readLevel(returned['target']),
     actions: readActions(returned['actions']),
-    stateUpdates: isRecord(stateUpdates) ? stateUpdates : {},
+    stateUpdates: readRecord(stateUpdates),
     debug,
   };
 }

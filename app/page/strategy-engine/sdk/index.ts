@@ -79,7 +79,7 @@ const symbols = Object.freeze({
   },
 });
 
-export interface StrategySdkOptions {
+interface StrategySdkOptions {
   state: StrategyState;
   /** Takes what the strategy logs. */
   logs: StrategyLogEntry[];

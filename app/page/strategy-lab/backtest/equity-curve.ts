@@ -1,4 +1,5 @@
 import type { BacktestReply } from '../../../shared/python-strategies';
+import { toEpochSeconds } from '../../../shared/value-readers';
 
 /** Times are whole seconds since 1970, ascending. */
 export interface EquityCurve {
@@ -6,8 +7,6 @@ export interface EquityCurve {
   points: { time: number; value: number }[];
   markers: { time: number; isGain: boolean; text: string }[];
 }
-
-const toSeconds = (date: string) => Math.floor(Date.parse(date) / 1000);
 
 function keepFirst<Item>(items: Item[], keyOf: (item: Item) => unknown): Item[] {
   const seen = new Set();
@@ -27,11 +26,14 @@ export function buildBacktestEquityCurve(
   const startValue = summary?.positionNotional || defaultNotional;
   let value = startValue;
   const points = [
-    { time: toSeconds(range?.start || closed[0].entryDate), value },
-    ...closed.map(({ exitDate, pnl }) => ({ time: toSeconds(exitDate), value: (value += pnl) })),
+    { time: toEpochSeconds(range?.start || closed[0].entryDate), value },
+    ...closed.map(({ exitDate, pnl }) => ({
+      time: toEpochSeconds(exitDate),
+      value: (value += pnl),
+    })),
   ];
   const markers = closed.map(({ exitDate, pnl }) => ({
-    time: toSeconds(exitDate),
+    time: toEpochSeconds(exitDate),
     isGain: pnl >= 0,
     text: `${pnl >= 0 ? '+' : ''}$${pnl.toFixed(0)}`,
   }));

@@ -15,7 +15,7 @@ export const defaultDeployConfig = {
 export const isActive = ({ deployment }: PythonStrategyMeta) => deployment?.active === true;
 
 /** Checks the form only: 25:70 passes. */
-export function parseHhMm(value: unknown): string | null {
+function parseHhMm(value: unknown): string | null {
   const text = typeof value === 'string' ? value.trim() : '';
   return /^\d{1,2}:\d{2}$/.test(text) ? text : null;
 }

@@ -1,6 +1,6 @@
+import { clamp } from '../../../shared/clamp';
 import type { MarketBar } from '../../../shared/market-bars';
 import {
-  clamp,
   isEarlyPremarketBar,
   isSpikeBar,
   localBarBaseline,

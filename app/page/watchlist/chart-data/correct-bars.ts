@@ -11,7 +11,7 @@ const MIN_SPAN_SECONDS = 600;
  * Takes over volumes, and what the stream has missed: whole bars, and those that are over and hold
  * less than was traded. All others keep the prices that they had live.
  */
-export function correctBars(bars: MarketBar[], fetched: readonly MarketBar[]): MarketBar[] {
+function correctBars(bars: MarketBar[], fetched: readonly MarketBar[]): MarketBar[] {
   const newest = fetched.at(-1);
   return fetched.reduce((corrected, bar) => {
     const time = Date.parse(bar.date);

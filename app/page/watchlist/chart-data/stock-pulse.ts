@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp';
 import type { MarketBar } from '../../../shared/market-bars';
 import { isFigure } from '../../foundation/format';
 import { atrWilder, ema, realizedVolatilityPct, rsi, vwap } from '../../strategy-engine';
@@ -101,9 +102,9 @@ export function computeStockPulse(
   const momentum = readMomentum(strength);
   const risk = readRisk(bars, price);
 
-  const day = isFigure(changePercent) ? Math.min(0.5, Math.max(-0.5, changePercent / 4)) : 0;
+  const day = isFigure(changePercent) ? clamp(changePercent / 4, -0.5, 0.5) : 0;
   const score = 2.5 + (weights[trend[0]] ?? 0) + (weights[momentum[0]] ?? 0) + day;
-  const biasStars = Math.min(5, Math.max(0, Math.round(score * 10) / 10));
+  const biasStars = clamp(Math.round(score * 10) / 10, 0, 5);
 
   const side = price >= (average ?? 0) ? 'holding above VWAP' : 'trading below VWAP';
   const place = average === null ? 'with no VWAP reference yet' : side;

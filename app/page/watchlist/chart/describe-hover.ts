@@ -1,5 +1,6 @@
 import type { MarketBar } from '../../../shared/market-bars';
 import { etTimeOf } from '../../../shared/market-time';
+import { toEpochSeconds } from '../../../shared/value-readers';
 import { formatEtDate } from '../../foundation/format';
 import type { ChartHoverData } from '../types';
 
@@ -7,7 +8,7 @@ const percentSince = (base: number | null | undefined, price: number) =>
   base && base > 0 ? ((price - base) / base) * 100 : null;
 
 const findBar = (bars: readonly MarketBar[], time: number) =>
-  bars.findLast(({ date }) => Math.floor(Date.parse(date) / 1000) === time);
+  bars.findLast(({ date }) => toEpochSeconds(date) === time);
 
 interface HoverSources {
   bars: readonly MarketBar[];

@@ -1,3 +1,5 @@
+import { clamp } from '../../../shared/clamp';
+
 export interface Box {
   x: number;
   y: number;
@@ -26,7 +28,7 @@ export function createFreePlaces(height: number): (box: Box) => number {
     box.y >= 0 && box.y + box.height <= height && !taken.some((other) => doOverlap(box, other));
 
   return (wanted) => {
-    const y = Math.min(Math.max(wanted.y, 0), height - wanted.height);
+    const y = clamp(wanted.y, 0, height - wanted.height);
     // Just beside each of the others is the nearest that a label can get.
     const heights = taken.flatMap((other) => [
       other.y + other.height + GAP,

@@ -1,19 +1,13 @@
 import { useEffect, useEffectEvent, useMemo } from 'react';
 import type { MarketBar } from '../../../shared/market-bars';
+import { toEpochSeconds } from '../../../shared/value-readers';
 import { absentFigure, formatInteger, formatSignedPercent } from '../../foundation/format';
 import { useStore, type Store } from '../../foundation/store';
-import { classNames } from '../../foundation/ui';
+import { changeColor, classNames } from '../../foundation/ui';
 import { formatOrderPrice } from '../../trading';
 import type { ComparisonState } from '../desk/states';
 import type { ChartHoverData } from '../types';
 import { describeHover } from './describe-hover';
-
-const secondsOf = ({ date }: MarketBar) => Math.floor(Date.parse(date) / 1000);
-
-function changeColor(percent: number | null): string {
-  if (percent === null) return 'text-muted';
-  return percent >= 0 ? 'text-gain' : 'text-loss';
-}
 
 interface BarFiguresProps {
   bar: ChartHoverData;
@@ -84,6 +78,6 @@ export function HoverReadout({
   useEffect(() => report(hovered), [hovered]);
 
   const latest = bars.at(-1);
-  const bar = hovered ?? (latest ? describeHover(secondsOf(latest), sources) : null);
+  const bar = hovered ?? (latest ? describeHover(toEpochSeconds(latest.date), sources) : null);
   return bar && <BarFigures bar={bar} comparison={comparison} />;
 }

@@ -1,4 +1,5 @@
 import { barSizeToSeconds } from '../../../shared/bar-sizes';
+import { clamp } from '../../../shared/clamp';
 import {
   addLineSeries,
   addPriceSeries,
@@ -35,7 +36,7 @@ const ROOM = 0.06;
 
 /** All bars, or the newest of them when they would be too narrow. */
 function firstView(count: number, width: number): ViewRange {
-  const wanted = Math.min(Math.max(count, width / SPACING.most), width / SPACING.least);
+  const wanted = clamp(count, width / SPACING.most, width / SPACING.least);
   const to = count + ROOM * wanted;
   return { from: to - (1 + ROOM) * wanted, to };
 }

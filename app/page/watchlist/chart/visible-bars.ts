@@ -1,4 +1,5 @@
 import type { MarketBar } from '../../../shared/market-bars';
+import { toEpochSeconds } from '../../../shared/value-readers';
 import type { VisibleChartBar } from '../types';
 
 /** As many as an agent gets to read. */
@@ -11,7 +12,7 @@ export function pickVisibleBars(
 ): VisibleChartBar[] {
   if (!view) return [];
   const isVisible = ({ date }: MarketBar) => {
-    const time = Math.floor(Date.parse(date) / 1000);
+    const time = toEpochSeconds(date);
     return time >= view.from && time <= view.to;
   };
   return bars

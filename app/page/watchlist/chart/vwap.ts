@@ -1,4 +1,5 @@
 import type { MarketBar } from '../../../shared/market-bars';
+import { toEpochSeconds } from '../../../shared/value-readers';
 import type { Point } from '../../foundation/charts';
 
 /**
@@ -13,7 +14,7 @@ export function vwapPoints(bars: readonly MarketBar[], from = 0): Point[] {
     paid += ((high + low + close) / 3) * Math.max(0, volume);
     traded += Math.max(0, volume);
     if (index < from || traded === 0) continue;
-    const time = Math.floor(Date.parse(date) / 1000);
+    const time = toEpochSeconds(date);
     // A chart takes one point a second.
     if (points.at(-1)?.time === time) points.pop();
     points.push({ time, value: paid / traded });

@@ -4,7 +4,7 @@ import type {
   DirectionProvider,
 } from '../../../shared/direction-predictions';
 import { formatEtTimestamp } from '../../../shared/market-time';
-import { isRecord, toMilliseconds } from '../../../shared/value-readers';
+import { readRecord, toMilliseconds } from '../../../shared/value-readers';
 import { ApiRequestError, tradingApi } from '../../foundation/api';
 import { saveAiAuthoringProvider } from '../../foundation/agents';
 import type { Language, Translate } from '../../foundation/i18n';
@@ -83,7 +83,7 @@ const readText = (value: unknown) => (typeof value === 'string' && value.trim())
 
 function describeFailure(reason: unknown, fallback: string): Failure {
   const { status = null, body } = reason instanceof ApiRequestError ? reason : {};
-  const reply = isRecord(body) ? body : {};
+  const reply = readRecord(body);
   const told = readText(reply['details']);
   const message = reason instanceof Error ? readText(reason.message) : null;
   const lines = [

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { parseJson } from '../../../shared/json';
 import { normalizeSymbol } from '../../../shared/symbols';
 import { subscribeOtherWindows, useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
@@ -15,12 +16,7 @@ import {
 
 /** Another window has the last word on what is watched; live figures stay those of this one. */
 function takeOver({ list }: Desk, text: string): void {
-  let stored: unknown;
-  try {
-    stored = JSON.parse(text);
-  } catch {
-    return;
-  }
+  const stored = parseJson(text);
   if (!Array.isArray(stored)) return;
   list.set(({ items, selectedSymbol }) => {
     const taken = readStoredItems(stored).map((entry) => {

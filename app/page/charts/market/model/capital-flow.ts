@@ -1,6 +1,7 @@
+import { clamp } from '../../../../shared/clamp';
 import type { CapitalFlowGroup } from '../../../../shared/market-overview';
 import { isFigure } from '../../../foundation/format';
-import { clamp, figureOrNull } from '../figures';
+import { figureOrNull } from '../figures';
 import { textOr } from './rows';
 
 const FLOW_SOURCE = 'ETF_PRICE_VOLUME_PROXY';

@@ -1,6 +1,6 @@
+import { clamp } from '../../../../shared/clamp';
 import { confidenceLabelFor } from '../../../../shared/market-story';
 import { isBearishSignal, isBullishSignal } from '../../../../shared/scanner';
-import { clamp } from '../figures';
 import type { MarketHero, MarketRegime, MarketRow } from '../types';
 import { loadingCopy, marketRegimeCopy } from './regime-copy';
 import { sectorMatchers } from './sectors';

@@ -1,3 +1,4 @@
+import { clamp } from '../../../../shared/clamp';
 import type {
   BreadthTrend,
   CapitalFlowGroup,
@@ -8,7 +9,6 @@ import type {
   SectorQuote,
 } from '../../../../shared/market-overview';
 import { formatFixed, isFigure } from '../../../foundation/format';
-import { clamp } from '../figures';
 import type { IndexQuote, MarketIntelligenceModel } from '../types';
 import { normalizeCapitalFlowEntry } from './capital-flow';
 import { textOr } from './rows';

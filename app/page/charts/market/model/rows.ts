@@ -1,20 +1,19 @@
-import { isRecord, readList, toAmountOrNull } from '../../../../shared/value-readers';
-import { clamp } from '../figures';
+import { clamp } from '../../../../shared/clamp';
+import { readList, readRecord, toAmountOrNull } from '../../../../shared/value-readers';
 import type { MarketRow } from '../types';
 
 export const textOr = (value: unknown, fallback: string): string =>
   (typeof value === 'string' && value.trim()) || fallback;
 
 const numberOr = (value: unknown, fallback: number) => toAmountOrNull(value) ?? fallback;
-const fieldsOf = (value: unknown) => (isRecord(value) ? value : {});
 
 /** Keeps the scanner's order, and drops whatever has no symbol. */
 export function normalizeRows(rows: unknown): MarketRow[] {
   return readList(rows).flatMap((value) => {
-    const row = fieldsOf(value);
+    const row = readRecord(value);
     const symbol = textOr(row.symbol, '').toUpperCase();
     if (!symbol) return [];
-    const indicators = fieldsOf(row.indicators);
+    const indicators = readRecord(row.indicators);
     return {
       symbol,
       name: textOr(row.name, symbol),
@@ -29,7 +28,7 @@ export function normalizeRows(rows: unknown): MarketRow[] {
       signal: textOr(row.signal, 'NEUTRAL'),
       rsi: clamp(numberOr(indicators.rsi, 50), 0, 100),
       momentum: numberOr(indicators.momentum, 0),
-      percentB: clamp(numberOr(fieldsOf(indicators.bollinger).percentB, 0.5), 0, 1),
+      percentB: clamp(numberOr(readRecord(indicators.bollinger).percentB, 0.5), 0, 1),
     };
   });
 }

@@ -1,7 +1,7 @@
 import type { MacroQuote } from '../../../../shared/market-overview';
 import { formatFixed } from '../../../foundation/format';
-import { classNames, Panel } from '../../../foundation/ui';
-import { changeColor, formatChange } from '../figures';
+import { changeColor, classNames, Panel } from '../../../foundation/ui';
+import { formatChange } from '../figures';
 import { useMarketTexts } from '../texts/localize';
 
 /** A yield moves in basis points, a price in percent. */

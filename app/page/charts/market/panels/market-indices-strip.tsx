@@ -1,6 +1,5 @@
 import { formatSignedPercent } from '../../../foundation/format';
-import { classNames, SkeletonBar } from '../../../foundation/ui';
-import { changeColor } from '../figures';
+import { changeColor, classNames, SkeletonBar } from '../../../foundation/ui';
 import { useMarketTexts } from '../texts/localize';
 import type { IndexQuote } from '../types';
 

@@ -1,6 +1,6 @@
 import type { BreadthTrend, MarketBreadth } from '../../../../shared/market-overview';
-import { classNames, EmptyState, Panel } from '../../../foundation/ui';
-import { changeColor, formatEtStamp, toSvgPoints } from '../figures';
+import { changeColor, classNames, EmptyState, Panel } from '../../../foundation/ui';
+import { formatEtStamp, toSvgPoints } from '../figures';
 import { localeForLanguage } from '../texts/bilingual';
 import { localizeBreadthSource, useMarketTexts } from '../texts/localize';
 

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { SectorQuote } from '../../../../shared/market-overview';
 import { isFigure } from '../../../foundation/format';
-import { Button, classNames, Panel } from '../../../foundation/ui';
-import { changeColor, figureOrNull, formatChange } from '../figures';
+import { Button, changeColor, classNames, Panel } from '../../../foundation/ui';
+import { figureOrNull, formatChange } from '../figures';
 import { useMarketTexts } from '../texts/localize';
 
 const periods = ['1D', '5D'] as const;

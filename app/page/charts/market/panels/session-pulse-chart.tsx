@@ -1,7 +1,7 @@
 import type { IntradayPulse, PulseSeries } from '../../../../shared/market-overview';
 import { formatFixed, isFigure } from '../../../foundation/format';
-import { classNames, Panel } from '../../../foundation/ui';
-import { changeColor, formatChange, formatEtClock, toSvgPoints } from '../figures';
+import { changeColor, classNames, Panel } from '../../../foundation/ui';
+import { formatChange, formatEtClock, toSvgPoints } from '../figures';
 import { useMarketTexts } from '../texts/localize';
 
 const VIX_SYMBOL = '^VIX';

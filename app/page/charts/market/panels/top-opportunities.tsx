@@ -1,7 +1,6 @@
 import { Flame, Rocket, Sparkles, Target, TrendingUp } from 'lucide-react';
 import { absentFigure, formatMoney, formatSignedPercent } from '../../../foundation/format';
-import { classNames, EmptyState, Spinner } from '../../../foundation/ui';
-import { changeColor } from '../figures';
+import { changeColor, classNames, EmptyState, Spinner } from '../../../foundation/ui';
 import { localizeReason, useMarketTexts } from '../texts/localize';
 import type { OpportunityPick } from '../types';
 import { ForwardButton } from './forward-button';

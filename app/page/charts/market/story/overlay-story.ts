@@ -1,6 +1,6 @@
+import { clamp } from '../../../../shared/clamp';
 import type { MarketStory } from '../../../../shared/market-story';
 import { readList, toAmountOrNull } from '../../../../shared/value-readers';
-import { clamp } from '../figures';
 import { segmentsFor } from '../model/hero';
 import { textOr } from '../model/rows';
 import type { MarketHero } from '../types';

@@ -1,3 +1,4 @@
+import { clamp } from '../../../../shared/clamp';
 import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf, etTimeOf } from '../../../../shared/market-time';
 import { RunningAtr, RunningVwap } from '../../../strategy-engine';
@@ -60,7 +61,7 @@ export function computeSessionStats(bars: readonly MarketBar[]) {
     rangeLow,
     rangeAbs,
     rangePct: ratio(rangeAbs * 100, rangeLow),
-    rangePositionPct: position === null ? null : Math.min(100, Math.max(0, position)),
+    rangePositionPct: position === null ? null : clamp(position, 0, 100),
     vwap: Number.isFinite(vwap) ? vwap : null,
     vwapDistancePct: percentChange(lastPrice, vwap),
     totalVolume: totalVolume || null,

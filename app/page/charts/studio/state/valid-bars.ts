@@ -1,8 +1,9 @@
 import type { MarketBar } from '../../../../shared/market-bars';
+import { toEpochSeconds } from '../../../../shared/value-readers';
 import { logger } from '../config';
 
 /** The bar's start in whole seconds since 1970. */
-export const timeOf = ({ date }: MarketBar): number => Math.floor(Date.parse(date) / 1000);
+export const timeOf = ({ date }: MarketBar): number => toEpochSeconds(date);
 
 /**
  * Returns the bars that have a time and all four prices, in time order. Of two bars with the same

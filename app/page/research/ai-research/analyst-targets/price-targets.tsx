@@ -1,3 +1,4 @@
+import { clamp } from '../../../../shared/clamp';
 import { isFigure, type Figure } from '../../../foundation/format';
 import { classNames } from '../../../foundation/ui';
 import { formatDollars, formatFixedNumber } from '../parts/formatters';
@@ -44,7 +45,7 @@ function RangeBar({ low, median, mean, high, current }: PriceTargetsProps) {
   const left = 0.95 * Math.min(low, current);
   const width = 1.05 * Math.max(high, current) - left;
   if (width <= 0) return null;
-  const placeOf = (price: number) => Math.min(Math.max(((price - left) / width) * 100, 0), 100);
+  const placeOf = (price: number) => clamp(((price - left) / width) * 100, 0, 100);
   const marks = [
     { name: 'Low', price: low, className: 'h-3 w-0.5 bg-muted' },
     { name: 'High', price: high, className: 'h-3 w-0.5 bg-muted' },

@@ -1,5 +1,5 @@
 import type { AiProviderId } from '../../../../shared/ai-providers';
-import { isRecord, readList } from '../../../../shared/value-readers';
+import { readList, readRecord } from '../../../../shared/value-readers';
 import { readAiAuthoringProvider, resolveAiProviderPreference } from '../../../foundation/agents';
 import { readStored, writeStored } from '../../../foundation/store';
 import type { NewsProviderId, ResearchPreferences } from '../types';
@@ -20,7 +20,7 @@ function resolveProvider<Id extends AiProviderId>(supported: readonly Id[], stor
 
 export function loadResearchPreferences(): ResearchPreferences {
   const value = readStored(PREFERENCES_KEY);
-  const stored = isRecord(value) ? value : {};
+  const stored = readRecord(value);
   return {
     language: stored.language === 'he' ? 'he' : 'en',
     provider: resolveProvider(briefingProviders, stored.provider),

@@ -7,10 +7,9 @@ import {
   formatSignedPercent,
   isFigure,
 } from '../../../foundation/format';
-import { Badge, Button, classNames } from '../../../foundation/ui';
+import { Badge, Button, changeColor, classNames } from '../../../foundation/ui';
 import { dismissAlerts } from '../alerts';
 import { AlertLevelDot, EtfTag, OpportunityScoreBar, SignalBadge } from '../badges';
-import { changeColor } from '../figures';
 import { addToWatchlist, type ScannerStore } from '../scanner-store';
 import { useScannerStrings } from '../strings';
 import type { ScanResult } from '../types';

@@ -1,6 +1,6 @@
 import { formatSignedPercent } from '../../../foundation/format';
-import { Button, classNames } from '../../../foundation/ui';
-import { changeColor, formatFigure, scoreTextTone } from '../figures';
+import { Button, changeColor, classNames } from '../../../foundation/ui';
+import { formatFigure, scoreTextTone } from '../figures';
 import type { RowSummary } from '../refine';
 import { useScannerStrings } from '../strings';
 

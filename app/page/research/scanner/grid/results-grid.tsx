@@ -6,10 +6,9 @@ import {
   isFigure,
 } from '../../../foundation/format';
 import { useStore } from '../../../foundation/store';
-import { classNames, IconButton, Table, type Column } from '../../../foundation/ui';
+import { changeColor, classNames, IconButton, Table, type Column } from '../../../foundation/ui';
 import { AlertLevelDot, EtfTag, SignalBadge } from '../badges';
 import {
-  changeColor,
   formatCompactNumber,
   formatFigure,
   rsiColor,
