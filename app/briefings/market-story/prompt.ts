@@ -1,4 +1,4 @@
-import { requireAllProperties } from '../../shared/agent-texts';
+import { listOf, number, objectOf, oneOf, text } from '../../shared/answer-schema';
 import type { DailyBriefingPhaseInfo } from '../../shared/daily-briefings';
 import {
   MARKET_CALENDAR_TYPES,
@@ -11,45 +11,34 @@ import { LANGUAGE_NAMES } from '../request-fields';
 import type { Language } from '../types';
 import type { MarketNewsContext } from './news-context';
 
-const text = { type: 'string' };
-const oneOf = (values: readonly string[]) => ({ ...text, enum: values });
-const listOf = (items: object) => ({ type: 'array', items });
-const objectOf = (properties: object) => ({
-  type: 'object',
-  additionalProperties: false,
-  properties,
-});
-
 /** In the strict form that Codex demands, which has no list lengths: the parser enforces those. */
-export const MARKET_STORY_SCHEMA = requireAllProperties(
-  objectOf({
-    regime: oneOf(MARKET_STORY_REGIMES),
-    themeLabel: text,
-    headline: listOf(text),
-    narrative: listOf(text),
-    confidence: { type: 'number' },
-    confidenceLabel: text,
-    watch: listOf(
-      objectOf({
-        symbol: text,
-        insight: text,
-        severity: oneOf(MARKET_WATCH_SEVERITIES),
-        evidence: text,
-      }),
-    ),
-    risks: listOf(objectOf({ title: text, detail: text })),
-    catalysts: listOf(
-      objectOf({
-        title: text,
-        summary: text,
-        direction: oneOf(MARKET_CATALYST_DIRECTIONS),
-        tickers: listOf(text),
-        confidence: oneOf(MARKET_CATALYST_CONFIDENCES),
-      }),
-    ),
-    calendar: listOf(objectOf({ label: text, type: oneOf(MARKET_CALENDAR_TYPES), timing: text })),
-  }),
-) as Record<string, unknown>;
+export const MARKET_STORY_SCHEMA = objectOf({
+  regime: oneOf(MARKET_STORY_REGIMES),
+  themeLabel: text,
+  headline: listOf(text),
+  narrative: listOf(text),
+  confidence: number,
+  confidenceLabel: text,
+  watch: listOf(
+    objectOf({
+      symbol: text,
+      insight: text,
+      severity: oneOf(MARKET_WATCH_SEVERITIES),
+      evidence: text,
+    }),
+  ),
+  risks: listOf(objectOf({ title: text, detail: text })),
+  catalysts: listOf(
+    objectOf({
+      title: text,
+      summary: text,
+      direction: oneOf(MARKET_CATALYST_DIRECTIONS),
+      tickers: listOf(text),
+      confidence: oneOf(MARKET_CATALYST_CONFIDENCES),
+    }),
+  ),
+  calendar: listOf(objectOf({ label: text, type: oneOf(MARKET_CALENDAR_TYPES), timing: text })),
+});
 
 /** Names every member and value itself, because Gemini gets no schema. */
 export function buildMarketStoryPrompt(

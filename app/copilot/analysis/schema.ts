@@ -1,4 +1,5 @@
 /** The form in which an agent must answer an analysis. */
+import { listOf, number, objectOf, oneOf, text } from '../../shared/answer-schema';
 
 export const BIASES = ['long', 'short', 'neutral', 'wait'] as const;
 export const CONFIDENCE_LABELS = ['low', 'medium', 'high'] as const;
@@ -27,23 +28,11 @@ export const ANNOTATION_KINDS = [
   'stop',
 ] as const;
 
-const text = { type: 'string' };
-const number = { type: 'number' };
 const numberOrNull = { type: ['number', 'null'] };
-const oneOf = (values: readonly string[]) => ({ type: 'string', enum: values });
-const listOf = (items: object) => ({ type: 'array', items });
 
-/** Codex takes only objects that require all of their properties and allow no others. */
-const object = (properties: Record<string, object>) => ({
-  type: 'object',
-  additionalProperties: false,
-  required: Object.keys(properties),
-  properties,
-});
+const score = objectOf({ score: number, label: text, summary: text, evidence: listOf(text) });
 
-const score = object({ score: number, label: text, summary: text, evidence: listOf(text) });
-
-export const STOCK_ANALYSIS_RESPONSE_SCHEMA = object({
+export const STOCK_ANALYSIS_RESPONSE_SCHEMA = objectOf({
   assistantMessage: text,
   symbol: text,
   headline: text,
@@ -54,9 +43,9 @@ export const STOCK_ANALYSIS_RESPONSE_SCHEMA = object({
   momentum: score,
   risk: score,
   keyLevels: listOf(
-    object({ kind: oneOf(LEVEL_KINDS), price: number, label: text, strength: oneOf(STRENGTHS) }),
+    objectOf({ kind: oneOf(LEVEL_KINDS), price: number, label: text, strength: oneOf(STRENGTHS) }),
   ),
-  tradeIdea: object({
+  tradeIdea: objectOf({
     side: oneOf(SIDES),
     entry: numberOrNull,
     stop: numberOrNull,
@@ -66,9 +55,9 @@ export const STOCK_ANALYSIS_RESPONSE_SCHEMA = object({
     invalidation: text,
     timeFrame: oneOf(TIME_FRAMES),
   }),
-  marketContext: object({ summary: text, factors: listOf(text) }),
+  marketContext: objectOf({ summary: text, factors: listOf(text) }),
   annotations: listOf(
-    object({
+    objectOf({
       kind: oneOf(ANNOTATION_KINDS),
       price: numberOrNull,
       priceLow: numberOrNull,

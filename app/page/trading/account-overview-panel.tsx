@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { AccountView } from '../foundation/api';
 import { formatPlainMoney, isFigure, roundHalfAwayFromZero } from '../foundation/format';
 import { BidiText, useI18n } from '../foundation/i18n';
-import { classNames } from '../foundation/ui';
+import { classNames, Notice } from '../foundation/ui';
 
 const compactFormat = new Intl.NumberFormat('en-US', {
   notation: 'compact',
@@ -108,12 +108,9 @@ export function AccountOverviewPanel({
   }
   if (!account && externalSnapshotError) {
     return (
-      <BidiText
-        role="alert"
-        className="rounded-sm border border-loss/30 bg-loss/10 px-3 py-2 text-sm text-loss"
-      >
-        {externalSnapshotError}
-      </BidiText>
+      <Notice>
+        <BidiText>{externalSnapshotError}</BidiText>
+      </Notice>
     );
   }
 

@@ -2,6 +2,7 @@ import type { DailyBriefingJob } from '../../../shared/daily-briefings';
 import { resolveCopilotProviderPreference } from '../../foundation/agents';
 import { apiHttp } from '../../foundation/api';
 import type { Language } from '../../foundation/i18n';
+import { sleep } from '../../foundation/sleep';
 
 const JOBS_PATH = '/api/ai/daily-briefing/jobs';
 const REQUEST_TIMEOUT_MS = 30_000;
@@ -29,7 +30,7 @@ export async function runBriefJob(
   let { job } = await apiHttp.post<Reply>(JOBS_PATH, { ...request, provider }, options);
   while (job.status === 'queued' || job.status === 'running') {
     onPhase(job.phase);
-    await new Promise((resolve) => setTimeout(resolve, POLL_INTERVAL_MS));
+    await sleep(POLL_INTERVAL_MS);
     signal.throwIfAborted();
     ({ job } = await apiHttp.get<Reply>(`${JOBS_PATH}/${encodeURIComponent(job.id)}`, options));
   }

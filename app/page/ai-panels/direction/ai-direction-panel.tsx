@@ -5,8 +5,7 @@ import type {
 } from '../../../shared/direction-predictions';
 import { agentDisplayNames, AgentLogo } from '../../foundation/agents';
 import { useI18n } from '../../foundation/i18n';
-import { Badge, Button, NumberField, Panel, SkeletonBar } from '../../foundation/ui';
-import { Notice } from '../parts/notice';
+import { Badge, Button, Notice, NumberField, Panel, SkeletonBar } from '../../foundation/ui';
 import { DirectionPredictionCard, type TrackedPrediction } from './prediction-card';
 
 type ProviderChoice = DirectionProvider | 'both';

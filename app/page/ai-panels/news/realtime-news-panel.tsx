@@ -6,8 +6,7 @@ import type {
   RealtimeNewsSetupStatus,
 } from '../../../shared/realtime-news';
 import { useI18n } from '../../foundation/i18n';
-import { Badge, Button, classNames, SelectField, StatusDot } from '../../foundation/ui';
-import { Notice } from '../parts/notice';
+import { Badge, Button, classNames, Notice, SelectField, StatusDot } from '../../foundation/ui';
 import { Prose } from '../parts/prose';
 import { NewsBrief } from './news-brief';
 import { NewsTape } from './news-tape';

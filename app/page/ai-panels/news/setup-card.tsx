@@ -5,8 +5,7 @@ import type { RealtimeNewsSetupStatus } from '../../../shared/realtime-news';
 import { DEFAULT_X_ACCOUNTS } from '../../../shared/settings';
 import { parseRealtimeNewsXHandles } from '../../../shared/x-handles';
 import { useI18n } from '../../foundation/i18n';
-import { Badge, Button, classNames } from '../../foundation/ui';
-import { Notice } from '../parts/notice';
+import { Badge, Button, classNames, Notice } from '../../foundation/ui';
 
 const newsSetupStates = {
   not_started: { label: 'realtimeNews.setup.state.notStarted', tone: 'warn' },

@@ -4,8 +4,7 @@ import { absentFigure } from '../../foundation/format';
 import { isTextKey, useI18n, type Translate } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
-import { Button, classNames, toneText } from '../../foundation/ui';
-import { Notice } from '../parts/notice';
+import { Button, classNames, Notice, toneText } from '../../foundation/ui';
 import { Prose } from '../parts/prose';
 import { isFresh, refreshAiView, snapshotStoreOf } from './snapshot-stores';
 

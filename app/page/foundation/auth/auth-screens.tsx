@@ -7,7 +7,7 @@ import { GoogleMark } from '../brand/google-mark';
 import { buildSettings } from '../build-settings';
 import { localCloud } from '../firebase';
 import { createLogger } from '../logger';
-import { Button, Spinner } from '../ui';
+import { Button, Notice, Spinner } from '../ui';
 import { useAuth } from './auth-context';
 
 interface ScreenProps {
@@ -116,11 +116,7 @@ export function WelcomeScreen() {
       title="Welcome to Nimbrel"
       text="Sign in with your Google account to enter your trading workspace."
     >
-      {error && (
-        <p role="alert" className="mb-4 rounded-sm border border-loss/30 bg-loss/10 p-3 text-loss">
-          {error}
-        </p>
-      )}
+      {error && <Notice className="mb-4">{error}</Notice>}
       <Button
         size="large"
         busy={busy}

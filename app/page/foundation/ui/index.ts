@@ -10,6 +10,7 @@ export { lazyPanel } from './lazy-panel';
 export { Menu } from './menu';
 export { Modal } from './modal';
 export { Money } from './money';
+export { Notice } from './notice';
 export { Panel } from './panel';
 export { ResultLine } from './result-line';
 export { SkeletonBar } from './skeleton-bar';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { errorMessage } from '../../../shared/errors';
 import { supportCategoryOptions, supportSeverityOptions } from '../../foundation/support';
-import { Button, SelectField, TextAreaField, TextField } from '../../foundation/ui';
+import { Button, Notice, SelectField, TextAreaField, TextField } from '../../foundation/ui';
 import {
   createSupportTicket,
   MAX_DESCRIPTION_LENGTH,
@@ -99,14 +99,7 @@ export function TicketForm({ route, user, onCreated, onCancel }: TicketFormProps
           </span>
         </label>
       </div>
-      {error && (
-        <p
-          role="alert"
-          className="mx-5 mb-4 rounded-sm border border-loss/30 bg-loss/10 px-3 py-2 text-loss"
-        >
-          {error}
-        </p>
-      )}
+      {error && <Notice className="mx-5 mb-4">{error}</Notice>}
       <footer className="flex justify-end gap-2 border-t border-line bg-page/40 px-5 py-3">
         <Button onClick={onCancel}>Cancel</Button>
         <Button type="submit" tone="primary" disabled={!canSend}>

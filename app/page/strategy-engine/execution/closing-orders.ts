@@ -5,6 +5,7 @@
 import type { BrokerOrder } from '../../../shared/broker-records';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { hasOrderEnded } from '../../../shared/submitted-orders';
+import { sleep } from '../../foundation/sleep';
 import type { ExecutionApi } from './execution-api';
 
 const LOOK_AGAIN_MS = 250;
@@ -76,7 +77,7 @@ export async function fitExit(
       // Trust the open orders, not the cancel replies: cancelling one exit may cancel the other.
       await Promise.allSettled(replaced.map(({ orderId }) => api.cancelOrder(orderId)));
     }
-    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    await sleep(LOOK_AGAIN_MS);
   }
   throw new Error('The exits that wait at the broker could not be taken back.');
 }

@@ -14,6 +14,7 @@ import {
   Badge,
   classNames,
   IconButton,
+  Notice,
   Panel,
   Spinner,
   Table,
@@ -183,12 +184,9 @@ export function DailyTradesPanel({
         </Total>
       </dl>
       {externalError && (
-        <BidiText
-          role="alert"
-          className="mx-4 my-3 rounded-sm border border-loss/30 bg-loss/10 px-3 py-2 text-sm text-loss"
-        >
-          {externalError}
-        </BidiText>
+        <Notice className="mx-4 my-3">
+          <BidiText>{externalError}</BidiText>
+        </Notice>
       )}
       <Table
         label={t('dailyTrades.title')}

@@ -17,6 +17,7 @@ import {
   fetchPositions,
   fetchStrategySignals,
 } from '../../foundation/api';
+import { sleep } from '../../foundation/sleep';
 import type { SignalExit } from './order-logic';
 
 const CANCEL_POLL_MS = 250;
@@ -79,7 +80,7 @@ async function cancelAndWait(
   await Promise.allSettled(orders.map(({ orderId }) => cancelOrder(orderId)));
   let remaining = await readRemaining();
   for (let poll = 1; remaining.length > 0 && poll < MAX_CANCEL_POLLS; poll += 1) {
-    await new Promise((resolve) => setTimeout(resolve, CANCEL_POLL_MS));
+    await sleep(CANCEL_POLL_MS);
     remaining = await readRemaining();
   }
   // A broker may keep listing an order long after it accepted the cancel.

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { StrategyContext } from '../../../shared/strategy-context';
+import { sleep } from '../../foundation/sleep';
 import type { Desk } from '../desk/desk';
 import { buildSymbolContext, type ContextKind } from './symbol-contexts';
 
@@ -84,7 +85,7 @@ export function useSymbolContexts(
       let sliceEnd = performance.now() + SLICE_MS;
       for (const symbol of symbols) {
         if (performance.now() > sliceEnd && !document.hidden) {
-          await new Promise((resolve) => setTimeout(resolve, FRAME_MS - SLICE_MS));
+          await sleep(FRAME_MS - SLICE_MS);
           sliceEnd = performance.now() + SLICE_MS;
         }
         if (isOver) return;

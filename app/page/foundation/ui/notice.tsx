@@ -1,20 +1,22 @@
 import type { ReactNode } from 'react';
-import { classNames, toneText } from '../../foundation/ui';
+import { classNames } from './class-names';
+import { toneText } from './tones';
 
-/** A failure, or with the tone `warn` a caveat about what is shown. */
-export function Notice({
-  tone = 'loss',
-  children,
-}: {
+interface NoticeProps {
   tone?: 'loss' | 'warn';
+  className?: string;
   children: ReactNode;
-}) {
+}
+
+/** A boxed error message, or with the tone `warn` a caveat about what is shown. */
+export function Notice({ tone = 'loss', className, children }: NoticeProps) {
   return (
     <div
       role="alert"
       className={classNames(
         'lang-text rounded-sm border border-current/30 bg-current/10 px-3 py-2 text-sm wrap-anywhere',
         toneText[tone],
+        className,
       )}
     >
       {children}

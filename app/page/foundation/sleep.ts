@@ -1,0 +1,4 @@
+/** Resolves after the delay. */
+export function sleep(delayMs: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, delayMs));
+}
