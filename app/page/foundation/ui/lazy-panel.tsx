@@ -1,4 +1,4 @@
-import { lazy, Suspense, type ComponentType } from 'react';
+import { useEffect, useState, type ComponentType } from 'react';
 import { useI18n } from '../i18n';
 import { createLogger } from '../logger';
 
@@ -16,25 +16,33 @@ function LoadFailure() {
 /**
  * Returns a panel whose code is a chunk of its own, loaded when it first renders. A chunk that
  * fails to load shows an error in its place, and the rest of the screen keeps running.
+ * Suspense isn't used, because React holds its content back until 300 ms after the fallback.
  */
 export function lazyPanel<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   /** Styles an empty box that holds the panel's place meanwhile. */
   placeholderClassName?: string,
 ): ComponentType<Props> {
-  const Panel = lazy<ComponentType<Props>>(async () => {
+  let loading: Promise<ComponentType<Props>> | undefined;
+  let loaded: ComponentType<Props> | undefined;
+
+  async function loadPanel(): Promise<ComponentType<Props>> {
     try {
-      return { default: await load() };
+      loaded = await load();
     } catch (error) {
       logger.error('Failed to load a panel:', error);
-      return { default: LoadFailure };
+      loaded = LoadFailure;
     }
-  });
+    return loaded;
+  }
+  const loadOnce = () => (loading ??= loadPanel());
+
   return function LazyPanel(props) {
-    return (
-      <Suspense fallback={placeholderClassName && <div className={placeholderClassName} />}>
-        <Panel {...props} />
-      </Suspense>
-    );
+    const [Panel, setPanel] = useState(() => loaded);
+    useEffect(() => {
+      void loadOnce().then((panel) => setPanel(() => panel));
+    }, []);
+    if (Panel) return <Panel {...props} />;
+    return placeholderClassName && <div className={placeholderClassName} />;
   };
 }
