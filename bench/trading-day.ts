@@ -5,15 +5,13 @@
  * which rows are off the market. It takes 26 minutes; `--speed 20` twice as long.
  */
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
-import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import { formatEtTimestamp } from '../app/shared/market-time';
 import { buildWhenStale } from '../scripts/build-when-stale';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from '../tests/helpers/browser';
+import { startMovedClock } from '../tests/helpers/moved-clock';
 import { startServer } from '../tests/helpers/server';
 
 const { values } = parseArgs({ options: { speed: { type: 'string', default: '40' } } });
@@ -29,20 +27,14 @@ AAPL AMD AMZN BTC-USD GOOG INTC META MSFT MU NFLX NVDA ORCL PLTR QUIET SPY TSLA 
 await buildWhenStale();
 /** A Wednesday, a quarter of an hour before the premarket opens. */
 const from = Date.parse('2026-12-16T03:45:00-05:00');
-const clock = { from, startedAt: Date.now(), speed: Number(values.speed) };
-const now = () => Math.floor(from + (Date.now() - clock.startedAt) * clock.speed);
+const speed = Number(values.speed);
+const clock = startMovedClock(from, speed);
+const { now } = clock;
 
-const folder = path.join(import.meta.dirname, 'trading-day');
-const clockFile = path.join(folder, 'moved-clock.js');
 const feed = await startMarketFeedStandIn({ now });
 const server = await startServer({
   cloud: { now },
-  env: {
-    ...feed.environment,
-    MOVED_CLOCK: JSON.stringify(clock),
-    NODE_OPTIONS: `--import ${pathToFileURL(clockFile).href}`,
-    PYTHONPATH: folder,
-  },
+  env: { ...feed.environment, ...clock.env },
 });
 const browser = await openBrowser();
 
@@ -64,8 +56,7 @@ try {
     if (message.text().includes('Socket disconnected')) interruptions += 1;
   });
   await page.addInitScript(`
-    globalThis.movedClock = ${JSON.stringify(clock)};
-    ${readFileSync(clockFile, 'utf8')}
+    ${clock.script}
     localStorage.trading_watchlist = '${JSON.stringify(symbols)}';
   `);
   await page.goto(server.url);
@@ -74,7 +65,7 @@ try {
   await devTools.send('Performance.enable');
 
   for (let hour = 1; hour <= HOURS; hour += 1) {
-    await wait(Math.max(0, from + hour * 3_600_000 - now()) / clock.speed);
+    await wait(Math.max(0, from + hour * 3_600_000 - now()) / speed);
     const rows = page.locator('main ul li');
     const wrong = findWrongRows(await rows.allInnerTexts());
     for (const row of await rows.all()) await row.getByRole('button').first().click();

@@ -5,11 +5,11 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { endProcess, startProcess, whenEnded } from '../app/platform/child-process';
+import { endProcess } from '../app/platform/child-process';
 import { closeNow, listenOnLoopback } from '../app/platform/listening';
-import { runToCompletion } from '../app/platform/run-to-completion';
 import { openBrowser } from './helpers/browser';
 import { joinWindow, writeBrowserWithPort } from './helpers/browser-with-port';
+import { findDemoProcesses, startDemo } from './helpers/demo';
 import { openDevTools } from './helpers/devtools-socket';
 import { startDisplay } from './helpers/display';
 import { findFreePort } from './helpers/free-port';
@@ -20,59 +20,28 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true }));
 
-async function startDemo(env: NodeJS.ProcessEnv, chosenPort?: number) {
-  const port = chosenPort ?? (await findFreePort());
-  const demo = startProcess(
-    'npm',
-    ['run', 'demo', '--', '--port', String(port), '--folder', folder],
-    {
-      cwd: path.resolve(import.meta.dirname, '..'),
-      stdio: ['ignore', 'pipe', 'pipe'],
-      env: { PATH: process.env['PATH'], HOME: folder, ...env },
-    },
-  );
-  let output = '';
-  for (const stream of [demo.stdout, demo.stderr]) {
-    stream!.setEncoding('utf8').on('data', (text: string) => (output += text));
-  }
-  const address = `http://127.0.0.1:${port}`;
-  return {
-    demo,
-    ended: whenEnded(demo),
-    address,
-    getOutput: () => output,
-    told: (text: string) =>
-      vi.waitFor(() => expect(output).toContain(text), { timeout: 30_000, interval: 50 }),
-  };
-}
-
 async function signIn(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Continue with Google' }).click();
   await page.getByRole('navigation').waitFor();
 }
 
-/** Each process of a demo has its folder in its command line or in its environment. */
-async function findLeftovers(): Promise<string[]> {
-  const { stdout } = await runToCompletion('ps', ['axeww', '-o', 'pid=,args='], {
-    timeoutMs: 10_000,
-  });
-  return stdout.split('\n').filter((line) => line.includes(folder) && !line.includes('ps axeww'));
-}
-
 /** A signal reaches `npm` as well, which may be the first to end. */
 const expectNothingLeft = () =>
-  vi.waitFor(async () => expect(await findLeftovers()).toEqual([]), 5_000);
+  vi.waitFor(async () => expect(await findDemoProcesses(folder)).toEqual([]), 5_000);
 
 test('the window lets the user in, and its end is the end of everything', async () => {
   const display = await startDisplay();
   const port = await findFreePort();
   const browser = writeBrowserWithPort(folder, port);
-  const { demo, ended, address } = await startDemo({ ...display.env, NIMBREL_BROWSER: browser });
+  const { demo, ended, address } = await startDemo(folder, {
+    ...display.env,
+    NIMBREL_BROWSER: browser,
+  });
   try {
     const page = await vi.waitFor(() => joinWindow(port, address), 30_000);
     await signIn(page);
 
-    expect(await findLeftovers()).not.toEqual([]);
+    expect(await findDemoProcesses(folder)).not.toEqual([]);
     await (await openDevTools(port)).closeWindow();
     await ended;
     expect(demo.exitCode).toBe(0);
@@ -87,7 +56,7 @@ test('the window lets the user in, and its end is the end of everything', async 
 test('a second one on the same port is told how to stand beside the first', async () => {
   const first = createServer();
   const port = await listenOnLoopback(first, 0);
-  const { demo, ended, address, getOutput } = await startDemo({}, port);
+  const { demo, ended, address, getOutput } = await startDemo(folder, {}, port);
   await ended;
   await closeNow(first);
   expect(demo.exitCode).toBe(1);
@@ -100,7 +69,7 @@ test('a second one on the same port is told how to stand beside the first', asyn
 
 test('without a screen it names its address, trades where it was told to, and ends with Ctrl+C', async () => {
   await writeFile(path.join(folder, 'settings.env'), 'BROKER_PROFILE=alpaca\n');
-  const { demo, ended, address, told } = await startDemo({});
+  const { demo, ended, address, told } = await startDemo(folder, {});
   const browser = await openBrowser();
   try {
     await told(`Open ${address}`);

@@ -10,7 +10,7 @@
   });
   // The server's libraries take their timers from the module.
   for (const owner of [globalThis, globalThis.process?.getBuiltinModule('node:timers')]) {
-    for (const name of owner ? ['setTimeout', 'setInterval'] : []) {
+    for (const name of owner && speed !== 1 ? ['setTimeout', 'setInterval'] : []) {
       const start = owner[name];
       owner[name] = (work, ms, ...rest) => start(work, ms / speed, ...rest);
     }
