@@ -98,6 +98,11 @@ export function isTradingDay(date: string): boolean {
   return !isWeekend(date) && marketHoliday(date) === null;
 }
 
+/** Returns the date itself if the market opens on it, else the last trading day before it. */
+export function latestTradingDay(date: string): string {
+  return isTradingDay(date) ? date : latestTradingDay(addDays(date, -1));
+}
+
 /** Why trading ends at 13:00 on a date, or null when it doesn't. */
 export function marketEarlyClose(date: string): string | null {
   if (!isTradingDay(date)) return null;

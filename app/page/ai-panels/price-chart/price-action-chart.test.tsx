@@ -41,6 +41,14 @@ it('shows the latest range asked for, whichever reply comes last', async () => {
   ]);
 });
 
+it('reaches back to the last session on the Sunday after a holiday', async () => {
+  vi.setSystemTime('2026-04-05T16:00:00Z');
+  stage.routes['AAPL'] = () => barsClosingAt(110);
+  stage.show(<PriceActionChart symbol="AAPL" initialTimeframe="1D" />);
+  await expect.element(card()).toHaveTextContent('+10.00%');
+  expect(stage.requestsTo('AAPL')[0]?.url.search).toContain('startDate=2026-04-02');
+});
+
 it("never shows one symbol's prices for another, and tells a failure from no data", async () => {
   const slow = delayReply();
   stage.routes['AAPL'] = () => barsClosingAt(110);

@@ -3,6 +3,7 @@ import { addDays } from '../../../shared/calendar-dates';
 import { errorMessage } from '../../../shared/errors';
 import type { MarketBar } from '../../../shared/market-bars';
 import { etDateOf } from '../../../shared/market-time';
+import { latestTradingDay } from '../../../shared/trading-calendar';
 import { tradingApi } from '../../foundation/api';
 import type { priceChartRanges } from '../../foundation/stock-analysis';
 
@@ -14,8 +15,11 @@ async function loadPriceBars(
   extendedHours: boolean,
 ): Promise<MarketBar[]> {
   const endDate = etDateOf(Date.now())!;
-  const startDate =
+  const rangeStart =
     daysBack === 'ytd' ? `${endDate.slice(0, 4)}-01-01` : addDays(endDate, -daysBack);
+  // On a Sunday or after a holiday, a short range would hold no session.
+  const lastSession = latestTradingDay(endDate);
+  const startDate = lastSession < rangeStart ? lastSession : rangeStart;
   const request = { startDate, endDate, barSize, extendedHours };
   const { data = [] } = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
   return data.toSorted((left, right) => left.date.localeCompare(right.date));

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf } from '../../../../shared/market-time';
+import { latestTradingDay } from '../../../../shared/trading-calendar';
 import { fetchScannerDetail, requestErrorMessage, tradingApi } from '../../../foundation/api';
 import { scannerIntradayBarSize } from '../config';
 import { mergeScanDetail, type ScannerStore } from '../scanner-store';
@@ -38,13 +39,14 @@ interface IntradayBars {
   bars: MarketBar[];
 }
 
-/** Loads today's bars once. The caller mounts again for another symbol. */
+/** Loads the latest session's bars once. The caller mounts again for another symbol. */
 export function useIntradayBars(symbol: string): IntradayBars {
   const [intraday, setIntraday] = useState<IntradayBars>({ status: 'loading', bars: [] });
 
   useEffect(() => {
     const request = { barSize: scannerIntradayBarSize, duration: '1 D', extendedHours: true };
-    tradingApi.getTradingMonitorOhlc(symbol, etDateOf(Date.now())!, request).then(
+    const date = latestTradingDay(etDateOf(Date.now())!);
+    tradingApi.getTradingMonitorOhlc(symbol, date, request).then(
       ({ data }) => setIntraday({ status: 'loaded', bars: data ?? [] }),
       () => setIntraday({ status: 'failed', bars: [] }),
     );
