@@ -19,6 +19,13 @@ interface PendingSignalListeners {
   onPush: (signal: StrategySignal) => void;
 }
 
+const loaders = new Set<() => void>();
+
+/** Makes every follower load the list now: the server pushes new signals, but not handled ones. */
+export function reloadPendingSignals(): void {
+  for (const load of loaders) load();
+}
+
 /** Follows the pending signals of Python strategies. Returns the function that stops it. */
 export function followPendingSignals({ onLoad, onPush }: PendingSignalListeners): () => void {
   let isStopped = false;
@@ -33,6 +40,7 @@ export function followPendingSignals({ onLoad, onPush }: PendingSignalListeners)
     );
   };
   load();
+  loaders.add(load);
   const timer = setInterval(load, POLL_MS);
   window.addEventListener('focus', load);
   const socket = createApiSocket();
@@ -42,6 +50,7 @@ export function followPendingSignals({ onLoad, onPush }: PendingSignalListeners)
   });
   return () => {
     isStopped = true;
+    loaders.delete(load);
     clearInterval(timer);
     window.removeEventListener('focus', load);
     socket.disconnect();

@@ -1,6 +1,6 @@
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import { postSignalAck } from '../../foundation/api';
-import { addSignal, followPendingSignals } from '../../foundation/live';
+import { addSignal, followPendingSignals, reloadPendingSignals } from '../../foundation/live';
 import { createStore } from '../../foundation/store';
 import { isSignalSoundEnabled } from '../../trading';
 
@@ -41,7 +41,7 @@ export function createSignalInbox() {
     acknowledge(signalId: string, status: 'approved' | 'dismissed'): void {
       handledIds.add(signalId);
       store.set(({ signals }) => ({ signals: signals.filter(({ id }) => id !== signalId) }));
-      postSignalAck(signalId, status).catch(() => {
+      postSignalAck(signalId, status).then(reloadPendingSignals, () => {
         // The signal stays hidden here, and expires on the server.
       });
     },
