@@ -134,13 +134,15 @@ export function describeQuote({ isHebrew, symbol, price, changePercent }) {
   return isHebrew ? `${trade}, שינוי יומי ${day}.` : `${trade}, ${day} on the day.`;
 }
 
+const dollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD' });
+
 export function describeAccount({ isHebrew, accountValue, dayResult }) {
   if (accountValue === undefined) {
     return isHebrew ? 'אין כאן נתוני חשבון.' : 'There are no account figures here.';
   }
-  const value = isHebrew ? `שווי החשבון: ${accountValue}` : `Your account is worth ${accountValue}`;
+  const worth = dollars.format(accountValue);
+  const value = isHebrew ? `שווי החשבון: ${worth}` : `Your account is worth ${worth}`;
   if (dayResult === undefined) return `${value}.`;
-  return isHebrew
-    ? `${value}, תוצאת היום: ${dayResult}.`
-    : `${value}, today's result is ${dayResult}.`;
+  const pnl = dollars.format(dayResult);
+  return isHebrew ? `${value}, רווח והפסד יומי: ${pnl}.` : `${value}; today's P&L is ${pnl}.`;
 }
