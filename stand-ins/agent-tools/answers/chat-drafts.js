@@ -26,7 +26,7 @@ export function draftAlert(facts) {
   if (!/\b(alert|notify|tell me when)\b|התראה|התרע/i.test(message)) return undefined;
   const isBelow = /below|under|drops|falls|מתחת/i.test(message);
   const named = /(\d[\d,]*(?:\.\d+)?)(?!\s*m\b|\d)/.exec(
-    message.replace(/\b\d+\s*m(?:in)?\w*/gi, ''),
+    message.replace(/\b\d+[\s-]*m(?:in)?\w*/gi, ''),
   );
   const level = named ? readAmount(named[1]) : levelAt(facts, isBelow ? -1 : 1);
   if (!symbol || level === null) return undefined;
