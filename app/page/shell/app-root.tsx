@@ -2,21 +2,21 @@ import type { ReactNode } from 'react';
 import { BrowserRouter, Navigate, Route, Routes } from 'react-router';
 import { AuthGate } from '../foundation/auth';
 import { navigationEntries } from '../foundation/layout';
+import { lazyPanel } from '../foundation/ui';
 import { WatchlistScreen } from '../watchlist';
-import { lazyScreen } from './lazy-screen';
 import { OnboardingGate } from './onboarding-gate';
 import { ScreenViewTracker } from './screen-view-tracker';
 import { Workspace } from './workspace';
 
-const StockScannerPage = lazyScreen(
+const StockScannerPage = lazyPanel(
   async () => (await import('../research/scanner/stock-scanner-page')).StockScannerPage,
 );
-const ChartPage = lazyScreen(async () => (await import('../charts/studio')).ChartPage);
-const SettingsPage = lazyScreen(async () => (await import('../settings')).SettingsPage);
-const AiResearchPage = lazyScreen(
+const ChartPage = lazyPanel(async () => (await import('../charts/studio')).ChartPage);
+const SettingsPage = lazyPanel(async () => (await import('../settings')).SettingsPage);
+const AiResearchPage = lazyPanel(
   async () => (await import('../research/ai-research')).AiResearchPage,
 );
-const TradingMonitor = lazyScreen(
+const TradingMonitor = lazyPanel(
   async () => (await import('../trading/trading-monitor')).TradingMonitor,
 );
 

@@ -14,8 +14,8 @@ function LoadFailure() {
 }
 
 /**
- * Returns a panel whose code is a chunk of its own, loaded when it first renders. A chunk that
- * fails to load shows an error in its place, and the rest of the screen keeps running.
+ * Returns a panel or screen whose code is a chunk of its own, loaded when it first renders. A chunk
+ * that fails to load shows an error in its place, and the rest of the page keeps running.
  * Suspense isn't used, because React holds its content back until 300 ms after the fallback.
  */
 export function lazyPanel<Props extends object>(
