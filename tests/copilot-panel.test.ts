@@ -20,7 +20,6 @@ beforeAll(async () => {
   });
   browser = await openBrowser();
   page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
-  page.setDefaultTimeout(30_000);
   // A pair trades at any hour.
   await page.addInitScript(`localStorage.trading_watchlist ??= '["BTC-USD"]'`);
   await page.goto(server.url);

@@ -93,8 +93,8 @@ test('no tool runs when the client leaves, though the call was written', async (
     },
   });
   await expect(turn).rejects.toThrow();
-  await vi.waitFor(() => expect(server.getOutput()).toContain('Stream stopped by client'), 20_000);
-  await vi.waitFor(() => expect(isProcessAlive(pid)).toBe(false), 20_000);
+  await vi.waitFor(() => expect(server.getOutput()).toContain('Stream stopped by client'));
+  await vi.waitFor(() => expect(isProcessAlive(pid)).toBe(false));
   expect(await listIds()).not.toContain('abandoned');
 });
 

@@ -116,7 +116,7 @@ describe.each(providers)('%s', (provider, tool) => {
     client.abort();
     await expect(turn).rejects.toThrow();
     const { pid, childPid } = listTurns().at(-1)!;
-    await vi.waitFor(() => expect([pid, childPid!].filter(isProcessAlive)).toEqual([]), 20_000);
+    await vi.waitFor(() => expect([pid, childPid!].filter(isProcessAlive)).toEqual([]));
   });
 });
 

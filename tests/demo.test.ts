@@ -27,7 +27,7 @@ async function signIn(page: Page): Promise<void> {
 
 /** A signal reaches `npm` as well, which may be the first to end. */
 const expectNothingLeft = () =>
-  vi.waitFor(async () => expect(await findDemoProcesses(folder)).toEqual([]), 5_000);
+  vi.waitFor(async () => expect(await findDemoProcesses(folder)).toEqual([]));
 
 test('the window lets the user in, and its end is the end of everything', async () => {
   const display = await startDisplay();

@@ -170,7 +170,7 @@ test('whichever ends first, window or desktop process, nothing of the other stay
     await closed.noted('last window closed');
 
     killed.program.kill('SIGKILL');
-    await vi.waitFor(() => expect(browsers.filter(isProcessAlive)).toEqual([]), 5_000);
+    await vi.waitFor(() => expect(browsers.filter(isProcessAlive)).toEqual([]));
     for (const { folder } of [closed, killed]) expect(() => readLock(folder)).toThrow('ENOENT');
   } finally {
     await closed.stop();

@@ -25,7 +25,7 @@ const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true });
 
 async function pressUntilFocused(control: Locator, key: string): Promise<void> {
-  await expect.poll(() => control.isEnabled(), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => control.isEnabled()).toBe(true);
   const focused = control.and(control.page().locator(':focus'));
   for (let presses = 0; (await focused.count()) === 0; presses += 1) {
     if (presses === MAX_KEY_PRESSES) throw new Error(`${key} never reaches ${String(control)}.`);
@@ -57,7 +57,6 @@ async function beginFirstRun(env: NodeJS.ProcessEnv, brokerCard: RegExp) {
   );
   const page = await browser.newPage({ viewport: { width: 1100, height: 720 } });
   onTestFinished(() => page.close());
-  page.setDefaultTimeout(20_000);
   await page.goto(server.url);
   for (const [action, nextHeading] of [
     ['Get Started', 'What would you like to do first?'],
@@ -83,7 +82,7 @@ async function enterAndOrder(page: Page, account: string): Promise<void> {
   await tabTo(orders.locator('..').getByRole('tab', { selected: true }));
   await pressUntilFocused(orders, 'ArrowRight');
   const price = page.getByLabel('Limit Price');
-  await expect.poll(() => price.inputValue(), { timeout: 20_000 }).toMatch(/\d/);
+  await expect.poll(() => price.inputValue()).toMatch(/\d/);
   await press(page, 'Route Buy Order');
   await page
     .getByRole('status')

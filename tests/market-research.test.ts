@@ -59,7 +59,7 @@ describe('the scanner', () => {
       .connect()
       .on('scanner-alerts-snapshot', (rows) => snapshots.push(rows))
       .emit('subscribe-scanner-alerts');
-    await vi.waitFor(() => expect(snapshots).toEqual([data.filter(isScannerAlert)]), 20_000);
+    await vi.waitFor(() => expect(snapshots).toEqual([data.filter(isScannerAlert)]));
   });
 
   test('tells an unknown symbol from a failing source', async () => {

@@ -96,11 +96,7 @@ test('a mistyped number is refused, and the header follows a saved broker', asyn
   await (await findControl('BROKER_PROFILE')).selectOption('alpaca');
   await save();
   // Well before the header's own next poll.
-  await page
-    .getByRole('banner')
-    .getByText('Alpaca')
-    .first()
-    .waitFor({ state: 'attached', timeout: 15_000 });
+  await page.getByRole('banner').getByText('Alpaca').first().waitFor({ state: 'attached' });
   expect(readFileSync(server.settingsFile, 'utf8')).not.toContain('IB_PORT');
 });
 

@@ -141,7 +141,7 @@ test('a crash of a screen is shown and reported, without what is private', async
       };
     });
     await page.getByText('Restart the app to restore the workspace.').waitFor();
-    await vi.waitFor(() => expect(reports).toHaveLength(2), 5_000);
+    await vi.waitFor(() => expect(reports).toHaveLength(2));
     // They travel side by side, so either may arrive first.
     reports.sort(
       (one, other) => Number(one.body.fatal ?? false) - Number(other.body.fatal ?? false),

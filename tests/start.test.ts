@@ -43,7 +43,7 @@ test("what the user has saved goes before the project's file, which gives the re
 
     // npm and the launcher. The app has a process group of its own.
     process.kill(-app.pid!, 'SIGKILL');
-    await vi.waitFor(async () => expect(await isPortFree(port)).toBe(true), 20_000);
+    await vi.waitFor(async () => expect(await isPortFree(port)).toBe(true));
   } finally {
     endProcess(app);
     await ended;

@@ -60,7 +60,7 @@ test('a research ends with the server, and is not begun anew', async () => {
       method: 'POST',
       body: { symbol: 'AAPL' },
     });
-    await vi.waitFor(() => expect(agents.readCalls()[0]?.childPid).toBeDefined(), 10_000);
+    await vi.waitFor(() => expect(agents.readCalls()[0]?.childPid).toBeDefined());
     const ended = server.end();
     expect(await answer).toMatchObject({
       status: 500,

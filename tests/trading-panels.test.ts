@@ -28,7 +28,6 @@ async function openDesk(env: NodeJS.ProcessEnv) {
   const server = stopLater(await startServer({ env }));
   const desk = stopLater(await servePanelPage(server, 'dev/trading-panels.html'));
   const page = await browser.newPage({ viewport: { width: 1100, height: 720 } });
-  page.setDefaultTimeout(15_000);
   // The panels ask before they cancel an order.
   page.on('dialog', (dialog) => void dialog.accept());
   await page.goto(desk.url);

@@ -21,7 +21,6 @@ beforeAll(async () => {
   browser = await openBrowser();
   const context = await browser.newContext({ viewport: { width: 1440, height: 960 } });
   page = await context.newPage();
-  page.setDefaultTimeout(20_000);
   page.on('console', (message) => logged.push(message.text()));
   await page.addInitScript(`
     // Pairs trade at any hour, so the tests don't depend on the day.

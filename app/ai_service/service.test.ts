@@ -12,6 +12,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { installAgentToolStandIns, type AgentToolStandIns } from '../../stand-ins/agent-tools';
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
+import { createManualTimeout, MANUAL_TIMEOUT_MS } from '../../tests/helpers/manual-timeout';
 import { APP_FILES_ROOT } from '../python-runtime';
 import { AiIntegrationService } from './service';
 import type { AiPromptRequest, AiRunRecord } from './types';
@@ -50,7 +51,7 @@ beforeEach(() => {
 /** Whatever a run has come to, nothing of it is left. */
 afterEach(async () => {
   const pids = agents.readCalls().flatMap(({ pid, childPid }) => [pid, childPid ?? pid]);
-  await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]), 5_000);
+  await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]));
   expect(readdirSync(temporaryFolder)).toEqual([]);
   agents.stop();
   vi.unstubAllEnvs();
@@ -127,7 +128,7 @@ describe.each(tools)('%s', (provider, tool, name) => {
     const caller = new AbortController();
     const answer = ask(provider, { signal: caller.signal });
     const failure = expect(answer).rejects.toMatchObject({ httpStatus: 499, aborted: true });
-    await vi.waitFor(() => expect(agents.readCalls()[0]?.childPid).toBeDefined(), 5_000);
+    await vi.waitFor(() => expect(agents.readCalls()[0]?.childPid).toBeDefined());
     caller.abort();
     await failure;
     expect(readLog()).toMatchObject([{ status: 'cancelled', error: { httpStatus: 499 } }]);
@@ -182,11 +183,15 @@ describe('the command line', () => {
 describe('a time-out', () => {
   it('ends a tool with all that it started, whether it heeds that or not', async () => {
     for (const [, tool] of tools) agents.behave(tool, 'hang', 'ignore-sigterm', 'leave-child');
-    const runs = tools.map(([provider]) => ask(provider, { timeoutMs: 1500 }));
+    const timeout = createManualTimeout();
+    const runs = tools.map(([provider]) => ask(provider, { timeoutMs: MANUAL_TIMEOUT_MS }));
+    await timeout.expireWhen(() =>
+      expect(agents.readCalls().filter(({ childPid }) => childPid)).toHaveLength(tools.length),
+    );
     const failures = tools.map(([provider]) => ({
       status: 'rejected',
       reason: {
-        message: `${provider} request timed out after 1500ms`,
+        message: `${provider} request timed out after ${MANUAL_TIMEOUT_MS}ms`,
         httpStatus: 504,
         timedOut: true,
       },
@@ -196,8 +201,15 @@ describe('a time-out', () => {
 
   it('leaves what Codex had answered to callers that allow it', async () => {
     agents.behave('codex', 'linger');
-    const limit = { timeoutMs: 8000 };
+    const timeout = createManualTimeout();
+    const limit = { timeoutMs: MANUAL_TIMEOUT_MS };
     const runs = [ask('codex', limit), ask('codex', { ...limit, allowTimedOutOutput: true })];
+    await timeout.expireWhen(() => {
+      const answers = agents
+        .readCalls()
+        .map(({ args }) => readFileSync(args[args.indexOf('-o') + 1]!, 'utf8'));
+      expect(answers).toEqual([expect.stringContaining('TSLA'), expect.stringContaining('TSLA')]);
+    });
     expect(await Promise.allSettled(runs)).toMatchObject([
       { status: 'rejected', reason: { httpStatus: 504 } },
       { status: 'fulfilled', value: { text: expect.stringContaining('TSLA') as string } },

@@ -154,7 +154,7 @@ describe('the IB test', () => {
     stubProbe(7497);
     writeFileSync(inFolder('hold'), '');
     const reply = post('ib/test', {}, signal);
-    await vi.waitFor(() => expect(readFileSync(inFolder('pid'), 'utf8')).toMatch(/\d/), 10_000);
+    await vi.waitFor(() => expect(readFileSync(inFolder('pid'), 'utf8')).toMatch(/\d/));
     return { reply, release: () => rmSync(inFolder('hold')) };
   }
 
@@ -192,7 +192,7 @@ describe('the IB test', () => {
     const pid = Number(readFileSync(inFolder('pid'), 'utf8'));
     caller.abort();
     await expect(reply).rejects.toThrow();
-    await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 8_000);
+    await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow());
     expect(readAsked()).toHaveLength(1);
     expect(settings.readSavedSettings()).toEqual({});
   });

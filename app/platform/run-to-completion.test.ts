@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
+import { createManualTimeout, MANUAL_TIMEOUT_MS } from '../../tests/helpers/manual-timeout';
 import { runToCompletion, type RunOptions } from './run-to-completion';
 
 /** Runs a piece of JavaScript in a process of its own. */
@@ -59,8 +60,11 @@ test('a process that ends before it has read its input is judged by its exit alo
 
 test('the time limit ends a process and its helper, also when both refuse to', async () => {
   const code = `process.on('SIGTERM', () => {}); ${startHelper()} setTimeout(() => {}, 60000);`;
-  // Long enough for both processes to start on a busy machine.
-  const result = await run(code, { timeoutMs: 5_000 });
+  const timeout = createManualTimeout();
+  const onOutput = vi.fn();
+  const running = run(code, { timeoutMs: MANUAL_TIMEOUT_MS, onOutput });
+  await timeout.expireWhen(() => expect(onOutput).toHaveBeenCalled());
+  const result = await running;
   expect(result).toMatchObject({ timedOut: true, exitCode: null, endedBySignal: 'SIGKILL' });
   await vi.waitFor(() => expect(isProcessAlive(Number(result.stdout))).toBe(false));
 });

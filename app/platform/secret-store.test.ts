@@ -23,8 +23,10 @@ test('the store in memory keeps, replaces and forgets secrets', () => {
   expect(createMemorySecretStore({ KEY: 'held' }).get('KEY')).toBe('held');
 });
 
-const hasKeyring = await runToCompletion('gnome-keyring-daemon', ['--version'], { timeoutMs: 5000 })
-  .then(() => runToCompletion('dbus-run-session', ['--version'], { timeoutMs: 5000 }))
+const hasKeyring = await runToCompletion('gnome-keyring-daemon', ['--version'], {
+  timeoutMs: 20_000,
+})
+  .then(() => runToCompletion('dbus-run-session', ['--version'], { timeoutMs: 20_000 }))
   .then(
     ({ exitCode }) => exitCode === 0,
     () => false,

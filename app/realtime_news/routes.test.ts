@@ -3,11 +3,11 @@ import path from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { newsFolder, startNewsRoutes, writeNewsFile } from '../../tests/helpers/realtime-news';
+import { createManualTimeout, MANUAL_TIMEOUT_MS } from '../../tests/helpers/manual-timeout';
 import type { RealtimeNewsFeedReply } from '../shared/realtime-news';
 import { parseCsvRows } from './csv';
 
 await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
-vi.setConfig({ testTimeout: 60_000 });
 
 const ITEMS = 'data/news_feed_items.csv';
 
@@ -157,8 +157,11 @@ describe('worker runs', () => {
   });
 
   test('a worker that hangs is killed, and not run again', async () => {
-    const { call } = await startWith(`echo $$ > '${gate}'; sleep 600`, 3_000);
-    expect(await call('/refresh', {})).toMatchObject({
+    const { call } = await startWith(`echo $$ > '${gate}'; sleep 600`, MANUAL_TIMEOUT_MS);
+    const timeout = createManualTimeout();
+    const refresh = call('/refresh', {});
+    await timeout.expireWhen(() => expect(readFileSync(gate, 'utf8')).toMatch(/^\d+\n$/));
+    expect(await refresh).toMatchObject({
       status: 500,
       body: { code: 'realtime_news_refresh_failed' },
     });

@@ -163,7 +163,7 @@ describe('codex app-server', () => {
       onExit: () => {},
     });
     const receive = (expected: object) =>
-      vi.waitFor(() => expect(messages).toContainEqual(expect.objectContaining(expected)), 5000);
+      vi.waitFor(() => expect(messages).toContainEqual(expect.objectContaining(expected)));
     return { server, messages, receive };
   }
 

@@ -27,7 +27,7 @@ async function call<Reply = OrderReply>(
   method: string,
   path: string,
   body?: object,
-  patienceMs = 5000,
+  patienceMs = 20_000,
 ) {
   const { ALPACA_API_KEY_ID, ALPACA_API_SECRET_KEY } = alpaca.environment;
   const response = await fetch(`${alpaca.url}/v2/${path}`, {

@@ -47,55 +47,51 @@ interface Page {
 }
 declare const openPage: (cloud: CloudAddresses) => Promise<Page>;
 
-test(
-  'a plain browser signs in, and is still signed in after a restart of page and cloud',
-  { timeout: 30_000 },
-  async () => {
-    const folder = mkdtempSync(path.join(os.tmpdir(), 'nimbrel-cloud-'));
-    const { outputFiles } = await build({
-      stdin: { contents: pageScript, resolveDir: import.meta.dirname },
-      bundle: true,
-      write: false,
-      logLevel: 'silent',
-    });
-    const pageServer = createServer((request, response) => {
-      const isScript = request.url === '/page.js';
-      response.setHeader('Content-Type', isScript ? 'text/javascript' : 'text/html');
-      response.end(isScript ? outputFiles[0]?.text : '<script src="/page.js"></script>');
-    });
-    await new Promise<void>((resolve) => pageServer.listen(0, '127.0.0.1', resolve));
-    const executablePath = findBrowser() ?? undefined;
-    const browser = await chromium.launch({
-      executablePath,
-      chromiumSandbox: process.getuid?.() !== 0,
-    });
-    let cloud = await startCloudStandIn({ folder });
-    try {
-      const { url, firebaseOptions, googleCredentialUrl } = cloud;
-      const addresses = { url, firebaseOptions, googleCredentialUrl } as CloudAddresses;
-      const page = await browser.newPage();
-      await page.goto(`http://127.0.0.1:${(pageServer.address() as AddressInfo).port}/`);
-      const signedIn = await page.evaluate(async (given) => {
-        const opened = await openPage(given);
-        const before = opened.email();
-        await opened.signIn();
-        return [before, opened.email()];
-      }, addresses);
-      expect(signedIn).toEqual([null, 'dana@nimbrel.example']);
+test('a plain browser signs in, and is still signed in after a restart of page and cloud', async () => {
+  const folder = mkdtempSync(path.join(os.tmpdir(), 'nimbrel-cloud-'));
+  const { outputFiles } = await build({
+    stdin: { contents: pageScript, resolveDir: import.meta.dirname },
+    bundle: true,
+    write: false,
+    logLevel: 'silent',
+  });
+  const pageServer = createServer((request, response) => {
+    const isScript = request.url === '/page.js';
+    response.setHeader('Content-Type', isScript ? 'text/javascript' : 'text/html');
+    response.end(isScript ? outputFiles[0]?.text : '<script src="/page.js"></script>');
+  });
+  await new Promise<void>((resolve) => pageServer.listen(0, '127.0.0.1', resolve));
+  const executablePath = findBrowser() ?? undefined;
+  const browser = await chromium.launch({
+    executablePath,
+    chromiumSandbox: process.getuid?.() !== 0,
+  });
+  let cloud = await startCloudStandIn({ folder });
+  try {
+    const { url, firebaseOptions, googleCredentialUrl } = cloud;
+    const addresses = { url, firebaseOptions, googleCredentialUrl } as CloudAddresses;
+    const page = await browser.newPage();
+    await page.goto(`http://127.0.0.1:${(pageServer.address() as AddressInfo).port}/`);
+    const signedIn = await page.evaluate(async (given) => {
+      const opened = await openPage(given);
+      const before = opened.email();
+      await opened.signIn();
+      return [before, opened.email()];
+    }, addresses);
+    expect(signedIn).toEqual([null, 'dana@nimbrel.example']);
 
-      await cloud.stop();
-      cloud = await startCloudStandIn({ folder, port: Number(new URL(url).port) });
-      await page.reload();
-      const reopened = await page.evaluate(async (given) => {
-        const opened = await openPage(given);
-        return [opened.email(), await opened.readProfile()];
-      }, addresses);
-      expect(reopened).toEqual(['dana@nimbrel.example', ['seen']]);
-    } finally {
-      await browser.close();
-      pageServer.close();
-      await cloud.stop();
-      rmSync(folder, { recursive: true });
-    }
-  },
-);
+    await cloud.stop();
+    cloud = await startCloudStandIn({ folder, port: Number(new URL(url).port) });
+    await page.reload();
+    const reopened = await page.evaluate(async (given) => {
+      const opened = await openPage(given);
+      return [opened.email(), await opened.readProfile()];
+    }, addresses);
+    expect(reopened).toEqual(['dana@nimbrel.example', ['seen']]);
+  } finally {
+    await browser.close();
+    pageServer.close();
+    await cloud.stop();
+    rmSync(folder, { recursive: true });
+  }
+});

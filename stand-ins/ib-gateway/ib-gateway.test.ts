@@ -188,12 +188,10 @@ test('limits requests for short bars as the real Gateway does', async () => {
   ask(2, '60 S');
   await vi.waitFor(() => expect(errors()).toEqual([[162, 2]]));
   for (let id = 3; id <= 62; id++) ask(id, `${id * 60} S`);
-  await vi.waitFor(
-    () =>
-      expect(errors()).toEqual([
-        [162, 2],
-        [162, 62],
-      ]),
-    5000,
+  await vi.waitFor(() =>
+    expect(errors()).toEqual([
+      [162, 2],
+      [162, 62],
+    ]),
   );
 });

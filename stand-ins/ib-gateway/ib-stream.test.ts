@@ -78,11 +78,12 @@ test('names the symbol that IB refuses, and goes on with the others', async () =
 });
 
 test('gives up the bars of one symbol for the quotes of another', async () => {
+  await stream.stop();
   await gateway.stop();
-  const { port } = gateway;
-  gateway = await startIbGatewayStandIn({ port, lines: 2, prices: { AAPL: 1, MSFT: 2, GE: 3 } });
+  gateway = await startIbGatewayStandIn({ lines: 2, prices: { AAPL: 1, MSFT: 2, GE: 3 } });
+  stream = startStream();
   command('subscribe', 'AAPL');
-  await vi.waitFor(() => expect(stream.lines.at(-1)).toMatchObject({ last_price: 1 }), 5000);
+  await vi.waitFor(() => expect(stream.lines.at(-1)).toMatchObject({ last_price: 1 }));
   await vi.waitFor(() => expect(asked(50)).toBe(1));
   stream.lines.length = 0;
   command('subscribe', 'MSFT');
@@ -102,10 +103,7 @@ test('tells a lost connection without a symbol, and confirms each symbol after i
   command('subscribe', 'AAPL');
   await next([{ type: 'subscribed' }, { type: 'tick' }]);
   await gateway.restart(100);
-  await vi.waitFor(
-    () => expect(stream.lines.map(({ type }) => type)).toContain('subscribed'),
-    5000,
-  );
+  await vi.waitFor(() => expect(stream.lines.map(({ type }) => type)).toContain('subscribed'));
   const [loss] = stream.lines;
   expect(loss).toMatchObject({ type: 'error' });
   expect(loss!.message).toContain('peer closed connection');

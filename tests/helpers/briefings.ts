@@ -49,6 +49,6 @@ export async function startBriefings(answer: string) {
         const { job } = (await routes.call<{ job: Job }>(jobPath)).body;
         expect(job.phase).toBe(phase);
         return job;
-      }, 20_000),
+      }),
   };
 }

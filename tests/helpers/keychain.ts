@@ -6,7 +6,7 @@ import { endProcess, startProcess, whenEnded } from '../../app/platform/child-pr
 import { runToCompletion } from '../../app/platform/run-to-completion';
 
 async function isInstalled(command: string): Promise<boolean> {
-  const version = runToCompletion(command, ['--version'], { timeoutMs: 10_000 });
+  const version = runToCompletion(command, ['--version'], { timeoutMs: 20_000 });
   return version.then(
     ({ exitCode }) => exitCode === 0,
     () => false,

@@ -47,7 +47,7 @@ export async function startSymbolAnalysis() {
     async stop(): Promise<void> {
       httpServer.close();
       const pids = agents.readCalls().flatMap(({ pid, childPid }) => [pid, childPid ?? pid]);
-      await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]), 5_000);
+      await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]));
       agents.stop();
       vi.unstubAllEnvs();
     },

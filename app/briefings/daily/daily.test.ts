@@ -8,7 +8,6 @@ import { getDailyBriefingPhaseInfo } from '../phase';
 import { RESEARCH_CACHE_DIR } from '../research-cache';
 
 await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-vi.setConfig({ testTimeout: 30_000 });
 
 const PATH = '/daily-briefing';
 const briefing = { mood: { tone: 'up' }, news: [], portfolio: {}, watchToday: [], followUps: [] };

@@ -6,7 +6,6 @@ import { dataRoot } from '../../../tests/helpers/own-data-root';
 import { parseMarketStoryJson } from './parse-answer';
 
 await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-vi.setConfig({ testTimeout: 30_000 });
 
 const MINUTE_MS = 60_000;
 const answer = { headline: ['Chips lead', 'a calm tape'], narrative: ['Up.'], confidence: 70 };

@@ -8,7 +8,6 @@ import { RESEARCH_CACHE_DIR } from '../research-cache';
 import { extractBriefingCitations } from './citations';
 
 await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-vi.setConfig({ testTimeout: 30_000 });
 
 const PATH = '/research-briefing';
 const ANSWER = 'Sales  grew,\n[Wire](https://www.example.com/a)';

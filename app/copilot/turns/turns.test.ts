@@ -4,6 +4,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { installAgentToolStandIns, type AgentToolStandIns } from '../../../stand-ins/agent-tools';
 import { isProcessAlive } from '../../../tests/helpers/is-process-alive';
+import { createManualTimeout, MANUAL_TIMEOUT_MS } from '../../../tests/helpers/manual-timeout';
 import { APP_FILES_ROOT } from '../../python-runtime';
 import type { AiProviderId } from '../../shared/ai-providers';
 import type { AnswerProgressEvent } from '../../shared/copilot-messages';
@@ -43,7 +44,7 @@ beforeEach(() => {
 /** Whatever a turn has come to, nothing of it is left. */
 afterEach(async () => {
   const pids = agents.readCalls().flatMap(({ pid, childPid }) => [pid, childPid ?? pid]);
-  await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]), 5_000);
+  await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]));
   expect(readdirSync(temporaryFolder)).toEqual([]);
   agents.stop();
   vi.unstubAllEnvs();
@@ -118,7 +119,7 @@ describe.each(agentsByName)('%s', (provider, tool, label) => {
     const user = new AbortController();
     const answer = ask(provider, { signal: user.signal });
     const failure = expect(answer).rejects.toMatchObject({ name: 'AbortError', code: 'ABORT_ERR' });
-    await vi.waitFor(() => expect(agents.readCalls()[0]?.childPid).toBeDefined(), 10_000);
+    await vi.waitFor(() => expect(agents.readCalls()[0]?.childPid).toBeDefined());
     user.abort();
     await failure;
     await expect(ask(provider, { signal: user.signal })).rejects.toThrow('Request aborted.');
@@ -138,10 +139,14 @@ describe.each(agentsByName)('%s', (provider, tool, label) => {
 });
 
 test('a turn ends at its time-out with all that the agent has started', async () => {
-  vi.stubEnv('WATCHLIST_COPILOT_TIMEOUT_MS', '2000');
+  vi.stubEnv('WATCHLIST_COPILOT_TIMEOUT_MS', String(MANUAL_TIMEOUT_MS));
+  const timeout = createManualTimeout();
   for (const [, tool] of agentsByName) agents.behave(tool, 'hang', 'ignore-sigterm', 'leave-child');
   const turns = agentsByName.map(([provider]) => ask(provider));
-  const reason = { message: 'Watchlist copilot timed out after 2000ms' };
+  await timeout.expireWhen(() =>
+    expect(agents.readCalls().filter(({ childPid }) => childPid)).toHaveLength(turns.length),
+  );
+  const reason = { message: `Watchlist copilot timed out after ${MANUAL_TIMEOUT_MS}ms` };
   const failure = { status: 'rejected', reason };
   expect(await Promise.allSettled(turns)).toMatchObject([failure, failure, failure]);
 });
@@ -181,7 +186,7 @@ test.each([
   agents.behave(provider, 'offline');
   const user = new AbortController();
   const answer = ask(provider, { responseSchema: schema, signal: user.signal });
-  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ type: 'status', content }), 20_000);
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ type: 'status', content }));
   user.abort();
   await expect(answer).rejects.toThrow('Request aborted.');
 });

@@ -38,7 +38,7 @@ function createSignIn(openExternal: Browser, changes: Partial<GoogleSignInSettin
       tokenUrl: cloud.googleTokenUrl,
       clientSecret: cloud.googleClientSecret,
       callbackPort,
-      timeoutMs: 5_000,
+      timeoutMs: 20_000,
       addressFile: null,
       isLocal: false,
       ...changes,

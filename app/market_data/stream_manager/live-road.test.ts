@@ -31,13 +31,14 @@ let statuses: string[];
 let bars: LiveBarEvent[];
 /** The minutes of the final ones. */
 let finals: string[];
-let ticks: number;
+/** The times of their trades. */
+let ticks: number[];
 
 beforeEach(async () => {
   for (const method of ['info', 'warn'] as const) {
     vi.spyOn(console, method).mockImplementation(() => undefined);
   }
-  [statuses, bars, finals, ticks] = [[], [], [], 0];
+  [statuses, bars, finals, ticks] = [[], [], [], []];
   time = Date.parse('2026-12-16T18:30:50Z');
   feed = await startMarketFeedStandIn({
     now: () => time,
@@ -74,7 +75,7 @@ beforeEach(async () => {
     bars.push(event);
     if (event.isFinal) finals.push(event.bar.date.slice(11, 16));
   });
-  page.on('live-tick', () => void (ticks += 1));
+  page.on('live-tick', ({ tick }) => ticks.push(Date.parse(tick.date)));
   await passTime(2);
 });
 afterEach(async () => {
@@ -87,13 +88,15 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-/** Lets the market trade, a second at a time, and waits until the page has heard of each. */
+/**
+ * Lets the market trade, a second at a time, and waits until the page has a trade of that second.
+ * Counting ticks won't do: each new subscription repeats the last quote.
+ */
 async function passTime(seconds: number): Promise<void> {
   for (let second = 0; second < seconds; second++) {
-    const before = ticks;
+    const start = time;
     time += 1000;
-    await vi.waitFor(() => expect(ticks).toBeGreaterThan(before), {
-      timeout: 10_000,
+    await vi.waitFor(() => expect(ticks.some((at) => at > start && at <= time)).toBe(true), {
       interval: 5,
     });
   }
@@ -119,10 +122,10 @@ test('a helper that is killed comes back with its subscriptions', async () => {
 test('a provider that falls silent is taken up again where it was', async () => {
   await heard('streaming');
   feed.stream.mute(true);
-  const before = ticks;
+  const before = ticks.length;
   time += 9000;
   await new Promise((resolve) => setTimeout(resolve, 300));
-  expect([ticks, finals]).toEqual([before, []]);
+  expect([ticks.length, finals]).toEqual([before, []]);
   feed.stream.mute(false);
   await passTime(2);
   expect(finals).toEqual(['18:30']);

@@ -61,7 +61,7 @@ const takeRequest = (route: string) =>
     if (!request) throw new Error(`No request to ${route}.`);
     requests = [];
     return request;
-  }, 10_000);
+  });
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const expectText = (text: string) => expect.element(page.getByRole('main')).toHaveTextContent(text);

@@ -143,7 +143,7 @@ test.each([
   ['codex', 'hang', 504, /^codex request timed out after 1500ms$/],
   ['claude', 'hang', 504, /timed out after 1500ms/],
 ] as const)('%s fails (%s) with its status and reason', async (provider, trait, status, reason) => {
-  vi.stubEnv('AI_DIRECTION_TIMEOUT_MS', '1500');
+  if (trait === 'hang') vi.stubEnv('AI_DIRECTION_TIMEOUT_MS', '1500');
   analysis.agents.behave(provider, trait, 'leave-child');
   expect(await ask({ provider })).toEqual({
     status,

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { dataRoot } from '../../../tests/helpers/own-data-root';
 import { startSymbolAnalysis, type SymbolAnalysis } from '../../../tests/helpers/symbol-analysis';
 import { isProcessAlive } from '../../../tests/helpers/is-process-alive';
+import { createManualTimeout, MANUAL_TIMEOUT_MS } from '../../../tests/helpers/manual-timeout';
 import { readNewsRequest } from './request';
 import { researchNews } from './research-news';
 
@@ -92,12 +93,14 @@ test.each(['codex', 'claude'] as const)('research by %s ends with its time', asy
   vi.stubEnv('QELT_PYTHON_RUNNER', python);
   analysis.agents.behave(provider, 'hang', 'ignore-sigterm', 'leave-child');
   const request = readNewsRequest({ symbol: 'AAPL', provider });
-  await expect(researchNews(request, { ...analysis, timeoutMs: 2500 })).rejects.toThrow(
-    'gave no answer within 2.5 s',
-  );
-  expect(isProcessAlive(Number(readFileSync(`${python}.pid`, 'utf8')))).toBe(false);
+  const timeout = createManualTimeout();
+  const research = researchNews(request, { ...analysis, timeoutMs: MANUAL_TIMEOUT_MS });
   // The agent and its child are looked for after each test.
-  expect(analysis.agents.readCalls()).toMatchObject([{ childPid: expect.any(Number) as number }]);
+  await timeout.expireWhen(() =>
+    expect(analysis.agents.readCalls()).toMatchObject([{ childPid: expect.any(Number) as number }]),
+  );
+  await expect(research).rejects.toThrow(`gave no answer within ${MANUAL_TIMEOUT_MS / 1000} s`);
+  expect(isProcessAlive(Number(readFileSync(`${python}.pid`, 'utf8')))).toBe(false);
 });
 
 test.each([

@@ -80,12 +80,12 @@ test.each([
 });
 
 test('a failure comes with the words of the tool, and leaves nothing running', async () => {
-  vi.stubEnv('AI_OVERVIEW_TIMEOUT_MS', '1500');
   const error = 'Failed to generate AI trade assistant response';
   for (const [trait, details] of [
     ['login', /Run "agy" in a terminal/],
     ['hang', /timed out after 1500ms/],
   ] as const) {
+    if (trait === 'hang') vi.stubEnv('AI_OVERVIEW_TIMEOUT_MS', '1500');
     analysis.agents.behave('agy', trait, 'leave-child');
     expect(await analysis.post('trade-assistant', question)).toEqual({
       status: 500,

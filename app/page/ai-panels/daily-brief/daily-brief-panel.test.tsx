@@ -4,8 +4,6 @@ import { briefRecord } from '../fixtures/daily-brief';
 import { openPanelStage, type PanelStage } from '../fixtures/panel-stage';
 import { DailyBriefPanel } from './daily-brief-panel';
 
-const AFTER_POLL = { timeout: 15_000 };
-
 let stage: PanelStage;
 const onAskCopilot = vi.fn();
 
@@ -60,7 +58,7 @@ it('forces a new brief only over a current one, which a failure leaves on screen
 
   stage.routes['jobs'] = () => ({ job: { id: '7', status: 'running', phase: 'running_ai' } });
   await button('Refresh').click();
-  await expect.element(page.getByRole('alert'), AFTER_POLL).toHaveTextContent('signed out');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('signed out');
   await expect.element(panel()).toHaveTextContent('Chips rally');
   expect(stage.requestsTo('jobs').map(({ body }) => body)).toMatchObject([
     { forceRefresh: false, provider: 'codex', language: 'en' },
