@@ -48,6 +48,13 @@ const countPlaced = () => gateway.received.filter(({ fields }) => fields[0] === 
 async function expectShown(expected: object): Promise<void> {
   await vi.waitFor(() => expect(shown).toMatchObject(expected), { interval: 50 });
 }
+
+/** Ends the server, whose strategy runner connects to the Gateway as soon as it starts. */
+async function freeClientIds(): Promise<void> {
+  await server.end();
+  await vi.waitFor(() => expect(gateway.connectedClients()).toEqual([]));
+}
+
 const statuses = (orders: BrokerOrder[] = []) =>
   orders.map(({ role, status, filled }) => `${role} ${status} ${filled}`);
 
@@ -143,10 +150,12 @@ test('after a restart of the Gateway all goes on, and no order goes twice', asyn
 });
 
 test('a client id that another program holds is said so, and taken when it is free', async () => {
+  await freeClientIds();
   const holder = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId: 910 });
   const ready = new Promise((resolve) => holder.once(EventName.nextValidId, resolve));
   holder.connect();
   await ready;
+  await server.restart();
   const taken = expect.stringContaining('client id is already in use') as string;
   expect(await read('/api/orders')).toMatchObject({ success: false, error: taken });
   expect(await read('/api/ib-status')).toMatchObject({ ibApi: { connected: false, error: taken } });
@@ -158,6 +167,7 @@ test('a client id that another program holds is said so, and taken when it is fr
 });
 
 test('a port that nobody has set is found and saved, and live prices come from there', async () => {
+  await freeClientIds();
   const own = await startServer({
     env: { BROKER_PROFILE: 'ib', IB_PORT_DEFAULT: String(gateway.port) },
   });

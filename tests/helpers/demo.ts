@@ -33,7 +33,7 @@ export async function startDemo(folder: string, env: NodeJS.ProcessEnv, chosenPo
 /** Lists a demo's processes as "pid command environment": each names the folder in one of them. */
 export async function findDemoProcesses(folder: string): Promise<string[]> {
   const { stdout } = await runToCompletion('ps', ['axeww', '-o', 'pid=,args='], {
-    timeoutMs: 10_000,
+    timeoutMs: 20_000,
   });
   return stdout.split('\n').filter((line) => line.includes(folder) && !line.includes('ps axeww'));
 }

@@ -47,7 +47,12 @@ beforeEach(async () => {
   });
   folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-live-'));
   const python = path.join(folder, 'python');
-  await writeFile(python, `#!/bin/sh\necho $$ > '${folder}/pid'\nexec python3 "$@"\n`);
+  // Probing would block the test for a second start of Python, under a limit of its own.
+  const skipProbe = 'case "$*" in *--probe) exit 0;; esac';
+  await writeFile(
+    python,
+    `#!/bin/sh\n${skipProbe}\necho $$ > '${folder}/pid'\nexec python3 "$@"\n`,
+  );
   await chmod(python, 0o755);
   vi.stubEnv('BROKER_PROFILE', 'simulation');
   vi.stubEnv('MARKET_DATA_LIVE_TICK_EMIT_INTERVAL_MS', '0');
