@@ -1,12 +1,16 @@
-import { once } from 'node:events';
-import { createServer, type AddressInfo } from 'node:net';
+import { randomInt } from 'node:crypto';
+import { isPortFree } from '../../app/platform/listening';
 
-/** A port that nothing listened on a moment ago, for programs that must be told theirs. */
+/**
+ * Below the range from which the system assigns ports: one from there could go to any other socket
+ * before the process that it is meant for has started. Each test process begins at its own place.
+ */
+let nextPort = randomInt(12_000, 31_000);
+
+/** Returns a port on which nothing listens, and never the same one twice. */
 export async function findFreePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  await once(server, 'close');
-  return port;
+  for (;;) {
+    const port = nextPort++;
+    if (await isPortFree(port)) return port;
+  }
 }
