@@ -128,7 +128,7 @@ describe('the trading monitor', () => {
     const openWindow = vi.spyOn(window, 'open').mockReturnValue(null);
     open();
     await expect.element(page.getByText('Executions (2)')).toBeVisible();
-    expect(document.querySelector('section canvas')).not.toBeNull();
+    await expect.poll(() => document.querySelector('section canvas')).not.toBeNull();
     await page.getByLabelText('Symbol', { exact: true }).selectOptions('AAPL');
     const chart = page.getByRole('region', { name: 'AAPL on' });
     await expect.element(chart).toHaveTextContent('1 min · Market data');
