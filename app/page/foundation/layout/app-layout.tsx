@@ -32,7 +32,8 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
   const { messages, blocking } = inbox;
 
   function clearNotifications() {
-    void inbox.closeMessages(messages.map(({ id }) => id));
+    const ids = messages.map(({ id }) => id);
+    void inbox.closeMessages(ids, 'clear');
     for (const { id, status, acknowledgedAt } of alerts) {
       if (status === 'fired' && !acknowledgedAt) acknowledgeCopilotAlert(id);
     }

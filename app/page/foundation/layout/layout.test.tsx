@@ -10,6 +10,8 @@ import type { ApiSocket } from '../api';
 import { AuthContext } from '../auth/auth-context';
 import { writeCopilotAlerts, type CopilotAlert } from '../copilot';
 import { I18nProvider } from '../i18n';
+import { fetchInAppMessages, storeMessagesClosed } from '../notifications/in-app-messages';
+import { reportError } from '../telemetry/page-telemetry';
 import { AppLayout } from './index';
 import { initialsOf } from './user-avatar';
 
@@ -21,6 +23,8 @@ vi.mock(import('../api/api-socket'), () => ({
       disconnect: () => channel.clear(),
     }) as unknown as ApiSocket,
 }));
+vi.mock('../notifications/in-app-messages', { spy: true });
+vi.mock('../telemetry/page-telemetry', { spy: true });
 
 const broker = {
   id: 'ib',
@@ -54,6 +58,7 @@ afterEach(() => {
   root?.unmount();
   document.body.replaceChildren();
   vi.unstubAllGlobals();
+  vi.resetAllMocks();
   vi.useRealTimers();
   localStorage.clear();
 });
@@ -157,6 +162,42 @@ it('shows fired alerts until they are acknowledged, one by one or all at once', 
   await expect.element(bell()).toHaveAccessibleName('1 notification');
   await expect.element(panel()).toHaveTextContent('DWatchingWhy D');
   await expect.element(panel().getByRole('button')).not.toBeInTheDocument();
+});
+
+it.each([
+  ['Close', 'close'],
+  ['Clear all', 'clear'],
+])('reports a failed "%s" and shows the message again', async (name, action) => {
+  vi.mocked(fetchInAppMessages).mockResolvedValue([
+    {
+      id: 'm1',
+      campaignId: 'm1',
+      title: 'Maintenance',
+      body: '',
+      severity: 'info',
+      displayMode: 'inbox',
+      cta: null,
+      sentAt: null,
+      expiresAt: null,
+      readAt: null,
+      closedAt: null,
+    },
+  ]);
+  const failure = new Error('Permission denied');
+  vi.mocked(storeMessagesClosed).mockRejectedValue(failure);
+  open();
+  await bell().click();
+  await expect.element(panel()).toHaveTextContent('Maintenance');
+  await panel().getByRole('button', { name }).click();
+  await expect.element(panel()).not.toHaveTextContent('Maintenance');
+  expect(reportError).toHaveBeenCalledWith(failure, {
+    source: 'renderer',
+    severity: 'warning',
+    context: { feature: 'in_app_messages', action, status: 'failed' },
+  });
+
+  document.dispatchEvent(new Event('visibilitychange'));
+  await expect.element(panel()).toHaveTextContent('Maintenance');
 });
 
 it('asks each day in New York anew whether the market is closed', async () => {

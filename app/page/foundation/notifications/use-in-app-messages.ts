@@ -88,8 +88,8 @@ export function useInAppMessages(uid: string | null, now: Date) {
     };
   }, [refresh]);
 
-  /** Closes them at once on the screen, and for good as soon as that is stored. */
-  async function closeMessages(ids: string[]): Promise<void> {
+  /** Closes them on screen at once, then stores that. `action` labels a failure's error report. */
+  async function closeMessages(ids: string[], action: 'close' | 'clear' = 'close'): Promise<void> {
     if (!uid || ids.length === 0) return;
     for (const id of ids) closedIds.current.add(id);
     setInbox((known) => ({ ...known, messages: close(known.messages, closedIds.current) }));
@@ -98,8 +98,8 @@ export function useInAppMessages(uid: string | null, now: Date) {
     } catch (error) {
       // They reappear with the next response.
       for (const id of ids) closedIds.current.delete(id);
-      logger.warn('Failed to close messages:', error);
-      report(error, 'close');
+      logger.warn(`Failed to ${action} messages:`, error);
+      report(error, action);
     }
   }
 
