@@ -91,7 +91,7 @@ it('pauses while nobody looks, and begins anew once when that ends with a sleep'
 
 it('has nothing to restore for an empty list, and is ready for its first symbol', () => {
   socket.tell('connect');
-  for (const symbol of desk.list.get().symbols) removeSymbol(desk.list, symbol);
+  for (const symbol of desk.list.get().symbols) removeSymbol(desk, symbol);
   setIdle({ wakeGeneration: 3, isUiDataSaverActive: true });
   setIdle({ wakeGeneration: 3 });
   expect([socket.restarts, readFeed()]).toEqual([0, 'active']);

@@ -1,4 +1,5 @@
 /** The only places that change the list: they keep its symbols and its rows the same. */
+import type { Desk } from '../desk/desk';
 import type { ListState } from '../desk/states';
 import type { Store } from '../../foundation/store';
 import type { WatchlistItem } from '../types';
@@ -18,8 +19,12 @@ export function addSymbol(list: List, symbol: string): void {
   );
 }
 
-/** Nothing else is selected in place of a selected symbol. */
-export function removeSymbol(list: List, symbol: string): void {
+/** Drops the row and its recent prices. Nothing else is selected in place of a selected symbol. */
+export function removeSymbol(
+  { list, recentPrices }: Pick<Desk, 'list' | 'recentPrices'>,
+  symbol: string,
+): void {
+  recentPrices.delete(symbol);
   list.set(({ symbols, items, selectedSymbol }) => ({
     symbols: symbols.filter((known) => known !== symbol),
     items: new Map([...items].filter(([known]) => known !== symbol)),

@@ -107,8 +107,15 @@ describe('a change of the list', () => {
     const list = createStore(loadWatchlist());
     addSymbol(list, 'AMD');
     addSymbol(list, 'AMD');
-    removeSymbol(list, 'SPY');
+    removeSymbol({ list, recentPrices: new Map() }, 'SPY');
     expect(list.get()).toMatchObject({ symbols: ['QQQ', 'NVDA', 'AMD'], selectedSymbol: null });
     expect([...list.get().items.keys()]).toEqual(['QQQ', 'NVDA', 'AMD']);
+  });
+
+  it('drops the recent prices of a removed symbol only', () => {
+    const samples = [{ timestamp: 0, price: 5 }];
+    const recentPrices = new Map(Object.entries({ SPY: samples, QQQ: samples }));
+    removeSymbol({ list: createStore(loadWatchlist()), recentPrices }, 'SPY');
+    expect([...recentPrices.keys()]).toEqual(['QQQ']);
   });
 });

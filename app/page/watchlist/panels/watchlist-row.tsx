@@ -139,7 +139,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
         label={t('watchlist.removeSymbol', { symbol })}
         onClick={({ currentTarget }) => {
           focusNeighbour(currentTarget);
-          removeSymbol(desk.list, symbol);
+          removeSymbol(desk, symbol);
         }}
         className="absolute top-1 right-1 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
       >
