@@ -83,14 +83,17 @@ const stocks: Row[] = [
   ['V', 'Visa Inc.', 350, 1, 6],
   ['WMT', 'Walmart Inc.', 111, 1, 20],
   ['XOM', 'Exxon Mobil Corporation', 120, 1.3, 15],
-  // For trying out how the app copes.
-  ['QUIET', 'Quiet Harbor Trust', 48, 0.4, 0.02],
-  ['WILD', 'Wild Rocket Labs', 12, 9, 90],
-  ['HALT', 'Halted Holdings', 31, 2.5, 5],
 ];
 
 /** The stocks that screeners and the SEC know. */
 export const listedStocks = stocks.map(([symbol]) => symbol);
+
+/** For trying out how the app copes. Unlisted, or they would lead the demo's movers. */
+const testStocks: Row[] = [
+  ['QUIET', 'Quiet Harbor Trust', 48, 0.4, 0.02],
+  ['WILD', 'Wild Rocket Labs', 12, 9, 90],
+  ['HALT', 'Halted Holdings', 31, 2.5, 5],
+];
 
 const funds: Row[] = [
   ['AIQ', 'Global X Artificial Intelligence & Technology ETF', 51, 1.4, 1.5],
@@ -168,7 +171,7 @@ export function createInstruments(seed: number): (symbol: string) => Instrument 
     known.set(symbol, instrument);
     return instrument;
   };
-  for (const row of stocks) add('stock', row);
+  for (const row of [...stocks, ...testStocks]) add('stock', row);
   for (const row of funds) add('fund', row);
   for (const row of indices) add('index', row);
   for (const row of futures) add('future', row);
