@@ -6,7 +6,7 @@ import { etDateOf } from '../app/shared/market-time';
 import type { OhlcData } from '../app/shared/ohlc-data';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
-import { startMiddayClock } from './helpers/midday-clock';
+import { startMiddayClock } from './helpers/moved-clock';
 import { startServer, type TestServer } from './helpers/server';
 
 const clock = startMiddayClock();

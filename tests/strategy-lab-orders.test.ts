@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
-import { startMiddayClock } from './helpers/midday-clock';
+import { startMiddayClock } from './helpers/moved-clock';
 import { startServer } from './helpers/server';
 
 const clock = startMiddayClock();

@@ -5,7 +5,7 @@ import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
-import { startMiddayClock } from './helpers/midday-clock';
+import { startMiddayClock } from './helpers/moved-clock';
 import { startServer, type TestServer } from './helpers/server';
 
 const clock = startMiddayClock();

@@ -1,7 +1,10 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { runInThisContext } from 'node:vm';
+import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 
+const HALF_DAY_MS = 12 * 3_600_000;
 const clockFile = path.join(import.meta.dirname, 'clock.js');
 
 /** Starts a clock at the instant `from`, shared by Node processes, Python scripts and pages. */
@@ -21,3 +24,15 @@ export function startMovedClock(from: number, speed = 1) {
 }
 
 export type MovedClock = ReturnType<typeof startMovedClock>;
+
+/**
+ * Sets this test file's own clock back to the last noon in New York, and returns what puts the
+ * server and a page on it. For tests that need a day's worth of bars, which the real day lacks just
+ * after midnight.
+ */
+export function startMiddayClock() {
+  const noon = etToInstant(etDateOf(Date.now() - HALF_DAY_MS)!, '12:00')!;
+  const { env, script } = startMovedClock(noon);
+  runInThisContext(script);
+  return { env, script };
+}
