@@ -7,11 +7,15 @@ import manifest from '../package.json' with { type: 'json' };
 
 const root = path.dirname(findAppRoot());
 
-/** Of many small files, which would take the start a tenth of a second to find and read. */
-const bundledPackages = ['jose', 'zod'];
+/** Packages of many small files, which would slow every start if Node had to resolve them. */
+const bundledPackages = ['express', 'jose', 'socket.io', 'zod'];
 const otherPackages = Object.keys(manifest.dependencies).filter(
   (name) => !bundledPackages.includes(name),
 );
+
+/** Bundled CommonJS packages load Node's own modules with `require`, which an ES module lacks. */
+const requireShim = `import { createRequire as createRequireForBundle } from 'node:module';
+const require = createRequireForBundle(import.meta.url);`;
 
 export async function buildServer(folder = path.join(root, 'app/dist')): Promise<void> {
   const common: BuildOptions = {
@@ -30,6 +34,7 @@ export async function buildServer(folder = path.join(root, 'app/dist')): Promise
       target: 'node20',
       external: ['electron', ...otherPackages],
       sourcemap: true,
+      banner: { js: requireShim },
     }),
     // Scripts that the app's window runs in its pages: each is one file and can import nothing.
     bundle({

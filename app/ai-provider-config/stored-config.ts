@@ -1,5 +1,5 @@
 /** The file that keeps what the tools offer, and what the user has chosen of it. */
-import { z } from 'zod';
+import * as z from 'zod';
 import { readTextFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import type { AiProviderCatalogEntry } from '../shared/ai-providers';

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { readTextFileSync } from '../platform/files';
 import type { Logger } from '../platform/logger';
 import { errorMessage } from '../shared/errors';

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { isWeekend } from '../shared/calendar-dates';
 import type { MarketStatusReply } from '../shared/market-status';
 

@@ -1,5 +1,5 @@
 /** What the server's core reads from the environment. Each area has a `config.ts` of its own. */
-import { z } from 'zod';
+import * as z from 'zod';
 import { isPackagedRun } from '../auth';
 import { DEVELOPMENT_PAGE_PORT } from './cross-origin';
 import { fillUnsetVariables, findProjectEnvFile, readEnvFile } from '../platform/env-file';

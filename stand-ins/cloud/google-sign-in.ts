@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { Router, urlencoded } from 'express';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { GoogleAccount } from './accounts';
 import type { CloudContext } from './context';
 import { CloudError } from './errors';

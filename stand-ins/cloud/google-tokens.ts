@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { GoogleSignInCredential } from '../../app/shared/desktop-bridge';
 import { googleIdOf, type GoogleAccount } from './accounts';
 import type { CloudContext } from './context';

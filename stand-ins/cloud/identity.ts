@@ -1,6 +1,6 @@
 import { Router, urlencoded, type RequestHandler } from 'express';
 import { errors } from 'jose';
-import { z } from 'zod';
+import * as z from 'zod';
 import { googleIdOf, userIdOf, type CloudUser, type GoogleAccount } from './accounts';
 import type { CloudContext } from './context';
 import { CloudError } from './errors';

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { invalidArgument } from './errors';
 
 /** Reads a body. What its schema doesn't know is refused, so that no test passes on half a call. */

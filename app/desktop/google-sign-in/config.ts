@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { isPackagedRun } from '../../auth';
 import { readEnvTimeoutMs } from '../../platform/environment';
 import { readShippedConfig } from '../shipped-config';

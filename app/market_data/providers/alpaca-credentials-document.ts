@@ -1,6 +1,6 @@
 /** Reads the one document that the server needs of the cloud's document service. */
 import path from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 import { readFirebaseConfig } from '../../auth';
 import { readTextFile } from '../../platform/files';
 import { APP_FILES_ROOT } from '../../python-runtime';

@@ -1,5 +1,5 @@
 /** Yahoo Finance's chart service, asked directly: for when the fetcher script isn't there. */
-import { z } from 'zod';
+import * as z from 'zod';
 import { errorMessage } from '../../shared/errors';
 import { etDateOf, etToInstant } from '../../shared/market-time';
 import type { MarketBar } from '../../shared/market-bars';

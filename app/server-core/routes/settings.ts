@@ -1,5 +1,5 @@
 import type { Express } from 'express';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { AppSettings } from '../../app-settings';
 import { describeIbConnection } from '../../ib-connection';
 import { InvalidInputError, toApiErrorReply } from '../../shared/errors';

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { CloudError } from '../errors';
 import { readField } from './field-paths';
 import type { DocumentStore, StoredDocument } from './store';

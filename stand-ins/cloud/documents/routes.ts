@@ -1,5 +1,5 @@
 import { Router, type Request } from 'express';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { CloudContext } from '../context';
 import { CloudError, invalidArgument } from '../errors';
 import { parseBody } from '../parse-body';

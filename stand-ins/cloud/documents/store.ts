@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { CloudError, invalidArgument } from '../errors';
 import type { CloudState } from '../state';
 import { readField, writeField } from './field-paths';

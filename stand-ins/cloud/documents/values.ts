@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 /** A value as the document service writes it in JSON. Bytes, references and places aren't served. */
 export type DocumentValue =

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { UnansweredError, AppError, errorMessage } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
 import type { AlpacaBrokerConfig } from '../../types';

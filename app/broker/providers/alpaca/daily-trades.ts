@@ -3,7 +3,7 @@
  * lists a bracket's held stop only under its closed entry, so the closed orders of earlier days
  * matter too.
  */
-import { z } from 'zod';
+import * as z from 'zod';
 import { toMilliseconds } from '../../../shared/value-readers';
 import type { AlpacaBrokerConfig } from '../../types';
 import type { AlpacaClient } from './client';

@@ -1,5 +1,5 @@
 /** What Alpaca's trading API answers, as far as it is read here. Its amounts come as text. */
-import { z } from 'zod';
+import * as z from 'zod';
 
 const text = z.string().nullish();
 const amount = z.union([z.string(), z.number()]).nullish();
