@@ -6,7 +6,7 @@ import { buildCmdArguments, runsThroughCmd, windowsProgram } from './windows-com
 export const FORCED_END_MS = 2_000;
 /** How long a process's descendants may keep running after it exits. */
 const LEFTOVER_MS = 250;
-/** How long after its exit output may still come, when something else holds its pipes open. */
+/** How long to wait for output after the exit, when another process holds the pipes open. */
 export const LAST_OUTPUT_MS = 500;
 
 const isWindows = process.platform === 'win32';
@@ -23,8 +23,8 @@ export interface StartOptions extends Pick<SpawnOptions, 'cwd' | 'env' | 'stdio'
 const owned = new Set<ChildProcess>();
 
 /**
- * Starts a process without a window. One that could not be started has no `pid`; the reason comes
- * as its `error` event, so the caller must listen for that.
+ * Spawns a process without a window. If that fails, it has no `pid` and emits `error`, so the
+ * caller must listen for that.
  */
 export function startProcess(
   command: string,
@@ -39,7 +39,7 @@ export function startProcess(
       ...options,
       windowsHide: true,
       windowsVerbatimArguments: needsCmd,
-      // Leads a process group: our signals reach all of it, and Ctrl+C in a terminal only us.
+      // Its own process group: our signals reach the whole group, and Ctrl+C reaches only us.
       detached: !isWindows,
     },
   );
@@ -70,7 +70,7 @@ export function whenEnded(child: ChildProcess): Promise<void> {
     });
     child.once('close', () => resolve());
     child.once('exit', () => {
-      // One more turn: after a long pause of the event loop the last output still waits to be read.
+      // One more event-loop turn: after a long stall, the last output may still be unread.
       setTimeout(() => setImmediate(resolve), LAST_OUTPUT_MS).unref();
     });
   });
@@ -102,7 +102,7 @@ process.on('exit', () => {
   }
 });
 
-/** False when there is nothing left to signal. Signal 0 only asks. */
+/** Returns false when no process is left. Signal 0 only tests for existence. */
 function signalTree(child: ChildProcess, signal: NodeJS.Signals | 0): boolean {
   if (!owned.has(child)) return child.kill(signal);
   if (isWindows) {
@@ -118,7 +118,7 @@ function signalTree(child: ChildProcess, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
-/** Windows has no signals: a console program there can only be forced. */
+/** Windows has no signals: a console program there can only be force-killed. */
 function endTreeOnWindows(child: ChildProcess): [string, string[]] {
   return [windowsProgram('taskkill.exe'), ['/t', '/f', '/pid', String(child.pid)]];
 }

@@ -26,7 +26,7 @@ export function parseEnvText(text: string): Record<string, string> {
   return Object.fromEntries(values);
 }
 
-/** The variables of a file; none when it is missing or, with a warning, can't be read. */
+/** Returns the file's variables: none if it is missing, or unreadable (which logs a warning). */
 export function readEnvFile(file: string): Record<string, string> {
   try {
     return parseEnvText(readTextFileSync(file) ?? '');
@@ -37,8 +37,8 @@ export function readEnvFile(file: string): Record<string, string> {
 }
 
 /**
- * The `.env` of a checkout; packages have none. The demo and the tests name another file, so that
- * they never meet the developer's keys.
+ * Returns the `.env` of a checkout; packaged apps have none. The demo and the tests use another
+ * file, so that they never see the developer's keys.
  */
 export function findProjectEnvFile(): string {
   return process.env['QELT_ENV_FILE'] || path.join(findAppRoot(), '.env');

@@ -14,7 +14,7 @@ export type EventConnection = Socket<PageToServerEvents, ServerToPageEvents, NoE
 
 export interface EventChannelOptions {
   httpServer: HttpServer;
-  /** Judges the `Origin` header. Local programs send none and are let in. */
+  /** Checks the `Origin` header. Local programs send none and are allowed. */
   isAllowedOrigin: (origin: string) => boolean;
 }
 
@@ -45,7 +45,7 @@ export function createEventChannel({
 }
 
 function refuseUpgrade({ socket }: IncomingMessage): void {
-  // The HTTP server has let go of the socket, so a reset by the client would go unhandled.
+  // The HTTP server has released the socket, so a reset by the client would go unhandled.
   socket.on('error', () => socket.destroy());
   socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n', () => socket.destroy());
 }

@@ -2,25 +2,25 @@ import type { Response } from 'express';
 
 /** A response that stays open and streams events. */
 export interface EventStream {
-  /** Sends a value as JSON, under a name when the reader listens for names. */
+  /** Sends a value as JSON, optionally as a named event. */
   send(data: unknown, name?: string): void;
   /** Sends a comment line, which keeps an idle connection open. */
   sendHeartbeat(): void;
   end(): void;
 }
 
-/** Starts the reply at once, so that the reader knows that its request was accepted. */
+/** Sends the headers at once, so that the client knows that its request was accepted. */
 export function openEventStream(reply: Response): EventStream {
   reply.writeHead(200, {
     'Content-Type': 'text/event-stream',
     'Cache-Control': 'no-cache, no-transform',
     Connection: 'keep-alive',
-    // Proxies that collect replies let this one through.
+    // Disables response buffering in proxies.
     'X-Accel-Buffering': 'no',
   });
   reply.flushHeaders();
   const write = (text: string): void => {
-    // Late news of work that went on after the reader had left.
+    // Drops events from work that continued after the client disconnected.
     if (reply.writableEnded || reply.destroyed) return;
     reply.write(text);
   };

@@ -1,7 +1,6 @@
 /**
- * Files that are only ever whole: a crash or a full disk leaves the old one as it was, and of a log
- * cuts no more than its last line. Use either the waiting or the synchronous functions for a file,
- * not both.
+ * Crash-safe file access: a crash or a full disk leaves the old file intact, and truncates at most
+ * the last line of a log. Use either the async or the sync functions for a file, not both.
  */
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
@@ -15,7 +14,7 @@ export interface ReplaceOptions {
   mode?: number;
 }
 
-/** The file is there but holds something else than it should. Never taken for a missing one. */
+/** The file exists but its content is invalid. Never treated as a missing file. */
 export class DamagedFileError extends AppError {
   override name = 'DamagedFileError';
 
@@ -84,8 +83,8 @@ export function writeJsonFile(
 }
 
 /**
- * Reads the file, changes its text and writes it back. Nothing else changes the file meanwhile, so
- * `change` must not write it itself. It gets null when there is no file.
+ * Reads, transforms and rewrites the file. Other changes to it are queued meanwhile, so `change`
+ * must not write the file itself. It receives null for a missing file.
  */
 export function updateFile(
   file: string,
@@ -128,7 +127,7 @@ function nullWhenMissing(error: unknown): null {
   throw error;
 }
 
-/** The last change of each file that is still under way. */
+/** The tail of each file's queue of pending changes. */
 const lastChanges = new Map<string, Promise<unknown>>();
 
 function runAlone<Result>(file: string, task: () => Promise<Result>): Promise<Result> {
@@ -158,7 +157,7 @@ async function write(
   }
 }
 
-/** In the same folder, because a file is renamed whole only on its own disk. */
+/** In the same folder, because a rename is atomic only within one file system. */
 function temporaryNameFor(file: string): string {
   return `${file}.${randomUUID().slice(0, 8)}.tmp`;
 }

@@ -2,7 +2,7 @@ import type { IncomingHttpHeaders } from 'node:http';
 
 /**
  * True for a browser's request on behalf of a page that isn't ours. Images and scripts send no
- * `Origin`; `Sec-Fetch-Site` gives them away, where another port of this computer is "same-site".
+ * `Origin`; `Sec-Fetch-Site` identifies them (another local port counts as "same-site").
  * Local programs send neither header.
  */
 export function isFromForeignPage(

@@ -6,7 +6,7 @@ import { namesLoopbackHost } from './loopback';
 export interface HttpApplication {
   /** Paths match in any letter case, for middleware and routes alike. */
   application: Express;
-  /** Also carries the event channel. It listens when its owner says so. */
+  /** Also carries the event channel. The caller starts it listening. */
   httpServer: Server;
 }
 
@@ -36,7 +36,7 @@ export function signalOfDisconnect(reply: Response): AbortSignal {
   const onClose = (): void => {
     if (!reply.writableFinished) controller.abort();
   };
-  // The client may be gone already when a route comes to ask.
+  // The client may have disconnected before the route called this.
   if (reply.destroyed) onClose();
   else reply.once('close', onClose);
   return controller.signal;

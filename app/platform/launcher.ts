@@ -11,15 +11,15 @@ function isAlive(pid: number): boolean {
   }
 }
 
-/** Shuts this process down once its launcher is gone: one that is killed can't pass that on. */
+/** Shuts this process down once its launcher is gone: a killed launcher can't forward a signal. */
 export function endWithLauncher(): void {
   const launcher = Number(process.env[LAUNCHER_VARIABLE]);
-  // What this process starts has another parent.
+  // Child processes must not inherit it: their parent is this process.
   delete process.env[LAUNCHER_VARIABLE];
   if (!launcher) return;
   const { ppid } = process;
   const timer = setInterval(() => {
-    // A dead process answers signals until it is reaped, but its children are adopted at once.
+    // A zombie still accepts signals until it is reaped, but its children are reparented at once.
     if (process.ppid === ppid && isAlive(launcher)) return;
     clearInterval(timer);
     process.kill(process.pid, 'SIGTERM');

@@ -4,11 +4,11 @@ import { createLineSplitter } from './line-splitter';
 
 export interface LineProcessOptions extends Pick<StartOptions, 'cwd' | 'env'> {
   /**
-   * Each line of the standard output, trimmed; blank ones are left out. What it throws goes to
-   * `onError`, and the next line follows.
+   * Receives each trimmed, non-blank line of stdout. If it throws, the error goes to `onError` and
+   * reading continues.
    */
   onLine: (line: string) => void;
-  /** The standard error as it comes. */
+  /** Receives stderr as it arrives. */
   onErrorOutput?: (text: string) => void;
   /** The process could not be started, its standard input failed, or a line could not be handled. */
   onError: (error: Error) => void;

@@ -6,7 +6,7 @@ export interface LineSplitter {
 
 /** Splits chunked text into trimmed lines, skipping blank ones. */
 export function createLineSplitter(onLine: (line: string) => void): LineSplitter {
-  // Pieces are joined once a line is whole: a long one comes in hundreds of them.
+  // Joined only once the line is complete: a long one arrives in hundreds of chunks.
   let pieces: string[] = [];
 
   function flush(): void {

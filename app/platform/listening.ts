@@ -2,7 +2,7 @@ import { createServer, type Server as HttpServer } from 'node:http';
 import type { AddressInfo, Server } from 'node:net';
 import { AppError } from '../shared/errors';
 
-/** Another program listens there already. */
+/** Another program is already listening on the port. */
 export class PortTakenError extends AppError {
   override name = 'PortTakenError';
 }

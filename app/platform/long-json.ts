@@ -6,7 +6,7 @@ import type { Response } from 'express';
 /** In characters. Writing them takes a few milliseconds. */
 const PART_LENGTH = 250_000;
 
-/** A record whose lists may be made while they are sent. */
+/** A record whose lists may be generated lazily while they are sent. */
 export type WithLongLists<Record> = {
   [Name in keyof Record]: Record[Name] extends (infer Item)[] ? Iterable<Item> : Record[Name];
 };

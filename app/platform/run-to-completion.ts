@@ -15,7 +15,7 @@ const MAX_OUTPUT = 100_000_000;
 export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env'> {
   /** On timeout, the process tree is killed. */
   timeoutMs: number;
-  /** Written to the standard input, which is closed then. Without it the process has none. */
+  /** Written to stdin, which is then closed. Without it the process has no stdin. */
   input?: string | undefined;
   /** Kills the process too; the run then rejects with the signal's reason. */
   signal?: AbortSignal | undefined;
@@ -105,7 +105,7 @@ function collect(
   fail: (reason: unknown) => void,
 ): { text: string; isCut: boolean } {
   const collected = { text: '', isCut: false };
-  // Decoded by the stream, which keeps a letter together that arrives in two pieces.
+  // The stream's decoder handles multi-byte characters that span two chunks.
   stream?.setEncoding('utf8').on('data', (text: string) => {
     const room = maxLength - collected.text.length;
     collected.text += text.length > room ? text.slice(0, room) : text;

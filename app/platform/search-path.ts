@@ -124,7 +124,7 @@ export function getDesktopPathEntries(machine: Machine = thisMachine): string[] 
     : getPosixFolders(machine, ['.local/bin', '.antigravity/antigravity/bin', '.npm-global/bin']);
 }
 
-/** `PATH` and the install folders behind it, so that the user's own order wins. */
+/** Returns `PATH` followed by the install folders, so that the user's own order wins. */
 export function getSearchPathEntries(
   machine: Machine = thisMachine,
   installFolders: string[] = getDesktopPathEntries(machine),

@@ -1,16 +1,16 @@
 import { createRequire } from 'node:module';
 import { AppError, errorMessage } from '../shared/errors';
 
-/** Small secrets by name. Every operation rejects when the store refuses it. */
+/** Named secrets. Every operation throws when the store refuses it. */
 export interface SecretStore {
-  /** Null when no secret of that name is held. */
+  /** Returns null when there is no such secret. */
   get(name: string): string | null;
   set(name: string, secret: string): void;
-  /** Does nothing when none is held. */
+  /** Does nothing when there is no such secret. */
   delete(name: string): void;
 }
 
-/** Its own errors speak of buses and sockets. */
+/** The keyring's own errors only mention D-Bus and sockets. */
 const linuxAdvice = ' On Linux it needs a secret service, such as GNOME Keyring or KWallet.';
 
 /** The system's keychain: Keychain, Credential Manager or, on Linux, the secret service. */
@@ -21,11 +21,11 @@ export function createKeychainSecretStore(service: string): SecretStore {
     use: (entry: import('@napi-rs/keyring').Entry) => Result,
   ): Result {
     try {
-      // Loaded at its first use: a system without its binary can still do all that needs no secret.
+      // Loaded lazily, so that everything else still works where the native module is missing.
       const { Entry } = createRequire(import.meta.url)(
         '@napi-rs/keyring',
       ) as typeof import('@napi-rs/keyring');
-      // On Linux the kernel's key ring would forget the secret with the session.
+      // On Linux the kernel keyring would lose the secret when the session ends.
       return use(new Entry(service, name, { linux: { store: 'secret-service' } }));
     } catch (error) {
       const advice = process.platform === 'linux' ? linuxAdvice : '';

@@ -1,6 +1,9 @@
 import path from 'node:path';
 
-/** A program of Windows itself, by its full path: a bare name is first looked for in the working folder. */
+/**
+ * Returns the full path of a Windows system program: a bare name would be looked up in the working
+ * directory first.
+ */
 export function windowsProgram(name: string): string {
   return path.win32.join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', name);
 }
@@ -14,12 +17,12 @@ export function runsThroughCmd(
 }
 
 /**
- * Writes a command line that cmd.exe hands on without reading anything in it as a command.
+ * Quotes a command line so that cmd.exe passes it on without interpreting any of it.
  *
- * Both cmd.exe and the program behind the batch file look at double quotes, and count them
- * differently: for the program `\"` is a letter, for cmd.exe it opens or closes a quotation. So we
- * follow both: cmd.exe must be inside quotes at each character that could mean something to it, the
- * program at each blank. No caret is needed, which would depend on how often the line is read again.
+ * cmd.exe and the program behind the batch file count double quotes differently: `\"` is a literal
+ * for the program, but toggles quoting for cmd.exe. So both states are tracked: cmd.exe must be
+ * inside quotes at each metacharacter, and the program at each space. This avoids caret escapes,
+ * which would depend on how often the line is parsed.
  */
 export function quoteForCmd(words: readonly string[]): string {
   let line = '';
@@ -27,7 +30,7 @@ export function quoteForCmd(words: readonly string[]): string {
   let programIsInQuotes = false;
 
   function writeQuote({ asLetter }: { asLetter: boolean }): void {
-    // Backslashes before a quote count double for the program.
+    // Backslashes before a quote must be doubled for the program.
     line += /\\*$/.exec(line)?.[0] ?? '';
     line += asLetter ? '\\"' : '"';
     cmdIsInQuotes = !cmdIsInQuotes;
@@ -51,7 +54,7 @@ export function quoteForCmd(words: readonly string[]): string {
       }
       const isBlank = letter === ' ' || letter === '\t';
       if (isBlank ? !programIsInQuotes : !cmdIsInQuotes) writeQuote({ asLetter: false });
-      // An empty piece of a variable that always exists keeps `%PATH%` from being replaced.
+      // An empty substring of `%cd%`, which always exists, keeps `%PATH%` from being expanded.
       line += letter === '%' ? '%%cd:~,%' : letter;
     }
     if (programIsInQuotes) writeQuote({ asLetter: false });
@@ -59,7 +62,7 @@ export function quoteForCmd(words: readonly string[]): string {
   return line;
 }
 
-/** The arguments of cmd.exe that run a batch file; they must reach it as they are. */
+/** Returns the cmd.exe arguments that run a batch file. They must be passed verbatim. */
 export function buildCmdArguments(command: string, args: readonly string[]): string[] {
   return ['/d', '/e:on', '/v:off', '/s', '/c', `"${quoteForCmd([command, ...args])}"`];
 }

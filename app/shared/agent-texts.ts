@@ -5,12 +5,12 @@ import { isRecord, readText } from './value-readers';
 
 const colorSequence = new RegExp(`${String.fromCharCode(27)}\\[[\\d;]*m`, 'g');
 
-/** Tools color their output also where no terminal shows it. */
+/** Tools emit ANSI colors even without a terminal. */
 export function removeTerminalColors(value: unknown): string {
   return readText(value).replace(colorSequence, '');
 }
 
-/** Left free for the note that something was cut off. */
+/** Reserved for the truncation notice. */
 const CLIP_NOTE_LENGTH = 120;
 
 /** Truncates long text and appends a notice. The result fits any limit above 120 characters. */
@@ -22,8 +22,8 @@ export function clipText(value: unknown, maxLength: number): string {
 }
 
 /**
- * Puts each value in all places of its placeholder, one pair after the other: a value that holds a
- * later placeholder has that filled too.
+ * Replaces all occurrences of each placeholder, pair by pair: a later placeholder inside a value is
+ * replaced too.
  */
 export function fillTemplate(
   template: string,
@@ -35,7 +35,7 @@ export function fillTemplate(
   );
 }
 
-/** The first texts of a list, trimmed, without the empty ones. Anything but a list is empty. */
+/** Returns up to `limit` trimmed, non-empty strings. A non-array counts as empty. */
 export function readTextList(value: unknown, limit: number): string[] {
   if (!Array.isArray(value)) return [];
   return value

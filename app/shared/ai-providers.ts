@@ -40,7 +40,7 @@ export interface AiProviderCatalogEntry {
   cli?: AiCliStatus;
 }
 
-/** Both empty where the tool leaves no choice. */
+/** Both are empty when the tool offers no choice. */
 export interface AiProviderSelection {
   model: string;
   reasoningEffort: string;

@@ -76,7 +76,7 @@ function listFunctionNames(statement: Statement): string[] {
   return statement.declarations.filter(({ init }) => isFunction(init)).map(({ id }) => pathOf(id));
 }
 
-/** In the order in which they run. Each link of `a = b = value` is listed with that value. */
+/** In evaluation order. Each target of `a = b = value` is listed with that value. */
 function listAssignments(node: AnyNode): AssignmentExpression[] {
   if (node.type === 'SequenceExpression') return node.expressions.flatMap(listAssignments);
   if (node.type !== 'AssignmentExpression' || node.operator !== '=') return [];

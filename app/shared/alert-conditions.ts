@@ -1,6 +1,6 @@
 import { readTextList } from './agent-texts';
 
-/** How an agent speaks of what is chosen on the screen instead of the market. */
+/** Phrases in which an agent refers to the UI selection instead of the market. */
 const selectionPhrases = [
   'context.symbol',
   'selected symbol',
@@ -29,8 +29,8 @@ function speaksOfSelection(condition: string): boolean {
 }
 
 /**
- * The first conditions of an alert that say something about the market. An alert watches its own
- * symbol, whatever the screen shows, so a condition on the selection would mislead the user.
+ * Returns up to `limit` conditions, dropping those about the UI selection. An alert watches its own
+ * symbol whatever the screen shows, so they would mislead the user.
  */
 export function sanitizeAlertConditions(conditions: unknown, limit: number): string[] {
   return readTextList(conditions, Infinity)

@@ -1,4 +1,4 @@
-/** The body of every failed call under `/api`. Single routes add fields of their own. */
+/** The body of every failed call under `/api`. Some routes add fields of their own. */
 export interface ApiErrorReply {
   success: false;
   /** For the user, in English. */

@@ -24,7 +24,7 @@ export function barSizeToSeconds(barSize: unknown): number | null {
   if (!Object.hasOwn(BAR_UNITS_IN_SECONDS, word)) return null;
   const seconds = Number(count) * Number(BAR_UNITS_IN_SECONDS[word]);
   if (!Number.isFinite(seconds)) return null;
-  // The small addition keeps 1.1 hours, 3960 seconds, from becoming 3959.
+  // Absorbs floating-point error, so that 1.1 hours is 3960 seconds and not 3959.
   return Math.max(1, Math.floor(seconds + 1e-6));
 }
 
@@ -97,7 +97,7 @@ function barSizeSeconds(text: string | null | undefined): number | null {
   return barSizeToSeconds(resolveCanonicalBarSize(text));
 }
 
-/** Shortest first; what isn't a bar size comes last. */
+/** Shortest first; invalid bar sizes come last. */
 export function compareBarSizes(first: string, second: string): number {
   const [a, b] = [barSizeSeconds(first) ?? Infinity, barSizeSeconds(second) ?? Infinity];
   return a === b ? 0 : a - b;

@@ -10,8 +10,8 @@ const DAY_MS = 86_400_000;
 const DAYS_BEFORE_1970 = 719_162;
 
 /**
- * The start of the bar that an instant belongs to, both in milliseconds since 1970. Null when no bar
- * of that length covers it: those of whole days hold the regular session alone.
+ * Returns the start of the bar that contains an instant, both in epoch milliseconds. Null when no
+ * bar of that length covers it: daily and longer bars cover only the regular session.
  */
 export function findBarStart(instant: number, barSeconds: number, symbol: string): number | null {
   const lengthMs = barSeconds * 1000;
@@ -33,7 +33,7 @@ function closeOf(date: string): string {
 function findDayBarStart(instant: number, days: number, symbol: string): number | null {
   const isCrypto = isCryptoPair(symbol);
   const startOf = (date: string) => etToInstant(date, isCrypto ? '00:00' : '09:30')!;
-  // Days of crypto pairs are those of UTC. Their first hours come before the time that they bear.
+  // Crypto days are UTC days, stamped at midnight ET, so their first hours precede the stamp.
   const today = isCrypto ? toCalendarDate(instant) : etDateOf(instant)!;
   if (instant < startOf(today)) return null;
   if (!isCrypto && (!isTradingDay(today) || instant >= etToInstant(today, closeOf(today))!)) {

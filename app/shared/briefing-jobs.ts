@@ -1,6 +1,6 @@
 import type { AiProviderId } from './ai-providers';
 
-/** A briefing takes minutes, so the server writes it in the background while the page follows. */
+/** A background job: a briefing takes minutes, so the page follows its progress. */
 export interface BriefingJob<Result> {
   id: string;
   status: 'queued' | 'running' | 'completed' | 'failed';

@@ -135,7 +135,7 @@ export interface AccountSnapshot extends BrokerMeta {
   /** Simulation only. */
   epochId?: string;
   storagePath?: string;
-  /** Interactive Brokers only: where the day's profit comes from. */
+  /** Interactive Brokers only: the source of the daily P&L. */
   dailyPnLSource?: string;
   dailyPnLPositionCount?: number;
   dailyPnLExpectedPositionCount?: number;
@@ -195,8 +195,8 @@ export interface BrokerSubmitResult extends BrokerMeta {
   tif: string;
   outsideRth: boolean;
   /**
-   * Interactive Brokers only: what the user must know of an order that was taken, above all that an
-   * exit was refused when the entry had traded already.
+   * Interactive Brokers only: warnings about an accepted order, above all that an exit was rejected
+   * after the entry had already traded.
    */
   warnings?: string[];
   /** Alpaca's raw response. */

@@ -1,6 +1,4 @@
-/**
- * Calendar dates as "YYYY-MM-DD", without a time of day or a zone. They compare as texts.
- */
+/** Calendar dates as "YYYY-MM-DD", without a time of day or a zone. They compare as strings. */
 const DAY_MS = 86_400_000;
 
 /** UTC midnight of the date in milliseconds, or null for a day that doesn't exist. */

@@ -66,14 +66,14 @@ export interface StrategyInfographic {
   generatedAt: string;
 }
 
-/** A trading rule that the page evaluates on live bars. Only the id is sure to be there. */
+/** A trading rule that the page evaluates on live bars. Only the id is guaranteed. */
 export interface ClientStrategyDocument {
   id: string;
   name?: string;
   summary?: string;
   explanation?: string;
   plainLanguageExplanation?: string;
-  /** The request from which it was made. */
+  /** The prompt that it was generated from. */
   prompt?: string;
   /** Only `active` strategies are evaluated. */
   status?: 'draft' | 'active' | 'paused';

@@ -1,11 +1,11 @@
 /**
- * Screens strategy and alert code for facilities that it must not use. This catches what an author,
- * or an agent writing for one, does by mistake. It doesn't stop anyone who means to get around it.
+ * Screens strategy and alert code for APIs that it must not use. This catches mistakes by an author
+ * or an agent. It isn't a security boundary: deliberate code can get around it.
  */
 
 type CodeKind = 'client strategy' | 'alert';
 
-/** Globals of the page that a module gets as undefined parameters. */
+/** Page globals that are shadowed by undefined parameters inside a module. */
 export const HIDDEN_GLOBALS = [
   'window',
   'document',
@@ -52,8 +52,8 @@ const stringOrComment =
 const templateText = /(?:[^`\\$]|\\[^]|\$(?!\{))*(?:`|\$\{|$)/y;
 
 /**
- * Turns the text of strings, templates and comments into blanks. What a template computes, between
- * `${` and `}`, is code and stays.
+ * Replaces the content of strings, templates and comments with spaces. Template expressions,
+ * between `${` and `}`, are code and stay.
  */
 export function blankStringsAndComments(code: string): string {
   let result = '';

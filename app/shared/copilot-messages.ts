@@ -16,7 +16,7 @@ export interface CopilotMessageRequest {
   language?: 'en' | 'he';
   provider?: AiProviderId;
   providerConfig?: AiProviderSelection;
-  /** Of a screenshot that was sent before. */
+  /** The id of a previously uploaded screenshot. */
   imageId?: string;
 }
 

@@ -11,7 +11,7 @@ export interface DailyBriefingPhaseInfo {
   easternTime: string;
 }
 
-/** As the agent wrote it; only the lists and sections are sure to be there. */
+/** As the agent wrote it; only the lists and sections are guaranteed. */
 export interface DailyBriefing {
   mood: { tone: string; headline: string; summary: string };
   news: { headline: string; tickers: string[]; whyItMatters: string }[];

@@ -27,7 +27,7 @@ export interface UpdateDownloadProgress {
 
 export interface TelemetryRuntimeConfig {
   enabled: boolean;
-  /** Empty when errors are reported nowhere. */
+  /** Empty when error reporting is off. */
   errorEndpoint: string;
   appVersion: string | null;
   platform: string;
@@ -64,7 +64,7 @@ export interface DesktopNotificationRequest {
 export type DesktopNotificationResult =
   { ok: true } | { ok: false; reason: 'unsupported' | 'missing_title' | 'app_focused' | 'failed' };
 
-/** Whether the app is in the user's sight. Times are ISO 8601 UTC. */
+/** Whether the app is visible to the user. Times are ISO 8601 UTC. */
 export interface IdleControllerState {
   status: 'active' | 'pending' | 'idle';
   /** The page should pause the live data that only serves the screen. */
@@ -73,7 +73,7 @@ export interface IdleControllerState {
   idleSince: string | null;
   pendingSince: string | null;
   timeoutMs: number;
-  /** One higher after each resume of the system. */
+  /** Incremented each time the system wakes from sleep. */
   wakeGeneration: number;
   lastWakeAt: string | null;
 }

@@ -13,7 +13,7 @@ export interface DirectionContext {
   sessionContext: StrategyContext['session'];
   indicators: StrategyContext['indicators'];
   priceLevels: StrategyContext['priceLevels'];
-  /** The bars that the indicators are made of, with the indicators at each: a header, then lines. */
+  /** CSV with a header: the bars behind the indicators, with each bar's indicator values. */
   recentBarsCsv: string;
 }
 
@@ -45,7 +45,7 @@ export interface DirectionPredictionReply {
   upTargetPrice: number;
   downTargetPrice: number;
   verdict: DirectionVerdict;
-  /** Whole percentages, 100 together. */
+  /** Whole percentages that sum to 100. */
   probabilities: { upFirst: number; downFirst: number; noEdge: number };
   summaryText: string;
   evidenceLines: string[];

@@ -5,7 +5,7 @@ export interface AppErrorOptions {
   /** Machine-readable, such as `BETA_ACCESS_DENIED`. */
   code?: string;
   details?: ApiErrorReply['details'];
-  /** What went wrong underneath. */
+  /** The underlying error. */
   cause?: unknown;
 }
 
@@ -27,7 +27,7 @@ export class AppError extends Error {
   }
 }
 
-/** The caller asked for something that can't be done as asked. */
+/** The caller's input is invalid. */
 export class InvalidInputError extends AppError {
   override name = 'InvalidInputError';
 
@@ -56,7 +56,7 @@ export function errorMessage(error: unknown, fallback: string): string {
   return typeof error.message === 'string' && error.message ? error.message : fallback;
 }
 
-/** The body of a failed call. Fields without a value stay out of it. */
+/** Builds the body of an error response, omitting fields without a value. */
 export function toApiErrorReply(error: unknown, fallback: string): ApiErrorReply {
   const reply: ApiErrorReply = { success: false, error: errorMessage(error, fallback) };
   if (error instanceof AppError) {

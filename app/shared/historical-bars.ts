@@ -4,23 +4,23 @@ import type { MarketDataMode, MarketDataProviderId } from './market-data-provide
 /** Bars of one symbol over a range of trading dates. Dates and times are Eastern Time. */
 export interface HistoricalBarsRequest {
   symbol?: string;
-  /** YYYY-MM-DD, both included. */
+  /** YYYY-MM-DD, inclusive. */
   startDate?: string;
   endDate?: string;
   barSize?: string;
   /** With premarket and after-hours bars. */
   extendedHours?: boolean;
-  /** Clock window of each day, HH:MM or HH:MM:SS. */
+  /** Time-of-day window for each day, HH:MM or HH:MM:SS. */
   startTime?: string;
   endTime?: string;
   whatToShow?: string;
   forceRefresh?: boolean;
-  /** Another bar size will do when this one can't be served. */
+  /** Allows another bar size when this one is unavailable. */
   allowBarSizeFallback?: boolean;
   /** `interactive`, `high`, `user` and `chart` go first; `background`, `low` and `preload` last. */
   priority?: string;
   requestPriority?: string;
-  /** Names one provider: that one alone, without fallback. */
+  /** Uses only this provider, without fallback. */
   provider?: string;
   /** Names a provider whose chain is used. */
   dataProvider?: string;
@@ -66,7 +66,7 @@ export interface HistoricalBarsCoverage {
 export interface ProviderBarsPayload {
   success: boolean;
   request: Record<string, unknown>;
-  /** In order of time, empty after a failure. */
+  /** Oldest first; empty after a failure. */
   data: MarketBar[];
   count: number;
   cache: HistoricalBarsCache;

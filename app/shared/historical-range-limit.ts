@@ -13,7 +13,7 @@ function addYears(date: string, years: number): string {
   return parseCalendarDate(sameDay) === null ? sameDay.replace('02-29', '02-28') : sameDay;
 }
 
-/** How long a span of days one request may cover, which depends on the number of its bars. */
+/** Returns the longest date range that one request may cover, which depends on the bar size. */
 export function historicalRangeLimit(
   startDate: string,
   barSize: string,

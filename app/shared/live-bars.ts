@@ -49,7 +49,7 @@ export interface LiveBarStatusEvent extends Partial<MarketDataSource> {
   fallbackChain?: MarketDataProviderId[];
 }
 
-/** Every price that reaches the server, for those who fill or value at the market. */
+/** Emitted for every price that reaches the server, for fills and mark-to-market valuation. */
 export interface MarketPriceEvent extends MarketDataSource {
   symbol: string;
   price: number;

@@ -1,12 +1,12 @@
 /**
- * The cloud on this computer in which a page signs in and keeps documents when the app has no
- * Firebase project. The server writes it into the entry document as JSON, in a script element.
+ * The local stand-in for sign-in and document storage, used when the app has no Firebase project.
+ * The server embeds it in the entry document as JSON, in a script element.
  */
 export interface LocalCloud {
   /** The page's Firebase library is pointed here, as at an emulator. */
   url: string;
   firebaseOptions: { apiKey: string; authDomain: string; projectId: string; appId: string };
-  /** The desktop sign-in names it. */
+  /** The OAuth client id for the desktop sign-in. */
   googleClientId: string;
   /** A POST returns a Google credential, `{ idToken, accessToken }`, for a page in a browser. */
   googleCredentialUrl: string;

@@ -44,7 +44,7 @@ export interface ManualOrderRequest {
   broker?: BrokerId;
 }
 
-/** A checked order as every broker carries it out. Prices are rounded to their tick. */
+/** A validated order, in the form that every broker accepts. Prices are rounded to their tick. */
 export interface ManualOrderPayload {
   symbol: string;
   side: OrderSide;
@@ -70,7 +70,7 @@ export interface ManualOrderPayload {
   orderRef: string;
 }
 
-/** How the prices of an order came about. */
+/** How the prices of an order were derived. */
 export interface ManualOrderSummary {
   /** The price from which the legs were computed. */
   entryPrice: number | null;

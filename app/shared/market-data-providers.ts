@@ -11,7 +11,7 @@ export type MarketDataRoutes = Record<
   MarketDataProviderId[]
 >;
 
-/** Who delivers a piece of market data, and how late. */
+/** The provider of a piece of market data, and its delay. */
 export interface MarketDataSource {
   provider: MarketDataProviderId;
   providerLabel: string;
@@ -20,11 +20,11 @@ export interface MarketDataSource {
   dataDelay: number;
 }
 
-/** What a provider says of its own configuration. Single providers add fields of their own. */
+/** A provider's report of its own configuration. Some providers add fields of their own. */
 export interface MarketDataProviderSelfReport {
   provider: MarketDataProviderId;
   label: string;
-  /** Nothing that it needs is missing. */
+  /** It is fully configured. */
   available: boolean;
   capabilities: MarketDataCapability[];
   dataMode: MarketDataMode;
@@ -68,6 +68,6 @@ export interface RealtimeSelection<Provider> {
   provider: Provider | null;
   /** The whole chain considered, not only the part up to the choice. */
   chain: MarketDataProviderId[];
-  /** One reason for each provider passed over. */
+  /** One reason for each skipped provider. */
   errors: string[];
 }

@@ -1,7 +1,7 @@
 import { parseCalendarDate, toCalendarDate } from './calendar-dates';
 import { toMilliseconds, type Instant } from './value-readers';
 
-/** The market's clock: Eastern Time (ET), summer time included. */
+/** The market's clock: Eastern Time (ET), including daylight saving time. */
 export const MARKET_TIME_ZONE = 'America/New_York';
 
 const SECOND_MS = 1000;
@@ -9,7 +9,7 @@ const DAY_MS = 86_400_000;
 
 const clock = new Intl.DateTimeFormat('en-US', {
   timeZone: MARKET_TIME_ZONE,
-  // Other ways to ask for 24 hours write midnight as 24.
+  // `hour12: false` would format midnight as 24.
   hourCycle: 'h23',
   year: 'numeric',
   month: 'numeric',
@@ -31,8 +31,8 @@ function readOffset(instant: number): number {
 const offsetOfDay = new Map<number, number | null>();
 
 /**
- * Milliseconds between Eastern Time and UTC. The formatter takes microseconds, too much for each
- * of a hundred thousand bars, so it is asked once a day.
+ * Returns the offset of Eastern Time from UTC in milliseconds. Cached per day: the formatter is too
+ * slow to call for each of 100,000 bars.
  */
 function offsetAt(instant: number): number {
   const day = Math.floor(instant / DAY_MS);
@@ -45,7 +45,7 @@ function offsetAt(instant: number): number {
   return offset ?? readOffset(instant);
 }
 
-/** Milliseconds since 1970 that the market's wall clock shows, as if its reading were UTC. */
+/** Returns the ET wall-clock time as epoch milliseconds, as if it were UTC. */
 export function toWallClock(instant: Instant | null | undefined): number | null {
   const milliseconds = toMilliseconds(instant);
   return milliseconds === null ? null : milliseconds + offsetAt(milliseconds);
@@ -74,7 +74,7 @@ function timeOf(wallClock: number): string {
     .join(':');
 }
 
-/** YYYY-MM-DD, or null for what isn't a time, as in all readings below. */
+/** YYYY-MM-DD, or null for an invalid time, as in all functions below. */
 export function etDateOf(instant: Instant | null | undefined): string | null {
   const wallClock = toWallClock(instant);
   return wallClock === null ? null : dateOf(wallClock);
@@ -92,7 +92,7 @@ export function formatEtTimestamp(instant: Instant | null | undefined): string |
   return wallClock === null ? null : `${dateOf(wallClock)} ${timeOf(wallClock)} ET`;
 }
 
-/** Whole seconds since midnight by the clock on the wall. */
+/** Whole seconds since midnight, in ET wall-clock time. */
 export function etSecondsOfDay(instant: Instant | null | undefined): number | null {
   const wallClock = toWallClock(instant);
   return wallClock === null ? null : secondsOf(wallClock);
@@ -103,7 +103,7 @@ export function etMinutesOfDay(instant: Instant | null | undefined): number | nu
   return seconds === null ? null : Math.floor(seconds / 60);
 }
 
-/** Seconds since midnight of H:MM or H:MM:SS, or null for what isn't a time of day. */
+/** Parses H:MM or H:MM:SS to seconds since midnight; null if invalid. */
 export function parseClock(text: string): number | null {
   const [, hours, minutes, seconds = 0] =
     /^(\d{1,2}):(\d{2})(?::(\d{2}))?$/.exec(text.trim()) ?? [];
@@ -112,9 +112,8 @@ export function parseClock(text: string): number | null {
 }
 
 /**
- * Milliseconds since 1970 of a date and time of day in Eastern Time, or null when either isn't
- * one. A time that the clocks skip in spring counts an hour later; one that comes twice in autumn
- * is the first.
+ * Converts an ET date and time to epoch milliseconds; null if either is invalid. A time skipped by
+ * DST moves an hour later; a repeated one resolves to its first occurrence.
  */
 export function etToInstant(date: string, time = '00:00'): number | null {
   const midnight = parseCalendarDate(date);

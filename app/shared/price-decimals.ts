@@ -1,5 +1,5 @@
-/** Shares trade in whole cents from a dollar on, in hundredths of a cent below. */
+/** The tick size is $0.01 from $1 up, and $0.0001 below. */
 export const priceDecimals = (price: number): 2 | 4 => (price !== 0 && Math.abs(price) < 1 ? 4 : 2);
 
-/** The smallest step of a price. */
+/** Returns the tick size at a price. */
 export const tickOf = (price: number): number => 10 ** -priceDecimals(price);

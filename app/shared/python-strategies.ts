@@ -41,7 +41,7 @@ export interface StrategyPerformanceView {
   trades: number;
   wins: number;
   losses: number;
-  /** Per cent. */
+  /** In percent. */
   winRate: number;
   totalPnl: number;
   avgPnl: number;
@@ -65,16 +65,16 @@ export interface PythonStrategyMeta {
   status: string;
   createdAt: string;
   updatedAt: string;
-  /** Since its first deployment. */
+  /** Set once it has been deployed. */
   deployment?: StrategyDeployment;
   infographic?: StrategyInfographic;
   /** Only in lists, while it is deployed. */
   performance?: StrategyPerformanceView;
-  /** Only where one strategy was asked for. */
+  /** Only when a single strategy is requested. */
   code?: string;
 }
 
-/** The body of POST `/api/python-strategies`. Without an id, the name makes one. */
+/** The body of POST `/api/python-strategies`. Without an id, one is derived from the name. */
 export interface PythonStrategySaveRequest {
   id?: string;
   name?: string;
@@ -143,7 +143,7 @@ export interface RunOnceReply {
   kind?: 'strategy_error';
 }
 
-/** What is left out comes from the strategy. Dates are YYYY-MM-DD, times HH:MM:SS. */
+/** Omitted fields default to the strategy's own. Dates are YYYY-MM-DD, times HH:MM:SS. */
 export interface BacktestRequest {
   symbol?: string;
   startDate?: string;

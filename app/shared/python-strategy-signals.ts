@@ -2,7 +2,7 @@ import type { BrokerOrder } from './broker-records';
 
 export type StrategySignalStatus = 'pending' | 'approved' | 'dismissed' | 'expired' | 'superseded';
 
-/** A suggestion of a deployed Python strategy that waits for the user. Times are ISO 8601 UTC. */
+/** A deployed Python strategy's signal, which waits for the user. Times are ISO 8601 UTC. */
 export interface StrategySignal {
   id: string;
   status: StrategySignalStatus;

@@ -1,4 +1,4 @@
-/** Times are ISO 8601 UTC; a text that isn't known is empty. */
+/** Times are ISO 8601 UTC; unknown text fields are empty. */
 export interface RealtimeNewsItem {
   itemUid: string;
   sourceId: string;
@@ -35,7 +35,7 @@ export interface RealtimeNewsBrief {
   overviewMarkdownHe: string;
 }
 
-/** How far the accounts on X are set up. */
+/** The setup status of the X accounts. */
 export interface RealtimeNewsSetupStatus {
   success: boolean;
   state: 'connected' | 'needs_login' | 'error' | 'not_started';
@@ -71,7 +71,7 @@ export interface RealtimeNewsFeedReply {
   setup: RealtimeNewsSetupStatus;
 }
 
-/** What the news worker said. */
+/** The output of one run of the news worker. */
 export interface RealtimeNewsWorkerRun {
   refreshOutput: string | null;
   refreshStderrTail: string | null;

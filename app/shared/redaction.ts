@@ -1,24 +1,24 @@
 /**
- * What must not leave the machine in reports: who the user is, what lets others in, what they
- * trade. Each rule works on what the rules before it left.
+ * What reports must not contain: the user's identity, credentials and trades. The rules apply in
+ * order, each to the output of the previous one.
  */
 const redactions: [found: RegExp, replacement: string][] = [
-  // The look-behind keeps a long run of letters from being tried from each of its characters.
+  // The look-behind prevents quadratic backtracking on a long run of letters.
   [/(?<![\w.%+-])[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '<email>'],
   [/\b(?:Bearer|Basic)\s+[\w.~+/=-]+/gi, '<auth>'],
   [/\bAIza[\w-]{20,}\b/g, '<api_key>'],
   [/\bGOCSPX-[\w-]+\b/g, '<oauth_secret>'],
-  // Also within `client_secret` and `API_KEY_ID`, and in quotes, which JSON inside a text escapes.
+  // Also matches in `client_secret` and `API_KEY_ID`, and inside quotes (escaped in nested JSON).
   [
     /(?:api[_-]?key|token|secret|password|authorization)(?:[_-]?(?:key|id))*\\*["']?\s*[:=]\s*\\*(?:"[^"\r\n]+|'[^'\r\n]+|[^"',\s}]+)/gi,
     '<secret>',
   ],
-  // Of Interactive Brokers: U1234567, DU1234567.
+  // Interactive Brokers account ids: U1234567, DU1234567.
   [/\b[A-Z]{1,3}\d{5,}\b/g, '<account>'],
   [/\$-?\d+(?:,\d{3})*(?:\.\d+)?/g, '<money>'],
   [/\b\d+(?:\.\d+)?\s*(?:shares?|qty|quantity|contracts?)\b/gi, '<quantity>'],
   [/(\/(?:Users|home)\/)[^/\s]+/g, '$1<user>'],
-  // The name may hold blanks where a backslash shows its end.
+  // The user name may contain spaces if a backslash ends it.
   [/\b([A-Z]:\\+Users\\+)(?:[^\\/:*?"<>|\r\n]+(?=\\)|[^\\\s"']+)/gi, '$1<user>'],
   // Ticker-like words, but not the letter of a drive.
   [/\b(?![A-Z]:[\\/])[A-Z]{1,5}(?:-[A-Z]{2,4})?\b/g, '<symbol>'],

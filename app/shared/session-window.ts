@@ -13,7 +13,7 @@ function hhmmToMinutes(text: unknown, fallback: number): number {
   return hour * 60 + minute;
 }
 
-/** Minutes since midnight. An unreadable time counts as that of the regular session. */
+/** Minutes since midnight. An invalid time defaults to that of the regular session. */
 export function readSessionMinutes(sessionStart: unknown, sessionEnd: unknown) {
   return {
     start: hhmmToMinutes(sessionStart, RTH_START_MINUTES),
@@ -26,7 +26,7 @@ export function sessionNeedsExtendedHours(sessionStart: unknown, sessionEnd: unk
   return start < RTH_START_MINUTES || end > RTH_END_MINUTES || start > end;
 }
 
-/** The clock window of a request for historical bars. */
+/** The time-of-day window of a request for historical bars. */
 export function barClockWindow(extendedHours: boolean) {
   return extendedHours
     ? { startTime: '04:00:00', endTime: '20:00:00' }

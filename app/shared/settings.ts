@@ -18,7 +18,9 @@ export interface SettingDefinition {
 export interface SettingField extends SettingDefinition {
   /** The saved value, empty when none is saved. */
   value: string;
-  /** The value that holds after the next start: from the environment, the settings or the default. */
+  /**
+   * The value in effect after the next start: from the environment, the settings or the default.
+   */
   effectiveValue: string;
   isSaved: boolean;
   requiresRestart: true;

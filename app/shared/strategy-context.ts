@@ -40,7 +40,7 @@ export interface StrategySymbolSnapshot {
   status: string | null;
 }
 
-/** What the daily bars say. Distances are percentages. */
+/** Indicators from the daily bars. Distances are percentages. */
 export interface DailyIndicatorSummary {
   barsAvailable: number;
   lastClose: number | null;

@@ -6,7 +6,7 @@ export interface DecisionIrSpec {
   version?: unknown;
   requiredBarSizes: string[];
   parameters?: { key: string; value: unknown }[];
-  /** None never matches. */
+  /** An empty list never matches. */
   conditions: IrCondition[];
   /** `all` when absent. */
   conditionLogic?: 'all' | 'any';

@@ -3,7 +3,7 @@ import type { StrategyContext } from './strategy-context';
 
 export type StrategySignalDirection = 'long' | 'short' | 'exit';
 
-/** Something that a strategy asks for. */
+/** An action that a strategy requests. */
 export interface StrategyAction {
   type:
     | 'alert'
@@ -20,7 +20,7 @@ export interface StrategyAction {
   signal?: StrategySignalDirection;
 }
 
-/** As the strategy wrote it, so nothing about it is certain. */
+/** Unvalidated: exactly as the strategy wrote it. */
 export interface StrategyLogEntry {
   level: unknown;
   message: unknown;
@@ -37,7 +37,7 @@ export interface StrategyEvaluationResult {
   stop?: number | null;
   target?: number | null;
   actions: StrategyAction[];
-  /** Goes into the strategy's state. */
+  /** Merged into the strategy's state. */
   stateUpdates: Record<string, unknown>;
   debug?: unknown;
 }

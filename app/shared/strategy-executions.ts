@@ -19,12 +19,12 @@ export type StrategyExecutionStatus =
   | 'rejected'
   | 'handled';
 
-/** What became of one match of a strategy. */
+/** The outcome of one match of a strategy. */
 export interface StrategyExecutionRecord {
   /** The same as `executionKey`. */
   id: string;
   executionKey: string;
-  /** The moment for which the strategy was evaluated: each leads to one order at most a day. */
+  /** Identifies the evaluation; each leads to at most one order a day. */
   evaluationKey: string;
   strategyId: string;
   strategyName: string;
@@ -35,7 +35,7 @@ export interface StrategyExecutionRecord {
   summary: string;
   payload: StrategyOrderIntent;
   response: ManualOrderReply | null;
-  /** What went wrong. With an order that was taken: what the user must know, as a refused exit. */
+  /** The error, or for an accepted order a warning, such as a rejected exit. */
   error: string | null;
 }
 
@@ -53,7 +53,7 @@ export interface StrategyExecutionLogEntry extends Partial<StrategyExecutionReco
 export interface StrategyExecutionListReply {
   success: true;
   executions: StrategyExecutionLogEntry[];
-  /** All that match, before the limit. */
+  /** The number of matching entries, before the limit. */
   total: number;
 }
 
@@ -81,7 +81,7 @@ export interface ClientStrategyPerformance {
   avgWin: number | null;
   avgLoss: number | null;
   profitFactor: number | null;
-  /** For each trade, not annualised. */
+  /** Per trade, not annualised. */
   sharpeRatio: number | null;
   expectancy: number | null;
   trades: {

@@ -1,6 +1,6 @@
 const MAX_SLUG_CHARS = 48;
 
-/** The id that a Python strategy's name gives, unless it is empty or reserved. */
+/** Derives a Python strategy's id from its name. The result may be empty or reserved. */
 export function toStrategySlug(name: string): string {
   return name
     .toLowerCase()

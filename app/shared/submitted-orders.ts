@@ -1,13 +1,13 @@
 import type { BrokerSubmitResult } from './broker-records';
 
-/** In these an order works no more. */
+/** Terminal statuses in which an order is no longer working. */
 const ended = ['inactive', 'apicancelled', 'cancelled', 'canceled', 'rejected', 'expired', 'error'];
 
 export const hasOrderEnded = (status: string) => ended.includes(status.toLowerCase());
 
 /**
- * What became of an order that was handed to its broker: one may take the call but not the order, or
- * take it with something that the user must know, such as a refused exit.
+ * Classifies the result of a submission. A broker may accept the request but reject the order, or
+ * accept the order with a warning, such as a rejected exit.
  */
 export function judgeSubmission({ orders, warnings = [] }: BrokerSubmitResult) {
   const parent = orders.find(({ role }) => role === 'parent');

@@ -1,13 +1,13 @@
 import { readText } from './value-readers';
 
-/** Upper case, without the characters that no ticker has. May come out empty. */
+/** Upper-cases and strips the characters that no ticker has. The result may be empty. */
 export function normalizeSymbol(value: unknown): string {
   return readText(value)
     .toUpperCase()
     .replace(/[^A-Z0-9._-]/g, '');
 }
 
-/** Each symbol once, in order, trimmed and in upper case. Anything but a list is empty. */
+/** Trims, upper-cases and deduplicates, keeping the order. A non-array counts as empty. */
 export function normalizeSymbolList(symbols: unknown): string[] {
   if (!Array.isArray(symbols)) return [];
   const normalized = symbols.map((symbol) => readText(symbol).trim().toUpperCase());
@@ -19,14 +19,14 @@ export function isCryptoPair(symbol: string): boolean {
   return /^[A-Z0-9]+-(USD|USDT|USDC|BTC|ETH|EUR|GBP|JPY)$/i.test(symbol.trim());
 }
 
-/** Letters, with points or hyphens among them: never a name that leads to another folder. */
+/** Letters, with dots or hyphens among them, so it is safe as a file name. */
 export function isShareTicker(symbol: string): boolean {
   return /^(?=.*[A-Z])[A-Z.-]{1,15}$/.test(symbol);
 }
 
 /**
  * The key under which to compare or index a symbol: trimmed, upper case, and a share class (one
- * letter after a point or hyphen) spelled with the point. Yahoo writes BRK-B, brokers BRK.B.
+ * letter after a dot or hyphen) spelled with the dot. Yahoo writes BRK-B, brokers BRK.B.
  */
 export function canonicalSymbol(symbol: string): string {
   return symbol

@@ -32,7 +32,7 @@ function weekdayFrom(date: string, weekday: number): string {
   return addDays(date, (weekday - weekdayOf(date) + 7) % 7);
 }
 
-/** A holiday on a Saturday is kept on Friday, one on a Sunday on Monday. */
+/** A Saturday holiday is observed on Friday, a Sunday one on Monday. */
 function observed(date: string): string {
   const weekday = weekdayOf(date);
   if (weekday === 6) return addDays(date, -1);
@@ -108,7 +108,7 @@ export function marketEarlyClose(date: string): string | null {
   if (!isTradingDay(date)) return null;
   const year = Number(date.slice(0, 4));
   if (date === addDays(thanksgiving(year), 1)) return 'Day after Thanksgiving';
-  // On a Friday both days are the holiday itself, kept early.
+  // On a Friday, either day is the observed holiday itself.
   if (date === dateOf(year, 7, 3)) return 'Day before Independence Day';
   return date === dateOf(year, 12, 24) ? 'Christmas Eve' : null;
 }

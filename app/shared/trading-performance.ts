@@ -1,6 +1,6 @@
 import type { BrokerId } from './broker-records';
 
-/** A trade of the local store; the fills of one order come as one. Missing numbers count as 0. */
+/** A trade in the local store; the fills of one order are merged. Missing numbers count as 0. */
 export interface TradeRecord {
   tradeId: string;
   ibOrderId?: string | null;
@@ -12,16 +12,16 @@ export interface TradeRecord {
   quantity: number;
   absQuantity: number;
   price: number;
-  /** Below 0: a cost. */
+  /** Negative for a cost. */
   commission: number;
-  /** With the commission taken off. */
+  /** Net of commission. */
   realizedPnl: number;
   dateTime: string;
   isoTime: string | null;
-  /** Milliseconds since 1970. */
+  /** Epoch milliseconds. */
   timestamp: number | null;
   fillCount?: number;
-  /** Of merged fills only: their sum without a sign, and when the first and the last came. */
+  /** Merged fills only: their absolute total quantity, and the times of the first and last. */
   totalAbsQuantity?: number;
   firstTimestamp?: number | null;
   lastTimestamp?: number | null;
@@ -29,7 +29,7 @@ export interface TradeRecord {
   lastFillTime?: string;
 }
 
-/** A trade in the order of the day, with what had come together by then. */
+/** A trade in the day's sequence, with running totals. */
 export interface DetailedTrade extends TradeRecord {
   positionAfter: number;
   netPnl: number;
@@ -65,7 +65,7 @@ export interface DailySymbolSummary extends SymbolFigures {
   winningTrades: number;
   losingTrades: number;
   closingTrades: number;
-  /** Milliseconds since 1970. */
+  /** Epoch milliseconds. */
   firstTimestamp: number | null;
   lastTimestamp: number | null;
   /** ISO 8601. */
@@ -103,7 +103,7 @@ export interface BenchmarkChange {
   changePct: number;
 }
 
-/** What became of bringing the store up to date. */
+/** The result of syncing the trade store. */
 export interface TradeSyncResult {
   success: boolean;
   skipped?: boolean;
@@ -124,7 +124,7 @@ export interface TradeSyncResult {
 interface PerformanceSource {
   broker: BrokerId;
   brokerLabel: string;
-  /** The report of earlier versions; null outside Interactive Brokers. */
+  /** The legacy CSV report; null for brokers other than Interactive Brokers. */
   csvPath: string | null;
 }
 

@@ -4,7 +4,7 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** Texts, numbers and flags as text; anything else reads as empty. */
+/** Converts strings, numbers and booleans to a string; anything else becomes empty. */
 export function readText(value: unknown): string {
   if (typeof value === 'string') return value;
   return typeof value === 'number' || typeof value === 'bigint' || typeof value === 'boolean'
@@ -24,7 +24,7 @@ export function readList(value: unknown): unknown[] {
 
 const notDecimal = /^\s*0[box]/i;
 
-/** A number, or a decimal text with blanks around it. A text of blanks only reads as 0. */
+/** Accepts a number or a decimal string, ignoring outer whitespace. Whitespace alone is 0. */
 export function toFiniteNumberOrNull(value: unknown): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null;
   if (typeof value === 'boolean') return Number(value);
@@ -38,7 +38,7 @@ export function isPort(number: number): boolean {
   return Number.isInteger(number) && number >= 1 && number <= 65_535;
 }
 
-/** Money, prices, shares and settings: flags and blanks are none, though they read as numbers. */
+/** For money, prices, shares and settings: booleans and blank strings are null, not numbers. */
 export function toAmountOrNull(value: unknown): number | null {
   const isNone = typeof value === 'boolean' || (typeof value === 'string' && !value.trim());
   return isNone ? null : toFiniteNumberOrNull(value);
@@ -84,10 +84,10 @@ export function firstPresent(record: Record<string, unknown>, keys: readonly str
   return null;
 }
 
-/** A date, its milliseconds since 1970, or a date-time text. */
+/** A date, epoch milliseconds, or a date-time string. */
 export type Instant = Date | number | string;
 
-/** Milliseconds since 1970, or null for what isn't a time. */
+/** Returns epoch milliseconds, or null for an invalid time. */
 export function toMilliseconds(value: Instant | null | undefined): number | null {
   if (value === null || value === undefined || value === '') return null;
   // Stored records may hold any JSON value where a time belongs.
@@ -96,17 +96,17 @@ export function toMilliseconds(value: Instant | null | undefined): number | null
   return Number.isNaN(milliseconds) ? null : milliseconds;
 }
 
-/** Whole seconds since 1970, as charts take them. NaN for what isn't a time. */
+/** Returns whole epoch seconds, as charts need them, or NaN for an invalid time. */
 export function toEpochSeconds(date: string): number {
   return Math.floor(Date.parse(date) / 1000);
 }
 
-/** A date or time text as it is written, or null for what isn't one. */
+/** Returns a date or time string as written, or null if it is invalid. */
 export function readDateText(value: unknown): string | null {
   return typeof value === 'string' && toMilliseconds(value) !== null ? value : null;
 }
 
-/** ISO 8601 UTC with milliseconds, or null for what isn't a time. */
+/** Returns ISO 8601 UTC with milliseconds, or null for an invalid time. */
 export function safeIsoDate(value: Instant | null | undefined): string | null {
   const milliseconds = toMilliseconds(value);
   return milliseconds === null ? null : new Date(milliseconds).toISOString();

@@ -18,7 +18,7 @@ export const buildSettings = {
     /** Usage is measured only when it is set. */
     measurementId: given['VITE_FIREBASE_MEASUREMENT_ID'],
   },
-  /** The client of the desktop app's sign-in in the browser. */
+  /** The OAuth client id for the desktop app's browser sign-in. */
   googleOAuthClientId: given['VITE_GOOGLE_OAUTH_CLIENT_ID'],
 
   telemetryEnabled: given['VITE_TELEMETRY_ENABLED'] !== 'false',
@@ -32,7 +32,7 @@ export const buildSettings = {
 
   /** The web site with the terms of service and the privacy policy. */
   legalSite: given['VITE_LEGAL_SITE'],
-  /** The address of an embeddable player with the film for new users. */
+  /** The embed URL of the getting-started video. */
   getStartedVideo: given['VITE_GET_STARTED_VIDEO'],
   /** Where the help center is hosted, when not by the app itself. */
   helpCenterBaseUrl: given['VITE_HELP_CENTER_BASE_URL'],

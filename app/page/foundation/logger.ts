@@ -9,7 +9,7 @@ export interface Logger {
 
 /** Writes plain lines that begin with the tag: `[Auth] Sign-in …`. */
 export function createLogger(tag: string): Logger {
-  // Its own argument, so that the console reads no message as a format with placeholders.
+  // A separate argument, so that the console never treats a message as a format string.
   const prefix = `[${tag}]`;
   return {
     info: (message, ...details) => console.info(prefix, message, ...details),

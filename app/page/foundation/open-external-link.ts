@@ -2,7 +2,7 @@ import type { DesktopBridge } from '../../shared/desktop-bridge';
 
 const outsideProtocols = ['https:', 'http:', 'mailto:'];
 
-/** Opens a web or mail address in the user's own programs. Any other address is refused. */
+/** Opens a web or mail link in the user's default application. Rejects any other URL. */
 export async function openExternalLink(address: string): Promise<void> {
   const { protocol, href } = new URL(address);
   if (!outsideProtocols.includes(protocol)) {

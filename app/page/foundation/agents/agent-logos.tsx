@@ -7,7 +7,7 @@ export const agentBrandColors: Record<AiProviderId, string> = {
   gemini: '#62a8ff',
 };
 
-/** Of a burst on a grid of 24 by 24: where each ray points (degrees), its length, its width at the middle. */
+/** The rays of a starburst on a 24×24 grid: angle in degrees, length, and width at the middle. */
 const rays = [
   [4, 9.6, 2],
   [31, 8.3, 2.3],

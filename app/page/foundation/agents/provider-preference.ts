@@ -5,7 +5,7 @@ import { readStoredText, writeStoredText } from '../store';
 
 /** The tool that the user prefers everywhere. */
 const preferredKey = 'strategy_ai_authoring_provider';
-/** What the copilot was last set to. */
+/** The tool last selected in the copilot. */
 const copilotKey = 'watchlist_copilot_provider';
 /** Written by earlier versions. */
 const lastUsedKey = 'strategy_chat_last_provider';
@@ -23,7 +23,9 @@ export const saveAiAuthoringProvider = (provider: AiProviderId): void =>
 export const saveCopilotProvider = (provider: AiProviderId): void =>
   void writeStoredText(copilotKey, provider);
 
-/** The preferred tool, or the fallback where that one isn't supported; null without a preference. */
+/**
+ * Returns the preferred tool, the fallback if that tool isn't supported, or null if none is set.
+ */
 export function readAiAuthoringProvider(
   supported: readonly AiProviderId[],
   fallback: AiProviderId | null,

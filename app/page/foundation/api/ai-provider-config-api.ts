@@ -22,7 +22,7 @@ export const aiProviderConfigApi = {
     return apiHttpNoAuth.put(`${configPath}/${provider}`, { selection });
   },
 
-  /** Lets the tool update itself. */
+  /** Runs the tool's self-update. */
   updateProviderCli(provider: AiProviderId): Promise<AiProviderConfigPayload> {
     return apiHttpNoAuth.post(
       `${configPath}/${provider}/update-cli`,

@@ -10,10 +10,10 @@ export const apiHttp = createHttpClient({
   onSettled: trackApiRequest,
 });
 
-/** For the routes that ask for no user: the call never waits for a token. */
+/** For routes that need no sign-in: the call never waits for a token. */
 export const apiHttpNoAuth = createHttpClient({ origin: apiOrigin, onSettled: trackApiRequest });
 
-/** A plain `fetch` of the server with the user's token, for replies that are read as they come. */
+/** A plain `fetch` to the server with the user's token, for streamed responses. */
 export async function authenticatedFetch(path: string, init: RequestInit = {}): Promise<Response> {
   const headers = new Headers(init.headers);
   const token = await readApiToken();

@@ -1,6 +1,6 @@
 import { buildSettings } from '../build-settings';
 
-/** The page with hot reload has a server of its own, beside the API server. */
+/** The port of the hot-reload dev server, which runs beside the API server. */
 const developmentPagePort = '3020';
 const apiServerPort = '5020';
 

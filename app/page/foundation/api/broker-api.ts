@@ -16,7 +16,7 @@ import {
 import { cachedRequest, type RequestTable } from './cached-request';
 import { statusLimitMs } from './status-limit';
 
-/** The panels read at the same moments; one request serves them all. */
+/** Panels poll at the same time, so they share one request. */
 const sharedMs = 2_000;
 const positions: RequestTable<AccountView> = new Map();
 const dailyTrades: RequestTable<DailyTradesView> = new Map();

@@ -27,7 +27,7 @@ const accountFigures = [
   'dailyPnLExpectedPositionCount',
 ] as const;
 
-/** The account as screens read it: every field is there, whatever the broker left out. */
+/** The normalized account: every field is present, even if the broker omitted it. */
 export interface AccountView
   extends Source, Record<(typeof accountFigures)[number], number | null> {
   success: boolean;
@@ -57,7 +57,7 @@ function readSource(reply: Partial<BrokerMeta>): Source {
   };
 }
 
-/** Also for what the server pushes as `positions-updated`. */
+/** Also normalizes the server's `positions-updated` event. */
 export function normalizePositionsResponse(reply: AccountReply): AccountView {
   const account = reply as Partial<AccountSnapshot>;
   const figures = accountFigures.map((name) => [name, account[name] ?? null]);
@@ -73,7 +73,7 @@ export function normalizePositionsResponse(reply: AccountReply): AccountView {
   };
 }
 
-/** Also for what the server pushes as `daily-trades-updated`. */
+/** Also normalizes the server's `daily-trades-updated` event. */
 export function normalizeDailyTradesResponse(reply: DailyTradesReply): DailyTradesView {
   const trades = reply as Partial<DailyTradesSnapshot>;
   return {

@@ -1,6 +1,6 @@
 interface SharedRequest<Reply> {
   promise: Promise<Reply>;
-  /** Milliseconds since 1970; never while the request is under way. */
+  /** Epoch milliseconds. An in-flight request never expires. */
   expiresAt: number;
 }
 

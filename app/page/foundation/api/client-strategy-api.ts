@@ -12,7 +12,7 @@ import { createLogger } from '../logger';
 import { apiHttp } from './api-http';
 
 const executionsPath = '/api/client-strategy-executions';
-/** Strategies wait for it before they act. */
+/** Strategies wait for the execution history before they act. */
 const HISTORY_LIMIT_MS = 15_000;
 
 export async function fetchClientStrategies(): Promise<ClientStrategyDocument[]> {
@@ -29,7 +29,7 @@ export async function postStrategyExecution(record: StrategyExecutionRecord): Pr
   }
 }
 
-/** Of all strategies unless one is named. */
+/** Returns the executions of one strategy, or of all if none is given. */
 export async function fetchStrategyExecutions(
   strategyId?: string,
   limit?: number,

@@ -54,7 +54,7 @@ export function extractServerErrorText(body: string, fallback: string): string {
   return text.length > longestText ? `${text.slice(0, longestText - 3)}...` : text;
 }
 
-/** The error for a reply that isn't what was asked for; `label` says what that was. */
+/** Builds the error for a failed response; `label` names the request. */
 export async function buildResponseError(response: Response, label: string): Promise<Error> {
   const body = await response.text().catch(() => '');
   const detail = extractServerErrorText(body, label);

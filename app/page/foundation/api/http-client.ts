@@ -2,7 +2,7 @@ import { parseJson } from '../../../shared/json';
 import type { SettledRequest } from '../telemetry';
 
 export interface RequestOptions {
-  /** Fields without a value are left out. */
+  /** Query parameters; those without a value are omitted. */
   query?: object;
   /** No timeout by default. */
   timeoutMs?: number;
@@ -11,7 +11,7 @@ export interface RequestOptions {
   acceptsStatus?: (status: number) => boolean;
 }
 
-/** A call that didn't succeed. Its own message is for logs; users see `requestErrorMessage`. */
+/** A failed API call. Its message is for logs; users see `requestErrorMessage`. */
 export class ApiRequestError extends Error {
   override name = 'ApiRequestError';
 

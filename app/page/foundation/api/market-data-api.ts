@@ -6,7 +6,7 @@ import { cachedRequest, type RequestTable } from './cached-request';
 import { logged } from './logged';
 import { statusLimitMs } from './status-limit';
 
-/** Many panels draw the same day. */
+/** Many panels chart the same day, so they share one request. */
 const sharedMs = 10_000;
 const dayCharts: RequestTable<OhlcDataReply> = new Map();
 
@@ -14,7 +14,7 @@ interface BarsSource {
   provider?: string;
   profile?: string;
   dataMode?: string;
-  /** Another bar size will do when this one can't be served. */
+  /** Allows another bar size when this one is unavailable. */
   allowBarSizeFallback?: boolean;
 }
 
@@ -25,7 +25,7 @@ export interface DayChartRequest extends BarsSource {
   duration?: string;
   testMode?: boolean;
   extendedHours?: boolean;
-  /** Clock window, HH:MM. */
+  /** Time-of-day window, HH:MM. */
   startTime?: string;
   endTime?: string;
   forceRefresh?: boolean;
@@ -63,14 +63,14 @@ export function getTradingMonitorOhlc(
 }
 
 export interface PastBarsRequest extends BarsSource {
-  /** YYYY-MM-DD in Eastern Time, both included. */
+  /** YYYY-MM-DD in Eastern Time, inclusive. */
   startDate: string;
   endDate: string;
   /** `1 min` by default. */
   barSize?: string;
   /** True by default. */
   extendedHours?: boolean;
-  /** Clock window of each day, HH:MM. */
+  /** Time-of-day window for each day, HH:MM. */
   startTime?: string;
   endTime?: string;
   forceRefresh?: boolean;

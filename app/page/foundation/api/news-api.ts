@@ -11,7 +11,7 @@ import { logged } from './logged';
 
 const feedPath = '/api/realtime-news-feed';
 
-/** The user signs in by hand, in a window of its own. */
+/** Long enough for the user to sign in manually in a separate window. */
 const signInLimitMs = 900_000;
 
 export function getRealtimeNewsFeed(

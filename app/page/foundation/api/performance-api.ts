@@ -11,7 +11,7 @@ export function refreshTradingPerformance(): Promise<TradingPerformanceSyncReply
   return logged('Error refreshing IB Flex report:', apiHttp.post('/api/trading-performance/sync'));
 }
 
-/** Without a date, the newest one; "ALL" for all dates or symbols. */
+/** The date defaults to the latest one. "ALL" selects all dates or symbols. */
 export function getTradingPerformanceSummary(
   date?: string | null,
   symbol?: string | null,
@@ -22,7 +22,7 @@ export function getTradingPerformanceSummary(
   );
 }
 
-/** Months are YYYY-MM; without one, the newest. */
+/** Months are YYYY-MM; the default is the latest. */
 export function getTradingPerformanceMonthly(
   month?: string | null,
 ): Promise<TradingPerformanceMonthlyReply> {

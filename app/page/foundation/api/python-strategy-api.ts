@@ -29,7 +29,7 @@ export async function fetchPythonStrategies(): Promise<PythonStrategyMeta[]> {
   return (await apiHttp.get<PythonStrategyListReply>(labPath)).strategies;
 }
 
-/** With its code. */
+/** Fetches the strategy, including its code. */
 export async function fetchPythonStrategy(id: string): Promise<PythonStrategyMeta> {
   return (await apiHttp.get<PythonStrategyReply>(pathOf(id))).strategy;
 }

@@ -11,7 +11,7 @@ import { apiHttp, apiHttpNoAuth } from './api-http';
 import { logged } from './logged';
 
 interface FetchOptions {
-  /** Passes over what the server has kept. */
+  /** Bypasses the server's cache. */
   forceRefresh?: boolean;
 }
 

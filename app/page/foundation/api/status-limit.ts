@@ -1,5 +1,5 @@
 /**
- * The header asks for states every 30 s. A server that hangs shows as stale then, instead of as it
- * last was, and its open calls don't take up the browser's few connections, which orders need.
+ * The timeout of status polls, which the header sends every 30 s. A hung server then shows as
+ * stale, and its pending requests don't use up the browser's few connections, which orders need.
  */
 export const statusLimitMs = 30_000;

@@ -25,7 +25,7 @@ import {
 } from './research-api';
 import { getIBStatus } from './server-api';
 
-/** The calls of the trading screens. */
+/** The API calls of the trading screens. */
 export const tradingApi = {
   fetchAiNewsCatalyst,
   generateAiDirectionPrediction,

@@ -1,8 +1,8 @@
-/** The last price of the day, and how it got there. */
+/** An arc shaped like a rising price chart. */
 const risingArc = 'M-60 905C420 890 830 740 1180 330';
 const lowerArc = 'M-60 945C520 935 1050 800 1500 330';
 
-/** An empty trading desk at night: black, with two arcs that rise out of a green glow. */
+/** The sign-in background: black, with two arcs that rise out of a green glow. */
 export function AuthBackdrop() {
   return (
     <svg
@@ -25,7 +25,7 @@ export function AuthBackdrop() {
           <stop stopColor="#00d971" stopOpacity="0.15" />
           <stop offset="1" stopColor="#00d971" stopOpacity="0" />
         </radialGradient>
-        {/* Grain keeps the dark gradients from falling into steps. */}
+        {/* Grain prevents banding in the dark gradients. */}
         <filter id="grain">
           <feTurbulence baseFrequency="0.9" numOctaves="2" />
           <feColorMatrix values="0 0 0 0 1  0 0 0 0 1  0 0 0 0 1  0.4 0 0 0 0" />

@@ -10,7 +10,7 @@ import {
 import { AuthShell } from './auth-shell';
 import { useBetaAccess } from './use-beta-access';
 
-/** Opens the workspace only to a signed-in user whom the server doesn't refuse. */
+/** Renders the workspace only for a signed-in user whom the server hasn't denied access. */
 export function AuthGate({ children }: { children: ReactNode }) {
   const { user, loading, configStatus } = useAuth();
   const access = useBetaAccess(user);

@@ -78,7 +78,7 @@ function LegalLink({ page, children }: { page: string; children: ReactNode }) {
   );
 }
 
-/** Who learns what by a sign-in. */
+/** The privacy note on the sign-in screen. */
 function Assurance() {
   const [first, second] = localCloud
     ? ['This copy signs in on this computer.', 'You enter as its demo user, without an account.']

@@ -18,7 +18,7 @@ function Mark() {
   );
 }
 
-/** So that screen readers say where the user is, and the first Tab reaches the first control. */
+/** Focuses the dialog, so that screen readers announce it and Tab reaches its first control. */
 const takeFocus = (dialog: HTMLElement | null) => dialog?.focus();
 
 /**

@@ -19,7 +19,7 @@ async function getIdToken(): Promise<string | null> {
   return (await getWebAuth()?.currentUser?.getIdToken()) ?? null;
 }
 
-/** Knows who is signed in, and lends that user's token to the calls of the API. */
+/** Provides the signed-in user, and supplies that user's token to API calls. */
 export function FirebaseAuthProvider({ children }: { children: ReactNode }) {
   const [session, setSession] = useState<{ user: User | null; loading: boolean }>({
     user: null,
@@ -41,7 +41,7 @@ export function FirebaseAuthProvider({ children }: { children: ReactNode }) {
         createLogger('Telemetry').warn('Failed to set telemetry user:', error),
       );
     });
-    // The token is still lent: a crash, which takes this component down, is reported with it.
+    // The token provider stays registered: a crash unmounts this, and its report needs the token.
     return unsubscribe;
   }, []);
 

@@ -27,7 +27,7 @@ async function signInWith(auth: Auth, credential: GoogleSignInCredential): Promi
   );
 }
 
-/** Google's pop-up needs the internet; the cloud of this computer hands out a credential. */
+/** Fetches a credential from the local cloud, since Google's pop-up needs the internet. */
 async function fetchLocalCredential(address: string): Promise<GoogleSignInCredential> {
   const signal = AbortSignal.timeout(credentialLimitMs);
   const reply = await fetch(address, { method: 'POST', signal });
@@ -35,7 +35,7 @@ async function fetchLocalCredential(address: string): Promise<GoogleSignInCreden
   return (await reply.json()) as GoogleSignInCredential;
 }
 
-/** In the desktop app through the user's own browser, else in the page. */
+/** Signs in through the system browser in the desktop app, otherwise in the page. */
 export async function signInWithGoogle(): Promise<void> {
   const auth = getWebAuth();
   if (!auth) throw new Error('Firebase is not configured for this build.');

@@ -18,7 +18,7 @@ async function isRefused(signal: AbortSignal): Promise<boolean> {
   return refusal?.code === 'BETA_ACCESS_DENIED';
 }
 
-/** Only a clear refusal blocks: the server checks each call again. */
+/** Only an explicit denial blocks: the server checks each call again. */
 async function checkAccess(signal: AbortSignal): Promise<BetaAccess> {
   try {
     if (!(await isRefused(signal))) return 'allowed';
@@ -30,7 +30,7 @@ async function checkAccess(signal: AbortSignal): Promise<BetaAccess> {
   }
 }
 
-/** Whether the server lets this account in. Each sign-in is checked afresh. */
+/** Returns whether the server grants this account access. Checked again on each sign-in. */
 export function useBetaAccess(user: User | null): BetaAccess {
   const [answer, setAnswer] = useState<{ user: User; access: BetaAccess } | null>(null);
 

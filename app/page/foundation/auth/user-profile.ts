@@ -12,7 +12,7 @@ function toDate(time: string | undefined): Date | null {
   return milliseconds === null ? null : new Date(milliseconds);
 }
 
-/** Brings the user's document up to date. Fields of other writers stay. */
+/** Updates the user's profile document, keeping the fields that others wrote. */
 async function writeUserProfile(user: User): Promise<void> {
   const { deleteField, doc, getFirestoreDb, serverTimestamp, setDoc } = await loadFirestore();
   const documents = getFirestoreDb();
@@ -31,7 +31,7 @@ async function writeUserProfile(user: User): Promise<void> {
     authLastSignInAt: toDate(lastSignInTime),
     lastLoginAt: serverTimestamp(),
     diagnosticProfileSyncedAt: serverTimestamp(),
-    // Names that earlier versions gave to these fields.
+    // Legacy field names.
     supportProfileSyncedAt: deleteField(),
     supportStrategySyncedAt: deleteField(),
     updatedAt: serverTimestamp(),
@@ -41,7 +41,7 @@ async function writeUserProfile(user: User): Promise<void> {
 
 let writtenSignIn = '';
 
-/** Writes the profile once for each sign-in, and again at the next call when that failed. */
+/** Writes the profile once per sign-in, and retries on the next call after a failure. */
 export function syncUserProfile(user: User | null): void {
   const signIn = user ? `${user.uid}:${user.metadata.lastSignInTime ?? ''}` : '';
   if (signIn === writtenSignIn) return;

@@ -3,7 +3,7 @@ import { getWebFirebaseApp, localCloud } from '../firebase';
 
 let auth: Auth | undefined;
 
-/** The page's sign-in; null when the build names no Firebase project. */
+/** Returns Firebase Auth, or null when no Firebase project is configured. */
 export function getWebAuth(): Auth | null {
   const app = getWebFirebaseApp();
   if (!app) return null;

@@ -1,6 +1,6 @@
 import { useId } from 'react';
 
-/** The mark: an N whose right stem stands higher than its left, as a good day ends. */
+/** The logo: an N whose right stem is taller than its left, like a rising chart. */
 export function LogoMark({ size = 28 }: { size?: number }) {
   const gradient = useId();
   return (

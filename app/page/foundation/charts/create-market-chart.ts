@@ -12,7 +12,7 @@ import { createMarketTimeScale } from './market-time-scale';
 import { crosshairLabel, tickLabel, type TimeAxis } from './time-labels';
 import { tokenColor } from './token-color';
 
-/** Times are whole seconds since 1970, in data and events alike. */
+/** Times are whole epoch seconds, in both data and events. */
 export type MarketChart = IChartApiBase<number>;
 
 /** The library's options. Its logo stays: the licence asks for it. */
@@ -21,9 +21,9 @@ export type MarketChartOptions = Omit<DeepPartial<ChartOptionsImpl<number>>, 'la
 };
 
 /**
- * An empty chart that fills `place` and follows its size, in our colours and the market's time.
+ * An empty chart that fills `place` and follows its size, in our colours and Eastern Time.
  * For bars of a day or more set `timeScale.timeVisible` to false, for bars below a minute
- * `timeScale.secondsVisible` to true. Whoever creates it calls `remove()`.
+ * `timeScale.secondsVisible` to true. The caller must call `remove()`.
  */
 export function createMarketChart(
   place: HTMLElement,
@@ -74,7 +74,7 @@ export function createMarketChart(
 
   chart.timeScale().subscribeVisibleTimeRangeChange((range) => {
     spanSeconds = range ? range.to - range.from : Infinity;
-    // Drops the labels of the former span, which the library keeps.
+    // Clears the library's cached labels of the previous span.
     chart.timeScale().applyOptions({});
   });
   return chart;

@@ -1,16 +1,16 @@
 import type { IPriceLine } from 'lightweight-charts';
 import type { ChartSeries } from './series';
 
-/** A line is taken by a press less than so many pixels away. */
+/** How close, in pixels, a press must be to grab a line. */
 const REACH = 10;
 
 interface PriceLineDragging {
   /** The element that the chart was created in. */
   place: HTMLElement;
   series: ChartSeries;
-  /** Those that can be dragged at this moment. */
+  /** Returns the lines that are currently draggable. */
   getLines: () => Iterable<IPriceLine>;
-  /** The line is at its new price already; its title is the caller's. */
+  /** Called after the line has moved to the new price; the caller updates its title. */
   onMove: (line: IPriceLine, price: number) => void;
   /**
    * Called with the line back at its old price, since the order hasn't changed yet. There is no

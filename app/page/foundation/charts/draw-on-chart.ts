@@ -3,7 +3,7 @@ import type { ChartSeries } from './series';
 
 export interface ChartCanvas {
   context: CanvasRenderingContext2D;
-  /** Of the area where the prices are, in the page's pixels. */
+  /** The size of the price pane, in CSS pixels. */
   width: number;
   height: number;
 }

@@ -10,8 +10,8 @@ import {
 import { toWallClock } from '../../../shared/market-time';
 
 /**
- * Where hours, days and months begin on the axis: by the market's clock. By itself the library
- * counts in UTC, so that in winter a new day would begin within the after-hours session.
+ * Starts the axis's hours, days and months in Eastern Time. The library defaults to UTC, where in
+ * winter a new day would begin during the after-hours session.
  */
 class MarketTimeScale extends defaultHorzScaleBehavior() {
   override fillWeightsForPoints(points: readonly Mutable<TimeScalePoint>[], startIndex: number) {
@@ -32,7 +32,7 @@ interface MarketScaleBehavior extends IHorzScaleBehavior<number> {
   options(): ChartOptionsImpl<number> & { timeScale: TimeScaleOptions };
 }
 
-/** Its times are whole seconds since 1970. */
+/** Its times are whole epoch seconds. */
 export function createMarketTimeScale(): MarketScaleBehavior {
   return new MarketTimeScale() as unknown as MarketScaleBehavior;
 }

@@ -2,7 +2,7 @@ import type { MarketBar } from '../../../shared/market-bars';
 import { toEpochSeconds } from '../../../shared/value-readers';
 import { tokenColor } from './token-color';
 
-/** `time` in whole seconds since 1970. */
+/** `time` is in whole epoch seconds. */
 export interface Candle {
   time: number;
   open: number;
@@ -20,8 +20,8 @@ type Prices = Pick<MarketBar, 'date' | 'open' | 'high' | 'low' | 'close'>;
 type Volume = Pick<MarketBar, 'date' | 'open' | 'close' | 'volume'>;
 
 /**
- * As a chart demands them: in the order of time, one for each second. Of bars of the same second the
- * later one in the list counts; those without a time are left out.
+ * Sorts by time with one item per second, as the chart requires. The last bar of a second wins, and
+ * bars without a valid time are dropped.
  */
 function inOrder<Bar extends { date: string }, Item extends { time: number }>(
   bars: readonly Bar[],

@@ -42,7 +42,7 @@ export interface PriceSeries {
   updateCandles: (candles: Candle[]) => boolean;
 }
 
-/** What the price shows and the lines beside it don't. */
+/** Options that only the price series has, not its overlays. */
 const marksOfPrice = { lastValueVisible: true, crosshairMarkerVisible: true };
 
 function showDecimals(series: ChartSeries, lastPrice = 1): void {
@@ -64,7 +64,7 @@ function takeCandles<Type extends 'Candlestick' | 'Area' | 'Line'>(
   };
 }
 
-/** The price of a symbol, which takes candles in each of its three forms. */
+/** Adds a symbol's price series. It accepts candles for all three chart types. */
 export function addPriceSeries(chart: MarketChart, type: PriceChartType): PriceSeries {
   if (type === 'mountain') return takeCandles(addAreaSeries(chart, 'accent'), toCloses);
   if (type === 'line') {
@@ -79,7 +79,7 @@ export function addPriceSeries(chart: MarketChart, type: PriceChartType): PriceS
   return takeCandles(series, (candles) => candles);
 }
 
-/** A line that accompanies the price: an average, a comparison. */
+/** Adds an overlay line, such as a moving average or a comparison. */
 export function addLineSeries(
   chart: MarketChart,
   options: LineSeriesPartialOptions,
@@ -93,7 +93,7 @@ export function addLineSeries(
   });
 }
 
-/** A line over a fading ground. */
+/** Adds a line with a gradient fill below it. */
 export function addAreaSeries(
   chart: MarketChart,
   color: Token,

@@ -2,18 +2,18 @@ import { TickMarkType } from 'lightweight-charts';
 import { etTimeOf } from '../../../shared/market-time';
 import { formatEtDay, formatEtPaddedDate, formatEtYear } from '../format';
 
-/** Up to here a chart shows one session, perhaps with a part of the next: clock times say it all. */
+/** Up to this span a chart shows about one session, so labels need only the time of day. */
 const SESSION_SPAN_SECONDS = 36 * 3600;
 
 export interface TimeAxis {
-  /** Seconds between the ends of what is in view. */
+  /** The visible range, in seconds. */
   spanSeconds: number;
   /** False for bars of a day or more. */
   timeVisible: boolean;
   secondsVisible: boolean;
 }
 
-/** `time` in seconds since 1970, as on every chart. */
+/** `time` is in epoch seconds, as on every chart. */
 export function tickLabel(time: number, type: TickMarkType, axis: TimeAxis): string {
   const { spanSeconds, timeVisible, secondsVisible } = axis;
   if (!timeVisible || (spanSeconds > SESSION_SPAN_SECONDS && type < TickMarkType.Time)) {

@@ -25,7 +25,7 @@ export function createTimePlaces(
 
   return {
     toX(time) {
-      // The bar of this time or the next one, else the last of all.
+      // The bar at or after this time, or else the last bar.
       const index = timeScale.timeToIndex(time, true);
       const bar = index === null ? null : barAt(index);
       if (index === null || !bar) return null;

@@ -16,12 +16,12 @@ export type Token =
   | 'caution'
   | 'closed';
 
-/** A colour of `styles.css` for a chart, which can't read the page's styles by itself. */
+/** Resolves a colour token of `styles.css` for a chart, which can't read CSS variables. */
 export function tokenColor(token: Token, opacity = 1): string {
   const color = getComputedStyle(document.documentElement)
     .getPropertyValue(`--color-${token}`)
     .trim()
-    // The built styles write #ff5577 as #f57, which takes no two digits of opacity.
+    // The build minifies #ff5577 to #f57, to which two alpha digits can't be appended.
     .replace(/^#(.)(.)(.)$/, '#$1$1$2$2$3$3');
   const alpha = Math.round(opacity * 255)
     .toString(16)

@@ -11,7 +11,7 @@ export interface CopilotAlert extends CopilotAlertDraft {
   id: string;
   /** Only an active alert still changes its status. */
   status: 'active' | 'fired' | 'expired' | 'cancelled';
-  /** What the user had last written when the alert was armed. */
+  /** The user's latest message when the alert was armed. */
   sourceMessage: string | null;
   createdAt: string;
   updatedAt: string;
@@ -20,7 +20,7 @@ export interface CopilotAlert extends CopilotAlertDraft {
   firedAt: string | null;
   firedPrice: number | null;
   firedSummary: string | null;
-  /** Of the evaluation that matched. */
+  /** Details of the evaluation that matched. */
   firedDetails: {
     evaluationKey: string | null;
     signal: string | null;
@@ -88,7 +88,7 @@ function hasExpired({ status, expiresAt, tradingDateEt }: CopilotAlert, now: Dat
   return end !== null && end <= now.getTime();
 }
 
-/** All alerts, newest first. Those whose time is over expire by this. */
+/** Returns all alerts, newest first, and expires those that are overdue. */
 export function loadCopilotAlerts(): CopilotAlert[] {
   const now = new Date();
   let expired = false;

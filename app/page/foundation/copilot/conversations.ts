@@ -47,7 +47,7 @@ export const newConversationId = (): string => newRecordId('conv', 7);
 /** The start of the user's first message, or of the copilot's if the user wrote none. */
 function conversationTitle(messages: readonly CopilotTurn[]): string {
   const { content = '' } = messages.find(({ role }) => role === 'user') ?? messages[0] ?? {};
-  // By characters: half an emoji would show as a question mark.
+  // Splits by code point, so that no emoji is cut in half.
   const title = [...content.replace(/\s+/g, ' ').trim()];
   if (title.length <= longestTitle) return title.join('');
   return `${title.slice(0, longestTitle - 1).join('')}…`;
@@ -92,7 +92,7 @@ function restoreConversation(value: unknown): CopilotConversation | null {
 const lengthOf = ({ messages }: CopilotConversation): number =>
   messages.reduce((length, { content }) => length + content.length, 0);
 
-/** Those young enough to be kept, newest first. */
+/** Drops conversations beyond the age and count limits, and sorts the rest, newest first. */
 function pruneConversations(conversations: CopilotConversation[]): CopilotConversation[] {
   const oldest = Date.now() - longestAgeMs;
   const timeOf = ({ updatedAt }: CopilotConversation) => toMilliseconds(updatedAt);
@@ -124,7 +124,7 @@ function readHistory(): CopilotConversation[] | null {
   );
 }
 
-/** Makes one conversation of the chat that an earlier version kept. */
+/** Migrates the legacy one-day chat to a conversation. */
 function moveDayHistory(): CopilotConversation[] {
   const stored = readStored(dayHistoryKey);
   if (!isRecord(stored)) return [];
@@ -134,19 +134,19 @@ function moveDayHistory(): CopilotConversation[] {
   const conversations = pruneConversations(day ? [day] : []);
   if (conversations.length > 0) {
     saveConversations(conversations);
-    // There may be no room for both: then the old chat stays until it can be moved.
+    // Storage may have no room for both; the old chat then stays until it can be migrated.
     if (!readHistory()) return conversations;
   }
   removeStored(dayHistoryKey);
   return conversations;
 }
 
-/** The kept conversations, newest first. */
+/** Returns the stored conversations, newest first. */
 export function loadCopilotConversations(): CopilotConversation[] {
   return readHistory() ?? moveDayHistory();
 }
 
-/** For a list to choose from. */
+/** Returns the entries of the conversation picker. */
 export function listConversationSummaries(): ConversationSummary[] {
   return loadCopilotConversations().map(({ id, title, updatedAt, messages }) => ({
     id,

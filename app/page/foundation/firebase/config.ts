@@ -12,7 +12,7 @@ const requiredSettings = {
 
 export interface FirebaseConfigStatus {
   configured: boolean;
-  /** The empty ones among the required build settings. */
+  /** The required build settings that are empty. */
   missingKeys: string[];
 }
 
@@ -29,12 +29,12 @@ function checkOptions(options: FirebaseOptions): FirebaseConfigStatus {
   return { configured: missingKeys.length === 0, missingKeys };
 }
 
-/** The cloud of this computer, in a run without a Firebase project. */
+/** The local cloud, used when no Firebase project is configured. */
 export const localCloud = readLocalCloud();
 
 const options: FirebaseOptions = localCloud?.firebaseOptions ?? buildSettings.firebase;
 
 export const firebaseWebConfig = { options, status: checkOptions(options) };
 
-/** The client as which the desktop app signs in. */
+/** The OAuth client id for the desktop app's sign-in. */
 export const googleOAuthClientId = localCloud?.googleClientId ?? buildSettings.googleOAuthClientId;

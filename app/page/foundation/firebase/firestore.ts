@@ -19,7 +19,7 @@ export {
 
 let documents: Firestore | undefined;
 
-/** Where the user's documents are kept; null when the build names no Firebase project. */
+/** Returns Firestore, or null when no Firebase project is configured. */
 export function getFirestoreDb(): Firestore | null {
   const app = getWebFirebaseApp();
   if (!app) return null;

@@ -1,4 +1,4 @@
-/** Dates and times for display. Instants are milliseconds since 1970. */
+/** Dates and times for display. Instants are epoch milliseconds. */
 import { MARKET_TIME_ZONE } from '../../../shared/market-time';
 
 type Options = Intl.DateTimeFormatOptions;

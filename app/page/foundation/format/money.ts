@@ -22,7 +22,7 @@ export function formatMoney(value: Figure, signed = false): string {
   return negative ? `(${amount})` : amount;
 }
 
-/** $12.50 or -$12.50. An absent amount counts as none. */
+/** $12.50 or -$12.50. A missing amount counts as zero. */
 export function formatPlainMoney(value: Figure): string {
   const amount = isFigure(value) ? value : 0;
   return `${roundHalfAwayFromZero(amount) < 0 ? '-' : ''}$${formatFixed(Math.abs(amount))}`;

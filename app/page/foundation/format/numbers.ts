@@ -29,17 +29,17 @@ export function isFigure(value: Figure): value is number {
   return typeof value === 'number' && Number.isFinite(value);
 }
 
-/** Halves away from zero; never negative zero. */
+/** Rounds halves away from zero, and never returns negative zero. */
 export function roundHalfAwayFromZero(value: number, decimals = 2): number {
   return Number(formatterFor(decimals, false).format(asWritten(value))) || 0;
 }
 
-/** Exactly that many decimals, in groups of three: 1,234.50. */
+/** Formats with fixed decimals and thousands separators: 1,234.50. */
 export function formatFixed(value: number, decimals = 2): string {
   return formatterFor(decimals, true).format(asWritten(roundHalfAwayFromZero(value, decimals)));
 }
 
-/** With a sign always, judged after rounding: -0.004 reads +0.00. Not grouped. */
+/** Always signed, after rounding: -0.004 becomes +0.00. No thousands separators. */
 export function formatSignedFixed(value: number, decimals = 2): string {
   const rounded = roundHalfAwayFromZero(value, decimals);
   return (rounded < 0 ? '' : '+') + formatterFor(decimals, false).format(asWritten(rounded));
@@ -58,10 +58,10 @@ export function formatSignedPercent(value: Figure, decimals = 2): string {
   return isFigure(value) ? `${formatSignedFixed(value, decimals)}%` : absentFigure;
 }
 
-/** One step of a short form: from this size on, divided by it, with these decimals and letter. */
+/** One tier of a compact format: its threshold (also the divisor), decimals and suffix. */
 export type CompactStep = readonly [from: number, decimals: number, letter: string];
 
-/** Writes the size of a number in the first step that it reaches; below all, as a whole number. */
+/** Formats the absolute value in the first tier that it reaches, or else as an integer. */
 export function formatCompact(value: number, steps: readonly CompactStep[]): string {
   const size = Math.abs(value);
   const step = steps.find(([from]) => size >= from);

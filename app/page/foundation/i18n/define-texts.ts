@@ -1,4 +1,4 @@
-/** One text in both languages. A plain text is a name that both write alike. */
+/** One text in both languages. A plain string is the same in both, such as a name. */
 export type Entry = string | { en: string; he: string };
 
 /** The names of a text's `{{name}}` placeholders. */
@@ -19,7 +19,7 @@ type Checked<Texts> = {
     : Entry;
 };
 
-/** Returns the texts as they are; the compiler refuses one that lacks a language or placeholder. */
+/** Returns the texts unchanged. A missing language or placeholder is a compile error. */
 export function defineTexts<const Texts extends Checked<Texts>>(texts: Texts): Texts {
   return texts;
 }

@@ -1,9 +1,9 @@
 const mark = String.raw`[A-Za-z0-9_&@#%$+.,/:'’\s-]`;
 
 /**
- * Latin words and figures with what belongs to them: a sign or dollar before a figure, brackets
- * that open and close among them. Other punctuation at their edge is the sentence's own and stays
- * outside, where it follows the sentence's direction.
+ * Matches a run of Latin words and numbers, including a leading sign or dollar and balanced
+ * brackets. Other punctuation at its edges is excluded, so that it follows the sentence's
+ * direction.
  */
 const latinRun = new RegExp(
   String.raw`(?:(?<![^\s(])[-+])?\$?[A-Za-z0-9](?:(?:${mark}|\(${mark}*\))*(?:[A-Za-z0-9%]|\(${mark}*\)))?`,

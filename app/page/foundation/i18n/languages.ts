@@ -32,7 +32,7 @@ export const languageDefinitions: Readonly<Record<Language, LanguageDefinition>>
   },
 };
 
-/** In the order in which they are offered. */
+/** In display order. */
 export const supportedLanguages = Object.values(languageDefinitions);
 
 export function isSupportedLanguage(value: unknown): value is Language {

@@ -24,8 +24,8 @@ export type Translate = <Key extends TextKey>(
 const entries: Readonly<Record<string, Entry>> = texts;
 
 /**
- * Whether there is a text for this value, for keys made of the program's data. Write such a key
- * `as const`, so that its family is known: const key = `settings.field.${name}.label` as const.
+ * Whether a text exists for a key built from runtime data. Write such a key `as const`, so that its
+ * pattern is known: const key = `settings.field.${name}.label` as const.
  */
 export function isTextKey<Key extends string>(key: Key): key is Key & TextKey {
   return Object.hasOwn(texts, key);
@@ -35,7 +35,7 @@ function fill(text: string, values: Partial<Record<string, Value>>): string {
   return text.replace(/\{\{(\w+)\}\}/g, (_, name: string) => String(values[name] ?? ''));
 }
 
-/** A key that no text has, made of unforeseen data, shows as it is. */
+/** An unknown key, built from unexpected data, is returned unchanged. */
 export function createTranslate(language: Language): Translate {
   return (key, ...[values]) => {
     const entry = Object.hasOwn(entries, key) ? entries[key]! : key;

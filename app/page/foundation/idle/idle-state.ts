@@ -8,7 +8,7 @@ export interface IdleState {
   reason: IdleControllerState['reason'] | 'browser-hidden';
   idleSince: string | null;
   timeoutMs: number;
-  /** One higher after each resume of the system: whatever was live before is old now. */
+  /** Incremented each time the system wakes from sleep: earlier live data is then stale. */
   wakeGeneration: number;
   lastWakeAt: string | null;
 }
@@ -26,7 +26,7 @@ export const defaultIdleState: IdleState = {
 
 export const IdleDataSaverContext = createContext(defaultIdleState);
 
-/** The desktop process may be of another version than the page: each field is judged by itself. */
+/** Validates each field separately: the desktop process may be another version than the page. */
 export function normalizeIdleState(raw: Partial<IdleControllerState>): IdleState {
   const { timeoutMs = 0, wakeGeneration = 0, lastWakeAt } = raw;
   return {

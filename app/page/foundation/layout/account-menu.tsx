@@ -6,7 +6,7 @@ import { createLogger } from '../logger';
 import { Button, Menu } from '../ui';
 import { UserAvatar } from './user-avatar';
 
-/** Who is signed in, and the way out. */
+/** Shows the signed-in user and offers sign-out. */
 export function AccountMenu({ onOpenSupportTicket }: { onOpenSupportTicket: () => void }) {
   const { t } = useI18n();
   const { user, signOut } = useAuth();

@@ -20,7 +20,7 @@ interface AppLayoutProps {
   children: ReactNode;
 }
 
-/** The frame around every screen. It stays while the user goes from one to the next. */
+/** The layout around every screen. It stays mounted during navigation. */
 export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
   const uid = useAuth().user?.uid ?? null;
   const now = useMinuteClock();
@@ -64,7 +64,7 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
       <div className="flex min-h-0 flex-1">
         <NavigationRail />
         <div className="flex min-w-0 flex-1 flex-col">
-          {/* Asks anew on each day in New York: the app may stay open over a weekend. */}
+          {/* Remounts on each ET day: the app may stay open over a weekend. */}
           <MarketClosedBanner key={etDateOf(now)} />
           <main className="min-h-0 flex-1 overflow-y-auto">{children}</main>
         </div>

@@ -12,7 +12,7 @@ interface NavigationDrawerProps {
   onClose: () => void;
 }
 
-/** The navigation of a narrow window. It comes in over the screen, and is open while rendered. */
+/** The navigation of a narrow window. It overlays the screen, and is open while mounted. */
 export function NavigationDrawer({ status, onClose }: NavigationDrawerProps) {
   const { t } = useI18n();
   const drawer = useRef<HTMLDialogElement>(null);

@@ -5,7 +5,7 @@ import { useI18n } from '../i18n';
 import { classNames, IconButton } from '../ui';
 import { navigationEntries } from './navigation-entries';
 
-/** The way to each screen. Collapsed, only the icons are shown. */
+/** The links to the screens. When collapsed, it shows only icons. */
 export function NavigationList({ collapsed = false }: { collapsed?: boolean }) {
   const { t } = useI18n();
   return (

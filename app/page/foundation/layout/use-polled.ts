@@ -12,13 +12,13 @@ export function refreshWorkspaceStatus(): void {
 }
 
 interface Polled<Report> {
-  /** The last one that came. */
+  /** The latest successful response. */
   report: Report | null;
-  /** Why the latest try failed; null when it didn't. */
+  /** The error of the latest poll; null if it succeeded. */
   error: string | null;
 }
 
-/** Asks now and every 30 s. The function must stay the same. */
+/** Polls now and every 30 s. `read` must have a stable identity. */
 export function usePolled<Report>(read: () => Promise<Report>, fallback: string): Polled<Report> {
   const [polled, setPolled] = useState<Polled<Report>>({ report: null, error: null });
   const { count: refreshCount } = useStore(refreshes);

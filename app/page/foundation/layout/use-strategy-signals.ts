@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import { addSignal, followPendingSignals } from '../live';
 
-/** The signals of Python strategies that wait for this user, newest first. */
+/** Returns the user's pending signals of Python strategies, newest first. */
 export function useStrategySignals(uid: string | null): StrategySignal[] {
   const [signals, setSignals] = useState<StrategySignal[]>([]);
   useEffect(() => {

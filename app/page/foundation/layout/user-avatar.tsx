@@ -8,7 +8,7 @@ export interface UserNames {
 export function initialsOf({ displayName, email }: UserNames): string {
   const words = displayName?.trim().split(/\s+/).filter(Boolean) ?? [];
   const [first = ''] = words;
-  // By characters, not by halves of an emoji.
+  // Splits by code point, so that no emoji is cut in half.
   const letters = (word: string, count: number) => [...word].slice(0, count).join('');
   const initials =
     words.length > 1 ? letters(first, 1) + letters(words.at(-1) ?? '', 1) : letters(first, 2);

@@ -5,7 +5,7 @@ type Listeners = Partial<ServerToPageEvents & { connect: () => void; disconnect:
 
 /** Adds listeners to the socket. Returns the function that removes them. */
 export function listen(socket: ApiSocket, listeners: Listeners): () => void {
-  // The types know each name with its listener, not a list of them.
+  // `Object.entries` loses the type link between each event name and its listener.
   const pairs = Object.entries(listeners) as [never, never][];
   for (const [name, listener] of pairs) socket.on(name, listener);
   return () => {

@@ -11,7 +11,7 @@ import { streamHealth } from './stream-health';
 /** Called once for each newly subscribed pair, not for one that was already live. */
 export type OnSubscribed = (pair: LiveBarsRequest, answer: LiveBarsSubscribeAck) => void;
 
-/** How soon a pair that no provider could serve is asked for again, if nothing else changes. */
+/** The retry delay for a pair that no provider could serve, if nothing else changes. */
 const RETRY_MS = 30_000;
 
 interface Follower {
@@ -42,7 +42,7 @@ const normalize = ({ symbol, barSize }: LiveBarsRequest): LiveBarsRequest => ({
  */
 export function createLiveSubscriptions(): LiveSubscriptions {
   const followers = new Set<Follower>();
-  /** What the server has been asked for on this connection. */
+  /** The pairs subscribed on this connection. */
   const held = new Map<string, LiveBarsRequest>();
   /** The symbols whose stream is in error. The server has one stream for all bar sizes of each. */
   const failed = new Set<string>();
@@ -97,7 +97,7 @@ export function createLiveSubscriptions(): LiveSubscriptions {
     for (const [key, pair] of wanted) if (!held.has(key)) subscribe(key, pair);
   }
 
-  /** After all changes of the moment, so that a pair which changes hands stays live. */
+  /** Batches changes, so that a pair that moves between followers stays subscribed. */
   function updateSoon(): void {
     if (isDue) return;
     isDue = true;
@@ -123,7 +123,7 @@ export function createLiveSubscriptions(): LiveSubscriptions {
         reportHealth();
       };
       const takeStatus = ({ status, provider, ...pair }: LiveBarStatusEvent) => {
-        // Without a provider the server has given the pair up.
+        // An error without a provider means that the server has dropped the subscription.
         if (status === 'error' && !provider && held.has(keyOf(pair))) lose(pair);
         else if (status === 'error' || status === 'stopped') markFailed(pair);
         else if (status === 'streaming') markWorking(pair);

@@ -5,7 +5,7 @@ import type { GlossaryTerm } from './glossary-terms';
 /** Time to move the pointer from the term to its explanation. */
 const closeDelayMs = 180;
 
-/** A term in a text, explained as long as it is pointed at or focused. */
+/** A glossary term that shows its definition on hover or focus. */
 export function GlossaryTermButton({
   term,
   children,
@@ -37,7 +37,7 @@ export function GlossaryTermButton({
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Escape' || !open) return;
-    // A dialog around the text stays open.
+    // Keeps an enclosing dialog open.
     event.preventDefault();
     event.stopPropagation();
     setOpen(false);

@@ -4,7 +4,7 @@ export interface GlossaryTerm {
   id: string;
   /** The same in both languages. */
   label: string;
-  /** How the term is written in a text. A blank also stands for a hyphen, and the other way round. */
+  /** The spellings of the term. Spaces and hyphens are interchangeable. */
   phrases: readonly string[];
   /** In plain words, for somebody who is new to trading. */
   definition: Readonly<Record<Language, string>>;

@@ -7,7 +7,7 @@ interface MarkdownMessageProps {
   markdown: string;
   className?: string;
   direction?: 'ltr' | 'rtl';
-  /** More is to come: a caret follows the text. */
+  /** Shows a caret after the text while it is still streaming. */
   streaming?: boolean;
   /** Explains the first mention of each trading term. */
   enableGlossary?: boolean;

@@ -1,6 +1,6 @@
 import { glossaryTerms, type GlossaryTerm } from './glossary-terms';
 
-/** As much of the renderer's element tree as our plugins touch. */
+/** The subset of the renderer's element tree that our plugins use. */
 export interface TreeNode {
   type: string;
   tagName?: string;

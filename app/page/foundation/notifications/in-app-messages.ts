@@ -12,7 +12,7 @@ export interface InAppMessage {
   severity: 'info' | 'warning' | 'critical';
   /** A blocking message opens as a modal dialog. */
   displayMode: 'blocking' | 'inbox';
-  /** A button that leads on. */
+  /** The call-to-action button. */
   cta: { label: string; url: string } | null;
   sentAt: string | null;
   expiresAt: string | null;
@@ -39,7 +39,7 @@ function readCta(value: unknown): InAppMessage['cta'] {
   return label && url ? { label, url } : null;
 }
 
-/** They are written by hand: whatever a message lacks, it is shown. */
+/** Messages are written by hand, so missing fields are tolerated. */
 function readMessage(id: string, fields: Record<string, unknown>): InAppMessage {
   const { severity } = fields;
   return {
@@ -84,12 +84,12 @@ export function isMessageVisible({ closedAt, expiresAt }: InAppMessage, now: Dat
   return !closedAt && (end === null || end > now.getTime());
 }
 
-/** A message speaks the language of its writer, whatever the user has chosen. */
+/** Detects the direction from the message's own text, regardless of the UI language. */
 export function messageTextDirection({ title, body }: InAppMessage): 'ltr' | 'rtl' {
   return /[\u0590-\u08ff]/.test(`${title}\n${body}`) ? 'rtl' : 'ltr';
 }
 
-/** Where the user is; empty for no time. */
+/** Formats in local time; empty when there is no time. */
 export function formatMessageTime(time: string | null): string {
   const instant = toMilliseconds(time);
   return instant === null ? '' : formatDayAndMinute(instant);

@@ -8,7 +8,7 @@ import { BidiText, useI18n } from '../i18n';
 import { readStoredText, writeStoredText } from '../store';
 import { IconButton } from '../ui';
 
-/** The market's date on which the user put the banner away. It lasts as long as the window. */
+/** The ET date on which the user dismissed the banner. Kept in session storage. */
 const dismissedKey = 'nimbrel.marketClosedBanner.dismissed';
 
 const readDismissedDate = () => readStoredText(dismissedKey, 'session');

@@ -9,7 +9,7 @@ interface MessageDialogProps {
   onOpenCta: () => void;
 }
 
-/** A message that must be read before work goes on: only its buttons close it. */
+/** A blocking message: only its buttons close it. */
 export function MessageDialog({ message, onClose, onOpenCta }: MessageDialogProps) {
   const { t } = useI18n();
   const { title, body, severity, cta, expiresAt } = message;

@@ -10,9 +10,9 @@ import { AlertSection, InfrastructureSection, MessageSection, SignalSection } fr
 
 export interface NotificationBellProps {
   messages: InAppMessage[];
-  /** What doesn't work as it should. */
+  /** The services that have a problem. */
   infrastructure: StatusSummary[];
-  /** Waiting for the user, newest first. */
+  /** Pending signals, newest first. */
   signals: StrategySignal[];
   alerts: CopilotAlert[];
   onOpen: () => void;
@@ -25,7 +25,7 @@ export interface NotificationBellProps {
   onClear: () => void;
 }
 
-/** All that wants the user's attention. The panel stays open while they work with it. */
+/** Lists everything that needs the user's attention. The panel stays open while they use it. */
 export function NotificationBell({
   messages,
   infrastructure,

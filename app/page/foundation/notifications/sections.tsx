@@ -25,7 +25,7 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
   );
 }
 
-/** What a user or an agent wrote, which reads in its own direction whatever the screen's language. */
+/** Text by a user or an agent, shown in its own direction regardless of the UI language. */
 function WrittenText({ children }: { children: string }) {
   return <span dir={detectTextDirection(children)}>{children}</span>;
 }

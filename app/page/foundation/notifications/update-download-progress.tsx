@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/desktop-bridge';
 import { useI18n } from '../i18n';
 
-/** Empty while nothing comes in. */
+/** Empty while the speed is zero. */
 function describeSpeed(bytesPerSecond: number): string {
   if (!(bytesPerSecond > 0)) return '';
   const megabytes = bytesPerSecond / 1024 ** 2;
@@ -15,7 +15,7 @@ function describeSpeed(bytesPerSecond: number): string {
   return `${Math.max(1, Math.round(bytesPerSecond / 1024))} KB/s`;
 }
 
-/** A small card, as long as the desktop app loads a new version. */
+/** A small progress card, shown while the desktop app downloads an update. */
 export function UpdateDownloadProgress() {
   const { t } = useI18n();
   const [progress, setProgress] = useState<Progress | null>(null);

@@ -10,7 +10,7 @@ function trackRestart(status: TelemetryParams['status']): void {
   trackEvent('update_action', { feature: 'updater', action: 'restart_install', status });
 }
 
-/** Restarts the desktop app into its new version, once that is loaded. */
+/** Restarts the desktop app to install a downloaded update. */
 export function UpdateReadyButton() {
   const { t } = useI18n();
   const [update, setUpdate] = useState<PendingUpdate | null>(null);

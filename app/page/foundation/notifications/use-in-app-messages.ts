@@ -29,7 +29,7 @@ function close(messages: InAppMessage[], ids: ReadonlySet<string>): InAppMessage
   );
 }
 
-/** The address of a screen, which begins with one slash; null for an address outside the page. */
+/** Returns the path of an in-app link (one leading slash), or null for an external URL. */
 function readScreenPath(url: string): string | null {
   if (!/^\/(?!\/)/.test(url)) return null;
   // A backslash or line break after the slash would lead to another server too.
@@ -40,7 +40,7 @@ function readScreenPath(url: string): string | null {
 
 interface Inbox {
   messages: InAppMessage[];
-  /** Those that stood open when the user's messages first came. Later ones never interrupt. */
+  /** The blocking messages that were open at the first load. Later ones never interrupt. */
   blockingIds: ReadonlySet<string> | null;
 }
 

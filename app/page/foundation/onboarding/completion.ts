@@ -13,7 +13,7 @@ import { getOnboardingState, updateOnboardingState } from './store';
 
 const queryParam = 'onboarding';
 
-/** The wizard's parameter in the page's address; null when it isn't there. */
+/** Returns the wizard's query parameter, or null when it is absent. */
 export function readOnboardingQueryParam(): string | null {
   return new URLSearchParams(window.location.search).get(queryParam);
 }

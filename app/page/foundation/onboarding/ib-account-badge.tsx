@@ -2,8 +2,8 @@ import { useI18n } from '../i18n';
 import { Badge } from '../ui';
 
 /**
- * Says whether a paper or a live account answered an IB test, from the reply's `sample`. The search
- * takes any port, so a stopped paper Gateway may lead to a live one.
+ * Shows whether an IB test reached a paper or a live account, from the reply's `sample`. The port
+ * search accepts any port, so it may find a live Gateway when the paper one is stopped.
  */
 export function IbAccountBadge({ sample = '' }: { sample?: string | undefined }) {
   const { t } = useI18n();

@@ -41,8 +41,8 @@ function readStatus(value: unknown, details: readonly string[]) {
 const agentDetails = ['label', 'command', 'version', 'latencyMs', 'error', 'checkedAt'];
 
 /**
- * A complete state from a stored value: what is missing or makes no sense becomes the default.
- * Null when the value is no state at all, or one of a newer version.
+ * Builds a complete state from a stored value, with defaults for missing or invalid fields. Returns
+ * null when the value isn't a state, or is from a newer version.
  */
 export function normalizePersistedOnboardingState(value: unknown): OnboardingState | null {
   if (!isRecord(value)) return null;
@@ -89,13 +89,13 @@ export function normalizePersistedOnboardingState(value: unknown): OnboardingSta
   };
 }
 
-/** As it was stored, or null. */
+/** Returns the raw stored state, or null. */
 export const readStoredOnboardingState = (): unknown => readStored(stateKey);
 
 const persistence = {
   load: async (): Promise<unknown> => readStoredOnboardingState(),
 
-  /** Without the broker's keys: they are for the local server alone. */
+  /** Omits the broker's keys: only the local server gets them. */
   save: async (state: OnboardingState): Promise<void> => {
     const alpaca = { ...state.alpaca, apiKey: '', secretKey: '' };
     writeStored(stateKey, { ...state, alpaca, lastSavedAt: new Date().toISOString() });

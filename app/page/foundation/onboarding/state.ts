@@ -30,7 +30,7 @@ interface ConnectionState {
 }
 
 export interface IbConnectionState extends ConnectionState {
-  /** What was found, in a line. */
+  /** A one-line summary of the test result. */
   sample?: string;
 }
 
@@ -39,16 +39,16 @@ export interface AlpacaConnectionState extends ConnectionState {
   accountId?: string;
 }
 
-/** All that the first-run wizard has learnt. Times are ISO 8601 UTC. */
+/** The state of the first-run wizard. Times are ISO 8601 UTC. */
 export interface OnboardingState {
   schemaVersion: 1;
   step: OnboardingStepId;
-  /** The steps left forwards, in that order. */
+  /** The completed steps, in order of completion. */
   completed: OnboardingStepId[];
   startedAt: string;
   lastSavedAt?: string;
   completedAt?: string;
-  /** Port 0 isn't known yet. */
+  /** Port 0 means that it isn't known yet. */
   ib: { host: string; port: number; clientId: number; connection: IbConnectionState };
   agents: Record<AiAgentId, AgentState> & { selected: AiAgentId };
   broker: { selected: OnboardingBrokerId };

@@ -23,7 +23,7 @@ export const updateOnboardingState = store.set;
 
 export const useOnboardingState = (): OnboardingState => useStore(store);
 
-/** The first allowed step from a place in the wizard on, in the given direction. */
+/** Returns the next allowed step in the given direction, or `from` if there is none. */
 function findStep(from: OnboardingStepId, direction: 1 | -1): OnboardingStepId {
   let index = onboardingStepIds.indexOf(from) + direction;
   while (
@@ -34,7 +34,7 @@ function findStep(from: OnboardingStepId, direction: 1 | -1): OnboardingStepId {
   return onboardingStepIds[index] ?? from;
 }
 
-/** What is left forwards is completed. */
+/** Advances, and marks the current step as completed. */
 export function nextOnboardingStep(): void {
   updateOnboardingState(({ step, completed }) => {
     const next = findStep(step, 1);
@@ -47,14 +47,14 @@ export function previousOnboardingStep(): void {
   updateOnboardingState(({ step }) => ({ step: findStep(step, -1) }));
 }
 
-/** Only back to a completed step. */
+/** Does nothing unless the step is completed and allowed. */
 export function goToOnboardingStep(step: OnboardingStepId): void {
   updateOnboardingState(({ completed, broker }) =>
     completed.includes(step) && isStepAllowed(step, broker.selected) ? { step } : {},
   );
 }
 
-/** Earlier details go with the earlier status. */
+/** Replaces the agent's status and discards its earlier details. */
 export function setAgentStatus(
   agent: AiAgentId,
   status: ConnectionStatus,
@@ -65,7 +65,7 @@ export function setAgentStatus(
   }));
 }
 
-/** Takes over what was found, and chooses a tool that works when the chosen one doesn't. */
+/** Stores the probe results, and selects a working tool if the selected one doesn't work. */
 export function applyAgentProbe(probes: AgentProbe[]): void {
   updateOnboardingState(({ agents: known }) => {
     const found = probes.map(({ agent, ...details }) => [agent, details] as const);

@@ -13,8 +13,8 @@ function findActiveBroker({ providers, activeBroker }: BrokerStatusReport): Brok
 const brokerName = ({ brokerLabel, label, id }: BrokerHealth): string => brokerLabel || label || id;
 
 /**
- * Whether orders reach the broker. The report is the last one that came; the error is that of the
- * latest try, if it failed.
+ * Summarizes whether orders reach the broker. The report is the latest successful one; the error is
+ * that of the latest poll, if it failed.
  */
 export function summarizeBrokerStatus(
   report: BrokerStatusReport | null,
@@ -71,7 +71,7 @@ export function summarizeAccountMode(
     return summary(t('layout.unknown'), `Route: ${report.activeBroker || 'unknown'}`, 'warning');
   }
   const name = brokerName(broker);
-  // Its name would only say the same again.
+  // The broker's name would only repeat the mode.
   if (broker.tradingMode === 'simulation') return summary(t('layout.simulation'), name, 'online');
   return broker.paper || report.paper
     ? summary(t('layout.paper'), name, 'paper', name)

@@ -4,7 +4,7 @@ import { clampStatusDetail, summaryOf, type StatusSummary } from './status-summa
 
 type Provider = MarketDataStatusReport['providers'][number];
 
-/** Who should deliver live prices, and who does: the first in order that works. */
+/** Returns the preferred real-time provider and the active one: the first that works. */
 function findRealtimeProviders({ routes, providers }: MarketDataStatusReport) {
   const onRoute = routes.realtime
     .map((id) => providers.find(({ provider }) => provider === id))
@@ -15,7 +15,7 @@ function findRealtimeProviders({ routes, providers }: MarketDataStatusReport) {
   return { primary, chosen: candidates.find(({ available }) => available) ?? primary };
 }
 
-/** How its prices come: "Realtime", "Delayed, 900s delay". */
+/** Describes the data mode: "Realtime", "Delayed, 900s delay". */
 function describeMode({ dataMode, dataDelay }: Provider, t: Translate): string {
   const mode =
     dataMode === 'realtime'
@@ -24,7 +24,7 @@ function describeMode({ dataMode, dataDelay }: Provider, t: Translate): string {
   return dataDelay > 0 ? t('layout.realtimeDelay', { mode, seconds: dataDelay }) : mode;
 }
 
-/** Whether live prices come in. */
+/** Summarizes whether live prices are arriving. */
 export function summarizeMarketDataStatus(
   report: MarketDataStatusReport | null,
   error: string | null,
@@ -58,7 +58,7 @@ export function summarizeMarketDataStatus(
     : summary(t('layout.streaming'), mode, 'online');
 }
 
-/** Whose prices are on the screen, and how old they are. `isDown` is what the page sees itself. */
+/** Summarizes the source and delay of the displayed prices. `isDown` is the page's own view. */
 export function summarizeMarketFeed(
   report: MarketDataStatusReport | null,
   marketData: StatusSummary,

@@ -12,7 +12,7 @@ interface StatusReadoutProps {
   compact?: boolean;
 }
 
-/** One state of the workspace, to be put into a `<dl>`. */
+/** One status of the workspace. Render it inside a `<dl>`. */
 export function StatusReadout({ summary, compact = false }: StatusReadoutProps) {
   const { t } = useI18n();
   const { kind, label, detail, intent, provider } = summary;

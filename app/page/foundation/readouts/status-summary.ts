@@ -9,7 +9,7 @@ export interface StatusSummary {
   label: string;
   detail: string;
   intent: StatusIntent;
-  /** Whose account or prices these are, as far as that is known. */
+  /** The broker or data provider, if known. */
   provider?: string;
 }
 

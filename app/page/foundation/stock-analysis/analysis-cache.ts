@@ -7,17 +7,17 @@ import { listStoredKeys, readStored, removeStored, writeStored } from '../store'
 const KEY_PREFIX = 'stock_analyze_cache_v1';
 const MAX_SAVED_ANALYSES = 50;
 
-/** The last analysis of a symbol, for the times when no new one can be had. */
+/** The last analysis of a symbol, for when a new one is unavailable. */
 export interface StockAnalysisCacheEntry {
   analysis: StockAnalysis;
   generatedAt: string;
   provider: AiProviderId;
   language: Language;
-  /** What was known when it was made; the key holds only its hash. */
+  /** The context that the analysis was based on; the key holds only its hash. */
   contextSignature: string;
-  /** Of the newest bar or price that the analysis has seen. */
+  /** The time of the newest bar or price that the analysis used. */
   latestBarTimestamp: string | null;
-  /** Milliseconds since 1970. */
+  /** Epoch milliseconds. */
   cachedAt: number;
 }
 
@@ -49,7 +49,7 @@ export function readStockAnalysisCache(key: string): StockAnalysisCacheEntry | n
     : null;
 }
 
-/** Saves the entry and drops the oldest beyond the limit. A full storage only costs the saving. */
+/** Saves the entry and evicts the oldest beyond the limit. Skips the save if storage is full. */
 export function saveStockAnalysisCache(key: string, entry: StockAnalysisCacheEntry): void {
   const others = listStoredKeys(`${KEY_PREFIX}:`)
     .filter((other) => other !== key)

@@ -1,6 +1,6 @@
 import { formatCompact } from '../format';
 
-/** What the small price chart of a symbol offers, in this order. */
+/** The ranges of a symbol's small price chart, in display order. */
 export const priceChartRanges = [
   { key: '1D', daysBack: 1, barSize: '5 mins' },
   { key: '5D', daysBack: 5, barSize: '15 mins' },

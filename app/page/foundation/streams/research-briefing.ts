@@ -12,7 +12,7 @@ export interface ResearchBriefingHandlers {
   onError?: (error: Error) => void;
 }
 
-/** A block of `event:` and `data:` lines. Lines that begin with a colon only keep it open. */
+/** Parses a block of `event:` and `data:` lines. Lines that begin with a colon are keep-alives. */
 function parseBlock(block: string): { name: string; data: string } {
   let name = 'message';
   const data: string[] = [];

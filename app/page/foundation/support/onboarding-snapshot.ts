@@ -1,7 +1,7 @@
 import { readDateText } from '../../../shared/value-readers';
 import type { OnboardingState } from '../onboarding/state';
 
-/** What the user chose in the first-run wizard, without anything that opens an account. */
+/** The user's choices in the first-run wizard, without credentials. */
 export function buildOnboardingSnapshot(state: OnboardingState) {
   const { agents, broker, alpaca, ib } = state;
   const connections = {

@@ -2,11 +2,11 @@ const longestRoute = 240;
 
 const bearerToken = /\b(Bearer\s+)[\w.~+/-]+=*/gi;
 
-// In quotes too, which JSON inside a text escapes, and within client_secret or API_KEY_ID.
+// Also matches inside quotes (escaped in nested JSON), and in client_secret or API_KEY_ID.
 const namedSecret =
   /((?:api[_\-\s]?key|secret|password|token)(?:[_\-\s]?(?:key|id))*\\*["']?)\s*[:=]\s*(?:\\*"[^"]*"?|\\*'[^']*'?|[^\s,;]+)/gi;
 
-/** What a user writes to support, without tokens and passwords. Cut it to its length afterwards. */
+/** Redacts tokens and passwords from a support message. Truncate only afterwards. */
 export function redactSupportText(text: string): string {
   return text
     .replaceAll('\0', '')
@@ -16,7 +16,7 @@ export function redactSupportText(text: string): string {
     .trim();
 }
 
-/** The screen that a ticket speaks of; "/" for what is no path. */
+/** Returns the route that a ticket refers to, or "/" if it isn't a path. */
 export function normalizeSupportRoute(route: string | null | undefined): string {
   const path = (route ?? '').trim();
   return path.startsWith('/') ? path.slice(0, longestRoute) : '/';

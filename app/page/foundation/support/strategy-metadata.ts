@@ -10,7 +10,7 @@ function choose<Value extends string>(list: readonly Value[], value: unknown): V
   return list.find((known) => known === value) ?? null;
 }
 
-/** What kind of strategy it is, without its rules and code. Null for one without an id. */
+/** Returns the strategy's metadata, without its rules and code. Null if it has no id. */
 export function describeStrategy(strategy: ClientStrategyDocument) {
   const strategyId = readText(strategy.id).trim().slice(0, longestId);
   if (!strategyId) return null;

@@ -17,13 +17,13 @@ import { listWatchlistSymbols, type WatchlistEntry } from './watchlist-summary';
  */
 
 const profileDocument = 'diagnostics/profile';
-/** A burst of changes becomes one write of each document. */
+/** Debounces a burst of changes into one write per document. */
 const profileDelayMs = 900;
 const strategyDelayMs = 700;
 
 const logger = createLogger('SupportData');
 
-/** One user's time on the page. What is under way for an earlier user can't reach the next. */
+/** One user's session. Writes in flight for an earlier user can't affect the next. */
 interface Session {
   userId: string;
   /** Fields to be written, by document. */
@@ -115,7 +115,7 @@ export function queueStrategyMetadataSync(strategy: ClientStrategyDocument): voi
   queue(document, metadata, strategyDelayMs);
 }
 
-/** A new user's copy begins with what the browser holds. */
+/** Sets or clears the user. A new user's copy is seeded from browser storage. */
 export function setSupportDataUser(user: { uid: string } | null): void {
   if (session?.userId !== user?.uid) {
     session?.timers.forEach((timer) => clearTimeout(timer));

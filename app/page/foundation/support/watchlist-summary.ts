@@ -5,7 +5,7 @@ const longestSymbol = 20;
 
 export type WatchlistEntry = string | { symbol: string };
 
-/** The symbols as they are kept for support: each once, in order. */
+/** Returns the symbols as stored for support: deduplicated, in order. */
 export function listWatchlistSymbols(entries: readonly WatchlistEntry[]): string[] {
   const symbols = entries
     .map((entry) => normalizeSymbol(typeof entry === 'string' ? entry : entry?.symbol))

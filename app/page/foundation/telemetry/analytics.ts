@@ -7,7 +7,7 @@ export interface Analytics {
   setUserId: (userHash: string | null) => void;
 }
 
-/** Null where usage can't be measured. The library is loaded only where it can. */
+/** Returns null where analytics is unavailable; the library isn't loaded then. */
 export async function startAnalytics(config: TelemetryRuntimeConfig): Promise<Analytics | null> {
   if (!firebaseWebConfig.options.measurementId) return null;
   const library = await import('firebase/analytics');

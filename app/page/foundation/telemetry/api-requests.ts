@@ -2,7 +2,7 @@ import { normalizeTelemetryEndpointGroup } from '../../../shared/redaction';
 import { durationBucket, statusCodeBucket } from './buckets';
 import { reportError, trackEvent } from './page-telemetry';
 
-/** The panels read all the time; only a read that takes this long is worth telling. */
+/** Panels poll constantly, so only a read this slow is worth reporting. */
 const slowReadMs = 10_000;
 
 export interface SettledRequest {

@@ -1,4 +1,4 @@
-/** What may be measured: no other event and no other parameter ever leaves the page. */
+/** The allowlist: no other event or parameter ever leaves the page. */
 
 const eventNames = [
   'app_start',

@@ -23,7 +23,7 @@ export function redactStackText(stack: string | null | undefined): string | unde
     .join('\n');
 }
 
-/** Only allowed parameters that have a value, without anything private in their texts. */
+/** Keeps only allowed parameters that have a value, and redacts their text. */
 export function sanitizeTelemetryParams(params: TelemetryParams): SanitizedParams {
   const sanitized: SanitizedParams = {};
   for (const [name, value] of Object.entries(params)) {

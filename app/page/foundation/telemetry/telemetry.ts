@@ -7,7 +7,7 @@ import { TELEMETRY_EVENT_NAMES, type TelemetryEventName, type TelemetryParams } 
 import { sanitizeTelemetryParams } from './sanitize';
 import { hashTelemetryUserId } from './user-hash';
 
-/** An error that keeps coming is reported once, until it has been away for this long. */
+/** A recurring error is reported once, until it hasn't occurred for this long. */
 const quietTimeMs = 30_000;
 
 const logger = createLogger('Telemetry');
@@ -15,7 +15,7 @@ const logger = createLogger('Telemetry');
 export interface TelemetryServices {
   readConfig: () => Promise<TelemetryRuntimeConfig>;
   startAnalytics: (config: TelemetryRuntimeConfig) => Promise<Analytics | null>;
-  /** The signed-in user's ID token, without which no error report is taken. */
+  /** Returns the signed-in user's ID token, which error reports require. */
   readToken: () => Promise<string | null>;
   analyticsDebug?: boolean;
   now?: () => number;
@@ -110,7 +110,7 @@ export function createTelemetry({
       method: 'POST',
       headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
       body: JSON.stringify(errorReport),
-      // Arrives also when the page is closed meanwhile.
+      // Lets the request finish even if the page closes.
       keepalive: true,
     });
   }
@@ -126,7 +126,7 @@ export function createTelemetry({
     userHash = hash;
     const { analytics } = await initTelemetry();
     const value = await hash;
-    // Another user may have come meanwhile.
+    // The user may have changed meanwhile.
     if (userHash === hash) analytics?.setUserId(value);
   }
 

@@ -1,7 +1,7 @@
 /** 128 bits of the digest: distinguishes users without identifying them. */
 const hashLength = 32;
 
-/** Null where the page has no digest, which it has on this computer and over https. */
+/** Returns null without Web Crypto, which exists only on localhost and over https. */
 export async function hashTelemetryUserId(uid: string): Promise<string | null> {
   const { subtle } = globalThis.crypto as { subtle?: SubtleCrypto };
   if (!subtle || !uid.trim()) return null;

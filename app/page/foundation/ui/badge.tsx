@@ -8,7 +8,7 @@ interface BadgeProps {
   children: ReactNode;
 }
 
-/** A pill whose faint ground and border come from its text's colour. */
+/** A pill whose faint background and border derive from its text colour. */
 export function Badge({ tone = 'neutral', className, children }: BadgeProps) {
   return (
     <span

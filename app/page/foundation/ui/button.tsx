@@ -3,13 +3,13 @@ import { classNames } from './class-names';
 import { Spinner } from './spinner';
 
 const tones = {
-  /** The one thing to do next; also "buy". */
+  /** The main action; also "buy". */
   primary:
     'bg-accent text-on-accent hover:bg-[color-mix(in_oklab,var(--color-accent),white_14%)] active:bg-[color-mix(in_oklab,var(--color-accent),black_10%)]',
   plain:
     'border border-line-strong bg-raised text-ink hover:border-white/16 hover:bg-track active:bg-raised',
   quiet: 'text-soft hover:bg-white/6 hover:text-ink active:bg-white/4',
-  /** What can't be undone; also "sell". */
+  /** A destructive action; also "sell". */
   danger:
     'bg-loss text-on-loss hover:bg-[color-mix(in_oklab,var(--color-loss),white_14%)] active:bg-[color-mix(in_oklab,var(--color-loss),black_10%)]',
 };
@@ -24,11 +24,11 @@ export interface ButtonProps extends ComponentProps<'button'> {
   tone?: keyof typeof tones;
   size?: keyof typeof sizes;
   icon?: ReactNode;
-  /** Shows that its work runs. It ignores clicks meanwhile, but keeps the focus. */
+  /** Shows a busy state. The button ignores clicks meanwhile, but keeps the focus. */
   busy?: boolean;
 }
 
-/** A choice that stays (a bar size, a chart type) carries `aria-pressed`. */
+/** A toggle button (a bar size, a chart type) sets `aria-pressed`. */
 export function Button({
   tone = 'plain',
   size = 'medium',

@@ -1,4 +1,4 @@
-/** Joins class names, leaving out what doesn't apply. */
+/** Joins class names, skipping falsy values. */
 export function classNames(...names: (string | false | null | undefined)[]): string {
   return names.filter(Boolean).join(' ');
 }

@@ -4,7 +4,7 @@ import { classNames } from './class-names';
 interface EmptyStateProps {
   icon?: ReactNode;
   title: string;
-  /** What would fill the place. */
+  /** A hint about what would appear here. */
   children?: ReactNode;
   action?: ReactNode;
   className?: string;

@@ -3,10 +3,10 @@ import { classNames } from './class-names';
 
 interface FieldTexts {
   label: ReactNode;
-  /** Keeps the label for screen readers only, where the place says enough. */
+  /** Hides the label visually, where the context is enough; screen readers still get it. */
   labelHidden?: boolean;
   hint?: ReactNode;
-  /** What is wrong with the entry; turns the field red. */
+  /** The validation error; turns the field red. */
   error?: ReactNode;
   className?: string;
 }
@@ -113,7 +113,7 @@ export function TextAreaField({
   );
 }
 
-/** The value stays as typed: an empty or unfinished number is the caller's to judge. */
+/** The value stays as typed: the caller validates empty or incomplete numbers. */
 export function NumberField({
   onChange,
   label,
@@ -131,7 +131,7 @@ export function NumberField({
           {...attributes}
           type="number"
           onChange={(event) => onChange(event.target.value)}
-          // A scroll over a focused field would change the number: an order must not.
+          // Scrolling over a focused field would change the number, which is dangerous in an order.
           onWheel={(event) => event.currentTarget.blur()}
           className={classNames(
             controlClasses,

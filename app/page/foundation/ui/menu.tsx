@@ -8,7 +8,7 @@ export interface MenuItem {
   onSelect: () => void;
   disabled?: boolean;
   danger?: boolean;
-  /** Given, the item is one of several choices, and this says whether it is the current one. */
+  /** If set, the item is one of several choices, and this says whether it is selected. */
   checked?: boolean;
 }
 

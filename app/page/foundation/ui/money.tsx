@@ -12,7 +12,7 @@ import { classNames } from './class-names';
 const forms = {
   /** -$12.50: balances, prices. */
   plain: formatPlainMoney,
-  /** +$12.50 or -$12.50: what was won or lost. */
+  /** +$12.50 or -$12.50: P&L. */
   signed: (value: number) => formatMoney(value, true),
   /** ($12.50) below zero: statements. */
   statement: (value: number) => formatMoney(value),
@@ -23,7 +23,7 @@ const forms = {
 interface MoneyProps {
   value: Figure;
   form?: keyof typeof forms;
-  /** Green above zero, red below, grey at zero, all judged in whole cents like the text. */
+  /** Green above zero, red below, grey at zero, after rounding to cents like the text. */
   coloured?: boolean;
   className?: string;
 }

@@ -21,7 +21,7 @@ interface ResultLineProps {
   children?: ReactNode;
 }
 
-/** How a request stands or ended. Screen readers announce it. */
+/** The status or result of a request. Screen readers announce it. */
 export function ResultLine({ result, text, detail, isBoxed = false, children }: ResultLineProps) {
   const { icon, color } = looks[result];
   return (

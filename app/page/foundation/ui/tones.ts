@@ -1,6 +1,6 @@
 import { isFigure, type Figure } from '../format';
 
-/** What a colour says about a thing. */
+/** The text colour of each tone. */
 export const toneText = {
   neutral: 'text-soft',
   accent: 'text-accent',

@@ -280,7 +280,7 @@ export const strategyLabTexts = defineTexts({
     he: 'הריצו את האסטרטגיה על נתוני שוק מהעבר וראו מה היה קורה. לא נשלחות פקודות אמיתיות.',
   },
   'strategyLab.detail.editWithAi': { en: 'Edit strategy', he: 'עריכת אסטרטגיה' },
-  // Goes into the copilot's input; the user writes the change after the blank at its end.
+  // Prefills the copilot's input; the user types the change after the trailing space.
   'strategyLab.detail.editPrompt': {
     en: 'Help me edit my strategy "{{name}}" — I\'d like to ',
     he: 'עזרה בעריכת האסטרטגיה שלי "{{name}}" — אני רוצה ',
