@@ -1,4 +1,4 @@
-"""Has Codex or Claude Code research the news that move a stock, and prints them as one JSON object.
+"""Researches a stock's news catalysts with Codex or Claude Code, and prints one JSON object.
 
 python3 codex_news_catalyst_fetcher.py --symbol AAPL --provider codex --max-items 5 \\
     --company-name "Apple Inc."
@@ -66,15 +66,15 @@ def stop(*_: Any) -> None:
 
 
 def main() -> None:
-    # So that the folder of the run is removed also when its time is up or the app ends.
+    # Ensures that the run's folder is removed on a timeout or when the app exits.
     signal.signal(signal.SIGTERM, stop)
-    # In pairs, since a company's name may begin with a hyphen.
+    # Parsed as name-value pairs, since a company's name may begin with a hyphen.
     options = dict(zip(sys.argv[1::2], sys.argv[2::2]))
     try:
         print(json.dumps({"success": True, **research(options)}))
     except FailedRun as problem:
         print(json.dumps({"success": False, "error": str(problem), "toolOutput": problem.output}))
-    # Whatever it is: without an answer the research would be done again by the next interpreter.
+    # Catches everything: without a reply, the server would retry with the next interpreter.
     except Exception as problem:
         print(json.dumps({"success": False, "error": str(problem) or repr(problem)}))
 

@@ -3,8 +3,8 @@
 python3 historical_data_fetcher.py --symbol AAPL --start-date 2026-03-02 --end-date 2026-03-06 \\
     --bar-size "5 mins"
 
-Dates and times are Eastern Time. Standard error is free text for people. The document alone tells
-whether it worked: the exit status is 0 also for a failure.
+Dates and times are Eastern Time. Standard error carries logs. The document alone reports success or
+failure: the exit status is 0 for both.
 """
 
 import argparse
@@ -30,7 +30,7 @@ class Arguments(argparse.ArgumentParser):
 
 def read_symbol(text: str) -> str:
     symbol = text.strip().upper()
-    # A name of points only would lead to another place in an address.
+    # A symbol of only dots would allow path traversal in a URL.
     if not re.fullmatch(r"\^?[A-Z0-9][A-Z0-9._=-]*", symbol):
         raise ValueError(f'"{text}" is not a symbol.')
     return symbol

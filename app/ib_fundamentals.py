@@ -2,7 +2,7 @@
 
 python3 ib_fundamentals.py --symbol AAPL --host 127.0.0.1 --port 7497 --client-id 931
 
-IB's figures count where it sends a report; Yahoo Finance fills in the rest. A symbol without
+IB's figures take precedence; Yahoo Finance fills in the rest. A symbol without
 fundamentals has `success` false and exit code 0. When neither source replies the exit code is 1,
 so that the server falls back on its stored copy.
 """

@@ -1,4 +1,4 @@
-"""Tells whether IB Gateway or TWS answers the API at an address.
+"""Checks whether IB Gateway or TWS accepts API connections at an address.
 
 The last line of standard output is {"success": true, "latencyMs": 41, "sample": "paper account"}
 or {"success": false, "latencyMs": 4000, "error": "..."}. It ends within `--timeout` seconds and
@@ -21,7 +21,7 @@ async def probe(host: str, port: int, client_id: int, seconds: float) -> dict:
     except IbError as problem:
         return {"success": False, "error": str(problem)}
     await client.close()
-    # IB numbers play-money accounts with a D in front.
+    # IB's paper account ids start with D.
     kind = "paper" if client.accounts[0].upper().startswith("D") else "live"
     return {"success": True, "sample": f"{kind} account"}
 

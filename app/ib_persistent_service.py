@@ -1,9 +1,9 @@
 """Holds the connections to IB Gateway for the server, which talks to it in JSON lines.
 
 Standard input:  {"requestId": "req_1_1700000000000", "action": "get_positions", ...parameters}
-Standard output: {"requestId": ..., "data": {...}}      the answer; `success` false with `error`
+Standard output: {"requestId": ..., "data": {...}}      the reply; `success` false with `error`
                                                         when IB or the connection refuses
-                 {"requestId": ..., "error": "..."}     a command that doesn't read
+                 {"requestId": ..., "error": "..."}     a malformed command
                  {"event": "broker_update", "payload": {"scopes": ["orders", "positions"]}}
 
 | action              | parameters                       | data                                    |
@@ -16,12 +16,12 @@ Standard output: {"requestId": ..., "data": {...}}      the answer; `success` fa
 | modify_order        | orderId, price, quantity?        | order, message                          |
 | cancel_order        | orderId                          | status, message                         |
 
-Order ids: the orders that this service places go by IB's number. All others (another program's,
-the workstation's own) go by their permanent id, negated, since IB's numbers repeat from client to
-client. Both are taken back by modify_order and cancel_order.
+Order ids: the orders that this service places use IB's order id. All others (another program's,
+or entered in TWS) use their permanent id, negated, since IB's order ids repeat from client to
+client. modify_order and cancel_order accept both.
 
-An order is sent once and never again. When its fate is unknown, the error says so. It ends when
-its standard input ends. Standard error tells, for people, why a connection was lost.
+An order is sent once and never retried. If its outcome is unknown, the error says so. The service
+exits when its standard input closes. Standard error logs why a connection was lost.
 """
 
 import argparse
@@ -35,7 +35,7 @@ from helper_lib.ib.desk import TradingDesk
 from helper_lib.ib.errors import IbError
 from helper_lib.json_lines import read_lines, write_line
 
-# Changes come in bursts: a fill moves an order, an execution and a position.
+# Changes come in bursts: a fill updates an order, an execution and a position.
 PUSH_DELAY_SECONDS = 0.1
 
 Record = Dict[str, Any]
@@ -104,7 +104,7 @@ class Service:
         self._scopes = set()
 
     def _tell_trouble(self, problem: IbError) -> None:
-        """Once for each reason, not at every attempt to connect again."""
+        """Logs each reason once, not on every reconnect attempt."""
         if str(problem) != self._told:
             self._told = str(problem)
             print(self._told, file=sys.stderr, flush=True)

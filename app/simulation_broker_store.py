@@ -15,7 +15,7 @@ FILE_NAME = "account.json"
 
 
 def load_state(path: str) -> Optional[Dict[str, Any]]:
-    """None when nothing was ever saved. What can't be read is no account without money."""
+    """Returns None if nothing was ever saved. A damaged file raises; it is not an empty account."""
     try:
         with open(path, encoding="utf-8") as file:
             return read_object(file.read())
@@ -26,11 +26,11 @@ def load_state(path: str) -> Optional[Dict[str, Any]]:
 
 
 def save_state(path: str, text: str) -> None:
-    # A server that ends while it writes to us leaves us a part of the document.
+    # Validates first: a server that dies while writing to us leaves a truncated document.
     read_object(text)
     folder = os.path.dirname(path)
     os.makedirs(folder, exist_ok=True)
-    # A name of its own: the save of a server that was killed may still be under way.
+    # A unique name: a save by a server that was killed may still be running.
     descriptor, temporary = tempfile.mkstemp(".tmp", f"{FILE_NAME}.", folder)
     try:
         with open(descriptor, "w", encoding="utf-8") as file:

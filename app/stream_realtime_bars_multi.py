@@ -6,9 +6,9 @@ Standard output: {"type": "subscribed" or "unsubscribed", "symbol"}
                  {"type": "bar", "symbol", "date", "open", "high", "low", "close", "volume", ...}
                  {"type": "error", "message", "symbol"}  without a symbol: the connection is lost
 
-A lost connection is taken up again, and each symbol is confirmed anew. It runs until it is killed
-or its standard input ends. The server takes any text on standard error as the end of the stream,
-except for the notices that the client id is changed.
+A lost connection is reopened, and each symbol is confirmed again. It runs until it is killed
+or its standard input ends. The server treats any text on standard error as the end of the stream,
+except for notices of a changed client id.
 """
 
 import argparse
@@ -23,15 +23,16 @@ from helper_lib.ib.live_prices import SymbolPrices
 from helper_lib.ib.pacing import HistoryPacer
 from helper_lib.json_lines import read_lines, write_line
 
-# The messages of one trade arrive within this, and make one tick.
+# The messages of one trade arrive within this time, and are merged into one tick.
 GATHER_SECONDS = 0.05
 
 Line = Dict[str, Any]
 
 
 class Subscription:
-    """One symbol on one connection. `on_started` hears that its quotes have begun, `on_full` that
-    IB takes no more symbols."""
+    """One symbol on one connection. `on_started` fires when its quotes begin, `on_full` when IB
+    accepts no more symbols.
+    """
 
     def __init__(
         self,
@@ -87,7 +88,7 @@ class Subscription:
         self._prices.hear_quote(name, record)
 
     def _hear_bar(self, name: str, record: Line) -> None:
-        # Without bars the ticks go on feeding them, so their refusal is no failure.
+        # A rejected bar subscription is no failure: ticks keep feeding the bars.
         bar = self._prices.bar(record) if name == "realtimeBar" else None
         if bar:
             write_line(bar)
@@ -111,7 +112,7 @@ class Stream:
         self._client: Optional[IbClient] = None
         self._spare_ids = [client_id + offset for offset in SPARE_ID_OFFSETS[1:]]
         self._told = ""
-        # New 5-second bars are limited like history requests; until their turn, ticks do.
+        # 5-second bar subscriptions are paced like history requests; ticks fill in meanwhile.
         self._bars_pacer = HistoryPacer()
         self._awaiting_bars: asyncio.Queue[Subscription] = asyncio.Queue()
         self._has_room_for_bars = True
@@ -134,7 +135,7 @@ class Stream:
                 self._symbols[symbol] = None
                 await self._follow(symbol)
         except IbNotConnected:
-            pass  # the next connection follows all symbols that are wanted then
+            pass  # the next connection subscribes to all symbols wanted by then
 
     async def _follow(self, symbol: str) -> None:
         if self._client and symbol in self._symbols and not self._symbols[symbol]:
@@ -159,7 +160,7 @@ class Stream:
         self._symbols = dict.fromkeys(self._symbols)
         if problem.code == CLIENT_ID_IN_USE:
             self._change_id(problem)
-        elif str(problem) != self._told:  # once, not at every attempt to connect again
+        elif str(problem) != self._told:  # once, not on every reconnect attempt
             self._told = str(problem)
             write_line({"type": "error", "message": self._told})
 
@@ -177,8 +178,9 @@ class Stream:
         task.add_done_callback(self._making_room.discard)
 
     async def _make_room(self, refused: Subscription) -> None:
-        """Bars take up a place beside their symbol's quotes. Quotes of one more symbol are worth
-        more, since ticks make bars too."""
+        """A bar subscription uses a market-data line in addition to its symbol's quotes. Quotes for
+        another symbol take priority, since bars can also be built from ticks.
+        """
         self._has_room_for_bars = False
         try:
             for subscription in list(self._symbols.values()):
@@ -187,7 +189,7 @@ class Stream:
             if refused in self._symbols.values():
                 await refused.start()
         except IbNotConnected:
-            pass  # the next connection follows all symbols anew
+            pass  # the next connection resubscribes to all symbols
 
     async def _start_bars(self) -> None:
         while True:
@@ -200,7 +202,7 @@ class Stream:
                 try:
                     await subscription.start_bars()
                 except IbNotConnected:
-                    pass  # the next connection makes another subscription
+                    pass  # the next connection creates a new subscription
                 break
 
 
@@ -221,7 +223,7 @@ async def main() -> int:
     exhausted = asyncio.create_task(stream.exhausted.wait())
     await asyncio.wait({serving, exhausted}, return_when=asyncio.FIRST_COMPLETED)
     if serving.done():
-        serving.result()  # raises what ended it early
+        serving.result()  # re-raises the error that ended it early
         return 0
     return 1
 

@@ -3,9 +3,9 @@
 Standard input:  {"action": "subscribe" or "unsubscribe", "symbol": "AAPL"}
 Standard output: {"type": "subscribed", "unsubscribed", "tick" or "error", ...}
 
-It runs until it is killed or its standard input ends. Standard error is free text for people.
-`--probe` tells by its exit status whether this interpreter can follow the stream. It asks nothing
-of the network: without internet every interpreter would look unfit.
+It runs until it is killed or its standard input ends. Standard error carries logs.
+`--probe` reports by its exit status whether this interpreter can run the stream. It doesn't use
+the network: offline, every interpreter would look unusable.
 """
 
 import argparse
@@ -26,7 +26,7 @@ DEFAULT_ADDRESS = "wss://streamer.finance.yahoo.com/?version=2"
 RENEW_SECONDS = 15
 # How long a command may wait while no quotes come.
 WAIT_SECONDS = 0.2
-# Shorter losses heal by themselves before anyone has to move to another provider.
+# Shorter outages recover on their own, without a failover to another provider.
 OUTAGE_SECONDS = 10
 PRE, REGULAR, POST = 0, 1, 2
 MARKET_HOURS = {PRE: "pre", REGULAR: "regular", POST: "post"}
@@ -53,7 +53,7 @@ class QuoteStream:
         return not self._symbols
 
     def rest(self) -> None:
-        """Leaves the service until there is a symbol again."""
+        """Disconnects until there is a symbol again."""
         self._socket.close()
 
     def carry_out(self, command: Line) -> None:
@@ -79,7 +79,7 @@ class QuoteStream:
         self._write([{"type": "unsubscribed", "symbol": symbol}])
 
     def pass_on(self) -> None:
-        """Hands on what arrived, and keeps connection and subscriptions alive."""
+        """Forwards received quotes, and keeps the connection and subscriptions alive."""
         messages = self._socket.receive(WAIT_SECONDS)
         self._watch_outage()
         if self._socket.connected:
@@ -93,7 +93,7 @@ class QuoteStream:
         if self._greeted != self._socket.connections:
             self._greeted = self._socket.connections
             self._renew_at = now
-            # What was traded meanwhile belongs to bars that are past.
+            # Volume traded meanwhile belongs to past bars.
             self._day_volume.clear()
         if now >= self._renew_at:
             self._renew_at = now + RENEW_SECONDS
@@ -128,18 +128,18 @@ class QuoteStream:
         symbol, price, at = self._symbols.get(name), quote.get("price", 0), quote.get("time_ms", 0)
         trade, before = (at, price, quote.get("day_volume")), self._last_trade.get(name)
         if not symbol or not price > 0 or at < (before[0] if before else 1):
-            return None  # Not asked for any more, not a price, or overtaken by a later quote.
+            return None  # Unsubscribed, not a price, or older than the latest quote.
         self._last_trade[name] = trade
         return {
             "type": "tick",
             "symbol": symbol,
             "time": at,
             "last_price": price,
-            # The price itself: the day's range would widen the bar that this tick is added to.
+            # Uses the last price: the day's range would widen the bar that this tick is added to.
             **dict.fromkeys(("open", "high", "low", "close"), price),
             "volume": self._volume_since_last(name, quote.get("day_volume")),
-            # The first quote tells of the last trade, maybe days ago, and a renewed subscription may
-            # tell of it again: no bar of now.
+            # The first quote reports the last trade, maybe days old, and a renewed subscription may
+            # repeat it: neither belongs in the current bar.
             "aggregateBar": before is not None and trade != before,
             **reference_prices(quote),
         }
@@ -149,7 +149,7 @@ class QuoteStream:
             return 0
         before = self._day_volume.get(name, day_volume)
         self._day_volume[name] = day_volume
-        # It falls at a new day, and now and then for pairs whose "day" is the last 24 hours.
+        # Daily volume drops on a new day, and at times for pairs with a rolling 24-hour volume.
         return max(0, day_volume - before)
 
 
@@ -184,7 +184,7 @@ def write_lines(lines: List[Line]) -> None:
         sys.stdout.write(text)
         sys.stdout.flush()
     except BrokenPipeError:
-        os._exit(0)  # The server is gone; an ordinary exit would fail at the same pipe again.
+        os._exit(0)  # The server is gone; a normal exit would fail again on the broken pipe.
 
 
 def read_commands(commands: "queue.SimpleQueue[Optional[Line]]") -> None:

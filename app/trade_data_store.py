@@ -9,17 +9,17 @@ python3 trade_data_store.py --root FOLDER --source ib query-trades --month 2026-
 | upsert-simulation-json --input -                 | total, partitionsWritten (days),       |
 | import-flex-csv --csv FILE                       | updatedAt                              |
 
-The upserts read {"executions": [...]} from the standard input, as the brokers' services tell them.
+The upserts read {"executions": [...]} from the standard input, in the broker services' format.
 The last line of the standard output is the answer: one JSON object with `success`, `storagePath`
-and, where `success` is false, `error`. With `--lines` the trades of a query stand above it, 1,000 a
+and, where `success` is false, `error`. With `--lines` the trades of a query precede it, 1,000 per
 line.
 
 Dates (YYYY-MM-DD) and months (YYYY-MM) are Eastern Time; NEWEST stands for the last one with
 trades, ALL for no filter. `days` are all that have trades, the newest first.
 
-The `commission` of a trade is below 0 for a cost, and is taken off its `realizedPnl`. `updatedAt`
-is the time until which the source's fills are complete. `leftOut` counts by their reason the fills
-that could not be kept.
+The `commission` of a trade is negative for a cost, and `realizedPnl` is net of it. `updatedAt`
+is the time until which the source's fills are complete. `leftOut` counts the skipped fills
+by reason.
 """
 
 import argparse
@@ -122,11 +122,11 @@ def carry_out(options: argparse.Namespace, output: BinaryIO) -> Answer:
     if options.command == "import-flex-csv":
         with open(options.csv, encoding="utf-8-sig", errors="replace", newline="") as report:
             fills, left_out = read_report(report)
-        # Nothing tells when the report was made: what came after its last fill is still to be had.
+        # The report has no creation time, so it counts as complete only up to its last fill.
         last = max((fill.time for fill in fills), default=None)
         return save(store, source, fills, left_out, last)
     fills, left_out = read_fills(json.load(sys.stdin)["executions"], read_execution)
-    # A fill without its commission is to be had again.
+    # A fill without its commission must be fetched again.
     unsettled = (fill.time for fill in fills if fill.commission is None)
     return save(store, source, fills, left_out, min([int(time.time() * 1000), *unsettled]))
 

@@ -10,7 +10,7 @@ from typing import Collection, Counter, Dict, Iterable, Iterator, List, Optional
 from .eastern_time import eastern_instant
 from .fills import Fill, LeftOut, read_fills
 
-# Columns go by their names in small letters and without signs, since exports differ in those.
+# Column names are matched in lower case and without punctuation, since exports differ in both.
 _NEEDED = ("symbol", "datetime", "quantity", "tradeprice", "ibcommission", "fifopnlrealized")
 _USEFUL = {
     *_NEEDED,
@@ -22,13 +22,14 @@ _IN_EVERY_HEADER = {"clientaccountid", "currencyprimary", "symbol"}
 _FRAME = re.compile("[BE]O[FAS]")
 _TIME = re.compile(r"(\d{4})\D?(\d\d)\D?(\d\d)(?:\D+(\d\d)\D?(\d\d)\D?(\d\d))?")
 
-# The useful cells of a line; None for a damaged one.
+# The relevant cells of a line; None for a malformed one.
 Row = Optional[Dict[str, str]]
 
 
 def read_report(lines: Iterable[str]) -> Tuple[List[Fill], Counter[str]]:
-    """The fills, with amounts in the account's base currency, and how many lines were left out for
-    which reason. Fails with a `ValueError` when the report doesn't tell trades."""
+    """Returns the fills, with amounts in the account's base currency, and the number of skipped
+    lines by reason. Raises `ValueError` when the report doesn't list trades.
+    """
     rows = list(_rows(lines))
     base = _base_currencies(rows)
     return read_fills(rows, lambda row: _read_trade(row, base))
@@ -38,7 +39,7 @@ def _rows(lines: Iterable[str]) -> Iterator[Row]:
     columns: List[str] = []
     has_trades = False
     for line in lines:
-        # One at a time: a quote that is never closed must not take in the lines below.
+        # Parsed line by line, so that an unclosed quote can't swallow the following lines.
         try:
             cells = next(csv.reader([line]), [])
         except csv.Error:
@@ -61,8 +62,9 @@ def _rows(lines: Iterable[str]) -> Iterator[Row]:
 
 
 def _base_currencies(rows: List[Row]) -> Collection[str]:
-    """Whose amounts stay as they are: the currency always at par, or the only one of a report that
-    tells no rates."""
+    """Returns the currencies that need no conversion: those always at a rate of 1, or the only
+    currency of a report without rates.
+    """
     rates = {(row.get("currencyprimary", ""), row.get("fxratetobase", "")) for row in rows if row}
     if len(rates) == 1 and not any(rate for _, rate in rates):
         return [currency for currency, _ in rates]
@@ -109,7 +111,7 @@ def _number(text: str) -> float:
 
 
 def _milliseconds(text: str) -> int:
-    """Reports tell the market's time."""
+    """Times in reports are Eastern Time."""
     match = _TIME.match(text)
     try:
         year, month, day, hour, minute, second = (int(part or 0) for part in match.groups())

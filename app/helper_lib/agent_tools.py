@@ -1,4 +1,4 @@
-"""Puts a question to an agent tool, and reads the JSON object that it answers."""
+"""Sends a prompt to an agent tool and parses the JSON object in its reply."""
 
 from __future__ import annotations
 
@@ -11,11 +11,11 @@ from typing import Any, Dict, List, Optional
 
 
 class AgentError(Exception):
-    """The tool gave no answer; the text says why."""
+    """The tool gave no answer; the message says why."""
 
 
 class FailedRun(AgentError):
-    """The tool has failed; the server finds the reason in what it printed."""
+    """The tool failed; the server extracts the reason from its output."""
 
     def __init__(self, message: str, stdout: str, stderr: str) -> None:
         super().__init__(message)
@@ -26,7 +26,7 @@ class FailedRun(AgentError):
 class Question:
     prompt: str
     schema: Dict[str, Any]
-    # Empty for the tool's own choice.
+    # Empty for the tool's default.
     model: str
     effort: str
     may_search: bool = True
@@ -50,7 +50,7 @@ def ask_codex(question: Question, folder: str) -> Dict[str, Any]:
     command = os.environ.get("QELT_CODEX_CLI") or "codex"
     arguments = ["--search"] if question.may_search else []
     arguments += ["exec", "--skip-git-repo-check"]
-    # It reads what strangers have written, so it may change nothing here.
+    # The agent reads untrusted content, so it gets no write access.
     arguments += ["--sandbox", "read-only"]
     if question.model:
         arguments += ["-m", question.model]
@@ -71,10 +71,10 @@ def ask_claude(question: Question, folder: str) -> Dict[str, Any]:
         arguments += ["--model", question.model]
     if question.effort:
         arguments += ["--effort", question.effort]
-    # Nobody could allow each search; these tools change nothing here.
+    # Nobody is there to approve each search, and these tools are read-only.
     tools = "WebSearch,WebFetch" if question.may_search else ""
     arguments += ["--permission-mode", "bypassPermissions", "--tools", tools]
-    # Without blanks it needs no quotes, which a command file of Windows would misread.
+    # Without spaces it needs no quoting, which a Windows batch file would misparse.
     schema = json.dumps(question.schema, separators=(",", ":"))
     arguments += ["--no-session-persistence", "--json-schema", schema]
     run = _run("Claude Code", [command, *arguments], question, folder)
@@ -102,7 +102,7 @@ class _Run:
 
 
 def _run(tool: str, command: List[str], question: Question, folder: str) -> _Run:
-    # Files in place of pipes: something that the tool leaves running can't hold up its end.
+    # Files instead of pipes, so that a process left running by the tool can't block us.
     with tempfile.TemporaryFile(dir=folder) as prompt, tempfile.TemporaryFile(
         dir=folder
     ) as output, tempfile.TemporaryFile(dir=folder) as errors:
@@ -130,7 +130,7 @@ def _run(tool: str, command: List[str], question: Question, folder: str) -> _Run
 
 
 def _read_object(tool: str, text: str) -> Dict[str, Any]:
-    """The object in a text, also in a code fence or between sentences."""
+    """Extracts the JSON object from a text, even inside a code fence or prose."""
     try:
         return json.loads(text[text.index("{") : text.rindex("}") + 1])
     except ValueError:

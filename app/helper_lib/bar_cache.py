@@ -1,7 +1,7 @@
-"""Bars that were fetched once, kept in a file that many processes share.
+"""A cache of fetched bars, in one file that many processes share.
 
-A row holds one day as ready-made JSON: a year of 1-minute bars comes out without reading any of its
-98,000 bars. Only whole days are kept, so nothing here ever has to be completed.
+Each row holds one day as serialized JSON, so a year of 1-minute bars is returned without parsing
+its 98,000 bars. Only complete days are cached, so no row ever needs extending.
 """
 
 from __future__ import annotations
@@ -27,7 +27,7 @@ _TABLE = """
 
 
 class Series(NamedTuple):
-    """Which bars: days of different series have nothing to do with one another."""
+    """The cache key of one series of bars."""
 
     source: str
     symbol: str
@@ -43,8 +43,9 @@ class CachedDay(NamedTuple):
 
 
 class BarCache:
-    """It never fails: whatever is wrong with the file, bars can be had without it. `problem` then
-    tells why, and the bars of this process are kept in memory."""
+    """Never raises, since bars can be fetched without the cache. If the file is unusable, `problem`
+    says why and this process caches in memory.
+    """
 
     def __init__(self, folder: str) -> None:
         self.problem: Optional[str] = None
@@ -81,7 +82,7 @@ class BarCache:
         self._change("INSERT OR REPLACE INTO days VALUES (?, ?, ?, ?, ?, ?, ?)", rows)
 
     def forget(self, series: Series) -> None:
-        """All bars of the symbol from this source, whatever their size."""
+        """Deletes all bars of the symbol from this source, of every bar size."""
         self._change(
             "DELETE FROM days WHERE source = ? AND symbol = ?", [(series.source, series.symbol)]
         )
@@ -101,7 +102,7 @@ class BarCache:
         self.problem = f"The bar cache could not be used: {problem}"
         damaged = not isinstance(problem, (sqlite3.OperationalError, OSError))
         if damaged:
-            # The next process starts a new file; what this one held can be fetched again.
+            # The next process creates a new file; the lost bars can be fetched again.
             self._file.close()
             with suppress(OSError):
                 os.replace(self._path, f"{self._path}.damaged")

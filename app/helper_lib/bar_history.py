@@ -1,4 +1,4 @@
-"""Gathers the days of a request: from the cache what it holds, from the source what it lacks."""
+"""Collects the days of a request: from the cache if present, otherwise from the source."""
 
 from __future__ import annotations
 
@@ -14,16 +14,16 @@ from .trading_calendar import days_between, is_trading_day, session
 
 # Late trades are still added after the end of a day.
 SETTLED_SECONDS = 3600
-# So long a source is believed that a day had no trades: it may only have had a gap.
+# How long an empty day stays cached: the source may only have had a gap.
 EMPTY_DAY_SECONDS = DAY_SECONDS
-# The server ends the process after 5 minutes, and the last question may take two of them.
+# The server kills the process after 5 minutes, and the last request may take two of them.
 MAX_WORK_SECONDS = 180
-# A close that has moved by more than this since it was fetched was split, not corrected.
+# A cached close that has changed by more than this factor means a split, not a correction.
 SPLIT_FROM = 1.1
 
 
 class BarHistory:
-    """The days from `first` to `last`, told apart by what became of them."""
+    """The days from `first` to `last`, grouped by outcome."""
 
     def __init__(
         self,
@@ -44,7 +44,7 @@ class BarHistory:
 
         days = list(days_between(first, last))
         self.requested = [day for day in days if self._has_begun(day)]
-        # Without a session, or with one still to come.
+        # Days without a session, or whose session hasn't started yet.
         self.skipped = sorted(set(days).difference(self.requested))
         requested = set(self.requested)
         kept = source.days_kept(wanted.seconds)
@@ -52,18 +52,18 @@ class BarHistory:
         self.cached = {
             day: held
             for day, held in cache.read(self._series, first, last).items()
-            # What the source no longer has is used also when all is to be fetched anew.
+            # Days that the source no longer has come from the cache even on a refresh.
             if day in requested and self._is_good(held) and not (refresh and day >= reach)
         }
         self.fetched: Dict[date, CachedDay] = {}
-        # Why the source gave no more.
+        # The error that stopped fetching.
         self.failure: Optional[str] = None
         try:
             self._fill([day for day in self.requested if day >= reach])
         except SourceError as problem:
             self.failure = str(problem)
         lacking = requested.difference(self.cached, self.fetched)
-        # Longer ago than the source keeps such bars.
+        # Older than the source's history for this bar size.
         self.out_of_reach = sorted(day for day in lacking if day < reach)
         self.unresolved = sorted(day for day in lacking if day >= reach)
 
@@ -88,7 +88,7 @@ class BarHistory:
         return bool(day.bars) or self._now - day.fetched_at < EMPTY_DAY_SECONDS
 
     def _fill(self, days: List[date]) -> None:
-        """Fetches those that are missing, the latest first. After a failure the rest stays."""
+        """Fetches the missing days, newest first. A failure leaves the rest unfetched."""
         missing = [day for day in days if day not in self.cached and day not in self.fetched]
         witness = self._find_witness(days, missing)
         for span in self._spans(days, [*missing, *witness]):
@@ -105,9 +105,10 @@ class BarHistory:
             self._keep(answered)
 
     def _find_witness(self, days: List[date], missing: List[date]) -> List[date]:
-        """A day that was cached before today, if any. Fetched again with the missing ones it shows
-        whether all prices were since adjusted to a split. Bars below a minute take too many
-        requests for this."""
+        """Returns a day that was cached before today, if any. Refetching it with the missing days
+        reveals whether prices were since adjusted for a split. Skipped for sub-minute bars, which
+        would take too many requests.
+        """
         if not missing or self._wanted.seconds < 60:
             return []
         today = eastern_date(self._now)
@@ -118,11 +119,11 @@ class BarHistory:
             and self.cached[day].bars
             and eastern_date(self.cached[day].fetched_at) < today
         ]
-        # The nearest one costs no request of its own.
+        # The nearest one needs no extra request.
         return sorted(old, key=lambda day: abs(day - missing[-1]))[:1]
 
     def _spans(self, days: List[date], wanted: List[date]) -> Iterator[List[date]]:
-        """Days in a row, as many as the source takes at once."""
+        """Yields runs of consecutive days, each within the source's limit per request."""
         place = {day: index for index, day in enumerate(days)}
         longest = self._source.days_at_once(self._wanted)
         span: List[date] = []
@@ -153,7 +154,7 @@ class BarHistory:
 
     def _keep(self, answered: Dict[date, CachedDay]) -> None:
         self.fetched.update(answered)
-        # An answer without any bars may come from a source in trouble.
+        # A response without any bars may come from a failing source.
         is_known = any(day.bars for day in (*self.cached.values(), *self.fetched.values()))
         lasting = {
             day: one

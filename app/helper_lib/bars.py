@@ -1,4 +1,4 @@
-"""Price bars: how they are written, and how longer ones are made of shorter ones."""
+"""Price bars: serialization, and aggregation into longer bars."""
 
 from __future__ import annotations
 
@@ -31,10 +31,10 @@ class Bar(NamedTuple):
 
 
 def bar_seconds(text: str) -> int:
-    """The length that a text such as "5 mins" means."""
+    """Parses a bar size such as "5 mins" to seconds."""
     found = re.match(r"\s*(\d+(?:\.\d+)?)\s*([a-z]+)", text.lower())
     unit = _UNIT_SECONDS.get(found[2]) if found else None
-    # The small addition keeps 1.1 hours, 3960 seconds, from becoming 3959.
+    # Absorbs floating-point error, so that 1.1 hours is 3960 seconds and not 3959.
     seconds = int(float(found[1]) * unit + 1e-6) if found and unit else 0
     if seconds < 1 or (seconds > DAY_SECONDS and seconds % DAY_SECONDS):
         raise ValueError(f'"{text}" is not a bar size such as "5 mins" or "1 day".')
@@ -42,12 +42,12 @@ def bar_seconds(text: str) -> int:
 
 
 def whole(number: float) -> float:
-    """Written without a point when it needs none."""
+    """Returns an int for a whole number, so that it serializes without a decimal point."""
     return int(number) if float(number).is_integer() else number
 
 
 def make_bar(start: float, *figures: object) -> Optional[Bar]:
-    """A bar of a source's own figures, or none when a price is missing: nothing was traded."""
+    """Builds a bar from a source's values; None when a price is missing (no trades)."""
     bar = Bar(
         start,
         *(
@@ -59,13 +59,13 @@ def make_bar(start: float, *figures: object) -> Optional[Bar]:
 
 
 def write_bars(bars: Iterable[Bar]) -> bytes:
-    """The bars as the inside of a JSON list, so that the texts of several days can be joined."""
+    """Serializes bars as a JSON list without brackets, so that days can be concatenated."""
     records = [{"date": iso_time(bar.start), **dict(zip(Bar._fields[1:], bar[1:]))} for bar in bars]
     return json.dumps(records, separators=(",", ":"), allow_nan=False)[1:-1].encode()
 
 
 def read_bars(text: bytes) -> List[Bar]:
-    """What `write_bars` wrote."""
+    """The inverse of `write_bars`."""
     return [
         Bar(datetime.fromisoformat(start[:-1] + "+00:00").timestamp(), *figures)
         for start, *figures in (record.values() for record in json.loads(b"[%b]" % text))
@@ -73,22 +73,23 @@ def read_bars(text: bytes) -> List[Bar]:
 
 
 def bar_times(text: bytes) -> Tuple[str, str]:
-    """When the first and the last bar start."""
-    # Each bar begins with its start, which is always as long.
+    """Returns the start times of the first and the last bar."""
+    # Each serialized bar begins with its start time, which has a fixed width.
     start = slice(len('{"date":"'), len('{"date":"2026-03-02T14:30:00.000Z'))
     return text[start].decode(), text[text.rindex(b"{") :][start].decode()
 
 
 def day_stamp(day: date, around_the_clock: bool) -> int:
-    """Where the bar of a whole day starts, whatever source it comes from."""
+    """Returns the timestamp of a daily bar, which is the same for every source."""
     return eastern_instant(day, 0 if around_the_clock else REGULAR_OPEN)
 
 
 def lengthen_bars(
     day: date, bars: Iterable[Bar], seconds: int, around_the_clock: bool
 ) -> List[Bar]:
-    """Bars of one day joined to longer ones. They are counted from the premarket's start, from the
-    opening and from the close, so that none mixes prices of two of these."""
+    """Aggregates one day's bars into longer ones. Counting restarts at the premarket open, the
+    regular open and the close, so that no bar spans two sessions.
+    """
     phases = [PREMARKET_OPEN, REGULAR_OPEN, regular_close(day)]
     starts = [eastern_instant(day, minutes) for minutes in ([0] if around_the_clock else phases)]
     groups: Dict[float, List[Bar]] = {}
@@ -105,7 +106,7 @@ def first_of_group(day: date, days: int) -> date:
 
 
 def join_days(bars: Dict[date, Bar], seconds: int, around_the_clock: bool) -> List[Bar]:
-    """Bars of several days, each stamped like its first trading day."""
+    """Aggregates daily bars into multi-day bars, each stamped with its first trading day."""
     length = seconds // DAY_SECONDS
     groups: Dict[date, List[Bar]] = {}
     for day, bar in bars.items():

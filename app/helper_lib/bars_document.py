@@ -1,4 +1,4 @@
-"""The fetcher's answer: one JSON document with the bars as they were asked for."""
+"""The fetcher's response: one JSON document with the requested bars."""
 
 from __future__ import annotations
 
@@ -34,10 +34,10 @@ class BarsRequest(NamedTuple):
     extended: bool = False
     around_the_clock: bool = False
     refresh: bool = False
-    # Another bar size will do when the source doesn't have this one.
+    # Allows another bar size when the source doesn't have this one.
     any_size: bool = False
     what_to_show: str = "TRADES"
-    # By the market's clock: of each day only bars that start in between are wanted.
+    # The time-of-day window in ET: only bars that start within it are returned.
     start_time: Optional[str] = None
     end_time: Optional[str] = None
 
@@ -71,7 +71,7 @@ def write_answer(
     wanted = Wanted(
         request.symbol,
         own_size,
-        # The bar of a whole day is that of its regular session.
+        # A daily bar covers only the regular session.
         request.extended and own_size < DAY_SECONDS and not request.around_the_clock,
         request.around_the_clock,
     )
@@ -98,7 +98,7 @@ def write_answer(
 
 
 def _shape(days: Dict[date, bytes], wanted: Wanted, seconds: int, window: Tuple[int, int]) -> bytes:
-    """The source's bars as those that were asked for. Mostly that is what they are."""
+    """Converts the source's bars to the requested size and window; usually they already match."""
     if seconds > DAY_SECONDS:
         whole_days = {day: read_bars(text)[0] for day, text in days.items()}
         return write_bars(join_days(whole_days, seconds, wanted.around_the_clock))
@@ -117,7 +117,7 @@ def _shape(days: Dict[date, bytes], wanted: Wanted, seconds: int, window: Tuple[
 
 
 def _describe(history: BarHistory) -> Document:
-    """Days by what became of them, for whoever has to find the missing ones elsewhere."""
+    """Lists the days by outcome, so that the caller can fetch the missing ones elsewhere."""
     cached = [day for day, held in history.cached.items() if held.bars]
     fetched = [day for day, held in history.fetched.items() if held.bars]
     lists = {
@@ -145,7 +145,7 @@ def _write(
     history: Optional[BarHistory] = None,
     bars: bytes = b"",
 ) -> bytes:
-    """The bars are JSON already; reading them again would take longer than all the rest."""
+    """The bars are already JSON; parsing them again would take longer than everything else."""
     first, last = bar_times(bars) if bars else (None, None)
     document = {
         **document,

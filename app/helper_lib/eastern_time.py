@@ -1,4 +1,4 @@
-"""The market's clock. Windows has no time-zone tables for Python, so the few rules stand here."""
+"""Eastern Time. Python on Windows has no time-zone database, so the DST rules are defined here."""
 
 from __future__ import annotations
 
@@ -10,8 +10,8 @@ EPOCH = date(1970, 1, 1)
 DAY_SECONDS = 86_400
 _HOUR = 3_600
 
-# From this year on, summer time runs from a Sunday on or after the first date to one on or after
-# the second.
+# DST rules: from the given year on, it starts on the first Sunday on or after the first date, and
+# ends likewise by the second.
 _SUMMERS = (
     (2007, (3, 8), (11, 1)),
     (1987, (4, 1), (10, 25)),
@@ -25,7 +25,7 @@ def _sunday_from(day: date) -> date:
 
 @lru_cache(maxsize=None)
 def _summer(year: int) -> Tuple[int, int]:
-    """Both changes, in epoch seconds. The clocks show 2 at each: 7:00 UTC, then 6:00 UTC."""
+    """Returns the start and end of DST in epoch seconds: 2:00 local, so 7:00 and 6:00 UTC."""
     for since, (start_month, start_day), (end_month, end_day) in _SUMMERS:
         if year >= since:
             start = _sunday_from(date(year, start_month, start_day))
@@ -49,13 +49,13 @@ def eastern_date(instant: float) -> date:
 
 
 def eastern_clock(instant: float) -> datetime:
-    """Date and time as the market's clock shows them; without a zone."""
+    """Returns the ET wall-clock time as a naive datetime."""
     seconds = int(instant)
     return datetime(1970, 1, 1) + timedelta(seconds=seconds + _offset(seconds))
 
 
 def eastern_instant(day: date, minutes: int = 0) -> int:
-    """Epoch seconds at so many minutes by the clock after a day's midnight."""
+    """Returns the epoch seconds of an ET wall-clock time, given in minutes after midnight."""
     wall_clock = _midnight(day) + minutes * 60
     return wall_clock - _offset(wall_clock + 5 * _HOUR)
 

@@ -1,4 +1,4 @@
-"""What is known of a fill, whoever tells it."""
+"""The fill record, common to all sources."""
 
 from __future__ import annotations
 
@@ -16,16 +16,16 @@ class Fill(NamedTuple):
     # Below 0 for a sale.
     quantity: float
     price: float
-    # Below 0 for a cost; None while the broker hasn't told it.
+    # Negative for a cost; None until the broker reports it.
     commission: Optional[float]
-    # With the commission taken off.
+    # Realized P&L, net of commission.
     realized: float
-    # Milliseconds since 1970.
+    # Epoch milliseconds.
     time: int
 
 
 class LeftOut(Exception):
-    """Why a fill can't be kept. Equal reasons are counted, so they name no particulars."""
+    """A fill is skipped. Skips are counted by message, so messages contain no details."""
 
 
 def read_fills(
@@ -42,12 +42,12 @@ def read_fills(
 
 
 def read_execution(execution: Mapping[str, Any]) -> Fill:
-    """As the brokers' APIs tell it: there a commission is above 0."""
+    """Parses an execution from a broker's API, where commissions are positive."""
     try:
         time = datetime.fromisoformat(execution["execTime"].replace("Z", "+00:00"))
         quantity = float(execution["quantity"])
         commission = execution.get("commission")
-        # A demo account that begins anew numbers its orders and fills from the start again.
+        # A reset simulation account restarts its order and fill ids.
         account = f"{execution['epochId']}/" if execution.get("epochId") else ""
         return Fill(
             id=account + execution["execId"],

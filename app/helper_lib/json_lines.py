@@ -1,4 +1,4 @@
-"""How the long-lived helpers talk with the server: one JSON object a line, in both directions."""
+"""The protocol of the long-lived helpers: one JSON object per line, in both directions."""
 
 from __future__ import annotations
 

@@ -1,4 +1,4 @@
-"""The news that an agent tool has found, in the form in which the app shows them."""
+"""Converts the news that an agent tool found to the format that the app displays."""
 
 from __future__ import annotations
 
@@ -32,7 +32,7 @@ SCHEMA = object_schema(
 
 
 def read_bundle(answer: Dict[str, Any], max_items: int, now: float) -> Dict[str, Any]:
-    """Leaves out what has no headline or no address, since nobody could look it up."""
+    """Drops items without a headline or URL, since nobody could verify them."""
     items: Dict[str, Dict[str, Any]] = {}
     for found in _list(answer.get("items")):
         if isinstance(found, dict):
@@ -48,11 +48,11 @@ def read_bundle(answer: Dict[str, Any], max_items: int, now: float) -> Dict[str,
 
 def _read_item(found: Dict[str, Any], now: float) -> Dict[str, Any]:
     texts = {name: _text(found.get(name)) for name in TEXTS}
-    # The page links to it: anything but a web address could run there.
+    # The page links to it, and any other URL scheme could run code there.
     if not texts["url"].lower().startswith(("https://", "http://")):
         texts["url"] = ""
     score, bias = found.get("relevanceScore"), found.get("directionalBias")
-    # A model may leave half a letter, which has no bytes.
+    # A model may emit a lone surrogate, which UTF-8 can't encode.
     identity = f"{texts['url']} {texts['title']}".encode("utf-8", "replace")
     return {
         "id": hashlib.sha1(identity).hexdigest()[:12],
@@ -76,7 +76,7 @@ def _tell_time(text: str, now: float) -> Dict[str, Any]:
             "publishedAtEt": f"{eastern_clock(instant):%Y-%m-%d %H:%M} ET",
             "minutesAgo": max(0, int((now - instant) // 60)),
         }
-    # The second comes for the year 1, with which some say that they don't know.
+    # OverflowError comes from the year 1, which some models use for "unknown".
     except (ValueError, OverflowError):
         return as_written
 

@@ -14,8 +14,8 @@ FILE_NAME = "trades.sqlite"
 # How long a process waits while another one writes.
 LOCK_SECONDS = 20
 
-# `trade` is the record as the server reads it, so that 100,000 of them come out in a quarter of a
-# second. `revision` and `settled` tell which of two reports of one fill knows more.
+# `trade` is the record serialized as the server reads it, so that 100,000 are returned in a quarter
+# of a second. `revision` and `settled` decide which of two reports of a fill is more complete.
 _TABLES = """
     CREATE TABLE IF NOT EXISTS fills (
         source TEXT, fill TEXT, revision INTEGER, settled INTEGER,
@@ -41,8 +41,9 @@ class TradeStore:
         self._file.executescript(_TABLES)
 
     def save(self, source: str, fills: Sequence[Fill], known_until: Optional[int]) -> int:
-        """Answers how many were new or told as much as what was known, or more. From `known_until`
-        on, in milliseconds since 1970, the source may have fills that are not here."""
+        """Upserts the fills, never overwriting a more complete report, and returns how many were
+        written. After `known_until` (epoch milliseconds) the source may have fills not stored here.
+        """
         before = self._file.total_changes
         with self._file:
             self._file.executemany(_SAVE_FILL, (_row(source, fill) for fill in fills))
@@ -63,14 +64,14 @@ class TradeStore:
         return row and row[0]
 
     def days(self, source: str) -> List[str]:
-        """Those with trades, the newest first."""
+        """Returns the days that have trades, newest first."""
         rows = self._file.execute(
             "SELECT DISTINCT day FROM fills WHERE source = ? ORDER BY day DESC", (source,)
         )
         return [day for day, in rows]
 
     def trades(self, source: str, day: str = "", month: str = "", symbol: str = "") -> List[str]:
-        """Each as JSON, the oldest first. An empty filter takes all."""
+        """Returns each trade as JSON, oldest first. An empty filter matches all."""
         rows = self._file.execute(
             "SELECT trade FROM fills WHERE source = ? AND day BETWEEN ? AND ? || '~'"
             " AND day BETWEEN ? AND ? || '~' AND ? IN ('', symbol) ORDER BY time, rowid",

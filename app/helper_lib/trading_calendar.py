@@ -1,4 +1,4 @@
-"""The days and hours of the US stock market, the same that the server goes by."""
+"""The days and hours of the US stock market, matching the server's calendar."""
 
 from __future__ import annotations
 
@@ -24,7 +24,7 @@ def _weekday_from(day: date, weekday: int) -> date:
 
 
 def _observed(day: date) -> date:
-    """A holiday on a Saturday is kept on Friday, one on a Sunday on Monday."""
+    """A Saturday holiday is observed on Friday, a Sunday one on Monday."""
     return day + timedelta(days={SATURDAY: -1, SUNDAY: 1}.get(day.weekday(), 0))
 
 

@@ -1,7 +1,7 @@
-"""A WebSocket client on the standard library, for following a feed of text messages.
+"""A standard-library WebSocket client for reading a feed of text messages.
 
-`WebSocket` is one connection; `ReconnectingWebSocket` keeps one up for as long as it is read. Both
-belong to one thread: a TLS connection must not be read and written at the same time.
+`WebSocket` is one connection; `ReconnectingWebSocket` reconnects for as long as it is read. Neither
+is thread-safe: a TLS connection must not be read and written at the same time.
 """
 
 import base64
@@ -17,15 +17,15 @@ from urllib.parse import urlsplit
 
 CONNECT_TIMEOUT_SECONDS = 10
 MAX_HEADER_BYTES = 64 * 1024
-# Far above any message of a feed; a broken length can't fill the memory.
+# Far above any real message, so that a corrupt length can't exhaust memory.
 MAX_MESSAGE_BYTES = 4 * 1024 * 1024
 
 FIRST_PAUSE_SECONDS = 1
 MAX_PAUSE_SECONDS = 30
-# A connection that brought nothing for so long is asked for a sign of life, then given up.
+# A connection that is idle this long is pinged, and dropped if it stays silent.
 PING_AFTER_SECONDS = 20
 DEAD_AFTER_SECONDS = 40
-# A connection proves itself by a message, or by lasting so long without one.
+# A connection counts as stable after its first message, or after lasting this long.
 STEADY_AFTER_SECONDS = 5
 
 CONTINUATION, TEXT, BINARY, CLOSE, PING, PONG = 0x0, 0x1, 0x2, 0x8, 0x9, 0xA
@@ -37,7 +37,7 @@ class WebSocketError(OSError):
 
 
 def trusted_tls_context() -> ssl.SSLContext:
-    """Checks certificates, also where Python was installed without its list of authorities."""
+    """Verifies certificates, even where Python was installed without a CA bundle."""
     context = ssl.create_default_context()
     paths = ssl.get_default_verify_paths()
     system_list = "/etc/ssl/cert.pem"
@@ -57,7 +57,7 @@ class WebSocket:
         self._received = bytearray()
         self._fragments = bytearray()
         self._fragmented = False
-        self._closing = ""  # The server's farewell, raised once all messages before it are read.
+        self._closing = ""  # The server's close reason, raised once all earlier messages are read.
         self._socket = socket.create_connection((parts.hostname, port), timeout_seconds)
         try:
             self._socket.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
@@ -78,8 +78,8 @@ class WebSocket:
         self._send_frame(PING, b"")
 
     def receive(self, wait_seconds: float) -> Tuple[List[str], bool]:
-        """The messages that are complete, and whether anything at all arrived in that time."""
-        early = self._take_messages()  # Came along with the handshake.
+        """Returns the complete messages, and whether any data arrived within the wait."""
+        early = self._take_messages()  # Messages that arrived with the handshake.
         if early:
             return early, True
         if self._closing:
@@ -98,7 +98,7 @@ class WebSocket:
         try:
             self._send_frame(CLOSE, struct.pack(">H", 1000))
         except OSError:
-            pass  # The other side is gone already.
+            pass  # The peer has already disconnected.
         self._socket.close()
 
     def _shake_hands(self, host: str, path: str, timeout_seconds: float) -> None:
@@ -173,7 +173,7 @@ class WebSocket:
             raise WebSocketError("The server sent a message that is too long.")
 
     def _take_frame(self) -> Optional[Tuple[bool, int, bytes]]:
-        """Takes one whole frame off what was received, or answers None until it is there."""
+        """Removes one complete frame from the buffer, or returns None if there is none yet."""
         data = self._received
         if len(data) < 2:
             return None
@@ -214,7 +214,7 @@ def _closing_text(payload: bytes) -> str:
 
 
 class ReconnectingWebSocket:
-    """Connects when it is read, and again after each loss, with pauses that grow up to 30 s."""
+    """Connects on the first read, and reconnects after each drop with a backoff of up to 30 s."""
 
     def __init__(self, address: str):
         self._address = address
@@ -224,11 +224,11 @@ class ReconnectingWebSocket:
         self._connected_at = 0.0
         self._heard_at = 0.0
         self._pinged = False
-        # Grows with each connection made: its reader sees that it has to introduce itself again.
+        # Incremented on each connect, so that the reader knows to resubscribe.
         self.connections = 0
         # What ended the last connection or attempt.
         self.failure: Optional[str] = None
-        # Since when no connection has proved itself. A server may accept and drop each one.
+        # Since when no connection has been stable. A server may accept and then drop each one.
         self.failing_since: Optional[float] = None
 
     @property
@@ -244,11 +244,11 @@ class ReconnectingWebSocket:
                 self._lose(error)
 
     def receive(self, wait_seconds: float) -> List[str]:
-        """What arrived, at the latest after that time or after one attempt to connect."""
+        """Returns the messages received, after at most the wait or one connection attempt."""
         connection = self._connection
         if connection is None:
             self._connect(wait_seconds)
-            return []  # On a new connection its reader speaks first.
+            return []  # On a new connection the caller must subscribe first.
         try:
             texts, heard = connection.receive(wait_seconds)
             self._check_life(connection, heard)
@@ -295,6 +295,6 @@ class ReconnectingWebSocket:
         now = time.monotonic()
         self.failure = str(error) or type(error).__name__
         self.failing_since = self.failing_since or now
-        # Up to a quarter more, so that many clients don't return to a restarted server at once.
+        # Up to 25% jitter, so that clients don't all reconnect to a restarted server at once.
         self._next_attempt_at = now + self._pause_seconds * (1 + random.random() / 4)
         self._pause_seconds = min(self._pause_seconds * 2, MAX_PAUSE_SECONDS)

@@ -5,7 +5,7 @@ import math
 import struct
 from typing import Any, Dict, Iterator, Tuple, Union
 
-# Field number -> name and kind. Whole numbers are zigzag-coded, enumerations plain.
+# Field number -> name and type. Integers are zigzag-encoded, enums plain.
 FIELDS = {
     1: ("id", "text"),
     2: ("price", "float"),
@@ -23,14 +23,14 @@ WIRE_TYPES = {"text": BYTES, "float": FOUR_BYTES, "zigzag": VARINT, "enum": VARI
 
 
 def yahoo_id(symbol: str) -> str:
-    """Yahoo writes classes of shares with a hyphen; after a point it expects an exchange."""
+    """Yahoo writes share classes with a hyphen; after a dot it expects an exchange."""
     return symbol[:-2] + "-" + symbol[-1] if symbol.endswith((".A", ".B")) else symbol
 
 
 def read_quote(coded: str) -> Dict[str, Any]:
-    """The fields that one base64 record holds. A field at its zero value is not in the record.
+    """Decodes one base64 record. A field at its zero value is absent from the record.
 
-    Raises ValueError for a record that is cut off or isn't one.
+    Raises ValueError for a truncated or invalid record.
     """
     quote: Dict[str, Any] = {}
     for number, wire_type, value in _fields(base64.b64decode(coded, validate=True)):
@@ -51,7 +51,7 @@ def read_quote(coded: str) -> Dict[str, Any]:
 
 
 def shortest_float(four_bytes: bytes) -> float:
-    """The number with the fewest digits that has these 32 bits: 230.1, not 230.10000610351562."""
+    """Returns the shortest decimal for a 32-bit float: 230.1, not 230.10000610351562."""
     (exact,) = struct.unpack("<f", four_bytes)
     if not math.isfinite(exact):
         raise ValueError("A quote holds a number that is none.")

@@ -1,4 +1,4 @@
-"""Collects headlines from RSS and Atom feeds and from X accounts, and has an agent brief them.
+"""Collects headlines from RSS and Atom feeds and from X accounts, and has an agent summarize them.
 
 python3 aggregate_feeds.py --config feeds.json --output items.csv --status-json status.json
 
@@ -62,7 +62,7 @@ def main() -> int:
 
     known = load_items(options.output)
     items = merge_items(known, [*posts, *articles], time.time())
-    # Before the agent runs: whatever becomes of it, the items are there.
+    # Saved before the agent runs, so that the items survive its failure.
     save_items(options.output, items)
     new_count = len({item["item_uid"] for item in items} - {item["item_uid"] for item in known})
     print(
@@ -81,7 +81,7 @@ def main() -> int:
 
 
 if __name__ == "__main__":
-    # Unwinds first, so that temporary files are removed, and then ends by the signal: after an exit
-    # code the server would try its next interpreter.
+    # Unwinds first, so that temporary files are removed, and then dies by the signal: after an exit
+    # code the server would retry with its next interpreter.
     signal.signal(signal.SIGTERM, signal.default_int_handler)
     sys.exit(main())

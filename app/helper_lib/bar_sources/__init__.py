@@ -1,4 +1,4 @@
-"""Where bars come from. Each source knows its own limits; who asks needn't."""
+"""The sources of historical bars. Each knows its own limits, so callers needn't."""
 
 from __future__ import annotations
 
@@ -10,11 +10,11 @@ from ..bars import Bar
 
 
 class SourceError(Exception):
-    """Why a source gave no bars, for the user to read."""
+    """A source returned no bars; the message is meant for the user."""
 
 
 class Wanted(NamedTuple):
-    """Bars of one symbol, of a size that the source has itself."""
+    """A request for one symbol's bars, in a size that the source supports natively."""
 
     symbol: str
     seconds: int
@@ -23,37 +23,37 @@ class Wanted(NamedTuple):
 
 
 class BarSource(Protocol):
-    # As the user knows it.
+    # The display name.
     label: str
-    # Names what the cache holds of it: settings that change the prices are part of the name.
+    # The source's cache key. It includes the settings that affect prices.
     cache_name: str
-    # It knows no bids, asks or midpoints.
+    # True if the source has no bid, ask or midpoint bars.
     only_trades: bool
 
     def own_size(self, seconds: int) -> Optional[int]:
-        """The longest bars that the wanted ones can be made of, or none."""
+        """Returns the largest native bar size that aggregates to the requested one, or None."""
 
     def days_kept(self, seconds: int) -> Optional[int]:
-        """How many days back, today included, such bars can be had. None: without limit."""
+        """Returns how many days of history exist, including today; None for no limit."""
 
     def days_at_once(self, wanted: Wanted) -> int:
         """How many days one call may cover."""
 
     def fetch(self, wanted: Wanted, first: date, last: date) -> List[Bar]:
-        """The bars of these days in any order, perhaps with some beyond. Raises SourceError."""
+        """Returns these days' bars, unsorted and possibly with extras. Raises SourceError."""
 
     def close(self) -> None: ...
 
 
 def longest_divisor(sizes: List[int], seconds: int) -> Optional[int]:
-    """The longest of these sizes, given from long to short, that fits evenly into the length."""
+    """Returns the largest of the sizes, given in descending order, that divides the length."""
     return next((size for size in sizes if seconds % size == 0), None)
 
 
 def open_source(
     provider: str, what_to_show: str, host: str, port: int, client_id: int
 ) -> BarSource:
-    # Each one is loaded only when it is used: bars from the cache shouldn't wait for it.
+    # Imported lazily, so that a cache hit doesn't wait for the import.
     if provider == "yf":
         from .yahoo import YahooSource
 

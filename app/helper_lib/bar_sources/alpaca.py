@@ -1,4 +1,4 @@
-"""Bars of Alpaca's market-data service. The server names keys, address and feed."""
+"""Bars from Alpaca's market-data API. The server supplies the keys, URL and feed."""
 
 from __future__ import annotations
 
@@ -12,7 +12,8 @@ from . import SourceError, Wanted, longest_divisor
 from .web import ask
 
 DEFAULT_BASE = "https://data.alpaca.markets"
-# Its bars begin at full minutes and hours, the market in the middle of one: none may be longer.
+# Alpaca aligns bars to the full hour but the market opens at 9:30, so intraday sizes stop at 30
+# minutes.
 TIMEFRAMES = {
     86_400: "1Day", 1800: "30Min", 900: "15Min", 600: "10Min",
     300: "5Min", 180: "3Min", 120: "2Min", 60: "1Min",
@@ -48,7 +49,7 @@ class AlpacaSource:
         return None
 
     def days_at_once(self, wanted: Wanted) -> int:
-        """About a page of bars, so that a failure on the way loses little."""
+        """About one page of bars, so that a failure midway loses little."""
         return max(1, MAX_BARS * wanted.seconds // DAY_SECONDS)
 
     def fetch(self, wanted: Wanted, first: date, last: date) -> List[Bar]:
@@ -59,7 +60,7 @@ class AlpacaSource:
         query = {
             "timeframe": TIMEFRAMES[wanted.seconds],
             "start": iso_time(eastern_instant(first)),
-            # This moment is included.
+            # The end is inclusive.
             "end": iso_time(eastern_instant(last + timedelta(days=1)) - 1),
             "limit": MAX_BARS,
             "adjustment": self._adjustment,

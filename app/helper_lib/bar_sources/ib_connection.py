@@ -1,4 +1,4 @@
-"""The IB client for callers that wait for each answer."""
+"""A blocking wrapper around the async IB client."""
 
 from __future__ import annotations
 

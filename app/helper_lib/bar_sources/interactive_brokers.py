@@ -14,14 +14,15 @@ from . import Wanted, longest_divisor
 if TYPE_CHECKING:
     from .ib_connection import IbConnection
 
-# Those that fit into half an hour: longer ones begin at full hours, the market in the middle of one.
+# Intraday sizes must divide half an hour: longer bars align to the full hour, but the market opens
+# at 9:30.
 BAR_SIZES = {
     86_400: "1 day", 1800: "30 mins", 900: "15 mins", 600: "10 mins", 300: "5 mins",
     180: "3 mins", 120: "2 mins", 60: "1 min", 30: "30 secs", 15: "15 secs", 10: "10 secs",
     5: "5 secs", 1: "1 secs",
 }  # fmt: skip
 
-# How much one request may cover: of bars below a minute so many seconds, of others so many days.
+# The maximum span of one request: in seconds for sub-minute bars, in days for the others.
 SECONDS_AT_ONCE = {1: 1800, 5: 3600, 10: 14_400, 15: 14_400, 30: 28_800}
 DAYS_AT_ONCE = {60: 10, 120: 20, 180: 30, 86_400: 365}
 OTHER_DAYS_AT_ONCE = 60
@@ -68,7 +69,7 @@ class IbSource:
 
     def _request(self, wanted: Wanted, duration: str, end: int) -> List[Bar]:
         if not self._connection:
-            # Imported only here: it takes longer than reading a month from the cache.
+            # Imported lazily: the import takes longer than reading a month from the cache.
             from .ib_connection import IbConnection
 
             self._connection = IbConnection(*self._address)

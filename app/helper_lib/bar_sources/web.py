@@ -1,4 +1,4 @@
-"""Questions to a web service that answers in JSON."""
+"""HTTP requests to a JSON web service."""
 
 from __future__ import annotations
 
@@ -21,22 +21,22 @@ def ask(
     headers: Mapping[str, str],
     describe: Callable[[Dict[str, object]], Optional[str]],
 ) -> Dict[str, object]:
-    """The answer's object. `describe` finds the service's own words in one that reports a failure."""
-    # Imported only here: it takes longer than reading a month from the cache.
+    """Returns the response's JSON object. `describe` extracts the message of an error response."""
+    # Imported lazily: the import takes longer than reading a month from the cache.
     import http.client
     import urllib.error
     import urllib.request
 
     request = urllib.request.Request(f"{address}?{urlencode(query)}")
     for name, value in headers.items():
-        # Keys mustn't follow a redirection to somewhere else.
+        # API keys must not follow a redirect.
         request.add_unredirected_header(name, value)
     status, body = 200, b""
     try:
         with urllib.request.urlopen(request, timeout=TIMEOUT_SECONDS) as response:
             body = response.read()
     except urllib.error.HTTPError as refusal:
-        # Its words may be cut off; the status says enough then.
+        # The error body may be truncated; the status is enough then.
         with suppress(OSError, http.client.HTTPException):
             body = refusal.read()
         status = refusal.code

@@ -17,12 +17,12 @@ from .web import ask
 DEFAULT_BASE = "https://query1.finance.yahoo.com/v8/finance/chart"
 INTERVALS = {86_400: "1d", 3600: "60m", 1800: "30m", 900: "15m", 300: "5m", 120: "2m", 60: "1m"}
 
-# How far back, and how much at once. The day on which a limit falls is no longer whole.
+# History depth and span per request. The day on which a limit falls is incomplete.
 DAYS_KEPT = {3600: 729, 60: 29}
 OTHER_DAYS_KEPT = 59
 MINUTE_DAYS_AT_ONCE = 7
 
-# Before a symbol's first day the service refuses instead of answering without bars.
+# For dates before a symbol's first day, the service returns this error instead of no bars.
 NO_BARS = "exist for startdate"
 
 
@@ -35,7 +35,7 @@ def _describe(answer: Dict[str, object]) -> Optional[str]:
 
 
 def _price(value: object) -> object:
-    """Prices are 32-bit numbers, written with the digits of 64: 187.14999389648438 is 187.15."""
+    """Prices are 32-bit floats printed as 64-bit ones: 187.14999389648438 is 187.15."""
     if not isinstance(value, float) or abs(value) > 1e30:
         return value
     packed = struct.pack("<f", value)
@@ -62,7 +62,7 @@ class YahooSource:
     def fetch(self, wanted: Wanted, first: date, last: date) -> List[Bar]:
         start, end = eastern_instant(first), eastern_instant(last + timedelta(days=1))
         if wanted.around_the_clock and wanted.seconds >= DAY_SECONDS:
-            # Days of these count by UTC.
+            # Crypto days are UTC days.
             start, end = ((day - EPOCH).days * DAY_SECONDS for day in (first, last + timedelta(1)))
         query = {
             "period1": start,

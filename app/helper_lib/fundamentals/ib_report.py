@@ -61,7 +61,7 @@ async def _request_report(symbol: str, host: str, port: int, client_id: int) -> 
 
 
 def fetch_ib_figures(symbol: str, host: str, port: int, client_id: int) -> Dict[str, Any]:
-    """Raises `IbError` on a refusal, on silence, and for a report without figures."""
+    """Raises `IbError` on a rejection, a timeout, or a report without figures."""
     request = _request_report(symbol, host, port, client_id)
     try:
         figures = read_report(asyncio.run(asyncio.wait_for(request, TIMEOUT_SECONDS)))

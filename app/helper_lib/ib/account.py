@@ -1,4 +1,4 @@
-"""The account as the Gateway tells it: values, open positions and the day's profit."""
+"""The account as the Gateway reports it: values, open positions and daily P&L."""
 
 from __future__ import annotations
 
@@ -22,7 +22,7 @@ _FIGURES = {
 
 
 class AccountView:
-    """`on_positions_changed` is called when a quantity changes; prices move all the time."""
+    """`on_positions_changed` fires when a quantity changes, but not on price changes."""
 
     def __init__(self, account: str, on_positions_changed: Callable[[], None]) -> None:
         self.account = account

@@ -1,4 +1,4 @@
-"""Connections under the client ids of others: only there does IB change or cancel their orders."""
+"""Connections that borrow another client's id: IB lets only that id modify or cancel its orders."""
 
 from __future__ import annotations
 
@@ -10,14 +10,14 @@ from .client import IbClient
 from .errors import CLIENT_ID_IN_USE, IbError
 
 CONNECT_SECONDS = 4.0
-# The Gateway keeps a client id for a moment after its connection has ended.
+# The Gateway reserves a client id briefly after its connection closes.
 PAUSES_SECONDS = (0, 0.3, 0.7)
 
 
 class BorrowedClients:
     def __init__(self, host: str, port: int) -> None:
         self._address = (host, port)
-        # One at a time, so that several orders of one client don't take its id from each other.
+        # Serialized, so that requests for one client's orders don't compete for its id.
         self._turn = asyncio.Lock()
 
     @asynccontextmanager

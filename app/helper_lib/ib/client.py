@@ -1,4 +1,4 @@
-"""The calls of the IB API that the helper scripts use, each a plain question with its answer."""
+"""The IB API calls that the helper scripts use, as async request-response methods."""
 
 from __future__ import annotations
 
@@ -20,7 +20,7 @@ SPARE_ID_OFFSETS = (0, 1000, 2000, 3000, 4000)
 
 
 def stock(symbol: str) -> Contract:
-    """A US stock or fund by our symbol. IB writes share classes with a blank: BRK.B is BRK B."""
+    """Returns the contract of a US stock or fund. IB writes BRK.B as BRK B, with a space."""
     return {
         "symbol": symbol.replace(".", " ").replace("-", " "),
         "secType": "STK",
@@ -30,8 +30,9 @@ def stock(symbol: str) -> Contract:
 
 
 def symbol_of(record: Record) -> str:
-    """Our symbol of a contract that the Gateway names. An option isn't its stock, nor is a
-    currency pair its first currency: those go by IB's own full name."""
+    """Returns our symbol for a contract. Options and currency pairs use IB's full name, so that
+    they aren't mistaken for their underlying stock or base currency.
+    """
     name = record["symbol"] if record["secType"] == "STK" else record["localSymbol"]
     return str(name).replace(" ", ".").upper()
 
@@ -88,12 +89,13 @@ class IbClient(IbConnection):
         return answer["report"]
 
     async def open_orders(self) -> List[Record]:
-        """The working orders of all client ids and of the workstation itself."""
+        """Returns the working orders of all client ids, including those entered in TWS."""
         return await self.snapshot("allOpenOrders", {}, "openOrder", "openOrdersEnd")
 
     async def own_open_orders(self) -> List[Record]:
-        """Those of this client id. Client id 0 takes over the workstation's orders with it, which
-        gives them order ids."""
+        """Returns this client id's open orders. For client id 0, the call also binds the orders
+        entered in TWS, which assigns them order ids.
+        """
         return await self.snapshot("openOrders", {}, "openOrder", "openOrdersEnd")
 
     async def completed_orders(self) -> List[Record]:
@@ -109,8 +111,9 @@ class IbClient(IbConnection):
         await self.snapshot("currentTime", {}, "currentTime", "currentTime")
 
     async def follow_account(self, account: str) -> None:
-        """Account values and positions reach the listeners, and accountDownloadEnd once they are
-        complete; later each change."""
+        """Subscribes the listeners to account values and positions: a snapshot that ends with
+        accountDownloadEnd, then each change.
+        """
         await self.send(encode("accountUpdates", {"subscribe": True, "account": account}))
 
     async def follow_daily_pnl(self, account: str, listener: Listener) -> None:
@@ -119,7 +122,7 @@ class IbClient(IbConnection):
     async def follow_quotes(self, contract: Contract, listener: Listener) -> int:
         values = {
             **contract,
-            "genericTicks": "318",  # the last price of the regular session, beside the usual ones
+            "genericTicks": "318",  # adds the last price of the regular session
             "snapshot": False,
             "regulatorySnapshot": False,
         }
@@ -136,8 +139,9 @@ def _bar_time(text: str) -> object:
 
 
 async def connect_with_free_id(host: str, port: int, client_id: int) -> IbClient:
-    """For connections whose id doesn't matter: the Gateway keeps the id of a dying connection
-    reserved for some seconds, so that another one is tried then."""
+    """Connects under any free client id. The Gateway reserves a closed connection's id for a few
+    seconds, so spare ids are tried when the given one is taken.
+    """
     for offset in SPARE_ID_OFFSETS:
         client = IbClient(host, port, client_id + offset)
         try:

@@ -1,4 +1,4 @@
-"""One connection to the Gateway under one client id: handshake, requests and their answers."""
+"""One connection to the Gateway under one client id: handshake, requests and responses."""
 
 from __future__ import annotations
 
@@ -18,7 +18,7 @@ ANSWER_SECONDS = 12.0
 
 
 class _Answer:
-    """Gathers the rows of one request until its last message."""
+    """Collects the rows of one request until its last message."""
 
     def __init__(self, rows: str, end: str, request_id: Optional[int]) -> None:
         self.request_id = request_id
@@ -39,7 +39,7 @@ class _Answer:
 
 
 class IbConnection:
-    """`listeners` hear, as (name, fields), every message that isn't the answer to a request."""
+    """`listeners` receive (name, fields) for every message that isn't a response to a request."""
 
     def __init__(self, host: str, port: int, client_id: int) -> None:
         self.host = host
@@ -47,7 +47,7 @@ class IbConnection:
         self.client_id = client_id
         self.accounts: List[str] = []
         self.listeners: Set[Listener] = set()
-        # Why the connection ended; None while it lives.
+        # Why the connection ended; None while it is open.
         self.ended: Optional[IbError] = None
         self._has_ended = asyncio.Event()
         self._next_id = 0
@@ -67,7 +67,7 @@ class IbConnection:
         await self.close()
 
     async def open(self, timeout: float = CONNECT_SECONDS) -> None:
-        """Connects and waits until the Gateway takes requests."""
+        """Connects and waits until the Gateway accepts requests."""
         try:
             await asyncio.wait_for(self._handshake(), timeout)
         except asyncio.TimeoutError:
@@ -90,13 +90,13 @@ class IbConnection:
             try:
                 await self._writer.wait_closed()
             except OSError:
-                pass  # the other side was faster
+                pass  # the peer closed first
 
     async def wait_ended(self) -> None:
         await self._has_ended.wait()
 
     def end(self, problem: IbError) -> None:
-        """Takes the connection as lost, for this reason."""
+        """Marks the connection as lost, with this reason."""
         if self.ended:
             return
         self.ended = problem
@@ -106,7 +106,7 @@ class IbConnection:
         self._tell("ended", {"message": str(problem)})
 
     def next_id(self) -> int:
-        """Orders and requests share one row of numbers, so that an error names one of them."""
+        """Orders and requests share one id sequence, so that an error's id is unambiguous."""
         self._next_id += 1
         return self._next_id - 1
 
@@ -125,7 +125,7 @@ class IbConnection:
         end: str,
         timeout: float = ANSWER_SECONDS,
     ) -> List[Record]:
-        """The rows of an answer that carries the request's id."""
+        """Sends a request and returns the rows of the response that carries its id."""
         request_id = self.next_id()
         answer = _Answer(rows, end, request_id)
         return await self._await_answer(answer, request, {**values, "reqId": request_id}, timeout)
@@ -138,7 +138,7 @@ class IbConnection:
         end: str,
         timeout: float = ANSWER_SECONDS,
     ) -> List[Record]:
-        """The rows of an answer without an id; two at a time couldn't be told apart."""
+        """Returns the rows of a response without an id; concurrent ones couldn't be told apart."""
         async with self._snapshot_turn:
             return await self._await_answer(_Answer(rows, end, None), request, values, timeout)
 
@@ -206,7 +206,7 @@ class IbConnection:
                 self._dispatch(await self._read_fields())
         except IbError as problem:
             self.end(problem)
-        except Exception as fault:  # a listener's: going on deaf would hide it
+        except Exception as fault:  # a listener raised: fail visibly, don't just stop reading
             self.end(IbNotConnected(f"API connection failed: {fault!r}"))
 
     def _dispatch(self, fields: List[str]) -> None:
@@ -231,7 +231,7 @@ class IbConnection:
     def _hear_error(self, record: Record) -> None:
         request_id, code, message = record["reqId"], record["code"], record["message"]
         if request_id == -1 and code == INVALID_REQUEST:
-            # A question without an id is refused without one, as by a read-only Gateway.
+            # A request without an id is rejected without one, e.g. by a read-only Gateway.
             request_id = None
         answered = [one for one in self._answers if one.request_id == request_id]
         if not answered or is_notice(code, message):

@@ -1,4 +1,4 @@
-"""Reads the account and trades on it, over connections that are kept up."""
+"""Reads the account and trades on it, over persistent connections."""
 
 from __future__ import annotations
 
@@ -17,7 +17,7 @@ from .orders import order_group
 from .session import IbSession
 from .trading import OrderState, cancel_order, submit_group
 
-# The server waits 5 seconds longer than the time that it gives an order, and never below 20.
+# The server waits 5 seconds longer than the timeout that it gives an order, and at least 20.
 CONNECT_SECONDS = 4.0
 MIN_WAIT_SECONDS = 2.0
 CONFIRM_SECONDS = 6.0
@@ -28,11 +28,12 @@ OnChanged = Callable[[str], None]
 
 
 class TradingDesk:
-    """Three client ids share the work: one reads, one places orders, and one listens. The Gateway
-    tells the last one of every client's orders when it is set there as the master client id.
+    """Three client ids share the work: one reads, one places orders, and one listens. The listener
+    receives every client's orders if it is the Gateway's master client id.
 
-    `on_changed` hears "orders" or "positions", `on_trouble` why a connection ended, or that the
-    Gateway sent something that doesn't read."""
+    `on_changed` receives "orders" or "positions". `on_trouble` receives the reason for a
+    disconnect, or an error for a malformed message.
+    """
 
     def __init__(
         self,
@@ -177,7 +178,7 @@ class TradingDesk:
         try:
             await asyncio.wait_for(figures.wait(), FIRST_FIGURES_SECONDS)
         except asyncio.TimeoutError:
-            pass  # the day's profit may follow later; the account is complete without it
+            pass  # daily P&L may arrive later; the account is complete without it
         self._account = account
 
     def _hear_unreadable(self, name: str, record: Record) -> None:
@@ -202,8 +203,8 @@ class TradingDesk:
         order = self._find(listed, order_id)
         async with self._connection_of(order["clientId"] or 0) as owner:
             if owner.client_id == 0:
-                # Its orders were typed into the workstation. Asked for them it gives them numbers;
-                # without one a change would be a new order.
+                # These orders were entered in TWS. Requesting them assigns their order ids; without
+                # one, a modification would place a new order.
                 listed = await owner.own_open_orders()
                 order = self._find(listed, order_id)
             family = (order["clientId"], order["orderId"])

@@ -1,4 +1,4 @@
-"""What the Gateway reports: failures that reach the caller, and notices that don't."""
+"""The Gateway's error messages: failures that reach the caller, and notices that don't."""
 
 from __future__ import annotations
 
@@ -12,7 +12,7 @@ CONNECTIVITY_LOST = 1100
 CONNECTIVITY_RESTORED_DATA_LOST = 1101
 CONNECTIVITY_RESTORED = 1102
 
-# Sent like errors, yet the request or order goes on. 2100 to 2199 are all notices.
+# Sent as errors, but the request or order continues. 2100 to 2199 are all notices.
 _NOTICES = {
     399,  # order message, such as "will not be placed at the exchange until ..."
     404,  # held while shares are located for a short sale
@@ -23,7 +23,7 @@ _NOTICES = {
 
 
 class IbError(Exception):
-    """A failure with the Gateway's own text; `code` is None for faults of the connection."""
+    """An error with the Gateway's own message; `code` is None for connection failures."""
 
     def __init__(self, message: str, code: Optional[int] = None) -> None:
         super().__init__(message)
@@ -31,7 +31,7 @@ class IbError(Exception):
 
 
 class IbNotConnected(IbError):
-    """No connection, or it ended before the answer came."""
+    """There is no connection, or it closed before the response arrived."""
 
 
 def is_notice(code: int, message: str) -> bool:

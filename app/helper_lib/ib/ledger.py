@@ -10,10 +10,11 @@ from .times import iso_time
 
 
 class OrderLedger:
-    """IB numbers orders per client id, so two orders can have the same number. Here the orders of
-    `own_client_id` go by their number, and all others by the account-wide permanent id, negated.
+    """IB assigns order ids per client id, so two orders can share one. Here the orders of
+    `own_client_id` use their order id, and all others the account-wide permanent id, negated.
 
-    `on_changed` is called when an order or a fill is new or different."""
+    `on_changed` is called when an order or a fill is added or changed.
+    """
 
     def __init__(self, own_client_id: int, on_changed: Callable[[], None]) -> None:
         self._own_client_id = own_client_id
@@ -40,7 +41,7 @@ class OrderLedger:
             self._keep(self._commissions, record["execId"], record)
 
     def replace_fills(self, fills: List[Record]) -> None:
-        """What the Gateway lists as the fills of its day."""
+        """Replaces the fills with the Gateway's list for its current day."""
         for fill in fills:
             self._note_id(fill)
         listed = {_fill_key(fill): {**fill, "reqId": None} for fill in fills}
@@ -137,7 +138,7 @@ class OrderLedger:
 
     def _note_id(self, record: Record) -> None:
         if not record["permId"]:
-            return  # on its way to IB still
+            return  # hasn't reached IB yet
         public = self.public_id(record)
         self._ids[record["permId"]] = public
         self._ids[(record["clientId"], record["orderId"])] = public
@@ -149,7 +150,7 @@ class OrderLedger:
 
 
 def _fill_key(fill: Record) -> str:
-    """A correction repeats the fill with a higher last part of its id."""
+    """A correction repeats the fill with a higher suffix on its id."""
     return fill["execId"].rpartition(".")[0]
 
 

@@ -1,4 +1,4 @@
-"""Turns what the Gateway tells of one symbol into the app's ticks and bars."""
+"""Converts the Gateway's market data for one symbol into the app's ticks and bars."""
 
 from __future__ import annotations
 
@@ -9,15 +9,16 @@ from ..eastern_time import eastern_date, iso_time
 from ..trading_calendar import is_trading_day, session
 from .messages import Record
 
-# IB's numbers of the figures that we use.
+# IB's tick types for the values that we use.
 _FIGURES = {1: "bid", 2: "ask", 4: "last", 8: "volume", 9: "previousClose", 57: "regularPrice"}
 _LAST_TRADE_TIME = 45
 
 
 class SymbolPrices:
-    """Ticks feed the server's bars as long as no 5-second bars come; from then on the bars do.
+    """Ticks feed the server's bars until 5-second bars arrive; from then on the bars do.
 
-    `on_news` asks for `tick()` to be called soon: a trade arrives as several messages at once."""
+    `on_news` asks for `tick()` to be called soon: a trade arrives as several messages at once.
+    """
 
     def __init__(
         self, symbol: str, on_news: Callable[[], None], now: Callable[[], float] = time.time
@@ -44,7 +45,7 @@ class SymbolPrices:
         value = record.get("price" if name == "tickPrice" else "size")
         if not figure or value is None or value <= 0 or value == self._figures.get(figure):
             return
-        # The first figures tell of the past; only what changes them is a trade of now.
+        # The first values are a snapshot; only a change to them is a new trade.
         if figure in ("last", "volume") and figure in self._figures:
             self._is_new_trade = True
         self._figures[figure] = value
@@ -57,7 +58,7 @@ class SymbolPrices:
             self._traded_at = self._now() - self._ahead
         if price is None or self._traded_at is None:
             return None
-        # The volume of the day falls when the next one begins.
+        # The daily volume drops when a new day begins.
         since_last = max(0.0, volume - self._told_volume) if volume and self._told_volume else 0.0
         self._told_volume = volume
         tick = {
@@ -69,12 +70,12 @@ class SymbolPrices:
             **self._quote(price),
         }
         if is_new_trade and not self._has_bars:
-            # The price itself: the day's range would widen the bar that this tick is added to.
+            # Uses the last price: the day's range would widen the bar that this tick is added to.
             tick.update(dict.fromkeys(("open", "high", "low", "close"), price), aggregateBar=True)
         return tick
 
     def bar(self, record: Record) -> Optional[Record]:
-        """None for a bar without a trade, and for the first one: ticks have told of its time."""
+        """None for a bar without trades, and for the first bar, which ticks already covered."""
         had_bars, self._has_bars = self._has_bars, True
         if not had_bars or not (record["volume"] or 0) > 0:
             return None
@@ -110,7 +111,7 @@ class SymbolPrices:
 
 
 def _phase_at(instant: float) -> str:
-    """A night belongs to the session before it."""
+    """Returns the session phase. Overnight hours count as the preceding after-hours session."""
     day = eastern_date(instant)
     if not is_trading_day(day):
         return "post"

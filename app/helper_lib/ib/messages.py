@@ -1,7 +1,7 @@
-"""What the Gateway sends: for each message its number, name and fields, in their order.
+"""The Gateway's messages: the id, name and ordered fields of each.
 
-A word is a field's name and kind: plain text, `:n` a number, `:i` a whole number, `:f` a flag;
-`_` is skipped. Unset numbers read as None.
+In a layout, each word is a field's name and type: plain for text, `:n` a number, `:i` an integer,
+`:f` a boolean; `_` is skipped. Unset numbers decode as None.
 """
 
 from __future__ import annotations
@@ -37,7 +37,7 @@ def columns(layout: str) -> Step:
 
 
 def given(name: str, layout: str) -> Step:
-    """Columns that are there only when the field read before is set."""
+    """Fields that are present only when the preceding field is set."""
     inner = columns(layout)
     return lambda fields, record: inner(fields, record) if record[name] else None
 
@@ -57,7 +57,7 @@ def each(name: str, layout: str) -> Step:
     return read
 
 
-# Fields behind a condition's type and its conjunction, by type.
+# The number of fields after a condition's type and conjunction, by type.
 _CONDITION_WIDTHS = {1: 5, 3: 2, 4: 2, 5: 3, 6: 4, 7: 4}
 
 
@@ -249,7 +249,7 @@ MESSAGES: Dict[int, Tuple[str, Tuple[Step, ...]]] = {
 
 
 def decode(fields: List[str]) -> Tuple[str, Record]:
-    """The message's name and fields; the name is empty for one that we have no use for."""
+    """Returns the message's name and fields; the name is empty for a message that we ignore."""
     name, steps = MESSAGES.get(int(fields[0]), ("", ()))
     record: Record = {}
     remaining = iter(fields)

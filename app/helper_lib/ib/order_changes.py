@@ -60,8 +60,9 @@ async def _change_all(client: IbClient, changes: List[Dict[str, Any]], seconds: 
 async def _restore_exits(
     client: IbClient, entry: Record, exits: Sequence[Record], seconds: float
 ) -> bool:
-    """Gives the exits their old quantities back after a failed change. Returns whether they fit
-    the entry again. The Gateway is asked first: an unconfirmed change may have been made."""
+    """Restores the exits' old quantities after a failed change. Returns whether they match the
+    entry again. Queries the Gateway first, since an unconfirmed change may have been applied.
+    """
     try:
         listed = await asyncio.wait_for(client.own_open_orders(), seconds)
         quantities = {one["permId"]: one["totalQuantity"] for one in listed}

@@ -1,4 +1,4 @@
-"""Builds orders: a new one with its exits as one group, and a changed one from what is known."""
+"""Builds orders: a new one with its exits as a bracket, and a modified one from its known state."""
 
 from __future__ import annotations
 
@@ -22,10 +22,11 @@ class GroupOrder:
 
 
 def order_group(payload: Mapping[str, Any], first_id: int, account: str) -> List[GroupOrder]:
-    """The entry order and the exits that protect it, with order ids from `first_id` on.
+    """Returns the entry order and the exits that protect it, with order ids from `first_id` on.
 
-    Only the last one transmits, and it takes all before it along: until it has arrived, nothing
-    of the group can trade."""
+    Only the last one has the transmit flag, which releases the whole bracket: until it arrives,
+    none of the orders can trade.
+    """
     side = "BUY" if payload["side"] == "buy" else "SELL"
     kind = _ORDER_TYPES.get(str(payload["orderType"])) or _stop_type(payload["limitPrice"])
     reference = _plain(payload.get("orderRef"))
@@ -83,7 +84,7 @@ def _plain(text: object) -> str:
     return "".join(sign if " " <= sign <= "~" else "?" for sign in str(text or ""))
 
 
-# An order is changed by sending it again as a whole: what is left out is switched off.
+# An order is modified by resending it in full: any omitted field is reset.
 _KEPT = (
     "orderId conId symbol secType exchange currency action totalQuantity orderType lmtPrice"
     " auxPrice tif account openClose orderRef parentId outsideRth hidden discretionaryAmt"
@@ -91,7 +92,7 @@ _KEPT = (
     " notHeld modelCode"
 ).split()
 
-# Orders with one of these can't be sent again from what the Gateway tells of them.
+# Orders with any of these can't be rebuilt from what the Gateway reports about them.
 _NOT_CHANGEABLE = (
     "conditions algoStrategy comboLegs hasDeltaNeutralContract hedgeType scalePriceIncrement"
     " cashQty faGroup adjustedOrderType"
@@ -100,10 +101,11 @@ _ABSENT = (None, 0, "", "None", [])
 
 
 def changed_order(order: Record, price: float, quantity: Optional[int]) -> Dict[str, Any]:
-    """The fields of `placeOrder` for a working order with a new price, and quantity if given.
+    """Returns the `placeOrder` fields for a working order with a new price, and quantity if given.
 
-    For stops the price is the trigger. The limit behind it stays, unless it would then lie on the
-    wrong side of the trigger: then it moves along at its old distance."""
+    For stops the price is the trigger. A stop-limit keeps its limit, unless that would end up on
+    the wrong side of the trigger: then it moves with it, at the same offset.
+    """
     kind = order["orderType"]
     if kind == "MKT":
         raise IbError("A market order has no price to change.")
@@ -112,7 +114,7 @@ def changed_order(order: Record, price: float, quantity: Optional[int]) -> Dict[
         raise IbError(f"This {kind} order can only be changed where it was placed.")
     values = {name: order[name] for name in _KEPT}
     if order["ocaGroup"] and not order["parentId"]:
-        # Exits of a parent get their group from the Gateway, which takes no changes to it.
+        # Child orders get their OCA group from the Gateway, which rejects changes to it.
         values.update(ocaGroup=order["ocaGroup"], ocaType=order["ocaType"])
     price = round_price(price)
     if kind == "LMT":
@@ -141,6 +143,6 @@ def _moved_limit(order: Record, trigger: float) -> float:
 
 
 def round_price(price: float) -> float:
-    """To the nearest tick, a half one up: a hundredth of a cent below 1, else a cent."""
+    """Rounds half up to the nearest tick: $0.0001 below $1, otherwise $0.01."""
     ticks = 10_000 if 0 < price < 1 else 100
     return max(1, math.floor(price * ticks + 0.5 + 1e-6)) / ticks

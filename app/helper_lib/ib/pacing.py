@@ -1,4 +1,5 @@
-"""The Gateway's speed limits. Who breaks them is cut off (messages) or refused (history)."""
+"""The Gateway's rate limits. Exceeding them causes a disconnect (messages) or an error (history).
+"""
 
 from __future__ import annotations
 
@@ -13,16 +14,16 @@ from typing import Callable, Deque
 
 from .errors import IbError
 
-# The Gateway takes 50 messages a second from a connection. They go out in small bunches, so that
-# there aren't more than 50 either when it reads the first of them a quarter of a second late.
+# The Gateway accepts 50 messages a second per connection. They are sent in small batches, so that
+# the limit holds even if it reads the first of them a quarter of a second late.
 MESSAGES_AT_ONCE = 8
 BUNCH_SECONDS = 0.25
 
-# For bars below a minute and live 5-second bars. Longer ones are only answered slower by and by.
+# Applies to sub-minute bars and live 5-second bars. Longer bars are only throttled gradually.
 HISTORY_REQUESTS = 60
 HISTORY_WINDOW_SECONDS = 600
 IDENTICAL_REQUEST_SECONDS = 15
-# Whoever would wait longer is better served by another source of bars.
+# Beyond this wait, it is better to fall back to another source of bars.
 HISTORY_PATIENCE_SECONDS = 45
 
 
@@ -45,8 +46,9 @@ class MessagePacer:
 
 
 def shared_ledger() -> str:
-    """Where the history requests of all our processes are counted: the limit is the Gateway's,
-    and each fetch is a process of its own."""
+    """Returns the file that counts history requests across processes: the limit is per Gateway, and
+    each fetch is a separate process.
+    """
     root = os.environ.get("QELT_DATA_ROOT")
     folder = os.path.join(root, "data") if root else tempfile.gettempdir()
     os.makedirs(folder, exist_ok=True)
@@ -75,11 +77,11 @@ class HistoryPacer:
             await asyncio.sleep(wait)
 
     def claim(self, request: str) -> float:
-        """0 when the request may go now, and is counted; else the seconds to wait."""
+        """Returns 0 and counts the request if it may be sent now; otherwise the seconds to wait."""
         self._ledger.execute("BEGIN IMMEDIATE")
         try:
             now = self._now()
-            # A time ahead of the clock was written before the clock was set back.
+            # A future timestamp was written before the clock was set back.
             self._ledger.execute(
                 "DELETE FROM requests WHERE sent <= ? OR sent > ?",
                 (now - HISTORY_WINDOW_SECONDS, now),

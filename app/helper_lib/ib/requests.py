@@ -1,6 +1,7 @@
-"""What we ask of the Gateway: for each request its fields, in their order on the wire.
+"""Our requests to the Gateway: the fields of each, in wire order.
 
-A word is the name of a value (absent: an empty field); `=x` always sends x, `=` an empty field.
+In a layout, each word names a value (sent empty if absent); `=x` always sends x, `=` an empty
+field.
 """
 
 from __future__ import annotations

@@ -1,4 +1,4 @@
-"""Keeps one client id connected: after a drop and after the Gateway's daily restart as well."""
+"""Keeps one client id connected, reconnecting after a drop and the Gateway's daily restart."""
 
 from __future__ import annotations
 
@@ -17,14 +17,15 @@ from .messages import Record
 
 FIRST_RETRY_SECONDS = 1.0
 MAX_RETRY_SECONDS = 15.0
-# A connection that died without a word, as after the computer's sleep, is found within this.
+# A silently dropped connection, as after system sleep, is detected within this time.
 HEARTBEAT_SECONDS = 30.0
 
 
 class IbSession:
-    """`on_connected` prepares each new connection (subscriptions, listeners) before it is used;
-    `on_lost` hears why a connection ended or an attempt failed. When it changes `client_id`, the next
-    attempt follows at once."""
+    """`on_connected` prepares each new connection (subscriptions, listeners) before it is used.
+    `on_lost` receives the reason for a disconnect or a failed attempt; if it changes `client_id`,
+    the retry is immediate.
+    """
 
     def __init__(
         self,
@@ -41,12 +42,12 @@ class IbSession:
         self._on_lost = on_lost
         self._attempt: asyncio.Future[IbClient] = asyncio.get_running_loop().create_future()
         self._retry = asyncio.Event()
-        # The Gateway is there, but its own link to IB is down.
+        # Set while the Gateway is reachable but its own link to IB is down.
         self._cut_off: Optional[str] = None
         self._keeping = asyncio.create_task(self._keep())
 
     async def client(self) -> IbClient:
-        """The live connection; without one the next attempt starts at once and decides."""
+        """Returns the open connection. Without one, retries at once and raises if that fails."""
         self._retry.set()
         client = await asyncio.shield(self._attempt)
         if self._cut_off:
@@ -73,8 +74,8 @@ class IbSession:
                 )
                 if not self._attempt.done():
                     self._attempt.set_exception(problem)
-                    self._attempt.exception()  # nobody need have asked for it
-                # Whoever asks from here on waits for the next attempt and starts it.
+                    self._attempt.exception()  # marks it as retrieved: nobody may be awaiting it
+                # From here on, a caller triggers the next attempt and waits for it.
                 self._attempt = asyncio.get_running_loop().create_future()
                 self._retry.clear()
                 self._on_lost(problem)
@@ -88,7 +89,7 @@ class IbSession:
                 delay = min(delay * 2, MAX_RETRY_SECONDS)
 
     async def _watch(self, client: IbClient) -> None:
-        """Returns never; raises what ended the connection."""
+        """Never returns; raises the error that ended the connection."""
         while not client.ended:
             try:
                 await asyncio.wait_for(client.wait_ended(), HEARTBEAT_SECONDS)
@@ -107,5 +108,5 @@ class IbSession:
         elif record["code"] == CONNECTIVITY_RESTORED:
             self._cut_off = None
         elif record["code"] == CONNECTIVITY_RESTORED_DATA_LOST:
-            # The subscriptions are gone; a new connection asks for them again.
+            # The subscriptions are gone; a new connection resubscribes.
             client.end(IbNotConnected("API connection failed: IB dropped the subscriptions."))

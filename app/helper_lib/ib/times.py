@@ -1,4 +1,4 @@
-"""Reads the times that the workstation writes in its user's time zone."""
+"""Parses the timestamps that TWS writes in its user's time zone."""
 
 from __future__ import annotations
 
@@ -11,7 +11,7 @@ from ..eastern_time import eastern_instant
 
 _TIME = re.compile(r"(\d{4})(\d\d)(\d\d)([ -]+)(\d\d):(\d\d):(\d\d)(?:\s+(\S+))?")
 
-# Windows has no time-zone tables for Python, so the usual zones are told by New York's clock.
+# Python on Windows has no time-zone database, so common zones are offsets from New York.
 _HOURS_BEHIND_NEW_YORK = {
     "US/Eastern": 0,
     "America/New_York": 0,
@@ -26,7 +26,7 @@ _HOURS_BEHIND_NEW_YORK = {
 
 
 def iso_time(text: str) -> Optional[str]:
-    """`20260302 10:31:02 US/Eastern` as ISO 8601 in UTC; None when it isn't such a time."""
+    """Converts `20260302 10:31:02 US/Eastern` to ISO 8601 UTC; None if it doesn't parse."""
     match = _TIME.match(text)
     if not match:
         return None
@@ -49,5 +49,5 @@ def _in_zone(local: datetime, zone: Optional[str]) -> datetime:
     try:
         return local.replace(tzinfo=ZoneInfo(zone or ""))
     except (KeyError, ValueError, OSError):
-        # Without a name that is known here: the workstation mostly runs on this computer.
+        # An unknown or missing zone counts as local time: TWS usually runs on this computer.
         return local.astimezone()

@@ -1,4 +1,4 @@
-"""Sends orders, changes and cancels, each exactly once, and waits for what becomes of them."""
+"""Submits, modifies and cancels orders, sending each request once and awaiting its outcome."""
 
 from __future__ import annotations
 
@@ -16,7 +16,7 @@ from .requests import encode
 _WORKING = {"PreSubmitted", "Submitted"}
 _DEAD = {"Inactive", "Cancelled", "ApiCancelled"}
 _CANCELLED = 202
-# Answers to a cancel: done, or there is no such order.
+# Responses to a cancel: cancelled, or no such order.
 _GONE_CODES = {_CANCELLED, 135, 10147}
 
 CHECK = " Check your open orders."
@@ -24,9 +24,9 @@ UNCERTAIN = (
     " The order may still have reached the broker. Check your open orders before you send it again."
 )
 
-# A refusal by IB's servers follows the Gateway's first "accepted" within this.
+# A rejection by IB's servers follows the Gateway's first "accepted" within this time.
 SETTLING_SECONDS = 0.3
-# Market orders usually fill at once; the answer then tells the price.
+# Market orders usually fill at once, so the reply can include the fill price.
 FILL_SECONDS = 1.0
 UNDO_SECONDS = 1.5
 
@@ -36,10 +36,10 @@ class OrderState:
     status: str = ""
     filled: float = 0
     average_price: Optional[float] = None
-    # What the Gateway has against the order; it can be set while the order works on.
+    # The Gateway's error for the order; it can be set while the order is still working.
     problem: Optional[IbError] = None
     notices: List[str] = field(default_factory=list)
-    # The order's fields as the Gateway last told them.
+    # The order's fields as the Gateway last reported them.
     terms: Optional[Record] = None
 
     @property
@@ -52,7 +52,7 @@ class OrderState:
 
     @property
     def gone(self) -> bool:
-        """Certainly not working, now or later."""
+        """True if the order is certainly not working, and never will be."""
         return self.status in _DEAD or (
             self.problem is not None and self.problem.code in _GONE_CODES
         )
@@ -60,7 +60,7 @@ class OrderState:
 
 @contextmanager
 def _uncertain_when_lost(advice: str) -> Iterator[None]:
-    """For the time after something was sent: without an answer nobody knows what became of it."""
+    """Adds `advice` to a disconnect after a request was sent, when its outcome is unknown."""
     try:
         yield
     except IbNotConnected as problem:
@@ -68,7 +68,7 @@ def _uncertain_when_lost(advice: str) -> Iterator[None]:
 
 
 class _OrderWatch:
-    """Hears what the Gateway says about some orders of a connection."""
+    """Tracks the Gateway's updates for some orders of a connection."""
 
     def __init__(self, client: IbClient, order_ids: Sequence[int]) -> None:
         self.states = {order_id: OrderState() for order_id in order_ids}
@@ -87,13 +87,13 @@ class _OrderWatch:
             self._news.set()
         state = self.states.get(record.get("reqId" if name == "error" else "orderId"))
         if not state or record.get("clientId", self._client.client_id) != self._client.client_id:
-            return  # the master client also hears other clients' orders, whose ids may be the same
+            return  # the master client also receives other clients' orders, whose ids may collide
         if name == "orderStatus":
             state.status = record["status"]
             state.filled = record["filled"] or 0
             state.average_price = record["avgFillPrice"] or None
         elif name == "execution":
-            # An order that fills at once often gets no other word.
+            # An order that fills at once often gets no status message.
             state.filled, state.average_price = record["cumQty"], record["avgPrice"]
             if state.terms and state.filled >= state.terms["totalQuantity"]:
                 state.status = "Filled"
@@ -108,7 +108,7 @@ class _OrderWatch:
         self._news.set()
 
     async def wait(self, condition: Callable[[], bool], seconds: float) -> None:
-        """Until the condition is true or the time is over. Raises when the connection ends."""
+        """Waits for the condition or the timeout. Raises when the connection ends."""
         deadline = asyncio.get_running_loop().time() + seconds
         while not condition():
             if self._client.ended:
@@ -124,10 +124,11 @@ class _OrderWatch:
 async def submit_group(
     client: IbClient, group: Sequence[GroupOrder], seconds: float
 ) -> Dict[int, OrderState]:
-    """What became of each order of the group, by order id. The group stands or falls as a whole:
-    when one order is refused the others are taken back, unless the entry has already traded."""
+    """Submits a bracket and returns each order's state by order id. It is all or nothing: when one
+    order is rejected the others are cancelled, unless the entry has already traded.
+    """
     try:
-        # All before the first one goes, so that a text which the API doesn't take stops them all.
+        # Encodes all orders before sending any, so that one invalid field stops them all.
         *held, last = [encode("placeOrder", order.values) for order in group]
     except ValueError as problem:
         raise IbError(str(problem)) from None
@@ -144,8 +145,8 @@ async def submit_group(
                 lambda: all(one.accepted for one in states) or any(one.refused for one in states),
                 seconds / 2 if held else seconds,
             )
-            # A first "accepted" may be taken back, a first complaint may be a mere warning, and
-            # the reason may follow the refusal.
+            # A first "accepted" may be revoked, a first error may be only a warning, and the reason
+            # may arrive after the rejection.
             await watch.wait(
                 lambda: any(one.gone and one.problem for one in states), SETTLING_SECONDS
             )
@@ -166,18 +167,19 @@ async def submit_group(
 
 
 async def _hear_refusals(watch: _OrderWatch, client: IbClient, seconds: float) -> None:
-    """The Gateway answers in turn, so what it has against the orders is here before the time."""
+    """Pings the Gateway, which replies in order, so that any rejections have arrived by then."""
     try:
         await asyncio.wait_for(client.check_alive(), seconds)
     except (asyncio.TimeoutError, IbError):
-        # Without the last order none can trade. Once it wakes up, it must not keep them either.
+        # None can trade without the last order, but the Gateway must drop them when it recovers.
         await _send_cancels(client, watch.states)
         raise IbError("IB Gateway does not answer. The order was not placed.") from None
 
 
 async def _take_back(watch: _OrderWatch, client: IbClient) -> None:
-    """The entry first, and the exits only when it is gone: should it trade after all, those that
-    IB took must stay."""
+    """Cancels the entry first, and the exits only once it is gone: if it fills after all, the
+    accepted exits must stay.
+    """
     ids = list(watch.states)
     entry = watch.states[ids[0]]
     for some in (ids[:1], ids[1:]):
@@ -196,7 +198,7 @@ async def _send_cancels(client: IbClient, order_ids: Iterable[int]) -> None:
 
 
 async def change_order(client: IbClient, values: Mapping[str, Any], seconds: float) -> Record:
-    """The order's fields as the Gateway confirms them."""
+    """Modifies an order, and returns its fields as the Gateway confirms them."""
     order_id = values["orderId"]
     wanted = ("lmtPrice", "auxPrice", "totalQuantity")
     with _OrderWatch(client, [order_id]) as watch:
@@ -213,7 +215,7 @@ async def change_order(client: IbClient, values: Mapping[str, Any], seconds: flo
                 lambda: confirmed() or state.problem is not None or state.status == "Filled",
                 seconds,
             )
-            # IB's refusal may follow the Gateway's own word.
+            # IB's rejection may follow the Gateway's own confirmation.
             await watch.wait(lambda: state.problem is not None, SETTLING_SECONDS)
         if state.problem:
             raise state.problem
@@ -225,7 +227,7 @@ async def change_order(client: IbClient, values: Mapping[str, Any], seconds: flo
 
 
 async def cancel_order(client: IbClient, order_id: int, seconds: float) -> str:
-    """The status that the order has then: a cancel may wait for the exchange."""
+    """Cancels an order and returns its status; the cancel may still be pending at the exchange."""
     with _OrderWatch(client, [order_id]) as watch:
         state = watch.states[order_id]
         await _send_cancels(client, [order_id])

@@ -1,6 +1,6 @@
-"""Frames and field texts of the IB API's socket protocol.
+"""Framing and field encoding of the IB API's socket protocol.
 
-A message is a 4-byte length (big endian) and its fields as text, each ended by a NUL.
+A message is a 4-byte length (big endian) and its fields as text, each terminated by a NUL.
 """
 
 from __future__ import annotations
@@ -10,15 +10,15 @@ import re
 from decimal import Decimal
 from typing import Iterable, List, Optional
 
-# The only version that we speak. Each one adds or drops fields, so the tables of `requests`
-# and `messages` hold for this one alone. Gateways of recent years all serve it.
+# The only version that we support. Each one adds or drops fields, so the tables of `requests` and
+# `messages` are valid for this one alone. All recent Gateways support it.
 PROTOCOL_VERSION = 178
 
-# Far above any real answer (fundamentals reach a few megabytes); beyond it the stream is broken.
+# Far above any real message (fundamentals reach a few megabytes); a larger one means corruption.
 MAX_FRAME_BYTES = 64 * 1024 * 1024
 
 _UNSET_TEXTS = {"", "2147483647", "9223372036854775807", "-9223372036854775808"}
-# Unset floating-point and decimal numbers are sent as the largest ones of their kind.
+# Unset floats and decimals are sent as the maximum value of their type.
 _UNSET_FROM = 1e38
 
 
@@ -33,8 +33,9 @@ def frame(fields: Iterable[object]) -> bytes:
 
 
 def field_text(value: object) -> str:
-    """The text of one field. A NUL or a sign outside printable ASCII would shift or spoil the
-    fields behind it, and so the order: it is refused."""
+    """Encodes one field. Rejects a NUL or any character outside printable ASCII, which would shift
+    or corrupt the following fields, and with them the order.
+    """
     if value is None:
         return ""
     if isinstance(value, bool):
@@ -73,5 +74,5 @@ def read_whole(text: str) -> Optional[int]:
 
 
 def read_escaped(text: str) -> str:
-    """Signs outside ASCII arrive as \\uXXXX."""
+    """Non-ASCII characters arrive as \\uXXXX."""
     return re.sub(r"\\u([0-9a-fA-F]{4})", lambda match: chr(int(match.group(1), 16)), text)

@@ -23,7 +23,7 @@ SCREENERS = (
     "growth_technology_stocks",
     "undervalued_large_caps",
 )
-# Those above hold hardly any company below this market cap.
+# The screeners above include hardly any company below this market cap.
 SMALL_CAP_LIMIT = 2_000_000_000
 SMALL_CAP_SCREENERS = ("small_cap_gainers", "aggressive_small_caps")
 
@@ -46,7 +46,7 @@ class Filters(NamedTuple):
 
 
 class Problems:
-    """What went wrong along the way, as warnings for a run that still has rows."""
+    """Collects errors, which become warnings if the scan still has rows."""
 
     def __init__(self) -> None:
         self.errors: List[YahooError] = []
@@ -92,7 +92,7 @@ def _best(rows: Iterable[Record], key: Callable[[Record], Optional[float]], coun
 
 
 def scan(yahoo: YahooClient, filters: Filters) -> Record:
-    """Left without rows by a failure it raises, unless that failure was the rate limit."""
+    """Raises if a failure left the scan without rows, unless that failure was the rate limit."""
     problems = Problems()
 
     def sort_value(row: Record) -> Optional[float]:

@@ -35,7 +35,7 @@ def _to_number(value: Any) -> Optional[float]:
 
 
 def round_half_up(value: float, decimals: int) -> float:
-    """As the live scoreboard rounds."""
+    """Rounds the same way as the live scoreboard."""
     return math.floor((value + 2**-52) * 10**decimals + 0.5) / 10**decimals
 
 

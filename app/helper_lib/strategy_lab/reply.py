@@ -11,7 +11,7 @@ import sys
 from typing import Any, Callable, Dict, NoReturn
 
 MAX_PRINTED_BYTES = 1_000_000
-# The server kills a run earlier. This ends one that has lost its server, or was started by hand.
+# The server kills a run earlier. This stops one that is orphaned or was started manually.
 MAX_RUN_SECONDS = 305
 
 

@@ -47,7 +47,7 @@ class Strategy:
         return decision or None
 
     def _describe(self, error: BaseException) -> str:
-        """Python's own words, and the last line of the strategy that ran."""
+        """Returns Python's error message and the last strategy line that ran."""
         frames = traceback.extract_tb(error.__traceback__)
         lines = [frame.lineno for frame in frames if frame.filename == self._path]
         return f"{type(error).__name__}: {error}" + (f" (line {lines[-1]})" if lines else "")

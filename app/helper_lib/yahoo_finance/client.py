@@ -50,7 +50,7 @@ class YahooClient:
         self._base = base or DEFAULT_API_BASE
         self._cookie_url = base or DEFAULT_COOKIE_URL
         self._opener = urllib.request.build_opener(urllib.request.HTTPCookieProcessor())
-        # Yahoo refuses both a library's name and a full browser's.
+        # Yahoo rejects both a library's user agent and a full browser's.
         self._opener.addheaders = [("User-Agent", "Mozilla/5.0")]
         self._slots = threading.Semaphore(MAX_PARALLEL_REQUESTS)
         self._crumb_lock = threading.Lock()

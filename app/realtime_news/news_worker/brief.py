@@ -36,7 +36,7 @@ SCHEMA = object_schema(
 def update_brief(items: List[Item], settings: Dict[str, Any]) -> bool:
     """Writes the brief and adds Hebrew to the items, which come newest first.
 
-    Returns False, without a run, when there is nothing new to tell or translate.
+    Returns False, without running the agent, when there is nothing new to summarize or translate.
     """
     per_feed = settings.get("latest_per_feed", 5)
     latest = _latest_of_each_source(items, per_feed)
@@ -73,7 +73,7 @@ def update_brief(items: List[Item], settings: Dict[str, Any]) -> bool:
     brief = {
         "generated_at_utc": now,
         "provider": provider,
-        # The tool's own choice, which it doesn't report.
+        # The tool's default model, which it doesn't report.
         "model": None,
         "latest_per_feed": per_feed,
         "source_count": len({item["source_id"] for item in latest}),

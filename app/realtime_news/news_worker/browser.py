@@ -19,7 +19,7 @@ CLOSE_TIMEOUT_SECONDS = 10
 
 
 class BrowserError(Exception):
-    """The browser didn't do what it was asked; the text says why."""
+    """A browser command failed; the message says why."""
 
 
 class BrowserClosed(BrowserError):

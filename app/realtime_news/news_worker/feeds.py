@@ -61,11 +61,11 @@ def read_feeds(feeds: List[Feed], timeout_seconds: float) -> Tuple[List[Item], L
     def read(feed: Feed) -> None:
         try:
             results[feed] = parse_feed(_download(feed.url, timeout_seconds), feed)
-        # Whatever a publisher sends may cost only its own items.
+        # A malformed feed must lose only its own items.
         except Exception as problem:
             results[feed] = str(problem) or repr(problem)
 
-    # Daemons: a socket's timeout doesn't end a reply that trickles in.
+    # Daemon threads: a socket timeout doesn't stop a response that trickles in.
     threads = [threading.Thread(target=read, args=(feed,), daemon=True) for feed in feeds]
     deadline = time.monotonic() + timeout_seconds
     for thread in threads:

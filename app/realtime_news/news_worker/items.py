@@ -55,7 +55,7 @@ def merge_items(known: Iterable[Item], found: Iterable[Item], now: float) -> Lis
 
 
 def load_items(path: str) -> List[Item]:
-    """Of a damaged file, the rows before the damage."""
+    """For a damaged file, returns the rows before the damage."""
     items = []
     try:
         with open(path, encoding="utf-8-sig", errors="replace", newline="") as file:
@@ -82,7 +82,7 @@ def save_json(path: str, value: Any) -> None:
 
 
 def _replace_file(path: str, text: str) -> None:
-    """By rename, since the server may read at any moment."""
+    """An atomic rename, since the server may read at any moment."""
     os.makedirs(os.path.dirname(os.path.abspath(path)), exist_ok=True)
     temporary = f"{path}.tmp"
     with open(temporary, "w", encoding="utf-8", errors="replace", newline="") as file:

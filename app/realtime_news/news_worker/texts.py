@@ -1,4 +1,4 @@
-"""Turns what strangers publish into plain text, web links and UTC times."""
+"""Converts untrusted feed content to plain text, web links and UTC times."""
 
 from __future__ import annotations
 

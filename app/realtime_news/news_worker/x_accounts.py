@@ -99,7 +99,7 @@ def _sign_in(executable: str, profile: str, base: str) -> None:
     url = f"{base}/login"
     has_window = os.environ.get("X_LOGIN_WITHOUT_WINDOW") != "1"
     with Browser(executable, profile, url if has_window else None) as browser:
-        # Fails as a browser's fault when no window could be opened.
+        # Raises a browser error if no window could be opened.
         browser.send("Browser.getVersion")
         if not has_window:
             browser.send("Target.createTarget", url=url)
@@ -139,7 +139,7 @@ def _read_account(browser: Browser, base: str, handle: str, seconds: float) -> L
     target = browser.send("Target.createTarget", url="about:blank")["targetId"]
     try:
         session = browser.send("Target.attachToTarget", targetId=target, flatten=True)["sessionId"]
-        # The session was made by this browser with a window, and should go on under that name.
+        # The session was created in a visible browser, so keep that browser's user agent.
         agent = browser.send("Browser.getVersion")["userAgent"].replace("HeadlessChrome", "Chrome")
         browser.send("Emulation.setUserAgentOverride", session, userAgent=agent)
         failure = browser.send("Page.navigate", session, url=f"{base}/{handle}").get("errorText")

@@ -39,7 +39,7 @@ def _minutes(clock, fallback):
 
 
 def _opening_range(bars, today, start, end):
-    """Returns today's bars in the range, and the latest close after it but for the last."""
+    """Returns today's bars in the range, and the previous bar's close if it is after the range."""
     in_range, previous_close = [], None
     for index in range(len(bars) - 2, -1, -1):
         bar = bars[index]
