@@ -1,0 +1,145 @@
+import { describe, expect, test, vi } from 'vitest';
+import type { BrokerExecution, BrokerOrder } from '../../../shared/broker-records';
+import { openPage, server, setUpServerAndClock, timeAt } from '../fixtures/desk-page';
+import { wholeDefinition, type Match } from '../make-match';
+
+setUpServerAndClock();
+
+describe('an exit', () => {
+  const closeAll = { enabled: true, side: 'close', quantityMode: 'position_size' } as const;
+  const leave: Match = { position: 100, definition: { ...wholeDefinition, entry: closeAll } };
+  const exits = (['take-profit', 'stop-loss'] as const).map(
+    (role, orderId) =>
+      ({
+        orderId,
+        role,
+        status: 'Submitted',
+        action: 'SELL',
+        orderType: 'LMT',
+        remaining: 100,
+        parentId: 7,
+      }) as BrokerOrder,
+  );
+
+  test('goes out when the day’s limits keep every entry back', async () => {
+    const page = await openPage();
+    await page.see(['A', 'B', 'C', 'D', 'E'].map((symbol) => ({ symbol })));
+    server.positions = { F: 100 };
+    await page.see([{ ...leave, symbol: 'F' }, { symbol: 'G' }]);
+    expect(server.orders).toHaveLength(6);
+    expect(server.lastOrder).toBe('sell 100');
+    expect(page.tell()).toContainEqual([
+      'error',
+      'Pre-Live Safety Center blocked LIVE submission: Max trades/day reached',
+    ]);
+  });
+
+  test('goes out at the daily loss limit', async () => {
+    const page = await openPage();
+    await page.see([{}]);
+    const loss = { orderRef: server.orders[0], execTime: timeAt(0), realizedPnL: -200 };
+    server.positions = { F: 100 };
+    await page.see([{ ...leave, symbol: 'F' }, { symbol: 'G' }], [loss as BrokerExecution]);
+    expect(server.orders).toHaveLength(2);
+    expect(server.lastOrder).toBe('sell 100');
+    expect(page.tell()).toContainEqual([
+      'error',
+      'Pre-Live Safety Center blocked LIVE submission: Max daily loss reached',
+    ]);
+  });
+
+  test('goes out however late, once it has cancelled the stop-loss', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.openOrders = exits;
+    vi.spyOn(server.api, 'cancelOrder').mockImplementation(async () => {
+      server.openOrders = [];
+      vi.setSystemTime(Date.now() + 20_000);
+    });
+    await page.see([{ ...leave, openOrders: exits }]);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(server.lastOrder).toBe('sell 100');
+    expect(page.tell()).toEqual([['live_submitted', null]]);
+  });
+
+  test('with a locked price, which may never fill, cancels no stop-loss', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.openOrders = exits;
+    const orderPayload = { quantity: 100, lockCapturedPrice: true, capturedPrice: 100 };
+    const actions = [
+      { type: 'close_position' as const, summary: 'Out.', payload: { orderPayload } },
+    ];
+    await page.see([{ ...leave, openOrders: exits, actions }]);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(server.openOrders).toEqual(exits);
+    expect(server.orders).toEqual([]);
+    expect(page.tell()).toEqual([
+      ['error', expect.stringMatching(/^Order not sent\. Other orders at the broker close/)],
+    ]);
+  });
+
+  test('takes the place of the exits that wait at the broker, or leaves them alone', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.openOrders = exits;
+    const half = {
+      ...wholeDefinition,
+      entry: { ...closeAll, quantityMode: undefined, quantity: 50 },
+    };
+    await page.see([{ ...leave, openOrders: exits, definition: half }]);
+    expect(page.tell()).toEqual([
+      ['error', expect.stringMatching(/^Order not sent\. Other orders at the broker close/)],
+    ]);
+    expect(server.orders).toEqual([]);
+
+    await vi.advanceTimersByTimeAsync(1000);
+    await page.see([{ ...leave, openOrders: exits }]);
+    expect(server.orders).toEqual([]);
+    await vi.advanceTimersByTimeAsync(500);
+    expect(server.openOrders).toEqual([]);
+    expect(server.lastOrder).toBe('sell 100');
+    expect(page.tell()[0]).toEqual(['live_submitted', null]);
+  });
+
+  test.each([
+    ['PendingCancel', 'live_submitted', null],
+    [
+      'Submitted',
+      'error',
+      'Order not sent. The exits that wait at the broker could not be taken back. ' +
+        'Check your position: its take-profit and stop-loss at the broker may be gone.',
+    ],
+  ])('waits 5 seconds for exits that stay %s', async (status, outcome, error) => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.openOrders = exits;
+    vi.spyOn(server.api, 'cancelOrder').mockImplementation(async () => {
+      server.openOrders = exits.map((order) => ({ ...order, status }));
+    });
+    await page.see([{ ...leave, openOrders: exits }]);
+    await vi.advanceTimersByTimeAsync(4_500);
+    expect(page.tell()).toEqual([]);
+    await vi.advanceTimersByTimeAsync(600);
+    expect(page.tell()).toEqual([[outcome, error]]);
+  });
+
+  test.each([
+    ['less is held by now', 30, 'sell 30', null],
+    ['nothing is held any more', 0, '', 'Order not sent. There is no position to close any more.'],
+    [
+      'it has been turned around',
+      -5,
+      '',
+      'Order not sent. There is no position to close any more.',
+    ],
+  ])('that is approved when %s', async (_, position, order, error) => {
+    const page = await openPage();
+    const definition = { ...leave.definition, executionMode: 'manual' } as const;
+    await page.see([{ ...leave, definition }]);
+    server.positions = { AAPL: position };
+    await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
+    expect(server.lastOrder).toBe(order);
+    expect(page.tell()).toEqual([[error ? 'error' : 'live_submitted', error]]);
+  });
+});

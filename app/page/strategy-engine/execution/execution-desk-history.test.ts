@@ -1,0 +1,144 @@
+import { describe, expect, test, vi } from 'vitest';
+import type { BrokerExecution } from '../../../shared/broker-records';
+import type {
+  StrategyExecutionLogEntry,
+  StrategyExecutionRecord,
+} from '../../../shared/strategy-executions';
+import {
+  manual,
+  openDesk,
+  openPage,
+  riskLimits,
+  server,
+  settle,
+  setUpServerAndClock,
+  timeAt,
+} from '../fixtures/desk-page';
+import { makeMatch } from '../make-match';
+import { createExecutionDesk } from './execution-desk';
+
+setUpServerAndClock();
+
+describe('after the page was loaded anew', () => {
+  test('an evaluation that has led to a record leads to no other', async () => {
+    await (await openPage()).see([{}, { ...manual, symbol: 'MSFT' }]);
+    vi.advanceTimersByTime(1000);
+    const page = await openPage();
+    // The engine evaluates the same bars again, a moment later.
+    const runs = ['AAPL', 'MSFT'].map((symbol) => ({
+      ...makeMatch({ symbol, time: timeAt(0) }),
+      lastEvaluatedAt: timeAt(1),
+    }));
+    page.follow({ runs, riskLimits, fills: [] });
+    await settle();
+    expect(server.orders).toHaveLength(1);
+    expect(page.getView()).toMatchObject({
+      records: [{ symbol: 'MSFT' }],
+      pendingManualRecords: [{ symbol: 'MSFT', status: 'pending_manual' }],
+      liveTradesToday: 1,
+    });
+  });
+
+  test('an approval whose order went out stays away, and its strategy keeps waiting', async () => {
+    const first = await openPage();
+    await first.see([manual]);
+    const [{ id }] = first.getView().pendingManualRecords as [StrategyExecutionRecord];
+    // The page is gone before the answer comes.
+    server.answer = () => new Promise(() => {});
+    void first.approveRecord(id);
+    await settle();
+    expect(first.tell()).toEqual([['submitting', null]]);
+
+    await vi.advanceTimersByTimeAsync(20_000);
+    const page = await openPage();
+    expect(page.getView()).toMatchObject({ pendingManualRecords: [], liveTradesToday: 1 });
+    await page.see([{}]);
+    expect(page.tell()[0]?.[1]).toContain('cooling down for 40s');
+    expect(server.orders).toHaveLength(1);
+  });
+
+  test('only the approvals of today that nobody has decided come back', async () => {
+    const first = await openPage();
+    const symbols = ['KEPT', 'REJECTED', 'HANDLED', 'FAILED'];
+    await first.see(symbols.map((symbol) => ({ ...manual, symbol })));
+    const idOf = (symbol: string) => `s1:${symbol}:${timeAt(0)}`;
+    first.rejectRecord(idOf('REJECTED'));
+    first.consumePreparedRecord(idOf('HANDLED'));
+    server.answer = () => Promise.reject(new Error('no'));
+    await first.approveRecord(idOf('FAILED'));
+    // A late line doesn't open a decided approval again.
+    server.lines.push(server.lines.find(({ symbol }) => symbol === 'REJECTED')!);
+
+    const waiting = async () =>
+      (await openPage()).getView().pendingManualRecords.map(({ symbol }) => symbol);
+    expect(await waiting()).toEqual(['KEPT']);
+    vi.setSystemTime('2026-03-03T05:01:00.000Z');
+    expect(await waiting()).toEqual([]);
+  });
+});
+
+describe('a log that can’t be read', () => {
+  test('stops live orders until it can, and none is sent later', async () => {
+    server.isLogReadable = false;
+    const page = await openPage();
+    expect(page.getView().executionHistoryLoaded).toBe(false);
+    await page.see([{}]);
+    expect(page.tell()).toEqual([
+      [
+        'error',
+        'Pre-Live Safety Center blocked LIVE submission: Strategy execution history is loading, Strategy trade count is loading',
+      ],
+    ]);
+    server.isLogReadable = true;
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(page.getView().executionHistoryLoaded).toBe(true);
+    await page.see([{ time: timeAt(0) }]);
+    expect(server.orders).toEqual([]);
+    await page.see([{}]);
+    expect(server.orders).toHaveLength(1);
+  });
+
+  test('holds a match back while it is being read', async () => {
+    const desk = createExecutionDesk(server.api);
+    desk.follow({ runs: [makeMatch()], riskLimits, fills: [] });
+    expect(desk.getView().records).toEqual([]);
+    await openDesk(desk);
+    expect(server.orders).toHaveLength(1);
+  });
+
+  test('is one that holds more of today than can be read', async () => {
+    await (await openPage()).see([{}]);
+    server.lines.push(...Array<StrategyExecutionLogEntry>(2000).fill(server.lines[0]!));
+    expect((await openPage()).getView().executionHistoryLoaded).toBe(false);
+  });
+});
+
+test('the day’s loss counts each trade once, by its told result or by the broker’s fills', async () => {
+  const first = await openPage();
+  await first.see([{}, { symbol: 'MSFT' }, { symbol: 'TSLA' }]);
+  for (const entry of server.lines) {
+    if (entry.symbol !== 'AAPL') continue;
+    Object.assign(entry, { pnl: -80, closedAt: timeAt(5), closedStatus: 'closed' });
+  }
+  const page = await openPage();
+  const fill = (symbol: string, realizedPnL: number | null, more: object = {}) =>
+    ({
+      orderRef: `strategy:s1:${symbol}:${timeAt(0)}`,
+      execTime: timeAt(9),
+      realizedPnL,
+      ...more,
+    }) as BrokerExecution;
+  const fills = [
+    fill('AAPL', -80),
+    fill('MSFT', -30),
+    fill('MSFT', null),
+    fill('TSLA', -95, { orderRef: `strategy:s1:TSLA:${timeAt(0)}-SL` }),
+    fill('TSLA', -500, { execTime: '2026-02-27T15:00:00Z' }),
+    fill('NVDA', -500),
+  ];
+  await page.see([{ symbol: 'AMD' }], fills);
+  expect(page.getView().strategyDailyPnlToday).toBe(-205);
+  expect(page.tell()).toEqual([
+    ['error', 'Pre-Live Safety Center blocked LIVE submission: Max daily loss reached'],
+  ]);
+});
