@@ -43,7 +43,7 @@ Record = Dict[str, Any]
 
 class Service:
     def __init__(self, host: str, port: int, client_ids: Tuple[int, int, int]) -> None:
-        self._desk = TradingDesk(host, port, client_ids, self._push_soon, self._tell_trouble)
+        self._desk = TradingDesk(host, port, client_ids, self._push_soon, self._log_error_once)
         self._scopes: Set[str] = set()
         self._told = ""
         self._actions = {
@@ -103,7 +103,7 @@ class Service:
         write_line({"event": "broker_update", "payload": {"scopes": sorted(self._scopes)}})
         self._scopes = set()
 
-    def _tell_trouble(self, problem: IbError) -> None:
+    def _log_error_once(self, problem: IbError) -> None:
         """Logs each reason once, not on every reconnect attempt."""
         if str(problem) != self._told:
             self._told = str(problem)

@@ -52,10 +52,10 @@ class Subscription:
         self._bars: Optional[int] = None
 
     async def start(self) -> None:
-        self._quotes = await self._client.follow_quotes(stock(self.symbol), self._hear_quote)
+        self._quotes = await self._client.follow_quotes(stock(self.symbol), self._handle_quote)
 
     async def start_bars(self) -> None:
-        self._bars = await self._client.follow_bars(stock(self.symbol), self._hear_bar)
+        self._bars = await self._client.follow_bars(stock(self.symbol), self._handle_bar)
 
     async def stop(self) -> None:
         if self._quotes is not None:
@@ -72,7 +72,7 @@ class Subscription:
         if self._is_confirmed:
             write_line({"type": "subscribed", "symbol": self.symbol})
 
-    def _hear_quote(self, name: str, record: Line) -> None:
+    def _handle_quote(self, name: str, record: Line) -> None:
         if name == "error":
             if record["code"] == TOO_MANY_SYMBOLS and self._on_full:
                 on_full, self._on_full = self._on_full, None
@@ -87,7 +87,7 @@ class Subscription:
             self._on_started(self)
         self._prices.hear_quote(name, record)
 
-    def _hear_bar(self, name: str, record: Line) -> None:
+    def _handle_bar(self, name: str, record: Line) -> None:
         # A rejected bar subscription is no failure: ticks keep feeding the bars.
         bar = self._prices.bar(record) if name == "realtimeBar" else None
         if bar:
@@ -147,11 +147,11 @@ class Stream:
     async def _connected(self, client: IbClient) -> None:
         self._client = client
         self._told = ""
-        client.listeners.add(self._hear_gateway)
+        client.listeners.add(self._handle_gateway_event)
         for symbol in list(self._symbols):
             await self._follow(symbol)
 
-    def _hear_gateway(self, name: str, record: Line) -> None:
+    def _handle_gateway_event(self, name: str, record: Line) -> None:
         if name == "error" and record["code"] == CONNECTIVITY_LOST:
             write_line({"type": "error", "message": f"Not connected to IB: {record['message']}"})
 

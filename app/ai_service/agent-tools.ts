@@ -16,11 +16,11 @@ function getCodexInstalls(machine: Machine): string[] {
   const { platform, env, homeFolder } = machine;
   const paths = pathsOf(machine);
   const installFolder = env['CODEX_INSTALL_DIR'];
-  const usualFolder =
+  const defaultFolder =
     platform === 'win32'
       ? paths.join(getLocalAppDataFolder(machine), 'Programs', 'OpenAI', 'Codex', 'bin')
       : paths.join(homeFolder, '.local', 'bin');
-  return [...(installFolder ? [installFolder] : []), usualFolder].map((folder) =>
+  return [...(installFolder ? [installFolder] : []), defaultFolder].map((folder) =>
     paths.join(folder, 'codex'),
   );
 }
@@ -30,7 +30,7 @@ function getAntigravityInstalls(machine: Machine): string[] {
   const paths = pathsOf(machine);
   const installFolder =
     env['AGY_INSTALL_DIR'] || env['ANTIGRAVITY_INSTALL_DIR'] || env['QELT_ANTIGRAVITY_INSTALL_DIR'];
-  const usualFolders =
+  const defaultFolders =
     platform === 'win32'
       ? [
           ...getWindowsAntigravityFolders(machine),
@@ -40,8 +40,8 @@ function getAntigravityInstalls(machine: Machine): string[] {
           paths.join(homeFolder, '.local', 'bin'),
           paths.join(homeFolder, '.antigravity', 'antigravity', 'bin'),
         ];
-  const commands = [...(installFolder ? [installFolder] : []), ...usualFolders].flatMap((folder) =>
-    antigravityNames.map((name) => paths.join(folder, name)),
+  const commands = [...(installFolder ? [installFolder] : []), ...defaultFolders].flatMap(
+    (folder) => antigravityNames.map((name) => paths.join(folder, name)),
   );
   return platform === 'darwin'
     ? [...commands, '/Applications/Antigravity.app/Contents/Resources/app/bin/antigravity']

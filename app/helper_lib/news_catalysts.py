@@ -57,13 +57,13 @@ def _read_item(found: Dict[str, Any], now: float) -> Dict[str, Any]:
     return {
         "id": hashlib.sha1(identity).hexdigest()[:12],
         **texts,
-        **_tell_time(texts["publishedAt"], now),
+        **_describe_time(texts["publishedAt"], now),
         "relevanceScore": max(0, min(score, 100)) if isinstance(score, (int, float)) else 0,
         "directionalBias": bias if bias in BIASES else "unclear",
     }
 
 
-def _tell_time(text: str, now: float) -> Dict[str, Any]:
+def _describe_time(text: str, now: float) -> Dict[str, Any]:
     """A time without a zone is UTC. A date alone, or anything else, stays as it was written."""
     as_written = {"publishedAt": text, "publishedAtEt": text, "minutesAgo": None}
     if "T" not in text:

@@ -9,7 +9,7 @@ export interface KeyPair {
   secretKey: string;
 }
 
-const mostOrders = 500;
+const maxOrders = 500;
 
 function listOrders(orders: Order[], request: Request): Record<string, unknown>[] {
   const query = new URLSearchParams(request.originalUrl.split('?')[1]);
@@ -35,7 +35,7 @@ function listOrders(orders: Order[], request: Request): Record<string, unknown>[
     .filter((order) => !nested || !order.parent || !matching.has(order.parent))
     .map((order) => writeOrder(order, nested));
   if (query.get('direction') !== 'asc') listed.reverse();
-  return listed.slice(0, Math.min(mostOrders, Number(query.get('limit') ?? 50)));
+  return listed.slice(0, Math.min(maxOrders, Number(query.get('limit') ?? 50)));
 }
 
 function checkKeys({ keyId, secretKey }: KeyPair): RequestHandler {

@@ -12,7 +12,7 @@ const feeds: Record<string, { share: number; opens: number; closes: number }> = 
   sip: { share: 1, opens: 0, closes: minutesPerDay },
   iex: { share: 0.03, opens: 8 * 60, closes: 17 * 60 },
 };
-const mostBarsPerPage = 10_000;
+const maxBarsPerPage = 10_000;
 
 interface BarsRequest {
   from: number;
@@ -121,7 +121,7 @@ function readPage(market: Market, symbols: string[], query: URLSearchParams, now
   const adjustment = choose('adjustment', ['raw', 'split', 'dividend', 'all']);
   choose('sort', ['asc']);
   const limit = Number(query.get('limit') ?? 1000);
-  if (!(limit >= 1 && limit <= mostBarsPerPage)) throw new BarsError('invalid limit');
+  if (!(limit >= 1 && limit <= maxBarsPerPage)) throw new BarsError('invalid limit');
   const request: BarsRequest = {
     timeframe: readTimeframe(query.get('timeframe') ?? ''),
     from: readInstant(query, 'start', etToInstant(etDateOf(now)!)!),

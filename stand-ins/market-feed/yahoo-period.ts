@@ -16,7 +16,7 @@ export const intradayIntervals: Record<string, { minutes: number; keptDays: numb
 };
 export const dailyIntervals = ['1d', '5d', '1wk', '1mo', '3mo'];
 const dayMs = 86_400_000;
-const longestMinuteRequestMs = 8 * dayMs;
+const maxMinuteRequestMs = 8 * dayMs;
 
 export interface Period {
   from: number;
@@ -85,7 +85,7 @@ export function checkKept(interval: string, period: Period, now: number): void {
     const description = `${interval} data not available. ${writePeriod(period)}. ${reason}`;
     throw new ChartError(422, 'Unprocessable Entity', description);
   };
-  if (interval === '1m' && period.to - period.from > longestMinuteRequestMs) {
+  if (interval === '1m' && period.to - period.from > maxMinuteRequestMs) {
     refuse('Only 8 days worth of 1m granularity data are allowed to be fetched per request.');
   }
   if (period.from < now - keptDays * dayMs) {

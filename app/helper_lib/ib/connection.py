@@ -103,7 +103,7 @@ class IbConnection:
         self._has_ended.set()
         for answer in self._answers:
             answer.fail(problem)
-        self._tell("ended", {"message": str(problem)})
+        self._emit("ended", {"message": str(problem)})
 
     def next_id(self) -> int:
         """Orders and requests share one id sequence, so that an error's id is unambiguous."""
@@ -213,34 +213,34 @@ class IbConnection:
         try:
             name, record = decode(fields)
         except ValueError as problem:
-            self._tell("unreadable", {"message": str(problem)})
+            self._emit("unreadable", {"message": str(problem)})
             return
         request_id = record.get("reqId")
         if request_id in self._streams:
             self._streams[request_id](name, record)
             return
         if name == "error":
-            self._hear_error(record)
+            self._handle_error(record)
             return
         answered = [one for one in self._answers if one.request_id == request_id]
         for answer in answered:
             answer.take(name, record)
         if request_id is None or not answered:
-            self._tell(name, record)
+            self._emit(name, record)
 
-    def _hear_error(self, record: Record) -> None:
+    def _handle_error(self, record: Record) -> None:
         request_id, code, message = record["reqId"], record["code"], record["message"]
         if request_id == -1 and code == INVALID_REQUEST:
             # A request without an id is rejected without one, e.g. by a read-only Gateway.
             request_id = None
         answered = [one for one in self._answers if one.request_id == request_id]
         if not answered or is_notice(code, message):
-            self._tell("error", record)
+            self._emit("error", record)
         for answer in answered:
             if not is_notice(code, message):
                 answer.fail(IbError(message, code))
 
-    def _tell(self, name: str, record: Record) -> None:
+    def _emit(self, name: str, record: Record) -> None:
         for listener in list(self.listeners):
             listener(name, record)
 

@@ -153,7 +153,7 @@ class TradingDesk:
 
     async def _prepare(self, client: IbClient) -> None:
         client.listeners.add(self._ledger.hear)
-        client.listeners.add(self._hear_unreadable)
+        client.listeners.add(self._handle_unreadable)
         if client.client_id != self._reading:
             return
         account = AccountView(client.accounts[0], lambda: self._on_changed("positions"))
@@ -181,7 +181,7 @@ class TradingDesk:
             pass  # daily P&L may arrive later; the account is complete without it
         self._account = account
 
-    def _hear_unreadable(self, name: str, record: Record) -> None:
+    def _handle_unreadable(self, name: str, record: Record) -> None:
         if name == "unreadable":
             self._on_trouble(IbError(record["message"]))
 

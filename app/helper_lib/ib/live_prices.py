@@ -29,7 +29,7 @@ class SymbolPrices:
         self._figures: Dict[str, float] = {}
         self._told_volume: Optional[float] = None
         self._traded_at: Optional[float] = None
-        self._told_at: Optional[float] = None
+        self._reported_at: Optional[float] = None
         # How far this computer's clock is ahead of IB's.
         self._ahead = 0.0
         self._is_new_trade = False
@@ -37,10 +37,11 @@ class SymbolPrices:
 
     def hear_quote(self, name: str, record: Record) -> None:
         if name == "tickText" and record["tickType"] == _LAST_TRADE_TIME:
-            told_at = float(record["value"])
-            if self._told_at is not None and told_at > self._told_at:  # the first may be days old
-                self._ahead = self._now() - told_at
-            self._told_at = self._traded_at = told_at
+            reported_at = float(record["value"])
+            # The first report may be days old.
+            if self._reported_at is not None and reported_at > self._reported_at:
+                self._ahead = self._now() - reported_at
+            self._reported_at = self._traded_at = reported_at
         figure = _FIGURES.get(record.get("tickType"))  # type: ignore[arg-type]
         value = record.get("price" if name == "tickPrice" else "size")
         if not figure or value is None or value <= 0 or value == self._figures.get(figure):

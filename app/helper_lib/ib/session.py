@@ -58,7 +58,7 @@ class IbSession:
         delay = FIRST_RETRY_SECONDS
         while True:
             client = IbClient(self.host, self.port, self.client_id)
-            client.listeners.add(lambda name, record: self._hear(client, name, record))
+            client.listeners.add(lambda name, record: self._handle_event(client, name, record))
             self._cut_off = None
             try:
                 await client.open()
@@ -100,7 +100,7 @@ class IbSession:
                     raise IbNotConnected(f"API connection failed: {problem}") from None
         raise client.ended
 
-    def _hear(self, client: IbClient, name: str, record: Record) -> None:
+    def _handle_event(self, client: IbClient, name: str, record: Record) -> None:
         if name != "error":
             return
         if record["code"] == CONNECTIVITY_LOST:

@@ -76,13 +76,13 @@ class _OrderWatch:
         self._news = asyncio.Event()
 
     def __enter__(self) -> _OrderWatch:
-        self._client.listeners.add(self._hear)
+        self._client.listeners.add(self._handle_event)
         return self
 
     def __exit__(self, *_: object) -> None:
-        self._client.listeners.discard(self._hear)
+        self._client.listeners.discard(self._handle_event)
 
-    def _hear(self, name: str, record: Record) -> None:
+    def _handle_event(self, name: str, record: Record) -> None:
         if name == "ended":
             self._news.set()
         state = self.states.get(record.get("reqId" if name == "error" else "orderId"))
@@ -137,7 +137,7 @@ async def submit_group(
         entry = states[0]
         if held:
             await client.send(*held)
-            await _hear_refusals(watch, client, seconds / 2)
+            await _await_rejections(watch, client, seconds / 2)
         if not any(one.refused for one in states):
             await client.send(last)
         with _uncertain_when_lost(UNCERTAIN):
@@ -156,7 +156,7 @@ async def submit_group(
             if refused:
                 reason = refused.problem or IbError(f"IB refused the order ({refused.status}).")
                 if not entry.filled:
-                    await _take_back(watch, client)
+                    await _roll_back(watch, client)
                 if not entry.filled:
                     certain = all(one.gone for one in states)
                     raise IbError(str(reason) + ("" if certain else UNCERTAIN), reason.code)
@@ -166,7 +166,7 @@ async def submit_group(
         return watch.states
 
 
-async def _hear_refusals(watch: _OrderWatch, client: IbClient, seconds: float) -> None:
+async def _await_rejections(watch: _OrderWatch, client: IbClient, seconds: float) -> None:
     """Pings the Gateway, which replies in order, so that any rejections have arrived by then."""
     try:
         await asyncio.wait_for(client.check_alive(), seconds)
@@ -176,7 +176,7 @@ async def _hear_refusals(watch: _OrderWatch, client: IbClient, seconds: float) -
         raise IbError("IB Gateway does not answer. The order was not placed.") from None
 
 
-async def _take_back(watch: _OrderWatch, client: IbClient) -> None:
+async def _roll_back(watch: _OrderWatch, client: IbClient) -> None:
     """Cancels the entry first, and the exits only once it is gone: if it fills after all, the
     accepted exits must stay.
     """

@@ -1,7 +1,7 @@
 import { parseJson } from '../../../shared/json';
 import { ApiRequestError } from './http-client';
 
-const longestText = 600;
+const maxTextLength = 600;
 
 function readMember(value: unknown, name: string): unknown {
   return typeof value === 'object' && value !== null
@@ -51,7 +51,7 @@ export function extractServerErrorText(body: string, fallback: string): string {
   const told = trimmedText(readMember(reply, 'error') || readMember(reply, 'message'));
   if (told) return told;
   if (/<\/html>|<(?:!doctype|html|head|body|pre)\b/i.test(text)) return describeHtmlPage(text);
-  return text.length > longestText ? `${text.slice(0, longestText - 3)}...` : text;
+  return text.length > maxTextLength ? `${text.slice(0, maxTextLength - 3)}...` : text;
 }
 
 /** Builds the error for a failed response; `label` names the request. */

@@ -10,9 +10,9 @@ import { Badge, Button, classNames, StatusDot, toneText } from '../ui';
 import type { InAppMessage } from './in-app-messages';
 import { MessageRow } from './message-row';
 
-const mostSignals = 6;
-const mostFiredAlerts = 6;
-const mostWatchingAlerts = 4;
+const maxSignals = 6;
+const maxFiredAlerts = 6;
+const maxWatchingAlerts = 4;
 
 function Section({ title, children }: { title: string; children: ReactNode }) {
   return (
@@ -128,10 +128,10 @@ export function SignalSection({
 }) {
   const { t } = useI18n();
   if (signals.length === 0) return null;
-  const hidden = signals.length - mostSignals;
+  const hidden = signals.length - maxSignals;
   return (
     <Section title={t('strategySignals.title')}>
-      {signals.slice(0, mostSignals).map((signal) => (
+      {signals.slice(0, maxSignals).map((signal) => (
         <li key={signal.id}>
           <Link to="/watchlist" onClick={onFollow} className={linkClasses}>
             <SignalEntry signal={signal} />
@@ -182,7 +182,7 @@ export function AlertSection({ fired, watching, onAcknowledge }: AlertSectionPro
   if (fired.length + watching.length === 0) return null;
   return (
     <Section title="AI Copilot Alerts">
-      {fired.slice(0, mostFiredAlerts).map((alert) => (
+      {fired.slice(0, maxFiredAlerts).map((alert) => (
         <AlertEntry
           key={alert.id}
           alert={alert}
@@ -197,7 +197,7 @@ export function AlertSection({ fired, watching, onAcknowledge }: AlertSectionPro
           </p>
         </AlertEntry>
       ))}
-      {watching.slice(0, mostWatchingAlerts).map((alert) => (
+      {watching.slice(0, maxWatchingAlerts).map((alert) => (
         <AlertEntry key={alert.id} alert={alert} aside={<Badge>Watching</Badge>} />
       ))}
     </Section>

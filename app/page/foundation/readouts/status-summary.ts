@@ -33,10 +33,10 @@ export const summaryOf =
     provider,
   });
 
-const longestDetail = 72;
+const maxDetailLength = 72;
 
 /** Clamps an external status text, or returns the fallback when it is empty. */
 export function clampStatusDetail(text: string | null | undefined, fallback: string): string {
   const detail = (text || fallback).trim();
-  return detail.length > longestDetail ? `${detail.slice(0, longestDetail - 3)}...` : detail;
+  return detail.length > maxDetailLength ? `${detail.slice(0, maxDetailLength - 3)}...` : detail;
 }

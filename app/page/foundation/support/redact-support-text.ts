@@ -1,4 +1,4 @@
-const longestRoute = 240;
+const maxRouteLength = 240;
 
 const bearerToken = /\b(Bearer\s+)[\w.~+/-]+=*/gi;
 
@@ -19,5 +19,5 @@ export function redactSupportText(text: string): string {
 /** Returns the route that a ticket refers to, or "/" if it isn't a path. */
 export function normalizeSupportRoute(route: string | null | undefined): string {
   const path = (route ?? '').trim();
-  return path.startsWith('/') ? path.slice(0, longestRoute) : '/';
+  return path.startsWith('/') ? path.slice(0, maxRouteLength) : '/';
 }

@@ -22,7 +22,7 @@ export function barsToFeatureCsv(bars: MarketBar[]): string {
     const levels = averages.map((average) => roundHalfAway(average.add(bar)));
     const volumes = bars.slice(Math.max(0, index - 19), index + 1).map((recent) => recent.volume);
     const hasVolumes = volumes.length === 20 && volumes.every(Number.isFinite);
-    const usualVolume = hasVolumes ? mean(volumes) : null;
+    const averageVolume = hasVolumes ? mean(volumes) : null;
     return [
       formatEtTimestamp(bar.date) ?? '',
       ...[open, high, low, close].map((price) => write(price, 4)),
@@ -32,7 +32,7 @@ export function barsToFeatureCsv(bars: MarketBar[]): string {
       write(rsi14.add(bar), 2),
       write(atr14.add(bar), 4),
       ...levels.map((level) => write(percentDistance(close, level), 2)),
-      write(usualVolume ? volume / usualVolume : null, 3),
+      write(averageVolume ? volume / averageVolume : null, 3),
     ].join(',');
   });
   return [header, ...lines].join('\n');

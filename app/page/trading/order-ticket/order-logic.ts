@@ -61,13 +61,13 @@ export interface Ticket {
   prefill: OrderPrefill | null;
 }
 
-const usualQuantity = 100;
+const defaultQuantity = 100;
 
 export const emptyTicket: Ticket = {
   symbol: null,
   side: 'buy',
   orderType: 'limit',
-  quantity: String(usualQuantity),
+  quantity: String(defaultQuantity),
   followsPosition: true,
   prices: { limit: '', stop: '' },
   isPriceFocused: false,
@@ -126,7 +126,7 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
     ...ticket,
     side,
     orderType,
-    quantity: String(quantity ?? usualQuantity),
+    quantity: String(quantity ?? defaultQuantity),
     followsPosition: false,
     prices,
     locksPrice: orderType !== 'market' && ticket.locksPrice,
@@ -163,7 +163,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     next = { ...next, symbol, prices, followsPosition: true, ...noSignal, message, edit: null };
   }
   if (next.followsPosition) {
-    const quantity = String(Math.floor(openPositionQuantity || usualQuantity));
+    const quantity = String(Math.floor(openPositionQuantity || defaultQuantity));
     if (next.quantity !== quantity) next = { ...next, quantity };
   }
   // An edit or prefill for another symbol waits until that symbol is shown.
