@@ -9,6 +9,9 @@ import {
   type SupportUser,
 } from './tickets';
 
+/** The form is in English, but a report may be written in Hebrew. */
+const DIRECTION_FROM_TEXT = { unicodeBidi: 'plaintext' } as const;
+
 const emptyForm = {
   category: 'bug',
   severity: 'warning',
@@ -71,6 +74,7 @@ export function TicketForm({ route, user, onCreated, onCancel }: TicketFormProps
           label="Title"
           placeholder="What broke?"
           maxLength={MAX_TITLE_LENGTH}
+          style={DIRECTION_FROM_TEXT}
           value={form.title}
           onChange={(title) => edit({ title })}
         />
@@ -79,6 +83,7 @@ export function TicketForm({ route, user, onCreated, onCancel }: TicketFormProps
           placeholder="What were you trying to do, what happened, and what did you expect?"
           rows={7}
           maxLength={MAX_DESCRIPTION_LENGTH}
+          style={DIRECTION_FROM_TEXT}
           value={form.description}
           onChange={(description) => edit({ description })}
         />
