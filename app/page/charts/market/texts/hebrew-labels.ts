@@ -90,6 +90,11 @@ export const marketSectorHebrewLabels: Record<string, string> = {
   Utilities: 'תשתיות',
   'Real Estate': 'נדל"ן',
   Materials: 'חומרי גלם',
+  // Yahoo's names, which the scanner's rows carry.
+  'Basic Materials': 'חומרי גלם',
+  'Consumer Cyclical': 'צריכה מחזורית',
+  'Consumer Defensive': 'צריכה בסיסית',
+  'Financial Services': 'פיננסים',
   '10Y Yield': 'תשואת 10Y',
   'US 10Y': 'אג"ח ארה"ב 10Y',
   Dollar: 'דולר',
