@@ -122,7 +122,7 @@ export function StrategySignalToast({
         </p>
       )}
       {reason && (
-        <p className="line-clamp-3 text-sm break-words text-soft italic">
+        <p className="line-clamp-3 px-0.5 text-sm break-words text-soft italic">
           <bdi>“{reason}”</bdi>
         </p>
       )}

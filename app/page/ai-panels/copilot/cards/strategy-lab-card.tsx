@@ -16,10 +16,10 @@ export function StrategyLabCard({ result: { change, strategy } }: { result: Stra
       title={name || id}
       icon={<FlaskConical size={15} className="text-violet" />}
       subtitle={
-        <bdi dir="ltr">
+        <>
           <span className="block text-violet">{t('copilot.strategyLabCard.eyebrow')}</span>
-          {`${symbol || '-'} · ${barSize || '1 min'} · ${id}`}
-        </bdi>
+          <bdi dir="ltr">{`${symbol || '-'} · ${barSize || '1 min'} · ${id}`}</bdi>
+        </>
       }
       badge={
         <Badge tone={isRunning ? 'gain' : 'neutral'}>

@@ -4,7 +4,7 @@ export const portfolioTexts = defineTexts({
   'dailyTrades.title': { en: 'Daily Trades', he: 'עסקאות היום' },
   'dailyTrades.summary': {
     en: '{{executions}} executions · {{closing}} closing',
-    he: '{{executions}} ביצועים · {{closing}} סגירות',
+    he: 'ביצועים: {{executions}} · סגירות: {{closing}}',
   },
   'dailyTrades.winRate': { en: 'Win Rate', he: 'אחוז הצלחה' },
   'dailyTrades.commission': { en: 'Commission', he: 'עמלות' },
