@@ -89,7 +89,7 @@ export function createCandleCanvas(
       barsByTime = new Map(bars.map((bar) => [toEpochSeconds(bar.date), bar]));
       price.setCandles(toCandles(bars));
       vwap?.setData(toVwapPoints(bars));
-      volume?.setData(toVolumes(bars.map((bar) => ({ ...bar, volume: bar.volume || 0 }))));
+      volume?.setData(toVolumes(bars));
       chart.timeScale().fitContent();
     },
     setLevels: (levels: LevelLine[]): void => {

@@ -9,7 +9,7 @@ import {
   type TickMarkType,
 } from 'lightweight-charts';
 import { createMarketTimeScale } from './market-time-scale';
-import { crosshairLabel, tickLabel, type TimeAxis } from './time-labels';
+import { crosshairLabel, showsDays, tickLabel, type TimeAxis } from './time-labels';
 import { tokenColor } from './token-color';
 
 /** Times are whole epoch seconds, in both data and events. */
@@ -73,9 +73,10 @@ export function createMarketChart(
   chart.applyOptions(options);
 
   chart.timeScale().subscribeVisibleTimeRangeChange((range) => {
+    const showedDays = showsDays(spanSeconds);
     spanSeconds = range ? range.to - range.from : Infinity;
-    // Clears the library's cached labels of the previous span.
-    chart.timeScale().applyOptions({});
+    // Drops the labels that the library has cached, at the cost of another layout and paint.
+    if (showsDays(spanSeconds) !== showedDays) chart.timeScale().applyOptions({});
   });
   return chart;
 }

@@ -19,12 +19,13 @@ class MarketTimeScale extends defaultHorzScaleBehavior() {
     const first = Math.max(startIndex - 1, 0);
     const byWallClock = points.slice(first).map((point) => {
       const seconds = (toWallClock((point.originalTime as number) * 1000) ?? 0) / 1000;
-      return { ...point, time: this.convertHorzItemToInternal(seconds as UTCTimestamp) };
+      const time = this.convertHorzItemToInternal(seconds as UTCTimestamp);
+      return { time, timeWeight: point.timeWeight, originalTime: point.originalTime };
     });
     super.fillWeightsForPoints(byWallClock, startIndex - first);
-    for (const [index, { timeWeight }] of byWallClock.entries()) {
+    byWallClock.forEach(({ timeWeight }, index) => {
       points[first + index]!.timeWeight = timeWeight;
-    }
+    });
   }
 }
 

@@ -44,12 +44,12 @@ export function toCloses(candles: readonly Candle[]): Point[] {
   return candles.map(({ time, close }) => ({ time, value: close }));
 }
 
-/** Green where the price rose or stood still, red where it fell. */
+/** Green where the price rose or stood still, red where it fell. A missing volume is 0. */
 export function toVolumes(bars: readonly Volume[]): (Point & { color: string })[] {
   const [rising, falling] = [tokenColor('gain', 0.4), tokenColor('loss', 0.4)];
   return inOrder(bars, ({ open, close, volume }, time) => ({
     time,
-    value: volume,
+    value: volume || 0,
     color: close >= open ? rising : falling,
   }));
 }

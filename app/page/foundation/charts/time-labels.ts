@@ -5,6 +5,8 @@ import { formatEtDay, formatEtPaddedDate, formatEtYear } from '../format';
 /** Up to this span a chart shows about one session, so labels need only the time of day. */
 const SESSION_SPAN_SECONDS = 36 * 3600;
 
+export const showsDays = (spanSeconds: number): boolean => spanSeconds > SESSION_SPAN_SECONDS;
+
 export interface TimeAxis {
   /** The visible range, in seconds. */
   spanSeconds: number;
@@ -16,7 +18,7 @@ export interface TimeAxis {
 /** `time` is in epoch seconds, as on every chart. */
 export function tickLabel(time: number, type: TickMarkType, axis: TimeAxis): string {
   const { spanSeconds, timeVisible, secondsVisible } = axis;
-  if (!timeVisible || (spanSeconds > SESSION_SPAN_SECONDS && type < TickMarkType.Time)) {
+  if (!timeVisible || (showsDays(spanSeconds) && type < TickMarkType.Time)) {
     return (type === TickMarkType.Year ? formatEtYear : formatEtDay)(time * 1000);
   }
   return (etTimeOf(time * 1000) ?? '').slice(0, secondsVisible ? 8 : 5);
@@ -25,5 +27,5 @@ export function tickLabel(time: number, type: TickMarkType, axis: TimeAxis): str
 export function crosshairLabel(time: number, { spanSeconds, timeVisible }: TimeAxis): string {
   if (!timeVisible) return formatEtPaddedDate(time * 1000);
   const clock = etTimeOf(time * 1000) ?? '';
-  return spanSeconds > SESSION_SPAN_SECONDS ? `${formatEtDay(time * 1000)} ${clock}` : clock;
+  return showsDays(spanSeconds) ? `${formatEtDay(time * 1000)} ${clock}` : clock;
 }

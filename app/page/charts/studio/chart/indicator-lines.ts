@@ -41,8 +41,9 @@ export function sizeRsiPane(chart: MarketChart): void {
   const [pricePane, rsiPane] = chart.panes();
   if (!pricePane || !rsiPane) return;
   const height = chart.chartElement().parentElement!.clientHeight - chart.timeScale().height();
-  pricePane.setStretchFactor(Math.max(height - RSI_PANE_HEIGHT_PX, RSI_PANE_HEIGHT_PX));
-  rsiPane.setStretchFactor(RSI_PANE_HEIGHT_PX);
+  const factor = Math.max(height / RSI_PANE_HEIGHT_PX - 1, 1) * rsiPane.getStretchFactor();
+  // Setting it repaints the chart, even with the same value.
+  if (factor !== pricePane.getStretchFactor()) pricePane.setStretchFactor(factor);
 }
 
 /** Adds the indicator's empty lines, in the order in which it computes them. */

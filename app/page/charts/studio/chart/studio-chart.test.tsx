@@ -29,7 +29,7 @@ it('computes the averages, the RSI, the bands and a VWAP that restarts each day'
 const painted = () =>
   new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
 
-it('draws live changes without moving the view', async () => {
+async function openLiveChart(bars: ChartInput['bars']) {
   const place = document.body.appendChild(document.createElement('div'));
   place.style.cssText = 'width: 800px; height: 500px';
   const { chart, syncStudioSeries, remove } = createStudioChart(place, 'line', () => {});
@@ -37,10 +37,8 @@ it('draws live changes without moving the view', async () => {
     remove();
     place.remove();
   });
-  const closes = Array.from({ length: 101 }, (_, index) => 100 + index);
-  const bars = barsOf(closes);
   let input: ChartInput = {
-    bars: bars.slice(0, -1),
+    bars,
     loadedInfo: { symbol: 'SOXL', mode: 'live', barSize: '1 min' },
     indicators: { ...defaultChartIndicators, rsi: true },
     mode: 'realtime',
@@ -56,6 +54,14 @@ it('draws live changes without moving the view', async () => {
 
   await painted();
   await sync({});
+  return { chart, sync, pointsOf, view };
+}
+
+const risingBars = (length: number) => barsOf(Array.from({ length }, (_, index) => 100 + index));
+
+it('draws live changes without moving the view', async () => {
+  const bars = risingBars(101);
+  const { chart, sync, pointsOf, view } = await openLiveChart(bars.slice(0, -1));
   expect(view().from).toBeCloseTo(99 - 60);
   expect(pointsOf(1)[0]).toMatchObject({ time: timeOf(bars[14]!), value: 100 });
   await sync({ liveDuration: '15 M' });
@@ -71,4 +77,21 @@ it('draws live changes without moving the view', async () => {
 
   await sync({ indicators: defaultChartIndicators });
   expect(chart.panes()).toHaveLength(1);
+});
+
+it('keeps live indicator lines short, but never shorter than the view', async () => {
+  const bars = risingBars(5002);
+  const { chart, sync, pointsOf } = await openLiveChart(bars.slice(0, -2));
+  expect(pointsOf(1).length).toBeLessThan(2000);
+
+  chart.timeScale().setVisibleLogicalRange({ from: 100, to: 200 });
+  await painted();
+  await sync({ bars: bars.slice(0, -1) });
+  expect(pointsOf(1)[0]).toMatchObject({ time: timeOf(bars[14]!) });
+
+  chart.timeScale().setVisibleLogicalRange({ from: 4900, to: 5000 });
+  await painted();
+  await sync({ bars });
+  expect(pointsOf(1).length).toBeLessThan(2000);
+  expect(pointsOf(1).at(-1)).toMatchObject({ time: timeOf(bars[5001]!), value: 100 });
 });

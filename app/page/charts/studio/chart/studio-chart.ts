@@ -18,6 +18,7 @@ import { addIndicatorLines, sizeRsiPane } from './indicator-lines';
 const MIN_LIVE_BARS_IN_VIEW = 30;
 /** Room after the last bar for the indicators' titles, as a share of the bars in view. */
 const RIGHT_MARGIN = 0.1;
+const MIN_LIVE_LINE_BARS = 1000;
 const DAY_SECONDS = 86_400;
 
 export type ChartInput = Pick<
@@ -49,9 +50,14 @@ export function createStudioChart(
   let drawn: ChartInput | null = null;
   /** The time of each drawn bar. */
   let times: number[] = [];
+  /** The index of the bar at which the indicators' lines start; see `findLinesStart`. */
+  let linesStart = 0;
 
   chart.subscribeCrosshairMove(({ time, logical }) => {
     onHover(time === undefined ? null : (logical ?? null));
+  });
+  chart.timeScale().subscribeVisibleLogicalRangeChange((view) => {
+    if (drawn && view && Math.max(view.from - 1, 0) < linesStart) redrawIndicators(drawn.bars);
   });
   const resizes = new ResizeObserver(() => sizeRsiPane(chart));
   resizes.observe(place);
@@ -65,9 +71,27 @@ export function createStudioChart(
     return points;
   }
 
+  /**
+   * On each tick the library rebuilds every point of a line, in view or not. So live lines reach
+   * back only twice as far as the view, and are extended when the user scrolls to their start.
+   */
+  function findLinesStart(): number {
+    if (drawn?.loadedInfo?.mode === 'historical') return 0;
+    const viewStart = chart.timeScale().getVisibleLogicalRange()?.from ?? times.length;
+    const count = Math.max(2 * Math.ceil(times.length - viewStart), MIN_LIVE_LINE_BARS);
+    return Math.max(times.length - count, 0);
+  }
+
   function drawIndicator(indicator: IndicatorDefinition, bars: MarketBar[]): void {
     const values = indicator.compute(bars);
-    shown.get(indicator)?.forEach((line, index) => line.setData(toPoints(values[index]!, 0)));
+    shown.get(indicator)?.forEach((line, index) => {
+      line.setData(toPoints(values[index]!, linesStart));
+    });
+  }
+
+  function redrawIndicators(bars: MarketBar[]): void {
+    linesStart = findLinesStart();
+    for (const indicator of shown.keys()) drawIndicator(indicator, bars);
   }
 
   function hideIndicators(flags: IndicatorFlags): void {
@@ -90,8 +114,8 @@ export function createStudioChart(
     const candles = toCandles(bars);
     times = candles.map(({ time }) => time);
     price.setCandles(candles);
-    volume.setData(toVolumes(bars).map((point) => ({ ...point, value: point.value || 0 })));
-    for (const indicator of shown.keys()) drawIndicator(indicator, bars);
+    volume.setData(toVolumes(bars));
+    redrawIndicators(bars);
   }
 
   function updateLastBars(bars: MarketBar[]): void {
@@ -101,6 +125,8 @@ export function createStudioChart(
     for (const { time } of candles.slice(1)) times.push(time);
     price.updateCandles(candles);
     for (const point of toVolumes(changed)) volume.update(point);
+    const haveLinesOutgrownView = times.length - linesStart > 2 * (times.length - findLinesStart());
+    if (haveLinesOutgrownView) return redrawIndicators(bars);
     for (const [indicator, lines] of shown) {
       indicator.compute(bars).forEach((values, index) => {
         for (const point of toPoints(values, from)) lines[index]!.update(point);

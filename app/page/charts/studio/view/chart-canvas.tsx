@@ -25,7 +25,8 @@ export function ChartCanvas({ state, onHover }: ChartCanvasProps) {
 
   return (
     <>
-      <div ref={place} className="absolute inset-0 isolate" />
+      {/* Even sizes: the library rounds to them, and paints a new chart twice if it had to. */}
+      <div ref={place} className="absolute inset-0 isolate size-[round(down,100%,2px)]" />
       {indicators.rsi && (
         <span className="pointer-events-none absolute bottom-36 left-3 text-xs font-medium text-violet">
           RSI 14
