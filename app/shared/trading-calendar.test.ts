@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { etToInstant } from './market-time';
 import {
+  isRegularSession,
   isTradingDay,
   marketEarlyClose,
   marketHoliday,
@@ -69,4 +71,20 @@ test('the phase of the session changes at its minute', () => {
     'intraday',
   ]);
   expect(sessionPhase(null)).toBe('intraday');
+});
+
+test('the regular session is open on trading days until its close', () => {
+  const cases: [date: string, time: string, isOpen: boolean][] = [
+    ['2026-12-23', '09:29', false],
+    ['2026-12-23', '09:30', true],
+    ['2026-12-23', '15:59', true],
+    ['2026-12-23', '16:00', false],
+    ['2026-12-24', '12:59', true],
+    ['2026-12-24', '13:00', false],
+    ['2026-12-25', '11:00', false],
+    ['2026-12-26', '11:00', false],
+  ];
+  for (const [date, time, isOpen] of cases) {
+    expect(isRegularSession(etToInstant(date, time)!), `${date} ${time}`).toBe(isOpen);
+  }
 });

@@ -1,11 +1,12 @@
 import { addDays, isWeekend, weekdayOf } from './calendar-dates';
-import { etMinutesOfDay } from './market-time';
+import { etDateOf, etMinutesOfDay } from './market-time';
 import type { Instant } from './value-readers';
 
 /** The trading day of the US stock market, in minutes after midnight in Eastern Time. */
 export const sessionMinutes = {
   premarketOpen: 4 * 60,
   regularOpen: 9 * 60 + 30,
+  earlyClose: 13 * 60,
   regularClose: 16 * 60,
   extendedClose: 20 * 60,
 } as const;
@@ -103,7 +104,7 @@ export function latestTradingDay(date: string): string {
   return isTradingDay(date) ? date : latestTradingDay(addDays(date, -1));
 }
 
-/** Why trading ends at 13:00 on a date, or null when it doesn't. */
+/** Why the regular session ends at 13:00 on a date, or null when it doesn't. */
 export function marketEarlyClose(date: string): string | null {
   if (!isTradingDay(date)) return null;
   const year = Number(date.slice(0, 4));
@@ -111,4 +112,17 @@ export function marketEarlyClose(date: string): string | null {
   // On a Friday, either day is the observed holiday itself.
   if (date === dateOf(year, 7, 3)) return 'Day before Independence Day';
   return date === dateOf(year, 12, 24) ? 'Christmas Eve' : null;
+}
+
+/** When the regular session of a trading day ends, in minutes after midnight in Eastern Time. */
+export function regularCloseOn(date: string): number {
+  return marketEarlyClose(date) ? sessionMinutes.earlyClose : sessionMinutes.regularClose;
+}
+
+/** Whether the regular session is open, by the calendar of holidays and early closes. */
+export function isRegularSession(instant: Instant): boolean {
+  const date = etDateOf(instant);
+  const minutes = etMinutesOfDay(instant);
+  if (date === null || minutes === null || !isTradingDay(date)) return false;
+  return minutes >= sessionMinutes.regularOpen && minutes < regularCloseOn(date);
 }
