@@ -14,10 +14,13 @@ const common = {
   expect: { poll: { timeout: WAIT_TIMEOUT_MS } },
   provide: { waitTimeoutMs: WAIT_TIMEOUT_MS },
   setupFiles: ['tests/helpers/setup.ts'],
+  // The logs of tests that pass would bury those of one that fails.
+  silent: 'passed-only' as const,
 };
 
 export default defineConfig({
   test: {
+    reporters: ['default', './scripts/skipped-tests.ts'],
     projects: [
       {
         // Plain logic and services, beside their source.
@@ -58,6 +61,7 @@ export default defineConfig({
           name: 'end-to-end',
           sequence: { groupOrder: 2 },
           environment: 'node',
+          globalSetup: ['tests/helpers/build.ts'],
           include: ['tests/**/*.test.ts'],
           testTimeout: 120_000,
           maxWorkers: 3,

@@ -13,6 +13,7 @@ import { findDemoProcesses, startDemo } from './helpers/demo';
 import { openDevTools } from './helpers/devtools-socket';
 import { startDisplay } from './helpers/display';
 import { findFreePort } from './helpers/free-port';
+import { testOnDisplay } from './helpers/test-tools';
 
 let folder: string;
 beforeEach(async () => {
@@ -29,7 +30,7 @@ async function signIn(page: Page): Promise<void> {
 const expectNothingLeft = () =>
   vi.waitFor(async () => expect(await findDemoProcesses(folder)).toEqual([]));
 
-test('the window lets the user in, and its end is the end of everything', async () => {
+testOnDisplay('the window lets the user in, and its end is the end of everything', async () => {
   const display = await startDisplay();
   const port = await findFreePort();
   const browser = writeBrowserWithPort(folder, port);

@@ -4,10 +4,14 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished } from 'vitest';
 import { closeNow, listenOnLoopback } from '../app/platform/listening';
 import { startDesktopApp } from './helpers/desktop-app';
 import { startDisplay } from './helpers/display';
+import { testOnDisplay as test } from './helpers/test-tools';
+
+/** The only system where a script can take the place of the error box. */
+const testOnLinux = process.platform === 'linux' ? test : test.skip;
 
 let display: Awaited<ReturnType<typeof startDisplay>>;
 beforeAll(async () => {
@@ -55,7 +59,7 @@ test('a second copy joins the server of the first, which outlives it', async () 
   }
 });
 
-test.runIf(process.platform === 'linux').each([
+testOnLinux.each([
   ['can be none', async () => '70000', 'PORT must be an integer port between 1 and 65535.'],
   ['is taken', takePort, 'is in use by another program.'],
 ])('a start on a port that %s fails and says why in a box', async (_case, choosePort, reason) => {

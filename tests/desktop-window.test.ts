@@ -5,12 +5,13 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, vi } from 'vitest';
 import { isProcessAlive } from './helpers/is-process-alive';
 import { bridgeObjects } from './helpers/bridge-objects';
 import { openDesktopWindow, type TestWindow } from './helpers/desktop-window';
 import { openDevTools } from './helpers/devtools-socket';
 import { startDisplay } from './helpers/display';
+import { testOnDisplay as test } from './helpers/test-tools';
 
 const pages = createServer((request, reply) => {
   reply.setHeader('Content-Type', 'text/html');

@@ -7,9 +7,10 @@ import { startAlpacaStandIn } from '../stand-ins/alpaca';
 import { startIbGatewayStandIn } from '../stand-ins/ib-gateway';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
-import { hasKeychain, startKeychain } from './helpers/keychain';
+import { startKeychain } from './helpers/keychain';
 import { startServer } from './helpers/server';
 import { stopLater } from './helpers/stop-later';
+import { testWithKeychain } from './helpers/test-tools';
 
 vi.setConfig({ testTimeout: 180_000 });
 
@@ -109,7 +110,7 @@ test.each([
   expect(gateway.orders).toHaveLength(1);
 });
 
-test.runIf(await hasKeychain())('with Alpaca, whose secret only the keychain gets', async () => {
+testWithKeychain('with Alpaca, whose secret only the keychain gets', async () => {
   const keychain = stopLater(await startKeychain());
   const alpaca = stopLater(await startAlpacaStandIn({ alwaysOpen: true }));
   const env = { ...keychain.env, ALPACA_BASE_URL: alpaca.url };

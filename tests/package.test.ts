@@ -19,6 +19,7 @@ import { startDesktopApp } from './helpers/desktop-app';
 import { startDisplay } from './helpers/display';
 import { findFreePort } from './helpers/free-port';
 import { stopLater } from './helpers/stop-later';
+import { testOnDisplay } from './helpers/test-tools';
 
 const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-packed-'));
 const installed = path.join(folder, 'installed');
@@ -55,7 +56,7 @@ test('the package holds the licenses, and no source, test, stand-in or key', () 
   }
 });
 
-test('the packed app serves every screen and service', { timeout: 300_000 }, async () => {
+testOnDisplay('the packed app serves every screen and service', { timeout: 300_000 }, async () => {
   const before = snapshotFiles();
   const display = stopLater(await startDisplay());
   const cloud = stopLater(await startCloudStandIn());

@@ -4,8 +4,9 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { isProcessAlive } from './helpers/is-process-alive';
 import { demoAccount } from '../stand-ins/cloud';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
-import { hasKeychain, startKeychain } from './helpers/keychain';
+import { startKeychain } from './helpers/keychain';
 import { startServer, type TestServer } from './helpers/server';
+import { testWithKeychain } from './helpers/test-tools';
 
 const minuteBars = { symbol: 'AAPL', barSize: '1 min' };
 const days = 'startDate=2025-03-03&endDate=2025-03-04&barSize=1+day';
@@ -57,39 +58,36 @@ test('the signed-in user is told who they are', async () => {
   });
 });
 
-test.skipIf(!(await hasKeychain()))(
-  'a save survives a restart, with its secret in no file and no reply',
-  async () => {
-    const keychain = await startKeychain();
-    const own = await startServer({ env: keychain.env });
-    try {
-      const values = { SIM_SLIPPAGE_BPS: '7', [SECRET]: 'hunter2-secret' };
-      const replies = [await own.call('/api/settings', { method: 'PUT', body: { values } })];
-      await own.restart();
-      replies.push(await own.call('/api/settings'));
+testWithKeychain('a save survives a restart, with its secret in no file and no reply', async () => {
+  const keychain = await startKeychain();
+  const own = await startServer({ env: keychain.env });
+  try {
+    const values = { SIM_SLIPPAGE_BPS: '7', [SECRET]: 'hunter2-secret' };
+    const replies = [await own.call('/api/settings', { method: 'PUT', body: { values } })];
+    await own.restart();
+    replies.push(await own.call('/api/settings'));
 
-      const shown = { value: '••••••••', effectiveValue: '••••••••', isSaved: true };
-      expect(replies[1]).toMatchObject({
-        status: 200,
-        body: {
-          fields: expect.arrayContaining([
-            expect.objectContaining({ key: 'SIM_SLIPPAGE_BPS', effectiveValue: '7' }),
-            expect.objectContaining({ key: SECRET, ...shown }),
-          ]) as unknown[],
-        },
-      });
-      const written = readdirSync(own.folder, { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile())
-        .map((entry) => readFileSync(path.join(entry.parentPath, entry.name), 'latin1'));
-      expect(written.join('\n')).toContain('SIM_SLIPPAGE_BPS=7');
-      const told = [...written, JSON.stringify(replies), own.getOutput()].join('\n');
-      expect(told).not.toContain('hunter2');
-    } finally {
-      await own.stop();
-      await keychain.stop();
-    }
-  },
-);
+    const shown = { value: '••••••••', effectiveValue: '••••••••', isSaved: true };
+    expect(replies[1]).toMatchObject({
+      status: 200,
+      body: {
+        fields: expect.arrayContaining([
+          expect.objectContaining({ key: 'SIM_SLIPPAGE_BPS', effectiveValue: '7' }),
+          expect.objectContaining({ key: SECRET, ...shown }),
+        ]) as unknown[],
+      },
+    });
+    const written = readdirSync(own.folder, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => readFileSync(path.join(entry.parentPath, entry.name), 'latin1'));
+    expect(written.join('\n')).toContain('SIM_SLIPPAGE_BPS=7');
+    const told = [...written, JSON.stringify(replies), own.getOutput()].join('\n');
+    expect(told).not.toContain('hunter2');
+  } finally {
+    await own.stop();
+    await keychain.stop();
+  }
+});
 
 test('prices of the past and of this moment reach the page', async () => {
   const nobody = { headers: {} };

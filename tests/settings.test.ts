@@ -7,9 +7,10 @@ import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
-import { hasKeychain, startKeychain } from './helpers/keychain';
+import { startKeychain } from './helpers/keychain';
 import { startServer } from './helpers/server';
 import { stopLater } from './helpers/stop-later';
+import { testWithKeychain } from './helpers/test-tools';
 
 const SECRET_KEY = 'ALPACA_API_SECRET_KEY';
 
@@ -47,7 +48,7 @@ async function openSettings(saved: Record<string, string>, env: NodeJS.ProcessEn
   };
 }
 
-test.runIf(await hasKeychain())('every setting survives saves and a restart', async () => {
+testWithKeychain('every setting survives saves and a restart', async () => {
   const keychain = stopLater(await startKeychain());
   const hidden = { TELEMETRY_ENABLED: 'false', TELEMETRY_ERROR_ENDPOINT: 'https://example.test' };
   const { server, page, save, findControl } = await openSettings(hidden, keychain.env);

@@ -1,8 +1,9 @@
 /** One day of one user in the demo, through every subsystem, and a crash at its end. */
 import type { Page } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect } from 'vitest';
 import { startMovedClock } from './helpers/moved-clock';
 import { stopLater } from './helpers/stop-later';
+import { testOnDisplay as test } from './helpers/test-tools';
 import { button, openTab, region, see, watchlistRow } from './trading-day/controls';
 import { prepareDemoWindow } from './trading-day/demo-window';
 import * as housekeeping from './trading-day/housekeeping';

@@ -2,13 +2,14 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, vi } from 'vitest';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startNewsStandIn } from '../stand-ins/news';
 import { joinWindow, writeBrowserWithPort } from './helpers/browser-with-port';
 import { startDisplay } from './helpers/display';
 import { findFreePort } from './helpers/free-port';
 import { startServer } from './helpers/server';
+import { testOnDisplay as test } from './helpers/test-tools';
 
 test('a closed window connects nothing, and a sign-in outlasts a restart', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-x-login-'));

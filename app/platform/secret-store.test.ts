@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { testWithKeychain } from '../../tests/helpers/test-tools';
 import { runToCompletion } from './run-to-completion';
 import { createMemorySecretStore, type SecretStore } from './secret-store';
 
@@ -23,17 +24,8 @@ test('the store in memory keeps, replaces and forgets secrets', () => {
   expect(createMemorySecretStore({ KEY: 'held' }).get('KEY')).toBe('held');
 });
 
-const hasKeyring = await runToCompletion('gnome-keyring-daemon', ['--version'], {
-  timeoutMs: 20_000,
-})
-  .then(() => runToCompletion('dbus-run-session', ['--version'], { timeoutMs: 20_000 }))
-  .then(
-    ({ exitCode }) => exitCode === 0,
-    () => false,
-  );
-
 // Only in a session of its own: the keychain of whoever runs the tests stays as it is.
-test.skipIf(!hasKeyring)('the keychain keeps secrets, and a refusal is an error', async () => {
+testWithKeychain('the keychain keeps secrets, and a refusal is an error', async () => {
   const home = await mkdtemp(path.join(tmpdir(), 'nimbrel-keychain-'));
   onTestFinished(() => rm(home, { recursive: true, force: true }));
   const module = JSON.stringify(path.join(import.meta.dirname, 'secret-store.ts'));

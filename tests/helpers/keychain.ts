@@ -3,20 +3,6 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { endProcess, startProcess, whenEnded } from '../../app/platform/child-process';
-import { runToCompletion } from '../../app/platform/run-to-completion';
-
-async function isInstalled(command: string): Promise<boolean> {
-  const version = runToCompletion(command, ['--version'], { timeoutMs: 20_000 });
-  return version.then(
-    ({ exitCode }) => exitCode === 0,
-    () => false,
-  );
-}
-
-/** Whether `startKeychain` works here. */
-export async function hasKeychain(): Promise<boolean> {
-  return (await isInstalled('dbus-run-session')) && (await isInstalled('gnome-keyring-daemon'));
-}
 
 /**
  * A real keychain in a session of its own, empty and unlocked. The one of whoever runs the tests

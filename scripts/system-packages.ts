@@ -1,0 +1,49 @@
+/** The programs outside npm that the tests start. */
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { findBrowser } from '../app/platform/find-browser';
+
+/** Debian's packages: a browser, fonts for both languages, a screen that nobody sees, a keychain. */
+const debianPackages = [
+  ...['chromium', 'fonts-dejavu', 'fonts-noto-core'],
+  ...['xvfb', 'openbox'],
+  ...['dbus', 'gnome-keyring'],
+];
+
+function findMissingPackages(): string[] {
+  const format = '-f=${Package} ${db:Status-Status}\n';
+  const { stdout } = spawnSync('dpkg-query', ['-W', format, ...debianPackages], {
+    encoding: 'utf8',
+  });
+  const lines = stdout.split('\n');
+  return debianPackages.filter((name) => !lines.includes(`${name} installed`));
+}
+
+function aptGet(...args: string[]): boolean {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  return (
+    spawnSync('apt-get', ['-qq', ...args], { stdio: ['ignore', 'ignore', 'inherit'], env })
+      .status === 0
+  );
+}
+
+/** Installs what is missing, or says how to. Returns false when the tests can't run at all. */
+export function prepareSystem(): boolean {
+  const missing = existsSync('/usr/bin/dpkg-query') ? findMissingPackages() : [];
+  if (missing.length > 0) {
+    const names = missing.join(' ');
+    if (process.getuid?.() === 0) {
+      console.log(`Installing ${names} …`);
+      if (aptGet('update') && aptGet('install', '-y', '--no-install-recommends', ...missing))
+        return true;
+    }
+    console.log(
+      `Missing for the tests. To install: sudo apt-get install --no-install-recommends ${names}`,
+    );
+  }
+  if (findBrowser()) return true;
+  console.error(
+    'The tests need Chromium, Chrome or Edge. Install one, or name it in NIMBREL_BROWSER.',
+  );
+  return false;
+}
