@@ -9,7 +9,7 @@ import {
 } from '../../../shared/market-time';
 import type { StrategyContext, StrategySymbolContext } from '../../../shared/strategy-context';
 import { normalizeSymbol } from '../../../shared/symbols';
-import { sessionPhase } from '../../../shared/trading-calendar';
+import { sessionMinutes, sessionPhase } from '../../../shared/trading-calendar';
 import { safeIsoDate } from '../../../shared/value-readers';
 import { fieldsWhenRead } from '../fields-when-read';
 import {
@@ -25,7 +25,7 @@ import { percentDistance, ratio, roundHalfAway } from '../indicators/rounding';
 import type { StrategyContextInput } from './context-input';
 import { barsToFeatureCsv } from './feature-table';
 import { normalizePositionPrices } from './position-prices';
-import { findSessionLevels, REGULAR_END, REGULAR_START, sessionTimeBucket } from './session';
+import { findSessionLevels, minutesUntilClose, sessionTimeBucket } from './session';
 import { buildSymbolContext } from './symbol-context';
 
 /** A large table that few strategies read. */
@@ -61,7 +61,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
   const averageVolume20 = roundHalfAway(mean(last20.map(({ volume }) => volume)), 2);
 
   const clockTime = lastRealtimeUpdate ?? watchItem?.lastUpdate ?? generatedAt;
-  const minutes = etMinutesOfDay(clockTime);
+  const minutesSinceOpen = (etMinutesOfDay(clockTime) ?? -Infinity) - sessionMinutes.regularOpen;
   const distanceTo = (level: number | null | undefined) => percentDistance(price, level);
 
   const context: StrategyContext = {
@@ -95,9 +95,8 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
       lastRealtimeUpdate,
       lastRealtimeUpdateEt: formatEtTimestamp(lastRealtimeUpdate),
       currentEtTime: nowEt,
-      minutesSinceOpen:
-        minutes !== null && minutes >= REGULAR_START ? minutes - REGULAR_START : null,
-      minutesUntilClose: minutes !== null && minutes <= REGULAR_END ? REGULAR_END - minutes : null,
+      minutesSinceOpen: minutesSinceOpen >= 0 ? minutesSinceOpen : null,
+      minutesUntilClose: minutesUntilClose(clockTime),
       ...levels,
     },
     indicators: {

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, test } from 'vitest';
 import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
 import { sessionPhase } from '../../../shared/trading-calendar';
@@ -186,11 +186,27 @@ describe('the clock of the market', () => {
     ['16:00', 'intraday', 'after_hours'],
     // In summer time.
     ['2026-07-06T13:30:00Z', 'open', 'opening_5m'],
+    // The last minutes before an early close, and the first after it.
+    ['2026-12-24T17:59:00Z', 'intraday', 'midday'],
+    ['2026-12-24T18:00:00Z', 'intraday', 'after_hours'],
     ['never', 'intraday', 'after_hours'],
   ])('at %s says %s and %s', (time, phase, bucket) => {
     const instant = /^\d\d:/.test(time) ? `2026-01-05T${time}:00-05:00` : time;
     expect([sessionPhase(instant), sessionTimeBucket(instant)]).toEqual([phase, bucket]);
   });
+});
+
+test.each([
+  ['2026-12-23T20:45:00Z', 15],
+  ['2026-12-23T21:00:00Z', 0],
+  ['2026-12-23T21:01:00Z', null],
+  // Christmas Eve and the day after Thanksgiving close at 13:00.
+  ['2026-12-24T17:45:00Z', 15],
+  ['2026-12-24T18:01:00Z', null],
+  ['2026-11-27T14:30:00Z', 210],
+])('at %s the market closes in %j minutes', (lastUpdate, minutes) => {
+  const { session } = makeContext(1, { watchItem: { lastUpdate } });
+  expect(session.minutesUntilClose).toBe(minutes);
 });
 
 describe('the table of recent bars', () => {

@@ -1,28 +1,36 @@
 import type { MarketBar } from '../../../shared/market-bars';
-import { etMinutesOfDay } from '../../../shared/market-time';
+import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
+import { regularCloseOn, sessionMinutes } from '../../../shared/trading-calendar';
 import type { Instant } from '../../../shared/value-readers';
 import { highest, lowest } from '../indicators/indicators';
 import { marketMomentOf } from '../market-moment';
 
-/** Minutes after midnight, Eastern Time. */
-const PREMARKET_START = 4 * 60;
-export const REGULAR_START = 9 * 60 + 30;
-export const REGULAR_END = 16 * 60;
+const { premarketOpen, regularOpen } = sessionMinutes;
 
 const timeBuckets: [until: number, name: string][] = [
-  [PREMARKET_START, 'after_hours'],
-  [REGULAR_START, 'premarket'],
-  [REGULAR_START + 5, 'opening_5m'],
-  [REGULAR_START + 15, 'opening_15m'],
+  [premarketOpen, 'after_hours'],
+  [regularOpen, 'premarket'],
+  [regularOpen + 5, 'opening_5m'],
+  [regularOpen + 15, 'opening_15m'],
   [12 * 60, 'morning'],
   [14 * 60, 'midday'],
   [15 * 60, 'afternoon'],
-  [REGULAR_END, 'power_hour'],
+  [Infinity, 'power_hour'],
 ];
 
+/** Null after the close, which may be an early one, and for an unknown time. */
+export function minutesUntilClose(time: Instant | null): number | null {
+  const date = etDateOf(time);
+  const minutes = etMinutesOfDay(time);
+  if (date === null || minutes === null) return null;
+  const left = regularCloseOn(date) - minutes;
+  return left >= 0 ? left : null;
+}
+
 export function sessionTimeBucket(time: Instant | null): string {
-  const minutes = etMinutesOfDay(time) ?? Infinity;
-  return timeBuckets.find(([until]) => minutes < until)?.[1] ?? 'after_hours';
+  const minutes = etMinutesOfDay(time);
+  if (minutes === null || !minutesUntilClose(time)) return 'after_hours';
+  return timeBuckets.find(([until]) => minutes < until)![1];
 }
 
 /** The highest and lowest prices of each part of the day. */
@@ -35,10 +43,10 @@ export function findSessionLevels(bars: MarketBar[], day: string | null) {
     const moment = marketMomentOf(bar);
     if (moment?.date !== day) continue;
     const minutes = moment.seconds / 60;
-    if (minutes >= REGULAR_START) regular.push(bar);
-    else if (minutes >= PREMARKET_START) premarket.push(bar);
-    if (minutes >= REGULAR_START && minutes < REGULAR_START + 5) opening5.push(bar);
-    if (minutes >= REGULAR_START && minutes < REGULAR_START + 15) opening15.push(bar);
+    if (minutes >= regularOpen) regular.push(bar);
+    else if (minutes >= premarketOpen) premarket.push(bar);
+    if (minutes >= regularOpen && minutes < regularOpen + 5) opening5.push(bar);
+    if (minutes >= regularOpen && minutes < regularOpen + 15) opening15.push(bar);
   }
   return {
     /** Those from the opening on. */
