@@ -1,15 +1,15 @@
 import type { CopilotAlert } from '../../foundation/copilot';
 import { formatOrderPrice, showDesktopNotification } from '../../trading';
 
-/** On the desktop, with a tone when the notice was shown: the page tells it too. */
-export async function notifyAlertFired(alert: CopilotAlert, playSound: () => void): Promise<void> {
+/** Plays the tone, and shows a desktop notification unless the user already looks at the app. */
+export function notifyAlertFired(alert: CopilotAlert, playSound: () => void): void {
   const { id, symbol, firedSummary, triggerSummary, firedPrice } = alert;
   const price = firedPrice === null ? '' : ` · Matched near ${formatOrderPrice(firedPrice)}`;
-  const isShown = await showDesktopNotification({
+  playSound();
+  void showDesktopNotification({
     title: `${symbol} · Copilot alert fired`,
     body: `${firedSummary ?? triggerSummary}${price}`,
     tag: `copilot-alert-fired-${id}`,
     silent: true,
   });
-  if (isShown) playSound();
 }

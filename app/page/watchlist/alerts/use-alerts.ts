@@ -52,7 +52,7 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
         summary: fired.firedSummary ?? fired.triggerSummary,
         dedupeKey: `copilot-alert:${fired.id}`,
       });
-      void notifyAlertFired(fired, playAlertSound);
+      notifyAlertFired(fired, playAlertSound);
     }
   }, [runs, watched, firedIds, addSignal, playAlertSound]);
 }
