@@ -1,10 +1,12 @@
 /** Validates an order request, from the page or any other caller, and builds the broker payload. */
 import { InvalidInputError } from '../shared/errors';
-import type {
-  ManualOrderPayload,
-  ManualOrderSummary,
-  OrderSide,
-  OrderType,
+import {
+  isOrderType,
+  ORDER_TYPES,
+  type ManualOrderPayload,
+  type ManualOrderSummary,
+  type OrderSide,
+  type OrderType,
 } from '../shared/manual-orders';
 import { firstPresent, readText, toAmountOrNull, toBooleanFlag } from '../shared/value-readers';
 import { hasOversizedFigure, OVERSIZED_ORDER } from './figure-limit';
@@ -32,9 +34,10 @@ function isSide(word: string): word is OrderSide {
   return word === 'buy' || word === 'sell';
 }
 
-function isOrderType(word: string): word is OrderType {
-  return word === 'market' || word === 'limit' || word === 'stop';
-}
+/** `"market", "limit", or "stop"` */
+const orderTypeChoice = new Intl.ListFormat('en', { type: 'disjunction' }).format(
+  ORDER_TYPES.map((type) => `"${type}"`),
+);
 
 /** Only a missing value gets the fallback; any other invalid value is rejected later. */
 function readWord(value: unknown, fallback: string): string {
@@ -56,19 +59,24 @@ function readPrices(
   orderType: OrderType,
   lockedPrice: number | null,
 ): { limitPrice: number | null; stopPrice: number | null } {
-  if (orderType === 'market') return { limitPrice: null, stopPrice: null };
-  if (orderType === 'limit') {
-    const given = firstPresent(body, ['limitPrice', 'price', 'entryPrice']);
-    const limitPrice = roundToTick(toAmountOrNull(given ?? lockedPrice));
-    refuseUnless(limitPrice !== null, 'Limit price is required for limit orders.');
-    return { limitPrice, stopPrice: null };
+  switch (orderType) {
+    case 'market':
+      return { limitPrice: null, stopPrice: null };
+    case 'limit': {
+      const given = firstPresent(body, ['limitPrice', 'price', 'entryPrice']);
+      const limitPrice = roundToTick(toAmountOrNull(given ?? lockedPrice));
+      refuseUnless(limitPrice !== null, 'Limit price is required for limit orders.');
+      return { limitPrice, stopPrice: null };
+    }
+    case 'stop': {
+      const trigger = readAmount(body, 'stopPrice', 'price', 'entryPrice');
+      refuseUnless(isPositive(trigger), 'Stop price is required for stop orders.');
+      const given = firstPresent(body, ['limitPrice', 'stopLimitPrice']);
+      const limitPrice = roundToTick(toAmountOrNull(given ?? trigger));
+      refuseUnless(limitPrice !== null, 'Limit price is required for stop orders.');
+      return { limitPrice, stopPrice: roundToTick(trigger) };
+    }
   }
-  const trigger = readAmount(body, 'stopPrice', 'price', 'entryPrice');
-  refuseUnless(isPositive(trigger), 'Stop price is required for stop orders.');
-  const given = firstPresent(body, ['limitPrice', 'stopLimitPrice']);
-  const limitPrice = roundToTick(toAmountOrNull(given ?? trigger));
-  refuseUnless(limitPrice !== null, 'Limit price is required for stop orders.');
-  return { limitPrice, stopPrice: roundToTick(trigger) };
 }
 
 /** A take-profit or stop-loss may come as a nested object, as top-level fields, or as a mix. */
@@ -139,13 +147,13 @@ export function buildManualOrderRequest(
   const side = readWord(body['side'], 'buy').toLowerCase();
   refuseUnless(isSide(side), 'Side must be "buy" or "sell".');
   const requestedType = readWord(body['orderType'], 'limit').toLowerCase();
-  refuseUnless(isOrderType(requestedType), 'Order type must be "market", "limit", or "stop".');
+  refuseUnless(isOrderType(requestedType), `Order type must be ${orderTypeChoice}.`);
 
   const capturedPrice = readAmount(body, 'capturedPrice');
   const lockCapturedPrice = toBooleanFlag(body['lockCapturedPrice']);
   if (lockCapturedPrice) {
     refuseUnless(
-      requestedType !== 'stop',
+      requestedType === 'market' || requestedType === 'limit',
       'Captured price lock is supported for market or limit orders only.',
     );
     refuseUnless(

@@ -106,6 +106,10 @@ class Submissions(unittest.TestCase):
         entry = self.submit(Gateway({("place", 1): [terms(1), execution(1, 100)]}))[ENTRY]
         self.assertEqual((entry.status, entry.filled, entry.average_price), ("Filled", 100, 10.5))
 
+    def test_an_unknown_order_type_is_refused(self):
+        with self.assertRaisesRegex(IbError, "Unknown order type: pegged"):
+            self.submit(Gateway({}), orderType="pegged", limitPrice=10)
+
     def test_exits_stay_until_the_entry_is_gone(self):
         refused = [status(STOP, "Inactive"), refusal(STOP, 201, "No stop today")]
         gateway = Gateway({("place", STOP): [terms(ENTRY), execution(ENTRY, 100), *refused]})

@@ -2,10 +2,8 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import type { OrderSide, OrderType } from '../../shared/manual-orders';
 
 /** A working order on its way to the ticket, to be changed there. */
-export interface OrderEditRequest extends Pick<
-  BrokerOrder,
-  'orderId' | 'symbol' | 'action' | 'orderType'
-> {
+export interface OrderEditRequest extends Pick<BrokerOrder, 'orderId' | 'symbol' | 'action'> {
+  orderType: OrderType;
   /** Of the whole order, what is filled included. */
   quantity: number;
   /** The price that moves: a stop order's trigger, any other order's limit. */

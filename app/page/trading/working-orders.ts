@@ -1,5 +1,5 @@
 import type { BrokerOrder } from '../../shared/broker-records';
-import type { OrderType } from '../../shared/manual-orders';
+import { ORDER_TYPES, orderTypeLabels, type OrderType } from '../../shared/manual-orders';
 import { roundOrderPrice } from './order-prices';
 import type { OrderEditRequest } from './types';
 
@@ -22,11 +22,11 @@ const workingStatuses = [
 export const isWorking = ({ status }: BrokerOrder) =>
   workingStatuses.includes(status.toLowerCase());
 
-/** What a broker's order type is on the ticket. Types that it doesn't have move by their limit. */
-export function readOrderType(words: string): OrderType {
-  const type = words.toUpperCase();
-  if (type === 'MKT') return 'market';
-  return /STP|STOP/.test(type) ? 'stop' : 'limit';
+/** The ticket's type for that of a broker's order; null for one that it doesn't have. */
+function readOrderType(label: string): OrderType | null {
+  // A stop order without a limit, which only the broker's own platform can place.
+  if (label === 'STP') return 'stop';
+  return ORDER_TYPES.find((type) => orderTypeLabels[type] === label) ?? null;
 }
 
 /** The price by which the user moves an order: a stop's trigger, else the limit. 0 without one. */
@@ -35,12 +35,17 @@ export function movablePriceOf({ orderType, lmtPrice, auxPrice }: BrokerOrder): 
   return (isStop ? auxPrice || lmtPrice : lmtPrice || auxPrice) || 0;
 }
 
-/** Hands an order to the ticket, at the price that it has or at another. */
+/**
+ * Hands an order to the ticket, at the price that it has or at another. Null for an order that can
+ * only be changed where it was placed, such as a trailing stop.
+ */
 export function toEditRequest(
   order: BrokerOrder,
   newPrice = movablePriceOf(order),
-): OrderEditRequest {
-  const { orderId, symbol, action, orderType, totalQuantity: quantity } = order;
+): OrderEditRequest | null {
+  const { orderId, symbol, action, totalQuantity: quantity } = order;
+  const orderType = readOrderType(order.orderType);
+  if (!orderType) return null;
   const prices = { newPrice: roundOrderPrice(newPrice), originalPrice: movablePriceOf(order) };
   return { orderId, symbol, action, orderType, quantity, ...prices };
 }

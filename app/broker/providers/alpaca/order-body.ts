@@ -1,7 +1,12 @@
 import { AppError } from '../../../shared/errors';
-import type { ManualOrderPayload } from '../../../shared/manual-orders';
+import type { ManualOrderPayload, OrderType } from '../../../shared/manual-orders';
 import { canonicalSymbol } from '../../../shared/symbols';
 
+const alpacaTypes: Record<OrderType, string> = {
+  market: 'market',
+  limit: 'limit',
+  stop: 'stop_limit',
+};
 const timesInForce = ['day', 'gtc', 'opg', 'cls', 'ioc', 'fok'];
 
 /** Alpaca reads all numbers as text. */
@@ -35,7 +40,7 @@ export function buildOrderBody(payload: ManualOrderPayload): Record<string, unkn
     symbol,
     qty: String(payload.quantity),
     side: payload.side,
-    type: orderType === 'stop' ? 'stop_limit' : orderType,
+    type: alpacaTypes[orderType],
     time_in_force: timesInForce.includes(tif) ? tif : 'day',
     limit_price: toText(limitPrice ?? stopPrice),
     stop_price: toText(stopPrice),

@@ -1,8 +1,9 @@
 /** What a filled order does to the account. */
+import { orderTypeLabels } from '../../../shared/manual-orders';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { noBaseline } from './daily-baseline';
 import { LOWEST_PRICE, roundMoney, roundPrice } from './figures';
-import { actions, isOpen, orderTypeLabels } from './order-records';
+import { actions, isOpen } from './order-records';
 import { tradePosition } from './position-trades';
 import { dateOf, type Circumstances, type SimulationOrder, type SimulationState } from './state';
 

@@ -1,10 +1,10 @@
 /** When a resting order fills. */
+import type { OrderSide } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import { fillOrder } from './fills';
 import type { Circumstances, SimulationOrder, SimulationState } from './state';
 
-function isWithinLimit({ side, orderType, limitPrice }: SimulationOrder, price: number): boolean {
-  if (limitPrice === null) return orderType !== 'limit';
+function isWithinLimit(side: OrderSide, limitPrice: number, price: number): boolean {
   return side === 'buy' ? price <= limitPrice : price >= limitPrice;
 }
 
@@ -19,10 +19,18 @@ function isTriggered({ side, triggered, stopPrice }: SimulationOrder, price: num
  * by a price that is already beyond its limit, and then waits for one within.
  */
 export function judgeOrder(order: SimulationOrder, price: number): 'fill' | 'trigger' | null {
-  if (order.status !== 'Submitted') return null;
-  if (order.orderType === 'stop' && !isTriggered(order, price)) return null;
-  if (isWithinLimit(order, price)) return 'fill';
-  return order.orderType === 'stop' && !order.triggered ? 'trigger' : null;
+  const { status, orderType, side, limitPrice, triggered } = order;
+  if (status !== 'Submitted') return null;
+  switch (orderType) {
+    case 'market':
+      return 'fill';
+    case 'limit':
+      return limitPrice !== null && isWithinLimit(side, limitPrice, price) ? 'fill' : null;
+    case 'stop':
+      if (!isTriggered(order, price)) return null;
+      if (limitPrice === null || isWithinLimit(side, limitPrice, price)) return 'fill';
+      return triggered ? null : 'trigger';
+  }
 }
 
 /**

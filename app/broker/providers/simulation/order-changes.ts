@@ -33,18 +33,25 @@ export function cancelOrder(state: SimulationState, orderId: string, time: strin
  * comes with a new quantity, and changes nothing.
  */
 function changePrice(order: SimulationOrder, price: number): SimulationOrder {
-  if (order.orderType !== 'stop') return { ...order, limitPrice: price };
-  const { side, stopPrice, limitPrice } = order;
-  if (price === stopPrice) return order;
-  const isBound = stopPrice !== null && limitPrice !== null;
-  return {
-    ...order,
-    triggered: false,
-    stopPrice: price,
-    limitPrice: isBound
-      ? followTrigger(side, { triggerPrice: stopPrice, limitPrice }, price)
-      : limitPrice,
-  };
+  const { orderType, side, stopPrice, limitPrice } = order;
+  switch (orderType) {
+    case 'market':
+      throw new InvalidInputError('A market order has no price to change.');
+    case 'limit':
+      return { ...order, limitPrice: price };
+    case 'stop': {
+      if (price === stopPrice) return order;
+      const isBound = stopPrice !== null && limitPrice !== null;
+      return {
+        ...order,
+        triggered: false,
+        stopPrice: price,
+        limitPrice: isBound
+          ? followTrigger(side, { triggerPrice: stopPrice, limitPrice }, price)
+          : limitPrice,
+      };
+    }
+  }
 }
 
 function computeCost({ quantity, limitPrice, stopPrice }: SimulationOrder): number {

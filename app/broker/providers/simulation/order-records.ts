@@ -1,13 +1,7 @@
 /** The account's orders in the words that all brokers share. */
 import type { BrokerOrder, DailyTradesSnapshot, OrderAction } from '../../../shared/broker-records';
-import type { OrderSide, OrderType } from '../../../shared/manual-orders';
+import { orderTypeLabels, type OrderSide } from '../../../shared/manual-orders';
 import { dateOf, type SimulationOrder, type SimulationState } from './state';
-
-export const orderTypeLabels: Record<OrderType, string> = {
-  market: 'MKT',
-  limit: 'LMT',
-  stop: 'STP LMT',
-};
 
 export const actions: Record<OrderSide, OrderAction> = { buy: 'BUY', sell: 'SELL' };
 

@@ -1,4 +1,5 @@
 /** Execution records, and the keys that identify them. */
+import { isOrderType } from '../../../shared/manual-orders';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
@@ -106,7 +107,7 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
   const isOrder =
     typeof payload.symbol === 'string' &&
     ['buy', 'sell'].includes(payload.side) &&
-    ['market', 'limit', 'stop'].includes(payload.orderType) &&
+    isOrderType(payload.orderType) &&
     Number.isFinite(payload.quantity) &&
     payload.quantity > 0;
   if (!isOrder) return null;

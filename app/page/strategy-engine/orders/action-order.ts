@@ -1,9 +1,10 @@
 import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
-import type {
-  ManualOrderRequest,
-  OrderSide,
-  StopLossRequest,
-  TakeProfitRequest,
+import {
+  ORDER_TYPES,
+  type ManualOrderRequest,
+  type OrderSide,
+  type StopLossRequest,
+  type TakeProfitRequest,
 } from '../../../shared/manual-orders';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyAction } from '../../../shared/strategy-evaluations';
@@ -84,7 +85,7 @@ export function actionToOrderIntent(
     asksToClose && position > 0 ? ['sell', 'buy'] : ['buy', 'sell'],
   );
   // An unknown value gets no default, which could be the wrong side or a market order.
-  const orderType = readChoice(described.orderType, ['market', 'limit', 'stop']);
+  const orderType = readChoice(described.orderType, ORDER_TYPES);
   if (!side || !orderType) return null;
 
   const isAgainst = isAgainstPosition(side, position);

@@ -26,7 +26,7 @@ const edit: OrderEditRequest = {
   orderId: 7,
   symbol: 'AAPL',
   action: 'SELL',
-  orderType: 'STP LMT',
+  orderType: 'stop',
   quantity: 40,
   newPrice: 95.5,
   originalPrice: 95,
@@ -168,18 +168,6 @@ it('asks for a quantity after an edit: the button would send the changed order o
   expect(computeFigures(after, 100).isComplete).toBe(false);
   const elsewhere = followHost(ticket, { ...host, symbol: 'MSFT' });
   expect(elsewhere).toMatchObject({ quantity: '100', message: null });
-});
-
-it.each([
-  ['MKT', 'market'],
-  ['LMT', 'limit'],
-  ['STP', 'stop'],
-  ['TRAILING_STOP', 'stop'],
-  ['REL', 'limit'],
-] as const)('edits an order of type %s as %s', (orderType, expected) => {
-  const ticket = followHost(emptyTicket, { ...host, orderToEdit: { ...edit, orderType } });
-  expect(ticket.orderType).toBe(expected);
-  if (expected !== 'market') expect(ticket.prices[expected]).toBe('95.50');
 });
 
 it('takes the whole order from a strategy signal, exits included', () => {

@@ -4,7 +4,6 @@ import { toSignalReference } from '../../../shared/python-strategy-signals';
 import { isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
 import type { OrderEditRequest, OrderPrefill } from '../types';
-import { readOrderType } from '../working-orders';
 import {
   prefilled,
   readyToModify,
@@ -87,7 +86,7 @@ const isPositive = (value: number | null | undefined): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0;
 
 function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
-  const orderType = readOrderType(edit.orderType);
+  const { orderType } = edit;
   return {
     ...ticket,
     side: edit.action === 'SELL' ? 'sell' : 'buy',
@@ -112,7 +111,7 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
   const { side, orderType, source, strategySignalId, strategyId = null } = prefill;
   const quantity = isPositive(prefill.quantity) ? Math.round(prefill.quantity) : null;
   const isSignal = source === strategySignalSource;
-  const price = orderType === 'limit' ? prefill.limitPrice : prefill.stopPrice;
+  const price = { market: null, limit: prefill.limitPrice, stop: prefill.stopPrice }[orderType];
   const prices = { ...ticket.prices };
   if (orderType !== 'market' && Number.isFinite(price)) {
     prices[orderType] = writeOrderPrice(price as number);

@@ -103,9 +103,14 @@ function describePrice(
   if (parent?.filled && parent.avgFillPrice) {
     return `${formatOrderPrice(parent.avgFillPrice)} (${t('tradingOrders.filled')})`;
   }
-  if (orderType === 'stop') return `STP LMT ${writePrice(request.stopPrice)}`;
-  if (orderType === 'limit') return writePrice(parent?.lmtPrice ?? request.limitPrice);
-  return 'MKT';
+  switch (orderType) {
+    case 'market':
+      return 'MKT';
+    case 'limit':
+      return writePrice(parent?.lmtPrice ?? request.limitPrice);
+    case 'stop':
+      return `STP LMT ${writePrice(request.stopPrice)}`;
+  }
 }
 
 /**

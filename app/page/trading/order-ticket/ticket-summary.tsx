@@ -15,8 +15,14 @@ import { useSinglePress } from './use-single-press';
 function describePrice({ orderType, locksPrice }: Ticket, { price }: TicketFigures): string {
   if (price === null) return orderType === 'market' ? 'MKT' : absentFigure;
   const words = formatOrderPrice(price);
-  if (orderType === 'market') return locksPrice ? `LMT ${words}` : 'MKT';
-  return orderType === 'stop' ? `STP LMT ${words}` : words;
+  switch (orderType) {
+    case 'market':
+      return locksPrice ? `LMT ${words}` : 'MKT';
+    case 'limit':
+      return words;
+    case 'stop':
+      return `STP LMT ${words}`;
+  }
 }
 
 function Row({ title, children }: { title: string; children: ReactNode }) {

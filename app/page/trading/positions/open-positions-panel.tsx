@@ -101,25 +101,29 @@ export function OpenPositionsPanel({
     );
   });
 
-  const orderCards = orders.map((order) => (
-    <OpenOrderCard
-      key={order.orderId}
-      order={order}
-      isSelected={isSelected(order)}
-      onSelect={() => onSelectSymbol(order.symbol)}
-      onEdit={
-        onEditOrder &&
-        (() => {
-          onSelectSymbol(order.symbol);
-          onEditOrder(toEditRequest(order));
-        })
-      }
-      onCancelled={() => {
-        hide(order.orderId);
-        onOrderCancelled(order.orderId);
-      }}
-    />
-  ));
+  const orderCards = orders.map((order) => {
+    const edit = toEditRequest(order);
+    return (
+      <OpenOrderCard
+        key={order.orderId}
+        order={order}
+        isSelected={isSelected(order)}
+        onSelect={() => onSelectSymbol(order.symbol)}
+        onEdit={
+          onEditOrder &&
+          edit &&
+          (() => {
+            onSelectSymbol(order.symbol);
+            onEditOrder(edit);
+          })
+        }
+        onCancelled={() => {
+          hide(order.orderId);
+          onOrderCancelled(order.orderId);
+        }}
+      />
+    );
+  });
 
   const list = (cards: ReactNode[], empty: ReactNode) =>
     describeTrouble() ||

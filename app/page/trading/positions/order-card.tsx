@@ -42,7 +42,7 @@ interface OpenOrderCardProps {
   order: BrokerOrder;
   isSelected: boolean;
   onSelect: () => void;
-  onEdit?: () => void;
+  onEdit?: (() => void) | null;
   onCancelled: () => void;
 }
 

@@ -73,6 +73,14 @@ export function showOrderLines({
     orderLines.set(new Map(drawn.filter(([, { price }]) => price > 0)));
   }
 
+  function* listDraggableLines(): Generator<IPriceLine> {
+    if (isDrawing()) return;
+    for (const [id, line] of orderLines.lines) {
+      const order = orders.get(id);
+      if (order && toEditRequest(order)) yield line;
+    }
+  }
+
   function drop(line: IPriceLine, price: number | null): void {
     isDragging = false;
     const id = [...orderLines.lines].find(([, known]) => known === line)?.[0];
@@ -82,7 +90,9 @@ export function showOrderLines({
     if (!order || price === null) return;
     const from = movablePriceOf(order);
     // A press that slips by a tick is no wish for another price.
-    if (Math.abs(price - from) > tickOf(from)) onOrderEdit(toEditRequest(order, price));
+    if (Math.abs(price - from) <= tickOf(from)) return;
+    const edit = toEditRequest(order, price);
+    if (edit) onOrderEdit(edit);
   }
 
   const autoscaleInfoProvider: AutoscaleInfoProvider = (readMarket) => {
@@ -97,7 +107,7 @@ export function showOrderLines({
   const stopDragging = dragPriceLines({
     place,
     series,
-    getLines: () => (isDrawing() ? [] : orderLines.lines.values()),
+    getLines: listDraggableLines,
     onMove(line) {
       isDragging = true;
       line.applyOptions({ title: getDragText(), lineStyle: LineStyle.Solid });

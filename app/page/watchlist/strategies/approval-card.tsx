@@ -13,10 +13,15 @@ import { formatOrderPrice } from '../../trading';
 function describePrice(order: StrategyOrderIntent): string {
   const { orderType, limitPrice, stopPrice, lockCapturedPrice, capturedPrice } = order;
   const seen = capturedPrice ?? order.referencePrice;
-  if (orderType === 'stop') return stopPrice ? `STP ${formatOrderPrice(stopPrice)}` : 'STP';
   const limit = orderType === 'limit' || lockCapturedPrice ? (limitPrice ?? capturedPrice) : null;
-  if (limit) return `LMT ${formatOrderPrice(limit)}`;
-  return seen ? `MKT ≈ ${formatOrderPrice(seen)}` : 'MKT';
+  switch (orderType) {
+    case 'stop':
+      return stopPrice ? `STP ${formatOrderPrice(stopPrice)}` : 'STP';
+    case 'limit':
+    case 'market':
+      if (limit) return `LMT ${formatOrderPrice(limit)}`;
+      return seen ? `MKT ≈ ${formatOrderPrice(seen)}` : 'MKT';
+  }
 }
 
 function describeExit(price?: number | null, percent?: number | null): string | null {

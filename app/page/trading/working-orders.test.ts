@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest';
+import type { BrokerOrder } from '../../shared/broker-records';
+import { toEditRequest } from './working-orders';
+
+it.each([
+  ['MKT', 'market'],
+  ['LMT', 'limit'],
+  ['STP', 'stop'],
+  ['STP LMT', 'stop'],
+  ['TRAILING_STOP', undefined],
+  ['REL', undefined],
+])('edits an order of type %s as %s', (orderType, expected) => {
+  const order = { orderId: 7, symbol: 'AAPL', orderType, auxPrice: 95.5 } as BrokerOrder;
+  expect(toEditRequest(order)?.orderType).toBe(expected);
+});
