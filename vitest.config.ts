@@ -14,12 +14,12 @@ const common = {
   expect: { poll: { timeout: WAIT_TIMEOUT_MS } },
   provide: { waitTimeoutMs: WAIT_TIMEOUT_MS },
   setupFiles: ['tests/helpers/setup.ts'],
-  // The logs of tests that pass would bury those of one that fails.
-  silent: 'passed-only' as const,
 };
 
 export default defineConfig({
   test: {
+    // The logs of tests that pass would bury those of one that fails.
+    silent: 'passed-only',
     reporters: ['default', './scripts/skipped-tests.ts'],
     projects: [
       {
