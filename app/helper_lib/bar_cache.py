@@ -17,13 +17,20 @@ FILE_NAME = "bars.sqlite"
 # How long a process waits while another one writes.
 LOCK_SECONDS = 20
 
-_TABLE = """
+_TABLES = (
+    """
     CREATE TABLE IF NOT EXISTS days (
         source TEXT, symbol TEXT, seconds INTEGER, extended INTEGER, day TEXT,
         fetched_at INTEGER, bars BLOB,
         PRIMARY KEY (source, symbol, seconds, extended, day)
     )
-"""
+    """,
+    """
+    CREATE TABLE IF NOT EXISTS scale_checks (
+        source TEXT, symbol TEXT, checked_at INTEGER, PRIMARY KEY (source, symbol)
+    )
+    """,
+)
 
 
 class Series(NamedTuple):
@@ -40,6 +47,10 @@ class CachedDay(NamedTuple):
     fetched_at: int
     # Empty when nothing was traded.
     bars: bytes
+
+
+def _compress(bars: bytes) -> bytes:
+    return zlib.compress(bars, 1)
 
 
 class BarCache:
@@ -76,10 +87,39 @@ class BarCache:
 
     def write(self, series: Series, days: Dict[date, CachedDay]) -> None:
         rows = [
-            (*series, day.isoformat(), fetched_at, zlib.compress(bars, 1))
+            (*series, day.isoformat(), fetched_at, _compress(bars))
             for day, (fetched_at, bars) in days.items()
         ]
         self._change("INSERT OR REPLACE INTO days VALUES (?, ?, ?, ?, ?, ?, ?)", rows)
+
+    def find_oldest(self, series: Series, before: float) -> Optional[Tuple[date, bytes]]:
+        """Returns the symbol's day, of any bar size, that was fetched longest ago, and its bars.
+        None if that was after `before`, or if the prices have been confirmed since.
+        """
+        key = (series.source, series.symbol)
+        try:
+            checked = self._file.execute(
+                "SELECT 1 FROM scale_checks WHERE source = ? AND symbol = ? AND checked_at > ?",
+                (*key, before),
+            ).fetchone()
+            oldest = self._file.execute(
+                "SELECT fetched_at, day, bars FROM days WHERE source = ? AND symbol = ?"
+                " AND bars != ? ORDER BY fetched_at LIMIT 1",
+                (*key, _compress(b"")),
+            ).fetchone()
+            if checked or not oldest or oldest[0] > before:
+                return None
+            return date.fromisoformat(oldest[1]), zlib.decompress(oldest[2])
+        except (sqlite3.Error, zlib.error) as problem:
+            self._recover(problem)
+            return None
+
+    def confirm(self, series: Series, checked_at: float) -> None:
+        """Notes that the symbol's cached prices still have the source's scale."""
+        self._change(
+            "INSERT OR REPLACE INTO scale_checks VALUES (?, ?, ?)",
+            [(series.source, series.symbol, int(checked_at))],
+        )
 
     def forget(self, series: Series) -> None:
         """Deletes all bars of the symbol from this source, of every bar size."""
@@ -96,7 +136,8 @@ class BarCache:
 
     def _open(self, path: str) -> None:
         self._file = sqlite3.connect(path, timeout=LOCK_SECONDS)
-        self._file.execute(_TABLE)
+        for table in _TABLES:
+            self._file.execute(table)
 
     def _recover(self, problem: Exception) -> None:
         self.problem = f"The bar cache could not be used: {problem}"

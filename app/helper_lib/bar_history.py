@@ -3,12 +3,13 @@
 from __future__ import annotations
 
 import time
+from contextlib import suppress
 from datetime import date, timedelta
 from typing import Dict, Iterator, List, Optional
 
 from .bar_cache import BarCache, CachedDay, Series
 from .bar_sources import BarSource, SourceError, Wanted
-from .bars import Bar, lengthen_bars, read_bars, write_bars
+from .bars import Bar, join_session, lengthen_bars, read_bars, write_bars
 from .eastern_time import DAY_SECONDS, eastern_date
 from .trading_calendar import days_between, is_trading_day, session
 
@@ -20,6 +21,8 @@ EMPTY_DAY_SECONDS = DAY_SECONDS
 MAX_WORK_SECONDS = 180
 # A cached close that has changed by more than this factor means a split, not a correction.
 SPLIT_FROM = 1.1
+# How often the scale of a symbol's cached prices is compared with the source's.
+SCALE_CHECK_SECONDS = 3600
 
 
 class BarHistory:
@@ -47,15 +50,18 @@ class BarHistory:
         # Days without a session, or whose session hasn't started yet.
         self.skipped = sorted(set(days).difference(self.requested))
         requested = set(self.requested)
-        kept = source.days_kept(wanted.seconds)
-        reach = first if kept is None else eastern_date(self._now) - timedelta(days=kept - 1)
-        self.cached = {
-            day: held
-            for day, held in cache.read(self._series, first, last).items()
-            # Days that the source no longer has come from the cache even on a refresh.
-            if day in requested and self._is_good(held) and not (refresh and day >= reach)
+        reach = self._reach(wanted.seconds) or first
+        held = {
+            day: one
+            for day, one in cache.read(self._series, first, last).items()
+            if day in requested and self._is_good(one)
         }
+        # Days that the source no longer has come from the cache even on a refresh.
+        self.cached = {day: held[day] for day in held if not (refresh and day >= reach)}
+        self._replaced = {day: held[day] for day in held if day not in self.cached}
         self.fetched: Dict[date, CachedDay] = {}
+        # Finished trading days whose prices the source has lost.
+        self.lost: List[date] = []
         # The error that stopped fetching.
         self.failure: Optional[str] = None
         try:
@@ -87,40 +93,53 @@ class BarHistory:
     def _is_good(self, day: CachedDay) -> bool:
         return bool(day.bars) or self._now - day.fetched_at < EMPTY_DAY_SECONDS
 
+    def _reach(self, seconds: int) -> Optional[date]:
+        """Returns the first day of which the source has bars of this size; None for no limit."""
+        kept = self._source.days_kept(seconds)
+        return None if kept is None else eastern_date(self._now) - timedelta(days=kept - 1)
+
     def _fill(self, days: List[date]) -> None:
         """Fetches the missing days, newest first. A failure leaves the rest unfetched."""
+        self._check_scale(days)
         missing = [day for day in days if day not in self.cached and day not in self.fetched]
-        witness = self._find_witness(days, missing)
-        for span in self._spans(days, [*missing, *witness]):
+        for span in self._spans(days, missing):
             if time.monotonic() > self._stop_at:
                 raise SourceError(f"{self._source.label} is slow. Ask again for the missing days.")
             answered = self._fetch(span)
             if any(
-                day in answered and _was_split(self.cached[day], answered[day]) for day in witness
+                _was_split(day, self._replaced[day].bars, answered[day].bars)
+                for day in answered
+                if day in self._replaced
             ):
-                self._cache.forget(self._series)
-                self.cached.clear()
-                self._keep({**self.fetched, **answered})
-                return self._fill(days)
+                self._forget_prices()
+                answered = {**self.fetched, **answered}
             self._keep(answered)
 
-    def _find_witness(self, days: List[date], missing: List[date]) -> List[date]:
-        """Returns a day that was cached before today, if any. Refetching it with the missing days
-        reveals whether prices were since adjusted for a split. Skipped for sub-minute bars, which
-        would take too many requests.
+    def _check_scale(self, days: List[date]) -> None:
+        """Compares the symbol's oldest cached prices with the source's, which a split rescales. All
+        that was cached since then has the same scale or a newer one.
         """
-        if not missing or self._wanted.seconds < 60:
-            return []
-        today = eastern_date(self._now)
-        old = [
-            day
-            for day in days
-            if day in self.cached
-            and self.cached[day].bars
-            and eastern_date(self.cached[day].fetched_at) < today
-        ]
-        # The nearest one needs no extra request.
-        return sorted(old, key=lambda day: abs(day - missing[-1]))[:1]
+        # A day that is still open is neither read from the cache nor written to it.
+        if self._wanted.around_the_clock or not any(map(self._is_settled, days)):
+            return
+        oldest = self._cache.find_oldest(self._series, self._now - SCALE_CHECK_SECONDS)
+        if not oldest:
+            return
+        day, before = oldest
+        try:
+            now = self._fetch_days(self._wanted._replace(seconds=DAY_SECONDS, extended=False), [day])
+        except SourceError:
+            # If there is anything else to fetch, that will fail too and be reported.
+            return
+        if now[day] and _was_split(day, before, write_bars(now[day])):
+            self._forget_prices()
+        elif now[day]:
+            self._cache.confirm(self._series, self._now)
+
+    def _forget_prices(self) -> None:
+        self._cache.forget(self._series)
+        self.cached.clear()
+        self._replaced.clear()
 
     def _spans(self, days: List[date], wanted: List[date]) -> Iterator[List[date]]:
         """Yields runs of consecutive days, each within the source's limit per request."""
@@ -136,12 +155,42 @@ class BarHistory:
             yield span
 
     def _fetch(self, span: List[date]) -> Dict[date, CachedDay]:
+        days = self._fetch_days(self._wanted, span)
+        if self._wanted.seconds >= DAY_SECONDS and self._source.backup_sizes:
+            known = {**self.cached, **self.fetched}
+            traded = [day for day in known if known[day].bars] + [day for day in days if days[day]]
+            # Before its first bar a symbol wasn't listed yet.
+            listed = min(traded, default=date.max)
+            self.lost += [
+                day for day in days if not days[day] and day > listed and self._is_settled(day)
+            ]
+        return {
+            day: CachedDay(int(self._now), self._write(day, bars))
+            for day, bars in days.items()
+            if day not in self.lost
+        }
+
+    def _fetch_days(self, wanted: Wanted, span: List[date]) -> Dict[date, List[Bar]]:
+        days = self._ask(wanted, span)
+        if wanted.seconds < DAY_SECONDS or wanted.around_the_clock:
+            return days
+        for seconds in self._source.backup_sizes:
+            reach = self._reach(seconds) or span[0]
+            empty = [d for d in span if not days[d] and d >= reach and self._is_settled(d)]
+            if empty:
+                # A failure leaves them without bars, like the source itself.
+                with suppress(SourceError):
+                    intraday = self._ask(wanted._replace(seconds=seconds), empty)
+                    days.update({day: join_session(day, bars) for day, bars in intraday.items()})
+        return days
+
+    def _ask(self, wanted: Wanted, span: List[date]) -> Dict[date, List[Bar]]:
         bars: Dict[date, List[Bar]] = {day: [] for day in span}
-        for bar in sorted(self._source.fetch(self._wanted, span[0], span[-1])):
+        for bar in sorted(self._source.fetch(wanted, span[0], span[-1])):
             day = eastern_date(bar.start)
             if day in bars:
                 bars[day].append(bar)
-        return {day: CachedDay(int(self._now), self._write(day, bars[day])) for day in span}
+        return bars
 
     def _write(self, day: date, bars: List[Bar]) -> bytes:
         _, seconds, extended, around_the_clock = self._wanted
@@ -165,8 +214,15 @@ class BarHistory:
             self._cache.write(self._series, lasting)
 
 
-def _was_split(before: CachedDay, now: CachedDay) -> bool:
-    if not now.bars:
+def _was_split(day: date, before: bytes, now: bytes) -> bool:
+    if not before or not now:
         return False
-    moved = read_bars(now.bars)[-1].close / read_bars(before.bars)[-1].close
+    moved = _regular_close(day, now) / _regular_close(day, before)
     return not 1 / SPLIT_FROM < moved < SPLIT_FROM
+
+
+def _regular_close(day: date, text: bytes) -> float:
+    """The day's close, whatever the size of its bars and with or without extended hours."""
+    end = session(day, extended=False, around_the_clock=False)[1]
+    bars = read_bars(text)
+    return ([bar for bar in bars if bar.start < end] or bars)[-1].close

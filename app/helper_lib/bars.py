@@ -9,7 +9,13 @@ from datetime import date, datetime, timedelta
 from typing import Dict, Iterable, List, NamedTuple, Optional, Tuple
 
 from .eastern_time import DAY_SECONDS, eastern_instant, iso_time
-from .trading_calendar import PREMARKET_OPEN, REGULAR_OPEN, is_trading_day, regular_close
+from .trading_calendar import (
+    PREMARKET_OPEN,
+    REGULAR_OPEN,
+    is_trading_day,
+    regular_close,
+    session,
+)
 
 _UNIT_SECONDS = {
     "s": 1, "sec": 1, "secs": 1, "second": 1, "seconds": 1,
@@ -98,6 +104,18 @@ def lengthen_bars(
         start = bar.start - (bar.start - phase) % seconds
         groups.setdefault(start, []).append(bar)
     return [_join(group, start) for start, group in groups.items()]
+
+
+def join_session(day: date, bars: Iterable[Bar]) -> List[Bar]:
+    """Builds the daily bar from intraday ones; none without any."""
+    opens, closes = session(day, extended=False, around_the_clock=False)
+    # Yahoo reports the official close as a bar of its own, without volume.
+    regular = [
+        bar
+        for bar in bars
+        if opens <= bar.start < closes or (bar.start == closes and not bar.volume)
+    ]
+    return [_join(regular, opens)] if regular else []
 
 
 def first_of_group(day: date, days: int) -> date:

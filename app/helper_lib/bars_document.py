@@ -6,7 +6,7 @@ import json
 import re
 import time
 from datetime import date
-from typing import Dict, NamedTuple, Optional, Tuple
+from typing import Dict, List, NamedTuple, Optional, Tuple
 
 from .bar_cache import BarCache
 from .bar_history import BarHistory
@@ -24,6 +24,7 @@ from .eastern_time import DAY_SECONDS, eastern_instant, iso_time
 from .trading_calendar import session
 
 Document = Dict[str, object]
+MAX_NAMED_DAYS = 5
 
 
 class BarsRequest(NamedTuple):
@@ -42,8 +43,11 @@ class BarsRequest(NamedTuple):
     end_time: Optional[str] = None
 
 
-def write_failure(message: str, request: Optional[BarsRequest] = None) -> bytes:
-    return _write({"success": False, "error": message, "warnings": []}, request)
+def write_failure(
+    message: str, request: Optional[BarsRequest] = None, code: Optional[str] = None
+) -> bytes:
+    failure: Document = {"success": False, "error": message, "warnings": []}
+    return _write({**failure, "code": code} if code else failure, request)
 
 
 def write_answer(
@@ -92,6 +96,8 @@ def write_answer(
         warnings.append("No data available: the market has no session on these dates.")
     elif not bars:
         warnings.append(f"{source.label} returned no bars for the requested range.")
+    if history.lost:
+        warnings.append(f"{source.label} has no prices for {_list_days(history.lost)}.")
     if cache.problem:
         warnings.append(cache.problem)
     return _write({**outcome, "warnings": warnings}, request, history, bars)
@@ -116,6 +122,12 @@ def _shape(days: Dict[date, bytes], wanted: Wanted, seconds: int, window: Tuple[
     return b",".join(filter(None, shaped))
 
 
+def _list_days(days: List[date]) -> str:
+    names = [day.isoformat() for day in sorted(days)]
+    more = len(names) - MAX_NAMED_DAYS
+    return ", ".join(names[:MAX_NAMED_DAYS]) + (f" and {more} more trading days" if more > 0 else "")
+
+
 def _describe(history: BarHistory) -> Document:
     """Lists the days by outcome, so that the caller can fetch the missing ones elsewhere."""
     cached = [day for day, held in history.cached.items() if held.bars]
@@ -125,6 +137,7 @@ def _describe(history: BarHistory) -> Document:
         "fetchedDates": fetched,
         "missingDates": history.out_of_reach,
         "unresolvedDates": history.unresolved,
+        "lostDates": history.lost,
         "cacheMissDates": [day for day in history.requested if day not in history.cached],
         "skippedDates": history.skipped,
     }

@@ -1,8 +1,9 @@
-import { errorMessage } from '../shared/errors';
-import type {
-  HistoricalBarsPayload,
-  HistoricalBarsRequest,
-  ProviderBarsPayload,
+import { AppError, errorMessage } from '../shared/errors';
+import {
+  UNSUPPORTED_SYMBOL,
+  type HistoricalBarsPayload,
+  type HistoricalBarsRequest,
+  type ProviderBarsPayload,
 } from '../shared/historical-bars';
 import type { MarketDataProviderHealth } from '../shared/market-data-providers';
 import {
@@ -10,10 +11,16 @@ import {
   failureAnswer,
   isEmptyAnswer,
   isPartialAnswer,
+  refuseSymbol,
   saysNoData,
   signAnswer,
 } from './historical-payloads';
-import { mergeAnswers, type ProviderAnswer } from './merge-historical-bars';
+import {
+  findLostDates,
+  keepDates,
+  mergeAnswers,
+  type ProviderAnswer,
+} from './merge-historical-bars';
 import type { MarketDataHooks, MarketDataProvider } from './types';
 
 interface ChainRequest {
@@ -31,6 +38,8 @@ type Outcome =
   | { kind: 'partial'; payload: ProviderBarsPayload }
   /** The provider works, but there are no such bars. */
   | { kind: 'empty'; payload: ProviderBarsPayload; reason: string }
+  /** No provider can serve the symbol. */
+  | { kind: 'unsupported'; reason: string }
   /** Without a payload when the provider raised an error. */
   | { kind: 'failed'; payload?: ProviderBarsPayload; reason: string };
 
@@ -45,6 +54,9 @@ async function ask(
   } catch (error) {
     signal?.throwIfAborted();
     const reason = errorMessage(error, 'unknown error');
+    if (error instanceof AppError && error.code === UNSUPPORTED_SYMBOL) {
+      return { kind: 'unsupported', reason };
+    }
     return saysNoData(reason)
       ? { kind: 'empty', payload: emptyAnswer(request, reason), reason }
       : { kind: 'failed', reason };
@@ -52,6 +64,7 @@ async function ask(
   const [warning] = payload.warnings;
   if (!payload.success) {
     const reason = payload.error || warning || `${label} returned no usable historical data.`;
+    if (payload.code === UNSUPPORTED_SYMBOL) return { kind: 'unsupported', reason };
     return isEmptyAnswer(payload)
       ? { kind: 'empty', payload: { ...payload, success: true }, reason }
       : { kind: 'failed', payload, reason };
@@ -76,6 +89,7 @@ export async function fetchFromProvider(
     return failureAnswer(request, [id], [reason], provider);
   }
   const outcome = await ask(provider, chainRequest);
+  if (outcome.kind === 'unsupported') return refuseSymbol(request, [id], outcome.reason);
   if (outcome.kind !== 'failed') {
     hooks.onProviderSuccess(provider);
     return signAnswer(provider, outcome.payload, [id]);
@@ -97,6 +111,8 @@ export async function fetchAlongChain(chainRequest: ChainRequest): Promise<Histo
   const reasons: string[] = [];
   const partialAnswers: ProviderAnswer[] = [];
   let withoutBars: ProviderAnswer | null = null;
+  /** Once set, all that the remaining providers are asked for. */
+  let lostDates: string[] | null = null;
 
   for (const provider of chain) {
     const { label } = provider;
@@ -107,12 +123,15 @@ export async function fetchAlongChain(chainRequest: ChainRequest): Promise<Histo
       continue;
     }
     const outcome = await ask(provider, chainRequest);
-    if (outcome.kind === 'complete') {
+    if (outcome.kind === 'unsupported') return refuseSymbol(request, chainIds, outcome.reason);
+    if (outcome.kind === 'complete' && !lostDates) {
       hooks.onProviderSuccess(provider);
       return signAnswer(provider, outcome.payload, chainIds);
     }
-    if (outcome.kind === 'partial') {
-      partialAnswers.push({ provider, payload: outcome.payload });
+    if (outcome.kind === 'complete' || outcome.kind === 'partial') {
+      const payload = lostDates ? keepDates(outcome.payload, lostDates) : outcome.payload;
+      if (payload.data.length > 0) partialAnswers.push({ provider, payload });
+      lostDates ??= findLostDates(payload);
       continue;
     }
     reasons.push(`${label}: ${outcome.reason}`);

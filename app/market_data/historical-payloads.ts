@@ -1,8 +1,9 @@
 /** Tells what a provider's answer is worth, and gives answers their final form. */
-import type {
-  HistoricalBarsPayload,
-  HistoricalBarsRequest,
-  ProviderBarsPayload,
+import {
+  UNSUPPORTED_SYMBOL,
+  type HistoricalBarsPayload,
+  type HistoricalBarsRequest,
+  type ProviderBarsPayload,
 } from '../shared/historical-bars';
 import type { MarketDataProviderId } from '../shared/market-data-providers';
 import type { MarketDataProvider } from './types';
@@ -93,4 +94,13 @@ export function failureAnswer(
     warnings,
     timestamp: new Date().toISOString(),
   };
+}
+
+/** No provider has bars of the symbol, and the user should hear why. */
+export function refuseSymbol(
+  request: HistoricalBarsRequest,
+  fallbackChain: MarketDataProviderId[],
+  error: string,
+): HistoricalBarsPayload {
+  return { ...failureAnswer(request, fallbackChain, [error]), error, code: UNSUPPORTED_SYMBOL };
 }

@@ -27,6 +27,18 @@ function keepOneBarSize(answers: ProviderAnswer[]): ProviderAnswer[] {
   return answers.filter((answer) => secondsOf(answer) === secondsOf(answers[0]!));
 }
 
+/** The days that an answer lacks, if all of them are days whose prices the provider has lost. */
+export function findLostDates({ cache }: ProviderBarsPayload): string[] | null {
+  const { lostDates = [], missingDates = [], unresolvedDates = [] } = cache;
+  const lacksOthers = missingDates.length > 0 || unresolvedDates.length > lostDates.length;
+  return lostDates.length === 0 || lacksOthers ? null : lostDates;
+}
+
+export function keepDates(payload: ProviderBarsPayload, dates: string[]): ProviderBarsPayload {
+  const data = payload.data.filter(({ date }) => dates.includes(etDateOf(date) ?? ''));
+  return { ...payload, data, count: data.length };
+}
+
 function mergeBars(payloads: ProviderBarsPayload[]): MarketBar[] {
   if (payloads.length === 1) return payloads[0]!.data;
   const bars = new Map<string, MarketBar>();

@@ -131,7 +131,10 @@ export const answerOhlcData: RouteAnswer = async (context, request, reply, signa
     payload = await context.router.getHistoricalBars(day, signal);
     if (!payload.success) {
       const reason = payload.error || payload.warnings[0] || 'Failed to fetch OHLC data';
-      if (!isWithoutBarsYet({ ...day, date }, context.now())) throw new Error(reason);
+      const { code } = payload;
+      if (code || !isWithoutBarsYet({ ...day, date }, context.now())) {
+        throw new AppError(reason, { code });
+      }
       logger.info(`No bars of ${asked.symbol} for ${date} yet: ${reason}`);
     }
     if (query['debug']) debugLogger.info('Historical payload cache:', payload.cache);
@@ -146,6 +149,7 @@ export const answerOhlcData: RouteAnswer = async (context, request, reply, signa
       success: false,
       error: 'Failed to fetch OHLC data',
       details: describe(error),
+      ...(error instanceof AppError && error.code ? { code: error.code } : {}),
       symbol: asked.symbol,
       date,
       data: [],

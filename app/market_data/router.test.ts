@@ -166,6 +166,36 @@ test('partial answers make one, and the later provider is believed where both ha
   expect(events.at(-1)).toBe('alpaca works');
 });
 
+test('where a provider has lost a single day, the next one fills that day alone', async () => {
+  const lost = { lostDates: ['2024-01-03'], unresolvedDates: ['2024-01-03'], errors: 1 };
+  const cache = { ...lost, fetchedDates: ['2024-01-02', '2024-01-04'] };
+  const yf = payload([2, 4], { cache, warnings: ['YF has no prices for 2024-01-03.'] });
+  const whole = payload([], { data: barsOf([2, 3, 4], 7) });
+  const ask = (alpaca: Situation['alpaca']) =>
+    createRouter({ broker: 'alpaca', yf, alpaca }).getHistoricalBars({ symbol: 'MU' });
+  expect(await ask(whole)).toMatchObject({
+    data: [...barsOf([2]), ...barsOf([3], 7), ...barsOf([4])],
+    provider: 'yf+alpaca',
+    warnings: [],
+  });
+  expect(await ask(payload([2, 4]))).toMatchObject({
+    data: barsOf([2, 4]),
+    provider: 'yf',
+    warnings: yf.warnings,
+  });
+});
+
+test('a symbol that nobody can serve is refused, and no provider is blamed for it', async () => {
+  const error = "7203.T trades outside New York's hours.";
+  const yf = refusal(error, { code: 'UNSUPPORTED_SYMBOL' });
+  const router = createRouter({ broker: 'alpaca', yf, alpaca: payload([]) });
+  for (const request of [{}, { provider: 'yf' }]) {
+    const answer = await router.getHistoricalBars({ symbol: '7203.T', ...request });
+    expect(answer).toMatchObject({ success: false, error, code: 'UNSUPPORTED_SYMBOL', data: [] });
+  }
+  expect(events).toEqual(['yf 7203.T', 'yf 7203.T']);
+});
+
 test('merged answers without a gap warn of nothing', async () => {
   const router = createRouter({
     ib: payload([2], { cache: { missingDates: ['2024-01-03'] }, warnings: ['a day is missing'] }),

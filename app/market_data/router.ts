@@ -10,7 +10,7 @@ import type {
 import { normalizeSymbol } from '../shared/symbols';
 import { getMarketDataConfig } from './config';
 import { fetchAlongChain, fetchFromProvider } from './fetch-along-chain';
-import { failureAnswer } from './historical-payloads';
+import { refuseSymbol } from './historical-payloads';
 import { findProviderId, resolveProviderChain } from './provider-chains';
 import type {
   HistoricalBarsSource,
@@ -112,8 +112,7 @@ export class MarketDataRouter implements RealtimeProviderSelector, HistoricalBar
   ): Promise<HistoricalBarsPayload> {
     const symbol = normalizeSymbol(request.symbol);
     if (!/[A-Z0-9]/.test(symbol)) {
-      const error = `"${request.symbol ?? ''}" is not a symbol.`;
-      return { ...failureAnswer(request, [], [error]), error };
+      return refuseSymbol(request, [], `"${request.symbol ?? ''}" is not a symbol.`);
     }
     const chain = this.findProviders('historical', request);
     const chainRequest = {

@@ -10,8 +10,8 @@ const DAY_MS = 86_400_000;
 const DAYS_BEFORE_1970 = 719_162;
 
 /**
- * Returns the start of the bar that contains an instant, both in epoch milliseconds. Null when no
- * bar of that length covers it: daily and longer bars cover only the regular session.
+ * Returns the time stamp of the bar that contains an instant, both in epoch milliseconds. Null when
+ * no bar of that length covers it: daily and longer bars of a share cover only the regular session.
  */
 export function findBarStart(instant: number, barSeconds: number, symbol: string): number | null {
   const lengthMs = barSeconds * 1000;
@@ -35,10 +35,8 @@ function findDayBarStart(instant: number, days: number, symbol: string): number 
   const startOf = (date: string) => etToInstant(date, isCrypto ? '00:00' : '09:30')!;
   // Crypto days are UTC days, stamped at midnight ET, so their first hours precede the stamp.
   const today = isCrypto ? toCalendarDate(instant) : etDateOf(instant)!;
-  if (instant < startOf(today)) return null;
-  if (!isCrypto && (!isTradingDay(today) || instant >= etToInstant(today, closeOf(today))!)) {
-    return null;
-  }
+  const isOpen = instant >= startOf(today) && instant < etToInstant(today, closeOf(today))!;
+  if (!isCrypto && !(isTradingDay(today) && isOpen)) return null;
   let first = addDays(today, -((Date.parse(today) / DAY_MS + DAYS_BEFORE_1970) % days));
   while (!isCrypto && !isTradingDay(first)) first = addDays(first, 1);
   return startOf(first);

@@ -51,6 +51,8 @@ export interface HistoricalBarsCache {
   unresolvedDates?: string[];
   cacheMissDates?: string[];
   skippedDates?: string[];
+  /** The unresolved days whose prices the provider has lost: it has those before and after them. */
+  lostDates?: string[];
   cacheStore?: string;
 }
 
@@ -61,6 +63,9 @@ export interface HistoricalBarsCoverage {
   daysRequested: number;
   daysReturned: number;
 }
+
+/** The code of a failure for which no provider is to blame: `error` says what the symbol is. */
+export const UNSUPPORTED_SYMBOL = 'UNSUPPORTED_SYMBOL';
 
 /** A provider's response, before the router adds the provider's id. */
 export interface ProviderBarsPayload {
@@ -73,6 +78,7 @@ export interface ProviderBarsPayload {
   coverage: HistoricalBarsCoverage;
   warnings: string[];
   error?: string;
+  code?: string;
   timestamp: string;
   /** Diagnostics of a helper process. */
   stderr?: string;

@@ -33,7 +33,10 @@ export interface OhlcData {
 export interface OhlcDataFailure {
   success: false;
   error: string;
+  /** The reason. */
   details?: string;
+  /** `UNSUPPORTED_SYMBOL` if there will never be bars of this symbol. */
+  code?: string;
   symbol?: string;
   date?: string | null;
   data: [];

@@ -10,7 +10,7 @@ sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.bar_cache import FILE_NAME, BarCache, CachedDay, Series  # noqa: E402
 from helper_lib.bar_sources import SourceError, longest_divisor  # noqa: E402
-from helper_lib.bars import bar_seconds, make_bar  # noqa: E402
+from helper_lib.bars import bar_seconds, make_bar, write_bars  # noqa: E402
 from helper_lib.bars_document import BarsRequest, write_answer  # noqa: E402
 from helper_lib.eastern_time import eastern_instant  # noqa: E402
 from helper_lib.trading_calendar import days_between, is_trading_day  # noqa: E402
@@ -25,16 +25,19 @@ def at(text):
 
 
 class Source:
-    """Hourly and daily prices that grow by the hour. `asked` keeps each call's days."""
+    """Half-hourly prices that grow each day from 670 to 1030. `asked` keeps each call's days."""
 
     label = "Source"
     cache_name = "source"
     only_trades = True
+    backup_sizes = ()
 
     def __init__(self, days_at_once=100, kept=None):
         self.asked = []
         self.scale = 1.0
         self.untraded = set()
+        # Their daily bars are gone, and the intraday ones are left.
+        self.lost = set()
         self.fails_before = date.min
         self._days_at_once = days_at_once
         self._kept = kept
@@ -53,12 +56,18 @@ class Source:
         if first < self.fails_before:
             raise SourceError("Out of order.")
         days = [day for day in days_between(first, last) if is_trading_day(day)]
-        starts = range(4 * 60, 20 * 60, 30) if wanted.seconds < 86400 else [570]
+        if wanted.seconds >= 86400:
+            prices = [price * self.scale for price in (670, 1030, 670, 1030)]
+            return [
+                make_bar(eastern_instant(day, 570), *prices, 130)
+                for day in days
+                if day not in self.untraded | self.lost
+            ]
         return [
             make_bar(eastern_instant(day, start), *[(100 + start) * self.scale] * 4, 10)
             for day in days
             if day not in self.untraded
-            for start in starts
+            for start in range(4 * 60, 20 * 60, 30)
         ]
 
     def close(self):
@@ -137,7 +146,7 @@ class Filling(HistoryTest):
         self.assertEqual(len(self.source.asked), 1)
         self.now += 86400
         self.ask()
-        self.assertEqual(len(self.source.asked), 2)
+        self.assertEqual(self.source.asked[-1], (date(2026, 3, 4), date(2026, 3, 4)))
 
     def test_does_not_believe_a_source_without_any_bars(self):
         self.source.untraded = set(days_between(MONDAY, FRIDAY))
@@ -154,7 +163,7 @@ class Filling(HistoryTest):
         self.now = at("2026-03-12T12:00")
         self.source.asked = []
         answer = self.ask(date(2026, 2, 27), date(2026, 3, 9), refresh=True)
-        self.assertEqual(self.source.asked, [(date(2026, 3, 5), date(2026, 3, 9))])
+        self.assertEqual(self.source.asked[-1], (date(2026, 3, 5), date(2026, 3, 9)))
         self.assertEqual(answer["cache"]["cachedDates"], ["2026-03-02", "2026-03-03", "2026-03-04"])
         self.assertEqual(answer["cache"]["missingDates"], ["2026-02-27"])
         self.assertIn("last 8 days only", answer["warnings"][0])
@@ -167,7 +176,61 @@ class Filling(HistoryTest):
         answer = self.ask(last=date(2026, 3, 9))
         self.assertEqual(answer["data"][0]["close"], 67.0)
         self.assertLess(max(bar["close"] for bar in answer["data"]), 110)
-        self.assertEqual(self.ask(size="1 day")["data"][0]["close"], 67.0)
+        self.assertEqual(self.ask(size="1 day")["data"][0]["close"], 103.0)
+
+    def test_heals_a_cache_of_two_scales(self):
+        self.ask(last=date(2026, 3, 4))
+        cache = BarCache(self.folder)
+        for day in (date(2026, 3, 5), FRIDAY):
+            bars = write_bars([make_bar(eastern_instant(day, 570), 67, 103, 67, 103, 130)])
+            later = int(self.now) + 1800
+            cache.write(Series("source", "AAPL", 1800, False), {day: CachedDay(later, bars)})
+        cache.close()
+        self.source.scale = 0.1
+        self.now += 2 * 3600
+        answer = self.ask()
+        self.assertEqual(answer["cache"]["fetched"], 5)
+        self.assertLess(max(bar["close"] for bar in answer["data"]), 110)
+
+    def test_a_forced_refresh_of_one_day_finds_a_split_at_once(self):
+        self.ask()
+        self.source.scale = 0.1
+        self.ask(FRIDAY, refresh=True)
+        self.assertLess(max(bar["close"] for bar in self.ask()["data"]), 110)
+
+    def test_compares_cached_prices_once_an_hour(self):
+        self.ask()
+        for minutes, requests in ((30, 0), (61, 1), (90, 0), (122, 1)):
+            self.source.asked = []
+            cache = BarCache(self.folder)
+            request = BarsRequest("AAPL", MONDAY, FRIDAY, "30 mins")
+            write_answer(request, self.source, cache, self.now + 60 * minutes)
+            cache.close()
+            self.assertEqual(len(self.source.asked), requests, minutes)
+        self.source.fails_before = date.max
+        self.now += 86400
+        offline = self.ask()
+        self.assertEqual((offline["cache"]["hits"], offline["warnings"]), (5, []))
+
+    def test_rebuilds_a_lost_day_from_its_intraday_bars(self):
+        self.source.backup_sizes = (1800,)
+        whole = self.ask(size="1 day")["data"]
+        self.folder = tempfile.mkdtemp(dir=self.folder)
+        self.source.lost = {date(2026, 3, 4)}
+        self.assertEqual(self.ask(size="1 day")["data"], whole)
+
+        # The symbol's first day is Tuesday; the market was open on all others.
+        self.folder = tempfile.mkdtemp(dir=self.folder)
+        self.source.untraded = {MONDAY, date(2026, 3, 4)}
+        for _ in range(2):
+            self.source.asked = []
+            answer = self.ask(size="1 day")
+            self.assertEqual(answer["warnings"], ["Source has no prices for 2026-03-04."])
+            self.assertEqual(answer["cache"]["lostDates"], ["2026-03-04"])
+            self.assertEqual(answer["cache"]["errors"], 1)
+        self.assertIn((date(2026, 3, 4), date(2026, 3, 4)), self.source.asked)
+        self.source.untraded = {MONDAY}
+        self.assertEqual(self.ask(size="1 day")["warnings"], [])
 
     def test_a_day_without_a_session_is_not_missing(self):
         answer = self.ask(date(2026, 3, 7), date(2026, 3, 8))
@@ -198,7 +261,7 @@ class Shaping(HistoryTest):
         # Monday 16 February was a holiday; the request begins in the middle of that week.
         data = self.ask(date(2026, 2, 19), date(2026, 2, 27), "1 week")["data"]
         self.assertEqual([bar["date"][:10] for bar in data], ["2026-02-17", "2026-02-23"])
-        self.assertEqual([bar["volume"] for bar in data], [40, 50])
+        self.assertEqual([bar["volume"] for bar in data], [520, 650])
 
     def test_a_window_of_each_day(self):
         data = self.ask(last=date(2026, 3, 3), start_time="10:00", end_time="11:00")["data"]

@@ -8,7 +8,7 @@ sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.bar_cache import BarCache  # noqa: E402
 from helper_lib.bar_history import BarHistory  # noqa: E402
-from helper_lib.bar_sources import SourceError, Wanted, yahoo  # noqa: E402
+from helper_lib.bar_sources import SourceError, UnsupportedSymbol, Wanted, yahoo  # noqa: E402
 from helper_lib.bars import read_bars  # noqa: E402
 
 TUESDAY = date(2026, 12, 15)
@@ -61,6 +61,14 @@ class YahooBars(unittest.TestCase):
         (bar,) = self.read(answer, 86400, "BTC-USD", around_the_clock=True)
         self.assertEqual(bar.start, at("2026-12-15T00:00:00-05:00"))
         self.assertEqual(self.query["period1"], at("2026-12-15T00:00:00+00:00"))
+
+    def test_refuses_a_listing_whose_days_are_not_those_of_new_york(self):
+        answer = chart(("2026-12-15T09:00:00+09:00", 1, 2, 1, 2, 5))
+        answer["chart"]["result"][0]["meta"] = {"exchangeTimezoneName": "Asia/Tokyo"}
+        with self.assertRaisesRegex(UnsupportedSymbol, "7203.T trades outside New York's hours"):
+            self.read(answer, 86400, "7203.T")
+        answer["chart"]["result"][0]["meta"] = {"exchangeTimezoneName": "UTC"}
+        self.assertEqual(len(self.read(answer, 86400, "BTC-USD", around_the_clock=True)), 1)
 
     def test_before_the_first_day_there_is_nothing(self):
         source = yahoo.YahooSource(None)

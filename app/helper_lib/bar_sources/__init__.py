@@ -4,13 +4,17 @@ from __future__ import annotations
 
 import os
 from datetime import date
-from typing import List, NamedTuple, Optional, Protocol
+from typing import List, NamedTuple, Optional, Protocol, Tuple
 
 from ..bars import Bar
 
 
 class SourceError(Exception):
     """A source returned no bars; the message is meant for the user."""
+
+
+class UnsupportedSymbol(Exception):
+    """No source can serve the symbol's bars; the message is meant for the user."""
 
 
 class Wanted(NamedTuple):
@@ -29,6 +33,9 @@ class BarSource(Protocol):
     cache_name: str
     # True if the source has no bid, ask or midpoint bars.
     only_trades: bool
+    # Intraday sizes from which to rebuild a daily bar that the source has lost, finest first. Empty
+    # if a day without bars means that nothing was traded.
+    backup_sizes: Tuple[int, ...]
 
     def own_size(self, seconds: int) -> Optional[int]:
         """Returns the largest native bar size that aggregates to the requested one, or None."""

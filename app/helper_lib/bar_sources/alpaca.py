@@ -28,6 +28,7 @@ def _describe(answer: Dict[str, object]) -> Optional[str]:
 class AlpacaSource:
     label = "Alpaca"
     only_trades = True
+    backup_sizes = ()
 
     def __init__(self, settings: Mapping[str, str]) -> None:
         def setting(name: str, default: str = "") -> str:

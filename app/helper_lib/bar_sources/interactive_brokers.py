@@ -33,6 +33,7 @@ SHORT_BARS_DAYS_KEPT = 180
 class IbSource:
     label = "Interactive Brokers"
     only_trades = False
+    backup_sizes = ()
 
     def __init__(self, host: str, port: int, client_id: int, what_to_show: str) -> None:
         self._address = (host, port, client_id)

@@ -11,7 +11,7 @@ from urllib.parse import quote
 from ..bars import Bar, day_stamp, make_bar
 from ..eastern_time import DAY_SECONDS, EPOCH, eastern_date, eastern_instant
 from ..yahoo_quotes import shortest_float, yahoo_id
-from . import SourceError, Wanted, longest_divisor
+from . import SourceError, UnsupportedSymbol, Wanted, longest_divisor
 from .web import ask
 
 DEFAULT_BASE = "https://query1.finance.yahoo.com/v8/finance/chart"
@@ -21,6 +21,9 @@ INTERVALS = {86_400: "1d", 3600: "60m", 1800: "30m", 900: "15m", 300: "5m", 120:
 DAYS_KEPT = {3600: 729, 60: 29}
 OTHER_DAYS_KEPT = 59
 MINUTE_DAYS_AT_ONCE = 7
+
+# Those of the exchanges whose days are New York's.
+TIME_ZONES = ("America/New_York", "America/Toronto")
 
 # For dates before a symbol's first day, the service returns this error instead of no bars.
 NO_BARS = "exist for startdate"
@@ -46,6 +49,8 @@ class YahooSource:
     label = "YF"
     cache_name = "yf"
     only_trades = True
+    # Some finished days come with null prices, or not at all.
+    backup_sizes = (300, 3600)
 
     def __init__(self, base: Optional[str]) -> None:
         self._base = (base or DEFAULT_BASE).rstrip("/")
@@ -94,6 +99,12 @@ class YahooSource:
 
     def _read(self, answer: Dict[str, object], wanted: Wanted) -> List[Bar]:
         result = answer["chart"]["result"][0]  # type: ignore[index]
+        zone = result.get("meta", {}).get("exchangeTimezoneName") or TIME_ZONES[0]
+        if not wanted.around_the_clock and zone not in TIME_ZONES:
+            raise UnsupportedSymbol(
+                f"{wanted.symbol} trades outside New York's hours."
+                " Only symbols of the US market have charts here."
+            )
         times = result.get("timestamp") or []
         quotes = result["indicators"]["quote"][0]
         columns = [quotes.get(name) or [] for name in ("open", "high", "low", "close", "volume")]

@@ -1,6 +1,7 @@
 /** Yahoo Finance's chart service, asked directly: for when the fetcher script isn't there. */
 import * as z from 'zod';
-import { errorMessage } from '../../shared/errors';
+import { AppError, errorMessage } from '../../shared/errors';
+import { UNSUPPORTED_SYMBOL } from '../../shared/historical-bars';
 import { etDateOf, etToInstant } from '../../shared/market-time';
 import type { MarketBar } from '../../shared/market-bars';
 import { isCryptoPair } from '../../shared/symbols';
@@ -12,12 +13,16 @@ const TIMEOUT_MS = 15_000;
 const HOUR = 3600;
 const DAY = 86_400;
 
+/** Those of the exchanges whose days are New York's. */
+const timeZones = ['America/New_York', 'America/Toronto'];
+
 const column = z.array(z.number().nullable()).default([]);
 const chartSchema = z.object({
   chart: z.object({
     result: z
       .array(
         z.object({
+          meta: z.object({ exchangeTimezoneName: z.string().nullish() }).optional(),
           timestamp: z.array(z.number()).default([]),
           indicators: z.object({
             quote: z.array(
@@ -89,6 +94,13 @@ export async function fetchYahooChart(
   request: ChartRequest,
 ): Promise<{ bars: MarketBar[]; rows: number }> {
   const [result] = (await requestChart(request)).result ?? [];
+  const zone = result?.meta?.exchangeTimezoneName ?? timeZones[0]!;
+  if (!isCryptoPair(request.symbol) && !timeZones.includes(zone)) {
+    throw new AppError(
+      `${request.symbol} trades outside New York's hours. Only symbols of the US market have charts here.`,
+      { code: UNSUPPORTED_SYMBOL },
+    );
+  }
   const quote = result?.indicators.quote[0];
   const times = result?.timestamp ?? [];
   const bars = times.map((time, row) =>
