@@ -1,8 +1,8 @@
 """Checks whether IB Gateway or TWS accepts API connections at an address.
 
 The last line of standard output is {"success": true, "latencyMs": 41, "sample": "paper account"}
-or {"success": false, "latencyMs": 4000, "error": "..."}. It ends within `--timeout` seconds and
-leaves no connection behind.
+or {"success": false, "latencyMs": 4000, "error": "...", "answered": false}. `answered` is true when
+the API is there but refuses. It ends within `--timeout` seconds and leaves no connection behind.
 """
 
 import argparse
@@ -10,16 +10,18 @@ import asyncio
 import json
 import time
 
-from helper_lib.ib import IbError, connect_with_free_id
+from helper_lib.ib import IbError, IbNotConnected, connect_with_free_id
 
 
 async def probe(host: str, port: int, client_id: int, seconds: float) -> dict:
     try:
         client = await asyncio.wait_for(connect_with_free_id(host, port, client_id), seconds)
     except asyncio.TimeoutError:
-        return {"success": False, "error": f"No API answer within {seconds:g} seconds."}
+        error = f"No API answer within {seconds:g} seconds."
+        return {"success": False, "error": error, "answered": False}
     except IbError as problem:
-        return {"success": False, "error": str(problem)}
+        answered = problem.code is not None or not isinstance(problem, IbNotConnected)
+        return {"success": False, "error": str(problem), "answered": answered}
     await client.close()
     # IB's paper account ids start with D.
     kind = "paper" if client.accounts[0].upper().startswith("D") else "live"

@@ -57,6 +57,15 @@ test('asks at the wanted port, that of the settings and the standard ones, each 
   });
 });
 
+test('the refusal of an API that is there says more than the closed ports', async () => {
+  stubPython(
+    `[ "$6" = 7497 ] && echo '{"success": false, "answered": true, "error": "Accept the terms."}' || echo '{"success": false, "error": "closed"}'`,
+  );
+  expect(await detectIBPort(question)).toMatchObject({
+    ...{ success: false, error: '7497: Accept the terms.' },
+  });
+});
+
 test('an interpreter that gives no answer makes way for the next', async () => {
   stubPython('echo "no module" >&2');
   const python = stubPython(`echo '{"success": true}'`, 'PYTHON_BIN');

@@ -20,7 +20,7 @@ export type IbDiscovery =
   | {
       success: false;
       attemptedPorts: number[];
-      /** One reason for each port. */
+      /** Why the API refused, else one reason for each port. */
       error: string;
     };
 
@@ -52,13 +52,16 @@ export async function discoverIBConnection(
 ): Promise<IbDiscovery> {
   const attemptedPorts: number[] = [];
   const reasons: string[] = [];
+  const refusals: string[] = [];
   for (const port of ports) {
     attemptedPorts.push(port);
-    const { success, error, ...found } = await runIBProbe({ ...question, port });
+    const { success, error, answered, ...found } = await runIBProbe({ ...question, port });
     if (success) return { ...found, success, port, attemptedPorts };
-    reasons.push(`${port}: ${error || 'Connection failed.'}`);
+    const reason = `${port}: ${error || 'Connection failed.'}`;
+    (answered ? refusals : reasons).push(reason);
   }
-  return { success: false, attemptedPorts, error: reasons.join(' | ') };
+  const told = refusals.length > 0 ? refusals : reasons;
+  return { success: false, attemptedPorts, error: told.join(' | ') };
 }
 
 export interface IbPortQuestion {

@@ -24,6 +24,8 @@ interface ScriptAnswer {
   success: boolean;
   /** Why the port didn't answer. */
   error?: string;
+  /** The API is there, but refuses. */
+  answered?: boolean;
   latencyMs?: number;
   /** What answered: `paper account` or `live account`. */
   sample?: string;

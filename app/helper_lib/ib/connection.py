@@ -49,6 +49,8 @@ class IbConnection:
         self.listeners: Set[Listener] = set()
         # Why the connection ended; None while it is open.
         self.ended: Optional[IbError] = None
+        # The Gateway's last error before it accepts requests.
+        self._refusal: Optional[IbNotConnected] = None
         self._has_ended = asyncio.Event()
         self._next_id = 0
         self._answers: List[_Answer] = []
@@ -189,6 +191,10 @@ class IbConnection:
                     f"Error {CLIENT_ID_IN_USE}: client id is already in use ({self.client_id}).",
                     CLIENT_ID_IN_USE,
                 )
+            elif name == "error" and not is_notice(record["code"], record["message"]):
+                told = f"API connection failed: {record['message']}"
+                self._refusal = IbNotConnected(told, record["code"])
+        self._refusal = None
 
     async def _read_fields(self) -> List[str]:
         assert self._reader
@@ -245,7 +251,7 @@ class IbConnection:
             listener(name, record)
 
     def _unreachable(self, reason: str) -> IbNotConnected:
-        return IbNotConnected(
+        return self._refusal or IbNotConnected(
             f"API connection failed at {self.host}:{self.port}: {reason}. Make sure API port and"
             " socket clients are enabled in IB Gateway or TWS."
         )
