@@ -76,6 +76,20 @@ export interface BrokerOrder {
   role: OrderRole;
 }
 
+/**
+ * An order that the broker had accepted and refused later, such as an exit whose entry has just
+ * filled.
+ */
+export interface RefusedOrder {
+  orderId: OrderId;
+  symbol: string;
+  action: OrderAction;
+  quantity: number;
+  role: OrderRole;
+  /** In the broker's words. */
+  reason: string;
+}
+
 /** One fill. */
 export interface BrokerExecution {
   execId: string;
@@ -149,6 +163,8 @@ export interface DailyTradesSnapshot extends BrokerMeta {
   completedOrders: BrokerOrder[];
   completedCount: number;
   executions: BrokerExecution[];
+  /** Today's. Interactive Brokers only. */
+  refusedOrders?: RefusedOrder[];
   /** Simulation only. */
   epochId?: string;
 }

@@ -1,19 +1,7 @@
-import { addDays } from '../../app/shared/calendar-dates';
-import { etDateOf, etMinutesOfDay, etToInstant } from '../../app/shared/market-time';
+import { etDateOf, etMinutesOfDay } from '../../app/shared/market-time';
 import type { Phase, Quote } from '../market-feed';
 import { shapeOfExchangeDay } from '../market-feed/day-shape';
 import type { Order } from './orders';
-
-/** The end of the session for which a day order given at this time is meant. */
-export function endOfDayOrder({ extendedHours, submittedAt }: Order): number {
-  for (let date = etDateOf(submittedAt)!; ; date = addDays(date, 1)) {
-    const { hours } = shapeOfExchangeDay(date);
-    if (!hours) continue;
-    const minute = extendedHours ? hours.extendedClose : hours.regularClose;
-    const end = etToInstant(date)! + minute * 60_000;
-    if (end > submittedAt) return end;
-  }
-}
 
 /** Whether an order may trade in this phase; null means that nothing is traded now. */
 export function mayTrade(order: Order, phase: Phase | null, now: number): boolean {

@@ -1,7 +1,7 @@
-import { findAlpacaAsset, type Market } from '../market-feed';
+import { endOfDayOrder, findAlpacaAsset, type Market } from '../market-feed';
 import { AlpacaError, unprocessable } from './errors';
 import { readOrderRequest, readReplacement } from './order-request';
-import { endOfDayOrder, mayTrade, priceFor, reachesStop } from './order-rules';
+import { mayTrade, priceFor, reachesStop } from './order-rules';
 import { createOrder, isOpen, remainingOf, type Order, type OrderTerms } from './orders';
 import type { Portfolio } from './portfolio';
 

@@ -70,6 +70,11 @@ export class Account {
     this.commissions.set(execId, { commission, realized });
   }
 
+  sellsShort({ symbol, action, totalQuantity, parentId }: Order): boolean {
+    const held = this.holdings.get(symbol)?.quantity ?? 0;
+    return action === 'SELL' && !parentId && totalQuantity > held;
+  }
+
   review(order: Order): Refusal | null {
     const price = order.lmtPrice ?? this.market.quote(order.symbol, this.now())?.last ?? 0;
     if (order.parentId || order.action !== 'BUY') return null;

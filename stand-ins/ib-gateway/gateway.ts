@@ -6,8 +6,9 @@ import { createHistory } from './history';
 import type { Market } from './market';
 import { executionMessages, listingOf, orderMessages } from './order-messages';
 import { OrderBook } from './order-book';
-import type { Order, OrderTerms, Refusal } from './orders';
+import type { Execution, Order, OrderTerms, Refusal } from './orders';
 import { Session } from './session';
+import type { TradingHours } from './trading-hours';
 
 /** How often followed quotes and orders look at the market. */
 const tickMs = 250;
@@ -21,6 +22,11 @@ export interface ReceivedMessage {
 export interface GatewayOptions {
   market: Market;
   accountId: string;
+  /** Others of the same login. Only their orders and fills are told. */
+  otherAccountIds: readonly string[];
+  /** How long the portfolio's messages lag behind the fills. */
+  portfolioLagMs: number;
+  hours: TradingHours;
   cash: number;
   /** Hears the orders of every client, as set in the Gateway's own settings. */
   masterClientId: number;
@@ -45,6 +51,10 @@ export class Gateway {
   readOnly = false;
   /** Takes orders in but says nothing about them. */
   silent = false;
+  /** Ends each new connection with these words. */
+  connectionRefusal: Refusal | null = null;
+  /** Short sales wait until their shares are found. */
+  holdsShortSales = false;
   fundamentals: FundamentalsMode = 'refuse';
   private server: Server | null = null;
   private readonly ticking: NodeJS.Timeout;
@@ -60,14 +70,11 @@ export class Gateway {
       {
         changed: (order) => this.tellOrderClients(order.clientId, orderMessages(order)),
         executed: (execution) => {
-          this.account.book(execution);
-          const data = executionMessages(-1, execution, this.account);
-          this.tellOrderClients(execution.order.clientId, data);
-          for (const session of this.sessions) {
-            if (session.followsAccount) this.tellAccount(session);
-            if (session.followsPositions) this.tellPositions(session);
-          }
+          if (execution.order.account === this.account.id) this.account.book(execution);
+          this.tellExecution(execution);
+          setTimeout(() => this.tellHoldings(), options.portfolioLagMs).unref();
         },
+        corrected: (execution) => this.tellExecution(execution),
         refused: (clientId, orderId, { code, text }) => {
           if (this.silent) return;
           for (const session of this.sessions) {
@@ -76,8 +83,10 @@ export class Gateway {
           }
         },
         review: (order) => this.takeRefusal(order) ?? this.account.review(order),
+        lacksShares: (order) => this.holdsShortSales && this.account.sellsShort(order),
       },
       this.now,
+      options.hours,
     );
     this.ticking = setInterval(() => this.tick(), tickMs);
     this.ticking.unref();
@@ -114,15 +123,35 @@ export class Gateway {
       session.socket.end();
       return;
     }
+    if (this.connectionRefusal) {
+      const { code, text } = this.connectionRefusal;
+      session.send('error', { reqId: -1, code, message: text });
+      session.send('error', {
+        reqId: -1,
+        code: 2104,
+        message: 'Market data farm connection is OK',
+      });
+      session.socket.end();
+      return;
+    }
     session.clientId = clientId;
-    session.send('managedAccounts', { accounts: this.account.id });
+    session.send('managedAccounts', { accounts: this.accountIds.join() });
     session.send('nextOrderId', { orderId: this.book.nextIdOf(clientId) });
     const text = 'Market data farm connection is OK:usfarm';
     session.send('error', { reqId: -1, code: 2104, message: text });
   }
 
   place(clientId: number, orderId: number, terms: OrderTerms, transmit: boolean): void {
-    this.book.place(clientId, orderId, terms, transmit);
+    this.book.place(clientId, orderId, this.withAccount(terms), transmit);
+  }
+
+  /** An order that the user types into the workstation itself. */
+  placeManually(terms: OrderTerms): Order {
+    return this.book.placeManually(this.withAccount(terms));
+  }
+
+  private withAccount(terms: OrderTerms): OrderTerms {
+    return { ...terms, account: terms.account || this.account.id };
   }
 
   tick(): void {
@@ -131,6 +160,22 @@ export class Gateway {
       session.liveData.tell();
       if (session.followedPnL.size) this.tellPnL(session);
     }
+  }
+
+  get accountIds(): string[] {
+    return [this.account.id, ...this.options.otherAccountIds];
+  }
+
+  private tellHoldings(): void {
+    for (const session of this.sessions) {
+      if (session.followsAccount) this.tellAccount(session);
+      if (session.followsPositions) this.tellPositions(session);
+    }
+  }
+
+  private tellExecution(execution: Execution): void {
+    const data = executionMessages(-1, execution, this.account);
+    this.tellOrderClients(execution.order.clientId, data);
   }
 
   tellAccount(session: Session): void {

@@ -158,6 +158,30 @@ describe('orders', () => {
   });
 });
 
+test('keeps the hours of the exchange: day orders end at its close, exits included', async () => {
+  await gateway.stop();
+  clock = Date.parse('2026-03-02T13:00:00Z'); // a Monday, 8:00 ET
+  gateway = await startIbGatewayStandIn({
+    ...{ prices: { AAPL: 100 }, alwaysOpen: false, now: () => clock },
+  });
+  const ib = await connect(1);
+  const exit = { ...buy, action: OrderAction.SELL, parentId: 1 };
+  ib.placeOrder(1, contract, { ...buy, orderType: OrderType.MKT, transmit: false });
+  ib.placeOrder(2, contract, { ...exit, lmtPrice: 110, transmit: false });
+  ib.placeOrder(3, contract, { ...exit, orderType: OrderType.STP, auxPrice: 95, tif: 'GTC' });
+  const statuses = () => gateway.orders.map(({ status }) => status);
+  await vi.waitFor(() => expect(statuses()).toEqual(Array(3).fill('PreSubmitted')));
+  await vi.waitFor(() => expect(errors()).toContainEqual([399, 1]));
+
+  const [open, close] = ['2026-03-02T14:30:00Z', '2026-03-02T21:00:00Z'].map(Date.parse);
+  clock = open!;
+  gateway.setPrice('AAPL', 100);
+  expect(statuses()).toEqual(['Filled', 'Submitted', 'PreSubmitted']);
+  clock = close!;
+  gateway.setPrice('AAPL', 111);
+  expect(statuses()).toEqual(['Filled', 'Cancelled', 'PreSubmitted']);
+});
+
 test('refuses a client id that is taken, and keeps orders over a restart', async () => {
   const ib = await connect(1);
   ib.placeOrder(1, contract, buy);

@@ -29,6 +29,16 @@ test.each([
   await gateway.stop();
 });
 
+test("tells IB's own reason for a refused connection", async () => {
+  const gateway = await startIbGatewayStandIn({ prices: {} });
+  const text = 'Paper trading disclaimer must first be accepted for API connection.';
+  gateway.refuseConnections({ code: 10141, text });
+  expect(await probe(gateway.port)).toMatchObject([
+    { success: false, answered: true, error: `API connection failed: ${text}` },
+  ]);
+  await gateway.stop();
+});
+
 test('tells apart a closed port, a silent one and another service', async () => {
   const servers = [
     createServer((socket) => socket.on('error', () => undefined).resume()),

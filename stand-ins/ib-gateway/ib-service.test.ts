@@ -19,6 +19,12 @@ const ticket = {
   tif: 'DAY',
   orderRef: 'MANUAL-1',
 };
+/** The rest of an order that the user types into the workstation. */
+const typedOrder = {
+  ...{ totalQuantity: 1, orderType: 'LMT', lmtPrice: null, auxPrice: null, tif: 'GTC' },
+  ...{ ocaGroup: '', account: '', orderRef: '', parentId: 0, outsideRth: false },
+  ...{ goodAfterTime: '', goodTillDate: '' },
+};
 const exits = { takeProfitPrice: 110, stopLossTriggerPrice: 95, stopLossLimitPrice: 94.95 };
 
 let gateway: IbGatewayStandIn;
@@ -147,6 +153,95 @@ test('an exit that IB refuses while the entry trades is told, and the other one 
     warnings: ['The stop-loss order was refused: No stop today.'],
   });
   expect(await openOrders()).toMatchObject([{ role: 'take-profit', lmtPrice: 110 }]);
+});
+
+describe('an order that IB makes inactive', () => {
+  const market = { ...ticket, orderType: 'market', limitPrice: null };
+
+  test('still works while shares are looked for', async () => {
+    gateway.holdShortSales();
+    expect(await submit({ ...market, side: 'sell' })).toMatchObject({
+      ...{ success: true, orders: [{ status: 'Held', filled: 0 }] },
+      warnings: [expect.stringContaining('not immediately available for short sale')],
+    });
+    expect(await openOrders()).toMatchObject([{ orderId: 1, status: 'Held', remaining: 100 }]);
+    gateway.reviveOrders();
+    await vi.waitFor(async () => expect(await openOrders()).toEqual([]));
+    expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: -100 }] });
+    expect(await service.ask('get_daily_trades')).toMatchObject({ refusedOrders: [] });
+  });
+
+  test.each([
+    ['at once', () => undefined],
+    // The next connection doesn't hear of it, but finds it among the open orders.
+    ['while the Gateway restarts', () => gateway.restart()],
+  ])('is told with its reason and cancelled, %s', async (_, interrupt) => {
+    await submit({ ...ticket, ...exits, limitPrice: 99 });
+    gateway.setPrice('AAPL', 99);
+    const interrupted = interrupt();
+    gateway.refuseNow('MANUAL-1-SL', { code: 201, text: 'No stop today.' });
+    await interrupted;
+    const [entry, target, stop] = gateway.orders;
+    await vi.waitFor(() => expect(stop!.status).toBe('Cancelled'));
+    expect([entry!.status, target!.status]).toEqual(['Filled', 'Submitted']);
+    const { openOrders: open, refusedOrders } = await service.ask('get_daily_trades');
+    expect(open).toMatchObject([{ role: 'take-profit', status: 'Submitted' }]);
+    expect(refusedOrders).toMatchObject([
+      { orderId: 3, symbol: 'AAPL', action: 'SELL', quantity: 100, role: 'stop-loss' },
+    ]);
+    if (!interrupted) expect(refusedOrders).toMatchObject([{ reason: 'No stop today.' }]);
+    gateway.reviveOrders();
+    gateway.setPrice('AAPL', 90);
+    expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: 100 }] });
+  });
+});
+
+test('another account of the same login stays out of orders and fills', async () => {
+  await service.stop();
+  await gateway.stop();
+  gateway = await startIbGatewayStandIn({
+    ...{ prices: { AAPL: 100 }, otherAccountIds: ['DU7654321'] },
+  });
+  service = startService(gateway.port);
+  await submit({ ...ticket, ...exits });
+  const typed = { ...typedOrder, symbol: 'AAPL', account: 'DU7654321' };
+  gateway.placeManually({ ...typed, action: 'BUY', lmtPrice: 101 });
+  gateway.placeManually({ ...typed, action: 'SELL', lmtPrice: 120 });
+  gateway.setPrice('AAPL', 100);
+  const trades = await service.ask('get_daily_trades');
+  expect(trades).toMatchObject({ openCount: 2, completedCount: 1, executions: [{ orderId: 1 }] });
+  expect(trades.openOrders).toMatchObject([{ role: 'take-profit' }, { role: 'stop-loss' }]);
+  expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: 100 }] });
+  expect(gateway.orders.map(({ status }) => status)).toEqual([
+    ...['Filled', 'Submitted', 'PreSubmitted', 'Filled', 'Submitted'],
+  ]);
+});
+
+test('a position is known at once, although the portfolio lags behind its stop', async () => {
+  await service.stop();
+  await gateway.stop();
+  gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 }, portfolioLagMs: 3_600_000 });
+  gateway.hold('AAPL', 100, 90);
+  service = startService(gateway.port);
+  await service.ask('get_positions');
+  const stop = { ...typedOrder, action: 'SELL', orderType: 'STP', auxPrice: 95 };
+  gateway.placeManually({ ...stop, symbol: 'AAPL', totalQuantity: 100 });
+  gateway.setPrice('AAPL', 94);
+  expect(await service.ask('get_positions')).toMatchObject({ success: true, positions: [] });
+});
+
+test('a corrected fill keeps its commission and result', async () => {
+  gateway.hold('AAPL', 100, 90);
+  await submit({ ...ticket, side: 'sell' });
+  gateway.correctLastFill(100.5);
+  const { executions } = await service.ask('get_daily_trades');
+  expect(executions).toMatchObject([{ price: 100.5, commission: 1, realizedPnL: 999 }]);
+});
+
+test('a trailing stop is shown at its price, not at its distance', async () => {
+  const trailing = { ...typedOrder, action: 'SELL', orderType: 'TRAIL', auxPrice: 1.5 };
+  gateway.placeManually({ ...trailing, symbol: 'AAPL', trailStopPrice: 98.5 });
+  expect(await openOrders()).toMatchObject([{ orderType: 'TRAIL', auxPrice: 98.5 }]);
 });
 
 test('a change that IB refuses is told, and the order stays as it was', async () => {
@@ -304,11 +399,7 @@ describe('two orders with one number', () => {
     await service.stop();
     service = startService(gateway.port, listeningClient);
     for (const lmtPrice of [210, 211, 212]) {
-      gateway.placeManually({
-        ...{ symbol: 'AAPL', action: 'SELL', totalQuantity: 1, orderType: 'LMT' },
-        ...{ lmtPrice, auxPrice: null, tif: 'GTC', ocaGroup: '', account: '' },
-        ...{ orderRef: '', parentId: 0, outsideRth: false, goodAfterTime: '', goodTillDate: '' },
-      });
+      gateway.placeManually({ ...typedOrder, symbol: 'AAPL', action: 'SELL', lmtPrice });
     }
     const [changed, ...cancelled] = await Promise.all(
       [211, 210, 212].map(async (price) => {

@@ -7,6 +7,7 @@ import { Gateway, type ReceivedMessage } from './gateway';
 import { createGeneratedMarket } from './generated-market';
 import { createStillMarket } from './market';
 import type { Order, OrderTerms, Refusal } from './orders';
+import { exchangeHours, longHours, noHours } from './trading-hours';
 
 export type { ReceivedMessage } from './gateway';
 
@@ -17,8 +18,11 @@ interface IbGatewayOptions {
   prices?: Record<string, number>;
   /** Of the generated market. */
   seed?: number;
+  /** By default only with prices that stand still. */
   alwaysOpen?: boolean;
   accountId?: string;
+  otherAccountIds?: readonly string[];
+  portfolioLagMs?: number;
   cash?: number;
   masterClientId?: number;
   /** How many symbols a client may follow at once; quotes and bars count alike. */
@@ -30,8 +34,10 @@ export async function startIbGatewayStandIn({
   port = 0,
   prices,
   seed,
-  alwaysOpen,
+  alwaysOpen = prices !== undefined,
   accountId = 'DU1234567',
+  otherAccountIds = [],
+  portfolioLagMs = 1000,
   cash = 100_000,
   masterClientId = 101,
   lines = 100,
@@ -39,7 +45,11 @@ export async function startIbGatewayStandIn({
 }: IbGatewayOptions = {}) {
   const stillMarket = prices && createStillMarket(prices);
   const market = stillMarket ?? createGeneratedMarket({ seed, alwaysOpen });
-  const gateway = new Gateway({ market, accountId, cash, masterClientId, lines, now });
+  const longestHours = stillMarket ? noHours : longHours;
+  const gateway = new Gateway({
+    ...{ market, accountId, otherAccountIds, portfolioLagMs, cash, masterClientId, lines, now },
+    hours: alwaysOpen ? longestHours : exchangeHours,
+  });
   const listeningPort = await gateway.listen(port);
 
   return {
@@ -59,13 +69,25 @@ export async function startIbGatewayStandIn({
     setLiquidity: (shares: number) => void (gateway.book.liquidity = shares),
     /** The risk check refuses the next released or changed order, or the next with this reference. */
     refuseNext: (refusal: Refusal & { orderRef?: string }) => void gateway.refusals.push(refusal),
+    /** The broker refuses an order that it has accepted. */
+    refuseNow(orderRef: string, refusal: Refusal): void {
+      const order = gateway.book.orders.find((one) => one.orderRef === orderRef);
+      if (!order) throw new Error(`There is no order ${orderRef}.`);
+      gateway.book.refuse(order, refusal);
+    },
+    /** Short sales wait until their shares are found, which `reviveOrders` does. */
+    holdShortSales: () => void (gateway.holdsShortSales = true),
+    /** Inactive orders that nobody has cancelled come to life. */
+    reviveOrders: () => gateway.book.revive(),
+    correctLastFill: (price: number) => gateway.book.correctLastFill(price),
+    /** Ends new connections with these words, as for a new paper account. */
+    refuseConnections: (refusal: Refusal) => void (gateway.connectionRefusal = refusal),
     /** Orders are taken in, but nothing is said about them any more. */
     fallSilent: (silent = true) => void (gateway.silent = silent),
     /** How requests for a company's report are answered; refused by default. */
     answerFundamentals: (mode: FundamentalsMode) => void (gateway.fundamentals = mode),
     refuseOrderReads: () => void (gateway.readOnly = true),
-    /** An order that the user types into the workstation itself. */
-    placeManually: (terms: OrderTerms) => gateway.book.placeManually(terms),
+    placeManually: (terms: OrderTerms) => gateway.placeManually(terms),
     /** A message about the whole Gateway, such as 1100 for its lost link to IB. */
     announce(code: number, text: string): void {
       for (const session of gateway.sessions) {

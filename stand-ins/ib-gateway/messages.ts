@@ -15,13 +15,13 @@ const layouts = {
   tickPrice: '=1 =6 reqId tickType price size =1',
   tickSize: '=2 =6 reqId tickType size',
   orderStatus:
-    '=3 orderId status filled remaining avgFillPrice permId parentId lastFillPrice clientId = =0',
+    '=3 orderId status filled remaining avgFillPrice permId parentId lastFillPrice clientId whyHeld =0',
   error: '=4 =2 reqId code message =',
   openOrder: `=5 orderId ${listed} ${terms} clientId permId outsideRth =0 =0 goodAfterTime =
     = = = = goodTillDate = = = =0 = =-1 =0 = = = = = =max =0 =0 =0 =max ocaType =0 =0 =
     parentId triggerMethod = =0 =None = =0 = = = =? =0 =0 = =0 =0 trailStopPrice = = =
     ${legs} =0 = =IB =0 =0 = =0 =0 status ${margins} = = = = = =0 =0 =0
-    =None =none trailStopPrice =none =none =none =none =0 = = = =0 =0 =0 =0 =0 =max =max =0
+    =None =none =none =none =none =none =none =0 = = = =0 =0 =0 =0 =0 =max =max =0
     =max =max =none =none =none`,
   accountValue: '=6 =2 key value currency account',
   portfolioValue: `=7 =8 ${instrument} exchange currency localSymbol tradingClass position

@@ -2,18 +2,26 @@ import type { Market } from './market';
 import {
   findFault,
   isOpen,
+  isStop,
   type Execution,
   type Order,
   type OrderTerms,
   type Refusal,
 } from './orders';
+import type { TradingHours } from './trading-hours';
+
+/** The reason for a refusal may come that long after the order's new status. */
+const reasonDelayMs = 500;
 
 export interface OrderBookEvents {
   changed(order: Order): void;
   executed(execution: Execution): void;
+  corrected(execution: Execution): void;
   refused(clientId: number, orderId: number, refusal: Refusal): void;
   /** What the broker's risk check says to a released or changed order; null lets it pass. */
   review(order: Order): Refusal | null;
+  /** Whether the broker must first find the shares that the order sells short. */
+  lacksShares(order: Order): boolean;
 }
 
 /** The orders of all clients. An order id means something only together with its client id. */
@@ -29,6 +37,7 @@ export class OrderBook {
     private readonly market: Market,
     private readonly events: OrderBookEvents,
     private readonly now: () => number,
+    private readonly hours: TradingHours,
   ) {}
 
   nextIdOf(clientId: number): number {
@@ -60,8 +69,7 @@ export class OrderBook {
   /** The workstation's own orders belong to client 0 and have no order id until it asks for them. */
   placeManually(terms: OrderTerms): Order {
     const order = this.add(0, 0, terms);
-    order.status = this.waits(order) ? 'PreSubmitted' : 'Submitted';
-    this.events.changed(order);
+    this.activate(order);
     return order;
   }
 
@@ -85,11 +93,49 @@ export class OrderBook {
     this.events.refused(clientId, orderId, { code: 202, text: 'Order Canceled - reason:' });
   }
 
-  /** Fills what the market allows now. */
-  match(symbol?: string): void {
-    for (const order of [...this.orders]) {
-      if (!symbol || order.symbol === symbol) this.tryFill(order);
+  /** The broker refuses an order that it had accepted, as it does with the exits of a filled entry. */
+  refuse(order: Order, refusal: Refusal): void {
+    this.deactivate(order);
+    const explain = () => this.events.refused(order.clientId, order.orderId, refusal);
+    setTimeout(explain, reasonDelayMs).unref();
+  }
+
+  /** Inactive orders come to life: shares were found, or what was wrong has passed. */
+  revive(): void {
+    for (const order of this.orders) {
+      if (order.status !== 'Inactive') continue;
+      this.activate(order);
+      this.tryFill(order);
     }
+  }
+
+  /** Ends the orders of a day that is over, and fills what the market allows now. */
+  match(): void {
+    for (const order of [...this.orders]) {
+      if (isOpen(order) && this.hours.hasEnded(order, this.now())) this.end(order, 'Cancelled');
+      this.tryFill(order);
+    }
+  }
+
+  /** Repeats the last fill under its id's next ending, without figures. */
+  correctLastFill(price: number): void {
+    const last = this.executions.at(-1)!;
+    const [, fill, ending] = /^(.*\.)(\d+)$/.exec(last.execId)!;
+    const execId = `${fill}${String(Number(ending) + 1).padStart(2, '0')}`;
+    const correction = { ...last, execId, price, avgPrice: price };
+    this.executions.push(correction);
+    this.events.corrected(correction);
+  }
+
+  private activate(order: Order): void {
+    order.whyHeld = '';
+    order.status = this.waits(order) ? 'PreSubmitted' : 'Submitted';
+    this.events.changed(order);
+  }
+
+  private deactivate(order: Order, whyHeld: Order['whyHeld'] = ''): void {
+    Object.assign(order, { status: 'Inactive', whyHeld });
+    this.events.changed(order);
   }
 
   private add(clientId: number, orderId: number, terms: OrderTerms): Order {
@@ -102,6 +148,8 @@ export class OrderBook {
       filled: 0,
       avgFillPrice: 0,
       triggered: false,
+      whyHeld: '',
+      placedAt: this.now(),
       doneAt: null,
     };
     this.orders.push(order);
@@ -142,34 +190,46 @@ export class OrderBook {
     for (const order of group) {
       const refusal = this.events.review(order);
       if (refusal) {
-        this.end(order, 'Inactive');
-        this.events.refused(order.clientId, order.orderId, refusal);
-      } else if (order.status === 'Held') {
-        order.status = this.waits(order) ? 'PreSubmitted' : 'Submitted';
-        this.events.changed(order);
+        this.refuse(order, refusal);
+        continue;
       }
+      if (this.events.lacksShares(order)) this.holdForShares(order);
+      else this.activate(order);
+      if (this.hours.mayTrade(order, this.now())) continue;
+      const text = `Order Message:\n${order.action} ${order.totalQuantity} ${order.symbol}\nWarning: your order will not be placed at the exchange until the market opens`;
+      this.events.refused(order.clientId, order.orderId, { code: 399, text });
     }
     for (const order of group) this.tryFill(order);
+  }
+
+  private holdForShares(order: Order): void {
+    this.deactivate(order, 'locate');
+    const text =
+      'Order held while securities are located.: Shares for this order are not immediately available for short sale.';
+    this.events.refused(order.clientId, order.orderId, { code: 404, text });
   }
 
   private waits(order: Order): boolean {
     const parent = order.parentId ? this.find(order.clientId, order.parentId) : undefined;
     return (
       (parent !== undefined && parent.status !== 'Filled') ||
-      (order.orderType.startsWith('STP') && !order.triggered)
+      !this.hours.mayTrade(order, this.now()) ||
+      (isStop(order) && !order.triggered)
     );
   }
 
   private tryFill(order: Order): void {
-    if (!isOpen(order) || order.status === 'Held') return;
+    if (order.status !== 'PreSubmitted' && order.status !== 'Submitted') return;
+    if (!this.hours.mayTrade(order, this.now())) return;
     const quote = this.market.quote(order.symbol, this.now());
     if (!quote) return;
     const buys = order.action === 'BUY';
-    const { auxPrice, lmtPrice, orderType } = order;
+    const { lmtPrice, orderType } = order;
     const parent = order.parentId ? this.find(order.clientId, order.parentId) : undefined;
     if (parent && parent.status !== 'Filled') return;
-    if (orderType.startsWith('STP') && !order.triggered) {
-      order.triggered = buys ? quote.last >= auxPrice! : quote.last <= auxPrice!;
+    if (isStop(order) && !order.triggered) {
+      const stopPrice = order.trailStopPrice ?? order.auxPrice!;
+      order.triggered = buys ? quote.last >= stopPrice : quote.last <= stopPrice;
     }
     if (this.waits(order)) return;
     if (order.status !== 'Submitted') {
@@ -211,7 +271,7 @@ export class OrderBook {
     }
   }
 
-  private end(order: Order, status: 'Filled' | 'Cancelled' | 'Inactive'): void {
+  private end(order: Order, status: 'Filled' | 'Cancelled'): void {
     order.status = status;
     order.doneAt = this.now();
     this.events.changed(order);

@@ -73,30 +73,29 @@ export function executionMessages(
   account: Account,
 ): Buffer {
   const { order, execId, at, shares, price, cumQty, avgPrice } = execution;
+  const told = message('execution', {
+    ...listingOf(order.symbol),
+    reqId,
+    orderId: order.orderId,
+    execId,
+    time: workstationTime(at),
+    account: order.account,
+    venue: 'ISLAND',
+    side: order.action === 'BUY' ? 'BOT' : 'SLD',
+    shares,
+    price,
+    permId: order.permId,
+    clientId: order.clientId,
+    cumQty,
+    avgPrice,
+    orderRef: order.orderRef,
+  });
   const booked = account.commissions.get(execId);
+  if (!booked) return told;
+  const { commission, realized } = booked;
+  const realizedPnL = realized ?? '1.7976931348623157E308';
   return Buffer.concat([
-    message('execution', {
-      ...listingOf(order.symbol),
-      reqId,
-      orderId: order.orderId,
-      execId,
-      time: workstationTime(at),
-      account: account.id,
-      venue: 'ISLAND',
-      side: order.action === 'BUY' ? 'BOT' : 'SLD',
-      shares,
-      price,
-      permId: order.permId,
-      clientId: order.clientId,
-      cumQty,
-      avgPrice,
-      orderRef: order.orderRef,
-    }),
-    message('commission', {
-      execId,
-      commission: booked?.commission,
-      currency: 'USD',
-      realizedPnL: booked?.realized ?? '1.7976931348623157E308',
-    }),
+    told,
+    message('commission', { execId, commission, currency: 'USD', realizedPnL }),
   ]);
 }

@@ -14,6 +14,8 @@ export interface OrderTerms {
   outsideRth: boolean;
   goodAfterTime: string;
   goodTillDate: string;
+  /** Of a trailing stop, whose `auxPrice` is its distance from the market. */
+  trailStopPrice?: number;
 }
 
 /** `Held` is ours: sent, but not yet released by the last order of its group. */
@@ -29,6 +31,9 @@ export interface Order extends OrderTerms {
   avgFillPrice: number;
   /** A stop whose trigger was reached. */
   triggered: boolean;
+  /** Why it is inactive although nothing is wrong with it. */
+  whyHeld: '' | 'locate';
+  placedAt: number;
   doneAt: number | null;
 }
 
@@ -73,8 +78,10 @@ export function readOrder(fields: string[]) {
   return { orderId: Number(text('orderId')), terms, transmit: text('transmit') === '1' };
 }
 
-export const isOpen = ({ status }: Order) =>
-  status === 'Held' || status === 'PreSubmitted' || status === 'Submitted';
+/** An inactive order counts as open: the broker may take it up again. */
+export const isOpen = ({ status }: Order) => status !== 'Filled' && status !== 'Cancelled';
+
+export const isStop = ({ orderType }: OrderTerms) => /^(STP|TRAIL)/.test(orderType);
 
 export interface Refusal {
   code: number;

@@ -87,7 +87,7 @@ type Answer = (session: Session, gateway: Gateway, fields: string[]) => void;
 const answers: Record<string, Answer> = {
   71: (session, gateway, fields) => gateway.start(session, Number(fields[2])),
   49: (session, { now }) => session.send('currentTime', { time: Math.floor(now() / 1000) }),
-  17: (session, { account }) => session.send('managedAccounts', { accounts: account.id }),
+  17: (session, { accountIds }) => session.send('managedAccounts', { accounts: accountIds.join() }),
   8: (session, { book }) =>
     session.send('nextOrderId', { orderId: book.nextIdOf(session.clientId ?? 0) }),
   1: ({ liveData }, _, fields) => liveData.followQuotes(fields[2]!, fields[4]!),

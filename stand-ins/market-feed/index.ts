@@ -10,6 +10,7 @@ import { serveYahooStream } from './yahoo-stream';
 
 export { createMarket, type Market, type MarketOptions, type Phase, type Quote } from './market';
 export { findAlpacaAsset } from './alpaca-bars';
+export { endOfDayOrder } from './day-orders';
 export { companyOf, type Company } from './companies';
 export { listedStocks } from './instruments';
 export { createFaults, type Fault } from './faults';

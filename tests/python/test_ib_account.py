@@ -5,6 +5,7 @@ from pathlib import Path
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.ib.account import AccountView  # noqa: E402
+from helper_lib.ib.position import PositionSize  # noqa: E402
 
 
 class Figures(unittest.TestCase):
@@ -26,6 +27,51 @@ class Figures(unittest.TestCase):
             [figures[name] for name in ("netLiquidation", "baseCurrency", "unrealizedPnL")],
             [1000, "EUR", 20],
         )
+
+
+class PositionSizes(unittest.TestCase):
+    def test_each_fill_counts_once_whether_the_portfolio_knows_it_or_not(self):
+        cases = {
+            # The size before, then what is heard and the size after it.
+            "a late portfolio": (100, "fill -100 0, report 100 0, report 0 0"),
+            "an early portfolio": (0, "report 40 40, fill 40 40, fill 60 100, report 100 100"),
+            "two fills": (0, "fill 40 40, fill 60 100, report 40 100, report 100 100"),
+            "one of two fills heard": (0, "fill 40 40, report 100 100, fill 60 100"),
+            "there and back": (0, "fill 100 100, fill -100 0, report 100 0, report 0 0, fill 9 9"),
+            "and again": (0, "fill 9 9, fill -9 0, fill 9 9, report 9 9, report 0 9, report 9 9"),
+            "fractions": (0, "fill 0.1 0.1, fill 0.2 0.3, report 0.3 0.3, report 0 0"),
+            "shares moved in": (100, "report 150 150, wait, report 150 150, settle, fill -150 0"),
+            "a fill taken back": (0, "fill 10 10, wait, report 0 10, settle, report 0 0"),
+        }
+        for name, (held, story) in cases.items():
+            clock = [0.0]
+            size = PositionSize(held, lambda: clock[0])
+            for step in story.split(", "):
+                with self.subTest(name, step=step):
+                    if step == "wait":
+                        clock[0] += 60
+                    elif step == "settle":
+                        size.settle()
+                    else:
+                        event, shares, expected = step.split()
+                        getattr(size, event)(float(shares))
+                        self.assertEqual(size.shares, float(expected))
+
+    def test_a_correction_replaces_the_shares_of_its_fill(self):
+        view = AccountView("DU1", on_positions_changed=lambda: None)
+        fill = {"conId": 1, "symbol": "AAPL", "secType": "STK", "side": "BOT", "price": 10}
+        old = {**fill, "account": "DU1", "execId": "a.01.01", "shares": 30}
+        new = {**old, "execId": "a.02.01", "shares": 50}
+        view.take_fills([old])
+        held = {**old, "position": 30, "marketPrice": 10, "marketValue": 300, "averageCost": 10}
+        view.hear("portfolioValue", {**held, "unrealizedPnL": 0, "realizedPnL": 0})
+        view.hear("accountDownloadEnd", {"account": "DU1"})
+        view.take_fills([old, new])
+        view.hear("execution", new)
+        self.assertEqual(view.snapshot()["positions"][0]["position"], 80)
+        view.hear("execution", {**new, "execId": "a.02.02", "shares": 40})
+        position = view.snapshot()["positions"][0]
+        self.assertEqual((position["position"], position["marketValue"]), (70, 700))
 
 
 if __name__ == "__main__":

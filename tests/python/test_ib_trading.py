@@ -2,11 +2,13 @@ import asyncio
 import sys
 import unittest
 from pathlib import Path
+from unittest import mock
 
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.ib import IbError  # noqa: E402
 from helper_lib.ib.orders import order_group  # noqa: E402
+from helper_lib.ib.refusal_guard import RefusalGuard  # noqa: E402
 from helper_lib.ib.trading import cancel_order, change_order, submit_group  # noqa: E402
 from helper_lib.ib.wire import split_fields  # noqa: E402
 
@@ -14,9 +16,9 @@ KINDS = {"3": "place", "4": "cancel"}
 ENTRY, STOP = 1, 2
 
 
-def status(order_id, word, filled=0):
+def status(order_id, word, filled=0, why_held=""):
     told = {"orderId": order_id, "status": word, "filled": filled, "avgFillPrice": None}
-    return "orderStatus", told
+    return "orderStatus", {**told, "whyHeld": why_held}
 
 
 def refusal(order_id, code, message):
@@ -55,6 +57,9 @@ class Gateway:
     def tell(self, name, record):
         for listener in list(self.listeners):
             listener(name, record)
+
+    async def own_open_orders(self):
+        return []
 
     async def check_alive(self):
         await asyncio.sleep(0 if self.is_awake else 60)
@@ -129,6 +134,13 @@ class Submissions(unittest.TestCase):
             self.submit(gateway, stopLossTriggerPrice=9, takeProfitPrice=12)
         self.assertEqual(gateway.received[3:], [("cancel", ENTRY)])
 
+    def test_a_short_sale_that_waits_for_shares_is_accepted(self):
+        notice = refusal(1, 404, "Order held while securities are located.")
+        for told in ([status(1, "Inactive", why_held="locate")], [status(1, "Inactive"), notice]):
+            with self.subTest(told):
+                state = self.submit(Gateway({("place", 1): told}), side="sell")[1]
+                self.assertEqual((state.accepted, state.refused), (True, False))
+
     def test_a_symbol_in_other_letters_is_refused_before_anything_is_sent(self):
         gateway = Gateway({})
         with self.assertRaisesRegex(IbError, "printable ASCII only, not 'שךק'"):
@@ -140,6 +152,47 @@ class Submissions(unittest.TestCase):
         with self.assertRaisesRegex(IbError, "was not placed"):
             self.submit(gateway, stopLossTriggerPrice=9)
         self.assertEqual(gateway.received, [("place", ENTRY), ("cancel", ENTRY), ("cancel", STOP)])
+
+
+class Refusals(unittest.TestCase):
+    """Of orders that IB had accepted."""
+
+    def test_an_inactive_order_is_cancelled_once_its_reason_is_known(self):
+        inactive, reason = status(1, "Inactive"), refusal(1, 201, "No stop today")
+        found = refusal(1, 404, "Order held while securities are located.")
+        old = [refusal(1, 201, "No change"), status(1, "Submitted")]
+        cases = [
+            # What the Gateway tells, how long a reason may take, and the reason that is reported.
+            ([reason, inactive], 60, "No stop today"),
+            ([inactive, reason], 60, "No stop today"),
+            ([*old, inactive, reason], 60, "No stop today"),
+            ([inactive], 0, "IB refused the order (Inactive)."),
+            ([inactive, found], 60, None),
+            ([status(1, "Inactive", why_held="locate")], 60, None),
+            ([inactive, status(1, "Submitted")], 60, None),
+        ]
+        for told, seconds, expected in cases:
+            waits = mock.patch("helper_lib.ib.refusal_guard.REASON_SECONDS", seconds)
+            with self.subTest(told), waits:
+                self.assertEqual(
+                    asyncio.run(self.watch(told)),
+                    ([expected], [("cancel", 1)]) if expected else ([], []),
+                )
+
+    async def watch(self, told):
+        cancelled = [refusal(1, 202, "Order Canceled"), status(1, "Cancelled")]
+        gateway = Gateway({("cancel", 1): cancelled})
+        reasons = []
+        guard = RefusalGuard(lambda _, reason: reasons.append(reason))
+        await guard.follow(gateway)
+        payload = {"symbol": "AAPL", "side": "buy", "orderType": "market", "quantity": 100}
+        with guard.suspended(gateway, order_group({**payload, "limitPrice": None}, 1, "DU1")):
+            gateway.tell(*status(1, "Submitted"))
+        for name, record in told:
+            gateway.tell(name, record)
+            await asyncio.sleep(0)
+        await asyncio.gather(*(asyncio.all_tasks() - {asyncio.current_task()}))
+        return reasons, gateway.received
 
 
 if __name__ == "__main__":

@@ -2,10 +2,12 @@
 
 from __future__ import annotations
 
-from typing import Callable, Dict, Optional, Tuple
+from typing import Callable, Dict, List, Optional, Tuple
 
 from .client import symbol_of
+from .ledger import fill_key
 from .messages import Record
+from .position import PositionSize
 from .wire import read_number
 
 # Our name -> IB's.
@@ -22,13 +24,21 @@ _FIGURES = {
 
 
 class AccountView:
-    """`on_positions_changed` fires when a quantity changes, but not on price changes."""
+    """`on_positions_changed` fires when a quantity changes, but not on price changes.
+
+    Fills count toward the positions from the first `take_fills` on, which comes before the
+    portfolio is read: it includes the fills that were listed then.
+    """
 
     def __init__(self, account: str, on_positions_changed: Callable[[], None]) -> None:
         self.account = account
         self._on_positions_changed = on_positions_changed
         self._values: Dict[str, Tuple[str, str]] = {}
         self._positions: Dict[int, Record] = {}
+        self._sizes: Dict[int, PositionSize] = {}
+        # The shares of each known fill; None before the first list.
+        self._fills: Optional[Dict[str, float]] = None
+        self._is_downloaded = False
         self._pnl: Record = {}
 
     def hear(self, name: str, record: Record) -> None:
@@ -41,10 +51,45 @@ class AccountView:
             if currency == "BASE" or self._values.get(key, ("", ""))[1] != "BASE":
                 self._values[key] = (record["value"], currency)
         elif name == "portfolioValue":
-            before = self._positions.get(record["conId"])
             self._positions[record["conId"]] = record
-            if not before or before["position"] != record["position"]:
-                self._on_positions_changed()
+            self._change_size(record, lambda size: size.report(record["position"]))
+        elif name == "accountDownloadEnd":
+            self._is_downloaded = True
+        elif name == "execution" and self._fills is not None:
+            self._count(record)
+
+    def take_fills(self, fills: List[Record]) -> None:
+        """Takes the Gateway's list of the day, which has the fills of all clients."""
+        if self._fills is None:
+            self._fills = {fill_key(one): _shares_of(one) for one in fills}
+            return
+        for one in fills:
+            self._count(one)
+        for size in self._sizes.values():
+            size.settle()
+
+    def _count(self, fill: Record) -> None:
+        assert self._fills is not None
+        # A correction may change the number of shares.
+        shares = _shares_of(fill) - self._fills.get(fill_key(fill), 0)
+        self._fills[fill_key(fill)] = _shares_of(fill)
+        if not shares:
+            return
+        if not self._positions.get(fill["conId"], {}).get("position"):
+            price = {"marketPrice": fill["price"], "averageCost": fill["price"]}
+            results = {"marketValue": 0, "unrealizedPnL": 0, "realizedPnL": 0}
+            self._positions[fill["conId"]] = {**fill, **price, **results, "position": 0}
+        self._change_size(fill, lambda size: size.fill(shares))
+
+    def _change_size(self, record: Record, change: Callable[[PositionSize], None]) -> None:
+        size = self._sizes.get(record["conId"])
+        before = size.shares if size else None
+        if not size:
+            held_before = 0 if self._is_downloaded else record.get("position", 0)
+            size = self._sizes[record["conId"]] = PositionSize(held_before)
+        change(size)
+        if size.shares != before:
+            self._on_positions_changed()
 
     def hear_pnl(self, name: str, record: Record) -> None:
         if name == "dailyPnL":
@@ -52,19 +97,9 @@ class AccountView:
 
     def snapshot(self) -> Record:
         positions = [
-            {
-                "symbol": symbol_of(one),
-                "position": one["position"],
-                "marketPrice": one["marketPrice"],
-                "marketValue": one["marketValue"],
-                "averageCost": one["averageCost"],
-                "unrealizedPnL": one["unrealizedPnL"],
-                "realizedPnL": one["realizedPnL"],
-                "account": self.account,
-                "openTime": None,
-            }
-            for one in self._positions.values()
-            if one["position"]
+            self._position(one, self._sizes[contract].shares)
+            for contract, one in self._positions.items()
+            if self._sizes[contract].shares
         ]
         daily, realized = self._pnl.get("dailyPnL"), self._pnl.get("realizedPnL")
         return {
@@ -81,5 +116,27 @@ class AccountView:
             "accountId": self.account,
         }
 
+    def _position(self, record: Record, shares: float) -> Record:
+        value, unrealized = record["marketValue"], record["unrealizedPnL"]
+        if shares != record["position"]:
+            # Until the portfolio's next message, a second or two later.
+            value = record["marketPrice"] * shares
+            unrealized = round((record["marketPrice"] - record["averageCost"]) * shares, 2)
+        return {
+            "symbol": symbol_of(record),
+            "position": shares,
+            "marketPrice": record["marketPrice"],
+            "marketValue": value,
+            "averageCost": record["averageCost"],
+            "unrealizedPnL": unrealized,
+            "realizedPnL": record["realizedPnL"],
+            "account": self.account,
+            "openTime": None,
+        }
+
     def _figure(self, key: str) -> Optional[float]:
         return read_number(self._values.get(key, ("", ""))[0])
+
+
+def _shares_of(fill: Record) -> float:
+    return fill["shares"] if fill["side"] == "BOT" else -fill["shares"]

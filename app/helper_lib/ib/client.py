@@ -5,7 +5,7 @@ from __future__ import annotations
 from datetime import datetime, timezone
 from typing import Any, Dict, List, Optional
 
-from .connection import IbConnection, Listener
+from .connection import ANSWER_SECONDS, IbConnection, Listener
 from .errors import CLIENT_ID_IN_USE, HISTORY_FAILURE, IbError
 from .messages import Record
 from .pacing import HistoryPacer, shared_ledger
@@ -89,7 +89,7 @@ class IbClient(IbConnection):
         return answer["report"]
 
     async def open_orders(self) -> List[Record]:
-        """Returns the working orders of all client ids, including those entered in TWS."""
+        """Returns the open orders of all clients and accounts, including those entered in TWS."""
         return await self.snapshot("allOpenOrders", {}, "openOrder", "openOrdersEnd")
 
     async def own_open_orders(self) -> List[Record]:
@@ -103,9 +103,9 @@ class IbClient(IbConnection):
             "completedOrders", {"apiOnly": False}, "completedOrder", "completedOrdersEnd"
         )
 
-    async def executions(self) -> List[Record]:
-        """Today's fills of all client ids. Their commissions reach the listeners."""
-        return await self.ask("executions", {}, "execution", "executionsEnd")
+    async def executions(self, timeout: float = ANSWER_SECONDS) -> List[Record]:
+        """Today's fills of all client ids and accounts. Their commissions reach the listeners."""
+        return await self.ask("executions", {}, "execution", "executionsEnd", timeout)
 
     async def check_alive(self) -> None:
         await self.snapshot("currentTime", {}, "currentTime", "currentTime")

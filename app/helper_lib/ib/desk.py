@@ -9,11 +9,13 @@ from typing import Any, AsyncIterator, Callable, Dict, List, Mapping, Optional, 
 from .account import AccountView
 from .borrowed_clients import BorrowedClients
 from .client import IbClient
+from .connection import ANSWER_SECONDS
 from .errors import IbError, IbNotConnected
-from .ledger import OrderLedger
+from .ledger import HELD, OrderLedger
 from .messages import Record
 from .order_changes import change_with_exits
 from .orders import order_group
+from .refusal_guard import RefusalGuard
 from .session import IbSession
 from .trading import OrderState, cancel_order, submit_group
 
@@ -23,6 +25,7 @@ MIN_WAIT_SECONDS = 2.0
 CONFIRM_SECONDS = 6.0
 FIRST_FIGURES_SECONDS = 1.0
 COMMISSIONS_SECONDS = 0.5
+FILLS_SECONDS = 3.0
 
 OnChanged = Callable[[str], None]
 
@@ -30,6 +33,9 @@ OnChanged = Callable[[str], None]
 class TradingDesk:
     """Three client ids share the work: one reads, one places orders, and one listens. The listener
     receives every client's orders if it is the Gateway's master client id.
+
+    A login can have several accounts, and orders and fills come from all of them. Only those of the
+    first one count, whose positions are reported.
 
     `on_changed` receives "orders" or "positions". `on_trouble` receives the reason for a
     disconnect, or an error for a malformed message.
@@ -48,6 +54,7 @@ class TradingDesk:
         self._on_changed = on_changed
         self._on_trouble = on_trouble
         self._ledger = OrderLedger(self._placing, lambda: on_changed("orders"))
+        self._guard = RefusalGuard(self._ledger.refuse)
         self._account: Optional[AccountView] = None
         self._borrowed_clients = BorrowedClients(host, port)
         self._sessions: Dict[int, IbSession] = {
@@ -61,26 +68,33 @@ class TradingDesk:
         return {"success": True, "connected": True}
 
     async def positions(self) -> Record:
-        await self._client(self._reading)
+        client = await self._client(self._reading)
         assert self._account
+        await self._count_fills(client)
         return self._account.snapshot()
 
     async def daily_trades(self) -> Record:
         client = await self._client(self._reading)
-        open_orders = {self._ledger.public_id(one): one for one in await client.open_orders()}
+        open_orders = self._ledger.open_orders(_of_account(client, await client.open_orders()))
         await self._read_fills(client)
-        completed = [self._ledger.completed_order(one) for one in await client.completed_orders()]
+        await self._await_commissions()
+        completed = [
+            self._ledger.completed_order(one)
+            for one in _of_account(client, await client.completed_orders())
+        ]
         return {
             "success": True,
-            "openOrders": [self._ledger.open_order(one) for one in open_orders.values()],
+            "openOrders": open_orders,
             "openCount": len(open_orders),
             "completedOrders": completed,
             "completedCount": len(completed),
+            "refusedOrders": self._ledger.refused_orders(),
             "executions": self._ledger.executions(),
         }
 
     async def executions(self) -> Record:
         await self._read_fills(await self._client(self._reading))
+        await self._await_commissions()
         fills = self._ledger.executions()
         return {"success": True, "executions": fills, "count": len(fills)}
 
@@ -90,7 +104,8 @@ class TradingDesk:
         client.next_id(), client.next_id()  # for the two exits
         group = order_group(payload, first_id, client.accounts[0])
         left = max(seconds - CONNECT_SECONDS, MIN_WAIT_SECONDS)
-        states = await submit_group(client, group, left)
+        with self._guard.suspended(client, group):
+            states = await submit_group(client, group, left)
         entry, stop = group[0].values, group[-1].values
         has_stop = group[-1].role == "stop-loss"
         return {
@@ -152,8 +167,9 @@ class TradingDesk:
             raise IbNotConnected(f"Not connected to IB Gateway at {host}:{port}.") from None
 
     async def _prepare(self, client: IbClient) -> None:
-        client.listeners.add(self._ledger.hear)
-        client.listeners.add(self._handle_unreadable)
+        client.listeners.add(lambda name, record: self._hear(client, name, record))
+        if client.client_id == self._placing:
+            await self._guard.follow(client)
         if client.client_id != self._reading:
             return
         account = AccountView(client.accounts[0], lambda: self._on_changed("positions"))
@@ -169,6 +185,8 @@ class TradingDesk:
             figures.set()
 
         client.listeners.add(watch)
+        self._account = account
+        await self._count_fills(client)
         await client.follow_account(account.account)
         await client.follow_daily_pnl(account.account, hear_pnl)
         try:
@@ -179,14 +197,31 @@ class TradingDesk:
             await asyncio.wait_for(figures.wait(), FIRST_FIGURES_SECONDS)
         except asyncio.TimeoutError:
             pass  # daily P&L may arrive later; the account is complete without it
-        self._account = account
 
-    def _handle_unreadable(self, name: str, record: Record) -> None:
+    def _hear(self, client: IbClient, name: str, record: Record) -> None:
         if name == "unreadable":
             self._on_trouble(IbError(record["message"]))
+        elif _of_account(client, [record]):
+            self._ledger.hear(name, record)
+            if name == "execution" and self._account:
+                self._account.hear(name, record)
 
-    async def _read_fills(self, client: IbClient) -> None:
-        self._ledger.replace_fills(await client.executions())
+    async def _count_fills(self, client: IbClient) -> None:
+        """Brings the positions up to date. If the Gateway won't tell the fills, its portfolio must
+        do, which can be a second or two old."""
+        try:
+            await self._read_fills(client, FILLS_SECONDS)
+        except IbError:
+            if client.ended:
+                raise
+
+    async def _read_fills(self, client: IbClient, seconds: float = ANSWER_SECONDS) -> None:
+        fills = _of_account(client, await client.executions(seconds))
+        self._ledger.replace_fills(fills)
+        if self._account:
+            self._account.take_fills(fills)
+
+    async def _await_commissions(self) -> None:
         for _ in range(5):
             if not self._ledger.lacks_commissions():
                 return
@@ -199,7 +234,7 @@ class TradingDesk:
         """A connection under the client id that placed the order (IB takes changes and cancels
         from no other), the order, and its open exits."""
         reader = await self._client(self._reading)
-        listed = await reader.open_orders()
+        listed = _of_account(reader, await reader.open_orders())
         order = self._find(listed, order_id)
         async with self._connection_of(order["clientId"] or 0) as owner:
             if owner.client_id == 0:
@@ -231,11 +266,16 @@ class TradingDesk:
                 yield client
 
 
+def _of_account(client: IbClient, records: List[Record]) -> List[Record]:
+    """Leaves out what belongs to the login's other accounts."""
+    return [one for one in records if one.get("account", client.accounts[0]) == client.accounts[0]]
+
+
 def _submitted(role: str, order: Mapping[str, Any], state: OrderState) -> Record:
     return {
         "orderId": order["orderId"],
         "brokerOrderId": state.terms and state.terms["permId"],
-        "status": state.status or "PendingSubmit",
+        "status": HELD if state.is_held else state.status or "PendingSubmit",
         "type": order["orderType"],
         "action": order["action"],
         "lmtPrice": order["lmtPrice"],

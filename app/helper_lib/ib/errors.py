@@ -12,10 +12,14 @@ CONNECTIVITY_LOST = 1100
 CONNECTIVITY_RESTORED_DATA_LOST = 1101
 CONNECTIVITY_RESTORED = 1102
 
-# Sent as errors, but the request or order continues. 2100 to 2199 are all notices.
+ORDER_CANCELLED = 202
+SHORT_SALE_HELD = 404
+CHANGE_REFUSED = 2102
+
+# Sent as errors, but the request or order continues. So are all others from 2100 to 2199.
 _NOTICES = {
     399,  # order message, such as "will not be placed at the exchange until ..."
-    404,  # held while shares are located for a short sale
+    SHORT_SALE_HELD,
     10090,  # part of the requested market data is not subscribed
     10167,  # delayed market data is shown instead
     10349,  # the time in force was set by the user's order preset
@@ -35,4 +39,6 @@ class IbNotConnected(IbError):
 
 
 def is_notice(code: int, message: str) -> bool:
+    if code == CHANGE_REFUSED:
+        return False
     return 2100 <= code < 2200 or code in _NOTICES or "Warning:" in message

@@ -2,11 +2,18 @@
 
 from __future__ import annotations
 
-from typing import Callable, Dict, List
+import time
+from typing import Callable, Dict, List, Optional
+
+from ..eastern_time import eastern_date
 
 from .client import symbol_of
 from .messages import Record
 from .times import iso_time
+
+
+# An open order that IB calls inactive waits until shares are found for a short sale.
+HELD = "Held"
 
 
 class OrderLedger:
@@ -24,6 +31,7 @@ class OrderLedger:
         self._fills: Dict[str, Record] = {}
         self._commissions: Dict[str, Record] = {}
         self._ids: Dict[object, int] = {}
+        self._refused: Dict[int, Record] = {}
 
     def hear(self, name: str, record: Record) -> None:
         if name == "openOrder":
@@ -36,34 +44,68 @@ class OrderLedger:
             self._keep(self._statuses, record["permId"], record)
         elif name == "execution":
             self._note_id(record)
-            self._keep(self._fills, _fill_key(record), {**record, "reqId": None})
+            key = fill_key(record)
+            self._keep(self._fills, key, _merged(self._fills.get(key), {**record, "reqId": None}))
         elif name == "commission":
-            self._keep(self._commissions, record["execId"], record)
+            key = fill_key(record)
+            self._keep(self._commissions, key, _merged(self._commissions.get(key), record))
 
     def replace_fills(self, fills: List[Record]) -> None:
         """Replaces the fills with the Gateway's list for its current day."""
+        listed: Dict[str, Record] = {}
         for fill in fills:
             self._note_id(fill)
-        listed = {_fill_key(fill): {**fill, "reqId": None} for fill in fills}
+            key = fill_key(fill)
+            listed[key] = _merged(listed.get(key), {**fill, "reqId": None})
         if listed != self._fills:
             self._fills = listed
             self._on_changed()
+
+    def refuse(self, order: Record, reason: str) -> None:
+        """Notes one of our own orders that IB refused after it was submitted."""
+        refused = {
+            "orderId": order["orderId"],
+            "symbol": symbol_of(order),
+            "action": order["action"],
+            "quantity": order["totalQuantity"],
+            "role": _role_of(order.get("parentId"), order),
+            "reason": reason,
+            "day": eastern_date(time.time()),
+        }
+        self._keep(self._refused, order["orderId"], refused)
+
+    def refused_orders(self) -> List[Record]:
+        """Returns those of today."""
+        today = eastern_date(time.time())
+        return [
+            {name: value for name, value in one.items() if name != "day"}
+            for one in self._refused.values()
+            if one["day"] == today
+        ]
 
     def public_id(self, order: Record) -> int:
         if order.get("clientId") == self._own_client_id and (order.get("orderId") or 0) > 0:
             return order["orderId"]
         return self._ids.get(order["permId"]) or -int(order["permId"] or 0)
 
+    def open_orders(self, listed: List[Record]) -> List[Record]:
+        """The Gateway may list an order twice, and a refused one until its cancel arrives."""
+        orders = {self.public_id(one): self.open_order(one) for one in listed}
+        return [
+            one for key, one in orders.items() if one["status"] != HELD or key not in self._refused
+        ]
+
     def open_order(self, order: Record) -> Record:
         status = self._statuses.get(order["permId"], {})
         filled = status.get("filled") or 0
+        told = status.get("status") or order["status"]
         parent = order["parentId"]
         if parent and order["clientId"] != self._own_client_id:
             parent = self._ids.get((order["clientId"], parent))
         return {
             **self._common(order),
             "orderId": self.public_id(order),
-            "status": status.get("status") or order["status"],
+            "status": HELD if told == "Inactive" else told,
             "filled": filled,
             "remaining": max(order["totalQuantity"] - filled, 0),
             "avgFillPrice": status.get("avgFillPrice") or None,
@@ -99,10 +141,10 @@ class OrderLedger:
         )
 
     def lacks_commissions(self) -> bool:
-        return any(one["execId"] not in self._commissions for one in self._fills.values())
+        return any(key not in self._commissions for key in self._fills)
 
     def _execution(self, fill: Record) -> Record:
-        commission = self._commissions.get(fill["execId"], {})
+        commission = self._commissions.get(fill_key(fill), {})
         return {
             "execId": fill["execId"],
             "orderId": self.public_id(fill),
@@ -127,7 +169,7 @@ class OrderLedger:
             "orderType": order["orderType"],
             "totalQuantity": order["totalQuantity"],
             "lmtPrice": order["lmtPrice"] or None,
-            "auxPrice": order["auxPrice"] or None,
+            "auxPrice": _stop_price(order),
             "tif": str(order["tif"] or "DAY").upper(),
             "outsideRth": order["outsideRth"],
             "permId": order["permId"],
@@ -149,9 +191,24 @@ class OrderLedger:
             self._on_changed()
 
 
-def _fill_key(fill: Record) -> str:
-    """A correction repeats the fill with a higher suffix on its id."""
-    return fill["execId"].rpartition(".")[0]
+def fill_key(record: Record) -> str:
+    """The id of a fill that all its corrections share. Each repeats it with a higher ending."""
+    return record["execId"].rpartition(".")[0]
+
+
+def _merged(known: Optional[Record], heard: Record) -> Record:
+    """Merges two reports of a fill, or of its commission. The later correction wins, in whichever
+    order they arrive, but keeps what only the other one tells."""
+    if not known:
+        return heard
+    older, newer = sorted((known, heard), key=lambda one: one["execId"])
+    return {**older, **{name: value for name, value in newer.items() if value is not None}}
+
+
+def _stop_price(order: Record) -> Optional[float]:
+    """A trailing stop's `auxPrice` is its distance from the market."""
+    is_trailing = order["orderType"].startswith("TRAIL")
+    return order["trailStopPrice" if is_trailing else "auxPrice"] or None
 
 
 def _role_of(parent: object, order: Record) -> str:

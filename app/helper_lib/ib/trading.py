@@ -4,20 +4,14 @@ from __future__ import annotations
 
 import asyncio
 from contextlib import contextmanager
-from dataclasses import dataclass, field
-from typing import Any, Callable, Dict, Iterable, Iterator, List, Mapping, Optional, Sequence
+from typing import Any, Callable, Dict, Iterable, Iterator, Mapping, Sequence
 
 from .client import IbClient
-from .errors import IbError, IbNotConnected, is_notice
+from .errors import ORDER_CANCELLED, IbError, IbNotConnected
 from .messages import Record
+from .order_state import OrderState, order_id_of
 from .orders import GroupOrder
 from .requests import encode
-
-_WORKING = {"PreSubmitted", "Submitted"}
-_DEAD = {"Inactive", "Cancelled", "ApiCancelled"}
-_CANCELLED = 202
-# Responses to a cancel: cancelled, or no such order.
-_GONE_CODES = {_CANCELLED, 135, 10147}
 
 CHECK = " Check your open orders."
 UNCERTAIN = (
@@ -26,36 +20,11 @@ UNCERTAIN = (
 
 # A rejection by IB's servers follows the Gateway's first "accepted" within this time.
 SETTLING_SECONDS = 0.3
+# The reason for a rejection may follow it within this time.
+REASON_SECONDS = 3.0
 # Market orders usually fill at once, so the reply can include the fill price.
 FILL_SECONDS = 1.0
 UNDO_SECONDS = 1.5
-
-
-@dataclass
-class OrderState:
-    status: str = ""
-    filled: float = 0
-    average_price: Optional[float] = None
-    # The Gateway's error for the order; it can be set while the order is still working.
-    problem: Optional[IbError] = None
-    notices: List[str] = field(default_factory=list)
-    # The order's fields as the Gateway last reported them.
-    terms: Optional[Record] = None
-
-    @property
-    def accepted(self) -> bool:
-        return self.status in _WORKING or self.status == "Filled" or self.filled > 0
-
-    @property
-    def refused(self) -> bool:
-        return self.status in _DEAD or (self.problem is not None and not self.accepted)
-
-    @property
-    def gone(self) -> bool:
-        """True if the order is certainly not working, and never will be."""
-        return self.status in _DEAD or (
-            self.problem is not None and self.problem.code in _GONE_CODES
-        )
 
 
 @contextmanager
@@ -85,26 +54,10 @@ class _OrderWatch:
     def _handle_event(self, name: str, record: Record) -> None:
         if name == "ended":
             self._news.set()
-        state = self.states.get(record.get("reqId" if name == "error" else "orderId"))
+        state = self.states.get(order_id_of(name, record))
         if not state or record.get("clientId", self._client.client_id) != self._client.client_id:
             return  # the master client also receives other clients' orders, whose ids may collide
-        if name == "orderStatus":
-            state.status = record["status"]
-            state.filled = record["filled"] or 0
-            state.average_price = record["avgFillPrice"] or None
-        elif name == "execution":
-            # An order that fills at once often gets no status message.
-            state.filled, state.average_price = record["cumQty"], record["avgPrice"]
-            if state.terms and state.filled >= state.terms["totalQuantity"]:
-                state.status = "Filled"
-        elif name == "openOrder":
-            state.terms = record
-        elif name == "error":
-            code, text = record["code"], record["message"]
-            if is_notice(code, text):
-                state.notices.append(text)
-            else:
-                state.problem = IbError(text, code)
+        state.hear(name, record)
         self._news.set()
 
     async def wait(self, condition: Callable[[], bool], seconds: float) -> None:
@@ -145,22 +98,26 @@ async def submit_group(
                 lambda: all(one.accepted for one in states) or any(one.refused for one in states),
                 seconds / 2 if held else seconds,
             )
-            # A first "accepted" may be revoked, a first error may be only a warning, and the reason
-            # may arrive after the rejection.
+            # A first "accepted" may be revoked, and a first error may be only a warning.
             await watch.wait(
-                lambda: any(one.gone and one.problem for one in states), SETTLING_SECONDS
+                lambda: any(one.inactive or one.cancelled for one in states), SETTLING_SECONDS
             )
             if group[0].values["orderType"] == "MKT" and entry.accepted:
                 await watch.wait(lambda: entry.status == "Filled", FILL_SECONDS)
-            refused = next((one for one in states if one.refused), None)
-            if refused:
-                reason = refused.problem or IbError(f"IB refused the order ({refused.status}).")
+            await watch.wait(
+                lambda: any(one.problem for one in states if one.refused)
+                or not any(one.refused for one in states),
+                REASON_SECONDS,
+            )
+            refusals = [(one, one.refusal) for one in states if one.refused]
+            if refusals and not entry.filled:
+                await _roll_back(watch, client)
                 if not entry.filled:
-                    await _roll_back(watch, client)
-                if not entry.filled:
+                    reason = next((one for _, one in refusals if one.code), refusals[0][1])
                     certain = all(one.gone for one in states)
                     raise IbError(str(reason) + ("" if certain else UNCERTAIN), reason.code)
-                refused.problem = reason
+            for state, reason in refusals:
+                state.problem = reason
         if not any(one.status or one.terms for one in states):
             raise IbError(f"IB Gateway has not confirmed the order.{UNCERTAIN}")
         return watch.states
@@ -183,7 +140,7 @@ async def _roll_back(watch: _OrderWatch, client: IbClient) -> None:
     ids = list(watch.states)
     entry = watch.states[ids[0]]
     for some in (ids[:1], ids[1:]):
-        left = [order_id for order_id in some if watch.states[order_id].status not in _DEAD]
+        left = [order_id for order_id in some if not watch.states[order_id].cancelled]
         if left:
             for order_id in left:
                 watch.states[order_id].problem = None
@@ -233,14 +190,14 @@ async def cancel_order(client: IbClient, order_id: int, seconds: float) -> str:
         await _send_cancels(client, [order_id])
         with _uncertain_when_lost(f" The cancel may have reached the broker.{CHECK}"):
             await watch.wait(
-                lambda: state.status in _DEAD
+                lambda: state.cancelled
                 or state.status == "Filled"
                 or state.problem is not None,
                 seconds,
             )
-        if state.problem and state.problem.code != _CANCELLED:
+        if state.problem and state.problem.code != ORDER_CANCELLED:
             raise state.problem
-        if state.problem or state.status in _DEAD:
+        if state.problem or state.cancelled:
             return "Cancelled"
         if state.status == "Filled":
             raise IbError("The order was filled before the cancel reached it.")

@@ -41,9 +41,16 @@ export interface AccountView
 export interface DailyTradesView
   extends
     Source,
-    Pick<
-      DailyTradesSnapshot,
-      'openOrders' | 'openCount' | 'completedOrders' | 'completedCount' | 'executions'
+    Required<
+      Pick<
+        DailyTradesSnapshot,
+        | 'openOrders'
+        | 'openCount'
+        | 'completedOrders'
+        | 'completedCount'
+        | 'executions'
+        | 'refusedOrders'
+      >
     > {
   success: boolean;
 }
@@ -84,5 +91,6 @@ export function normalizeDailyTradesResponse(reply: DailyTradesReply): DailyTrad
     completedOrders: trades.completedOrders ?? [],
     completedCount: trades.completedCount ?? 0,
     executions: trades.executions ?? [],
+    refusedOrders: trades.refusedOrders ?? [],
   };
 }

@@ -1,0 +1,63 @@
+"""The size of one position, from the portfolio's messages and the fills."""
+
+from __future__ import annotations
+
+import time
+from itertools import accumulate
+from typing import Callable, List
+
+# The portfolio's messages lag behind the fills, by no more than this.
+MAX_LAG_SECONDS = 10.0
+
+
+class PositionSize:
+    """A fill and the portfolio's message that includes it arrive in any order, seconds apart.
+
+    The portfolio's size must be explained by the fills, in their order. Those that come after it
+    are added. While it can't be explained, it includes trades that we haven't heard of, and holds.
+    """
+
+    def __init__(self, reported: float, clock: Callable[[], float] = time.monotonic) -> None:
+        self._clock = clock
+        self._reported = self._explained = _rounded(reported)
+        # Those that aren't part of the explained size.
+        self._fills: List[float] = []
+        self._changed_at = self._reported_at = clock()
+
+    @property
+    def shares(self) -> float:
+        if self._reported != self._explained:
+            return self._reported
+        return _rounded(self._explained + sum(self._fills))
+
+    def report(self, shares: float) -> None:
+        """Takes the portfolio's message."""
+        self._reported_at = self._clock()
+        if _rounded(shares) != self._reported:
+            self._reported = _rounded(shares)
+            self._changed_at = self._reported_at
+            self._explain()
+
+    def fill(self, shares: float) -> None:
+        """Takes a fill that wasn't known yet; negative for a sale."""
+        self._fills.append(shares)
+        self._changed_at = self._clock()
+        self._explain()
+
+    def settle(self) -> None:
+        """Call it when all fills are known: a portfolio message long after them is right."""
+        if self._reported_at - self._changed_at > MAX_LAG_SECONDS:
+            self._explained, self._fills = self._reported, []
+
+    def _explain(self) -> None:
+        if self._reported == self._explained:
+            return
+        sums = [_rounded(one) for one in accumulate(self._fills, initial=self._explained)]
+        if self._reported in sums:
+            self._fills = self._fills[sums.index(self._reported) :]
+            self._explained = self._reported
+
+
+def _rounded(shares: float) -> float:
+    """Shares can be held in fractions, which don't add up exactly."""
+    return round(shares, 6)

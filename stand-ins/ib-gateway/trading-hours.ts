@@ -1,0 +1,33 @@
+import { etDateOf, etMinutesOfDay } from '../../app/shared/market-time';
+import { endOfDayOrder } from '../market-feed';
+import { shapeOfExchangeDay } from '../market-feed/day-shape';
+import type { Order } from './orders';
+
+/** When orders trade, and when those for the day end. */
+export interface TradingHours {
+  mayTrade(order: Order, now: number): boolean;
+  hasEnded(order: Order, now: number): boolean;
+}
+
+/** Only limit orders may trade outside regular hours. */
+const tradesLong = ({ outsideRth, orderType }: Order) => outsideRth && orderType !== 'MKT';
+
+export const exchangeHours: TradingHours = {
+  mayTrade(order, now) {
+    const { hours } = shapeOfExchangeDay(etDateOf(now)!);
+    if (!hours) return false;
+    const minutes = etMinutesOfDay(now)!;
+    return tradesLong(order)
+      ? minutes >= hours.premarketOpen && minutes < hours.extendedClose
+      : minutes >= hours.regularOpen && minutes < hours.regularClose;
+  },
+  hasEnded: (order, now) =>
+    order.tif === 'DAY' &&
+    now >= endOfDayOrder({ submittedAt: order.placedAt, extendedHours: tradesLong(order) }),
+};
+
+/** Trading goes on all week, but orders for the day end as at the exchange. */
+export const longHours: TradingHours = { ...exchangeHours, mayTrade: () => true };
+
+/** For tests, which must not depend on the hour. */
+export const noHours: TradingHours = { mayTrade: () => true, hasEnded: () => false };
