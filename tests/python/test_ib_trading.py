@@ -105,7 +105,9 @@ class Submissions(unittest.TestCase):
         payload = {"symbol": "AAPL", "side": "buy", "orderType": "market", "quantity": 100}
         prices = {"limitPrice": None, "stopPrice": None}
         group = order_group({**payload, **prices, **more}, ENTRY, "DU1")
-        return asyncio.run(submit_group(gateway, group, 0.2))
+        # All that this Gateway tells comes at once.
+        with mock.patch("helper_lib.ib.trading.REASON_SECONDS", 0):
+            return asyncio.run(submit_group(gateway, group, 0.2))
 
     def test_a_fill_is_known_without_a_status(self):
         entry = self.submit(Gateway({("place", 1): [terms(1), execution(1, 100)]}))[ENTRY]
