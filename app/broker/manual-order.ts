@@ -8,6 +8,7 @@ import {
   type OrderSide,
   type OrderType,
 } from '../shared/manual-orders';
+import { normalizeSymbol } from '../shared/symbols';
 import { firstPresent, readText, toAmountOrNull, toBooleanFlag } from '../shared/value-readers';
 import { hasOversizedFigure, OVERSIZED_ORDER } from './figure-limit';
 import { computeStopLoss, computeTakeProfit, roundToTick } from './order-prices';
@@ -144,6 +145,7 @@ export function buildManualOrderRequest(
 ): { payload: ManualOrderPayload; summary: ManualOrderSummary } {
   const symbol = readText(body['symbol']).trim().toUpperCase();
   refuseUnless(symbol !== '', 'Symbol is required.');
+  refuseUnless(normalizeSymbol(symbol) !== '', `"${symbol}" is not a symbol.`);
   const side = readWord(body['side'], 'buy').toLowerCase();
   refuseUnless(isSide(side), 'Side must be "buy" or "sell".');
   const requestedType = readWord(body['orderType'], 'limit').toLowerCase();

@@ -1,10 +1,12 @@
 import { readText } from './value-readers';
 
-/** Upper-cases and strips the characters that no ticker has. The result may be empty. */
+/**
+ * Upper-cases and strips the characters that no ticker has. Empty for futures (CL=F), currencies and
+ * indices (^VIX), which have no charts or orders here: without the sign they name another company.
+ */
 export function normalizeSymbol(value: unknown): string {
-  return readText(value)
-    .toUpperCase()
-    .replace(/[^A-Z0-9._-]/g, '');
+  const text = readText(value).trim().toUpperCase();
+  return /[=^\p{Cc}]/u.test(text) ? '' : text.replace(/[^A-Z0-9._-]/g, '');
 }
 
 /** Trims, upper-cases and deduplicates, keeping the order. A non-array counts as empty. */

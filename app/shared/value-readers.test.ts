@@ -74,13 +74,14 @@ test('times are written in one form', () => {
 });
 
 test('symbols keep only what a ticker can hold', () => {
-  expect([' btc-usd ', '^vix', 'brk b', 'ES=F', null].map(normalizeSymbol)).toEqual([
+  expect([' btc-usd\n', 'brk b', '$aapl', null].map(normalizeSymbol)).toEqual([
     'BTC-USD',
-    'VIX',
     'BRKB',
-    'ESF',
+    'AAPL',
     '',
   ]);
+  // Without the sign, CL=F would be Cleveland-Cliffs.
+  expect(['CL=F', '^VIX', 'AA\0PL', 'A\nB'].map(normalizeSymbol)).toEqual(['', '', '', '']);
   expect(normalizeSymbolList([' msft', 'AAPL', '', 'MSFT', null, 'aapl '])).toEqual([
     'MSFT',
     'AAPL',

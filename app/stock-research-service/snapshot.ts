@@ -4,7 +4,8 @@ import { writeJsonFile } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import { errorMessage } from '../shared/errors';
 import type { ResearchSnapshot } from '../shared/research-snapshots';
-import { readText, toBooleanFlag } from '../shared/value-readers';
+import { normalizeSymbol } from '../shared/symbols';
+import { toBooleanFlag } from '../shared/value-readers';
 import type { ResearchConfig } from './config';
 import { researchCachePath } from './json-cache';
 import { fetchResearchMarketBundle } from './market-bundle';
@@ -19,10 +20,6 @@ const MAX_SYMBOL_LENGTH = 15;
 const MAX_FILING_SOURCES = 8;
 const RESULTS_FORMS = ['10-Q', '10-K', '8-K'];
 
-const normalizeResearchSymbol = (value: unknown) =>
-  readText(value)
-    .toUpperCase()
-    .replace(/[^A-Z0-9.-]/g, '');
 const isValidResearchSymbol = ({ length }: string) => length > 0 && length <= MAX_SYMBOL_LENGTH;
 
 function buildResearchSources(
@@ -97,7 +94,7 @@ async function buildResearchSnapshot(
 export function handleResearchSnapshotRequest(services: ResearchServices): RequestHandler {
   const readScannerResults = createScannerResultsReader(services.config.scannerResultsFile);
   return async ({ params, query }, response) => {
-    const symbol = normalizeResearchSymbol(params['symbol']);
+    const symbol = normalizeSymbol(params['symbol']);
     if (!isValidResearchSymbol(symbol)) {
       response
         .status(400)

@@ -124,6 +124,7 @@ export class MarketDataStreamManager {
     kind: 'socket-subscribe' | 'internal-subscribe',
   ): { feed: SymbolFeed; fallbackChain: MarketDataProviderId[] } {
     const symbol = normalizeSymbol(name);
+    if (name && !symbol) throw new InvalidInputError(`"${name}" is not a symbol.`);
     if (!symbol || !barSize) {
       throw new InvalidInputError('Symbol and barSize are required for live subscription.');
     }

@@ -77,13 +77,16 @@ export function savePythonStrategy(
     );
   }
   const stored = readMeta(id);
+  const symbolText = readText(request.symbol).trim();
+  const symbol = normalizeSymbol(symbolText || stored?.symbol) || null;
+  if (symbolText && !symbol) throw new InvalidInputError(`"${symbolText}" is not a symbol.`);
   const status = readText(request.status) || stored?.status || 'draft';
   const description = readText(request.description ?? stored?.description);
   const now = new Date().toISOString();
   const meta: PythonStrategyMeta = {
     id,
     name: (name || readText(stored?.name) || id).slice(0, MAX_NAME_CHARS),
-    symbol: normalizeSymbol(request.symbol || stored?.symbol) || null,
+    symbol,
     barSize: readText(request.barSize) || stored?.barSize || DEFAULT_BAR_SIZE,
     params: isRecord(params) ? params : (stored?.params ?? {}),
     description: description.slice(0, MAX_DESCRIPTION_CHARS),

@@ -41,10 +41,10 @@ export function defaultBacktestNotional({ params }: PythonStrategyMeta): number 
   return Number.isFinite(notional) && notional > 0 ? notional : DEFAULT_NOTIONAL;
 }
 
-/** Cleans what is typed into one of the lab's symbol fields. */
+/** Cleans what is typed into one of the lab's symbol fields. CL=F stays, to be refused as a whole. */
 export function sanitizeStarterSymbol(text: string): string {
   return text
     .toUpperCase()
-    .replace(/[^A-Z0-9.-]/g, '')
+    .replace(/[^A-Z0-9.=^-]/g, '')
     .slice(0, MAX_SYMBOL_LENGTH);
 }

@@ -9,15 +9,22 @@ import { addSymbol } from '../list/list-changes';
 import { WatchlistRow } from './watchlist-row';
 
 /** What is typed or pasted may name several: "AAPL, MSFT". */
-const readSymbols = (text: string) =>
-  normalizeSymbolList(text.split(/[\s,;]+/).map((word) => normalizeSymbol(word)));
+function readSymbols(text: string) {
+  const words = text.split(/[\s,;]+/);
+  return {
+    symbols: normalizeSymbolList(words.map((word) => normalizeSymbol(word))),
+    // A single sign may be the beginning of "$AAPL".
+    refused: words.filter((word) => word.length > 1 && !normalizeSymbol(word)),
+  };
+}
 
 function AddSymbol() {
   const { t } = useI18n();
   const { list } = useDesk();
   const [text, setText] = useState('');
   const [isKnown, setIsKnown] = useState(false);
-  const symbols = readSymbols(text);
+  const { symbols, refused } = readSymbols(text);
+  const refusal = refused[0] && t('watchlist.unsupportedSymbol', { symbol: refused[0] });
 
   function add(event: SubmitEvent) {
     event.preventDefault();
@@ -27,7 +34,7 @@ function AddSymbol() {
     setIsKnown(added.length === 0);
     if (added.length === 0) return;
     for (const symbol of added) addSymbol(list, symbol);
-    setText('');
+    setText(refused.join(' '));
   }
 
   return (
@@ -36,7 +43,7 @@ function AddSymbol() {
         label={t('watchlist.addSymbolPlaceholder')}
         labelHidden
         placeholder={t('watchlist.addSymbolPlaceholder')}
-        error={isKnown && t('watchlist.alreadyListed')}
+        error={refusal || (isKnown && t('watchlist.alreadyListed'))}
         value={text}
         onChange={(typed) => {
           setText(typed.toUpperCase());

@@ -5,6 +5,7 @@ import { sanitizeAlertConditions } from '../../../../shared/alert-conditions';
 import type { CopilotAlertDraft } from '../../../../shared/copilot-messages';
 import { errorMessage } from '../../../../shared/errors';
 import { etDateOf } from '../../../../shared/market-time';
+import { normalizeSymbol } from '../../../../shared/symbols';
 import { toMilliseconds } from '../../../../shared/value-readers';
 import {
   newRecordId,
@@ -35,7 +36,7 @@ export function validateAlertDraft(draft: CopilotAlertDraft): string[] {
 }
 
 function normalizeAlertDraft(draft: CopilotAlertDraft): CopilotAlertDraft {
-  const symbol = draft.symbol.toUpperCase().replace(/[^A-Z0-9._-]/g, '');
+  const symbol = normalizeSymbol(draft.symbol);
   return {
     symbol,
     title: draft.title.trim(),

@@ -8,6 +8,10 @@ export const watchlistTexts = defineTexts({
     en: 'Symbol already in watchlist',
     he: 'הסימול כבר ברשימת המעקב',
   },
+  'watchlist.unsupportedSymbol': {
+    en: '{{symbol}}: only stocks, funds and pairs such as BTC-USD',
+    he: '{{symbol}}: רק מניות, קרנות וצמדים כמו BTC-USD',
+  },
   'watchlist.brokerConnectionError': { en: 'Broker connection error', he: 'שגיאה בחיבור לברוקר' },
   'watchlist.changeComparisonLineColor': {
     en: 'Change comparison line color',

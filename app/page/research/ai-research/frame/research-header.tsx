@@ -8,12 +8,14 @@ const MAX_HEADER_CHIPS = 5;
 interface ResearchHeaderProps {
   symbol: string | null;
   recentTickers: string[];
-  onSelect: (text: string) => void;
+  /** Returns false for what is no ticker. */
+  onSelect: (text: string) => boolean;
 }
 
 /** The page's title, the recent tickers and the search form. */
 export function ResearchHeader({ symbol, recentTickers, onSelect }: ResearchHeaderProps) {
   const [searchText, setSearchText] = useState('');
+  const [isRefused, setIsRefused] = useState(false);
   const others = recentTickers.filter((ticker) => ticker !== symbol).slice(0, MAX_HEADER_CHIPS);
   return (
     <header className="flex flex-col gap-3">
@@ -36,8 +38,9 @@ export function ResearchHeader({ symbol, recentTickers, onSelect }: ResearchHead
         className="flex gap-2"
         onSubmit={(event) => {
           event.preventDefault();
-          onSelect(searchText);
-          setSearchText('');
+          const isTicker = onSelect(searchText);
+          setIsRefused(!isTicker);
+          if (isTicker) setSearchText('');
         }}
       >
         <TextField
@@ -47,7 +50,11 @@ export function ResearchHeader({ symbol, recentTickers, onSelect }: ResearchHead
           autoComplete="off"
           spellCheck={false}
           value={searchText}
-          onChange={setSearchText}
+          error={isRefused && 'Enter a US ticker such as AAPL or BRK.B.'}
+          onChange={(text) => {
+            setSearchText(text);
+            setIsRefused(false);
+          }}
           className="flex-1"
         />
         <Button

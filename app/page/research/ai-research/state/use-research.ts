@@ -36,13 +36,15 @@ export function useResearch() {
     return () => controller.abort();
   }, [symbol, newsProvider, choices, view]);
 
-  function selectResearchSymbol(text: string): void {
+  /** Returns false for what is no ticker. */
+  function selectResearchSymbol(text: string): boolean {
     const ticker = text.trim().toUpperCase();
-    if (!isShareTicker(ticker)) return;
+    if (!isShareTicker(ticker)) return false;
     setRecentTickers(rememberRecentTicker(ticker, recentTickers));
     void navigate(`/ai-research/${encodeURIComponent(ticker)}`, {
       replace: ticker === addressSymbol,
     });
+    return true;
   }
 
   const setTab = (id: ResearchTabId) => view.set({ tab: id });
