@@ -79,6 +79,31 @@ class Indicators(unittest.TestCase):
         self.assertEqual({k: v for k, v in found.items() if v is not None}, {"dividendYieldPct": 0.41})
 
 
+    def test_price_to_book_and_sales_by_currency(self):
+        for quoted, reported, expected in (
+            ("USD", "USD", (240, 3)),
+            ("USD", None, (240, 3)),
+            ("USD", "CNY", (None, None)),
+            ("GBp", "GBP", (2.4, 3)),
+            ("GBp", "USD", (None, None)),
+        ):
+            found = read_summary(
+                {
+                    "summaryDetail": {"currency": quoted, "priceToSalesTrailing12Months": 3},
+                    "defaultKeyStatistics": {"priceToBook": 240},
+                    "financialData": {"financialCurrency": reported},
+                }
+            )
+            self.assertEqual((found["priceToBook"], found["priceToSales"]), expected, quoted)
+
+    def test_a_pair_has_the_change_of_24_hours(self):
+        quote = {"symbol": "BTC-USD", "regularMarketPrice": 99, "regularMarketChange": -1}
+        quote["regularMarketPreviousClose"] = 98.5
+        for kind, expected in (("CRYPTOCURRENCY", (-1, -1.0)), ("EQUITY", (0.5, 0.51))):
+            row = read_quote({**quote, "quoteType": kind})
+            self.assertEqual((row["change"], row["changePercent"]), expected)
+
+
 class FailingYahoo(unittest.TestCase):
     def serve(self, reply):
         """`reply(path)` returns status and body, or None to hang."""

@@ -13,6 +13,8 @@ MODULES = (
     "upgradeDowngradeHistory",
 )
 MAX_RECENT_RATINGS = 12
+# Shares quoted in hundredths, and the currency of their companies' reports.
+HUNDREDTHS = {"GBp": "GBP", "ILA": "ILS", "ZAc": "ZAR"}
 GRADES = ("strongBuy", "buy", "hold", "sell", "strongSell")
 
 
@@ -23,6 +25,22 @@ def _read_rating(entry: Record) -> Record:
         **{name: text(entry.get(name)) for name in ("firm", "action", "toGrade", "fromGrade")},
         **{name: positive(entry.get(name)) for name in ("currentPriceTarget", "priorPriceTarget")},
     }
+
+
+def _read_report_ratios(summary: Record) -> Record:
+    """Price to book and to sales. None when the company reports in another currency than its
+    share's, since Yahoo divides the one by the other.
+    """
+    to_book = number(dig(summary, "defaultKeyStatistics", "priceToBook"))
+    to_sales = number(dig(summary, "summaryDetail", "priceToSalesTrailing12Months"))
+    quoted = text(dig(summary, "summaryDetail", "currency"))
+    reported = text(dig(summary, "financialData", "financialCurrency")) or quoted
+    if reported != HUNDREDTHS.get(quoted or "", quoted):
+        return {"priceToBook": None, "priceToSales": None}
+    if quoted in HUNDREDTHS:
+        # Sales are compared with the market cap, which is in whole pounds.
+        to_book = to_book and to_book / 100
+    return {"priceToBook": to_book, "priceToSales": to_sales}
 
 
 def read_summary(summary: Record) -> Record:
@@ -48,8 +66,7 @@ def read_summary(summary: Record) -> Record:
         "forwardPe": number(detail("forwardPE")),
         "trailingPe": number(detail("trailingPE")),
         "pegRatio": number(statistic("pegRatio")),
-        "priceToBook": number(statistic("priceToBook")),
-        "priceToSales": number(detail("priceToSalesTrailing12Months")),
+        **_read_report_ratios(summary),
         "dividendYieldPct": dividend_yield and round(100 * dividend_yield, 4),
         "beta": number(detail("beta")),
         "marketCap": positive(detail("marketCap")),
