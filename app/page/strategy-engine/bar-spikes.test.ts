@@ -14,10 +14,11 @@ function makeBar(time: string, prices: [number, number, number, number], volume 
   return parseBarForRepair({ date, open, high, low, close, volume })!;
 }
 
-test('the early premarket begins at 08:00 and lasts to the end of 08:06 Eastern Time', () => {
-  const times = ['12:59:59', '13:00:00', '13:06:59', '13:07:00'];
+test('the early premarket is the first seven minutes from 04:00 and from 08:00 Eastern Time', () => {
+  const times = ['08:59:59', '09:00:00', '09:06:59', '09:07:00'];
+  times.push('12:59:59', '13:00:00', '13:06:59', '13:07:00');
   const isEarly = times.map((time) => isEarlyPremarketBar({ date: `2026-03-02T${time}Z` }));
-  expect(isEarly).toEqual([false, true, true, false]);
+  expect(isEarly).toEqual([false, true, true, false, false, true, true, false]);
   expect(isEarlyPremarketBar({ date: 'soon' })).toBe(false);
 });
 
@@ -57,6 +58,8 @@ test.each<[string, BarForRepair, [number, number, number], [number, number], boo
     [10, 10.1],
     false,
   ],
+  ['flat and aside', makeBar('09:00:00', [8, 8, 8, 8]), [0.1, 0.02, 0], [10, 10.1], true],
+  ['flat after a jump', makeBar('09:00:00', [8, 8, 8, 8]), [0.1, 0.02, 0], [10, 8], false],
   [
     'busy without a usual volume',
     makeBar('13:01:00', [11, 11, 11, 11], 9999),

@@ -28,8 +28,13 @@ export interface BarBaseline {
 export const spikeBaselineFloors = { range: 0.02, body: 0.01 };
 
 const MAX_BARS_BEFORE = 30;
-const FIRST_MINUTE = 8 * 60;
-const LAST_MINUTE = FIRST_MINUTE + 6;
+/** When bad prints occur: as the premarket opens, and as most brokers join it. */
+const EARLY_STARTS = [4 * 60, 8 * 60];
+const EARLY_MINUTES = 7;
+/** How far a single flat bar may lie from both neighbours, as a part of its price. */
+const MAX_STEP_ASIDE = 0.03;
+/** A price has come back when no more than this part of its way is left. */
+const MAX_DISTANCE_LEFT = 0.2;
 
 export function median(values: readonly number[]): number | null {
   const sorted = values.toSorted((first, second) => first - second);
@@ -51,10 +56,13 @@ export function parseBarForRepair(bar: MarketBar | null | undefined): BarForRepa
   return { raw: bar, date: bar.date, timestampMs, open, high, low, close, volume };
 }
 
-/** From 08:00 to the end of 08:06 Eastern Time. */
+/** From 04:00 to the end of 04:06 Eastern Time, or from 08:00 to the end of 08:06. */
 export function isEarlyPremarketBar({ date }: Pick<MarketBar, 'date'>): boolean {
   const minute = etMinutesOfDay(date);
-  return minute !== null && minute >= FIRST_MINUTE && minute <= LAST_MINUTE;
+  return (
+    minute !== null &&
+    EARLY_STARTS.some((start) => minute >= start && minute < start + EARLY_MINUTES)
+  );
 }
 
 const rangeOf = ({ high, low }: BarForRepair) => high - low;
@@ -78,7 +86,7 @@ export function localBarBaseline(
   };
 }
 
-/** Far from its neighbours, and much wider or busier than usual. */
+/** Far from its neighbours, and much wider or busier than usual, or on its own beside them. */
 export function isSpikeBar(
   bar: BarForRepair,
   baseline: BarBaseline,
@@ -94,5 +102,18 @@ export function isSpikeBar(
   ].some((distance) => Math.abs(distance) >= limit);
   const isWide = rangeOf(bar) >= 6 * baseline.range;
   const isBusy = baseline.volume > 0 && bar.volume >= 8 * baseline.volume;
-  return isDisplaced && (isWide || isBusy);
+  const isAside =
+    bar.high < Math.min(previousClose, nextOpen) * (1 - MAX_STEP_ASIDE) ||
+    bar.low > Math.max(previousClose, nextOpen) * (1 + MAX_STEP_ASIDE);
+  return isDisplaced && (isWide || isBusy || isAside);
+}
+
+/** After a bad print the price is where it was before; after news it stays near where it went. */
+export function comesBack(
+  run: readonly Pick<BarForRepair, 'high' | 'low'>[],
+  previousClose: number,
+  nextOpen: number,
+): boolean {
+  const distances = run.flatMap(({ high, low }) => [high - previousClose, previousClose - low]);
+  return Math.abs(nextOpen - previousClose) <= MAX_DISTANCE_LEFT * Math.max(...distances);
 }

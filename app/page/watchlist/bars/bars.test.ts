@@ -39,7 +39,7 @@ describe('a history', () => {
   });
 });
 
-describe('a spike in the first minutes of the premarket', () => {
+describe('a spike in the early premarket', () => {
   const spike = bar('13:03:00', [100, 103, 99.5, 102.5], 5000);
   const after = bar('13:04:00', [100.1, 100.15, 100.05, 100.1]);
 
@@ -73,6 +73,35 @@ describe('a spike in the first minutes of the premarket', () => {
     const next = { ...after, date: at('13:07:00') };
     const bars = mergeLiveBar(live, { bar: next });
     expect(bars.at(-2)!.high).toBeLessThan(100.2);
+  });
+
+  it('is one as the premarket opens too, compared with the evening before', () => {
+    const evening = quietMinutes.map((quiet) => ({
+      ...quiet,
+      date: new Date(Date.parse(quiet.date) - 14 * 3_600_000).toISOString(),
+    }));
+    const first = bar('09:00:00', [84, 84, 84, 84], 0);
+    const next = bar('09:01:00', [101, 101.1, 100.9, 101]);
+    const bars = readHistory(reply([...evening, first, next]));
+    expect(bars.at(-2)!.low).toBeGreaterThan(99.9);
+    expect(bars.at(-1)).toEqual(next);
+
+    const day = [first, next, { ...next, date: at('09:02:00') }];
+    expect(readHistory(reply(day), 3, 100)[0]!.low).toBeGreaterThan(99.9);
+    expect(readHistory(reply(day), 3, 84)).toEqual(day);
+  });
+
+  it('is news when the prices after it stay where it went', () => {
+    const news = [
+      bar('13:03:00', [100, 106, 99.9, 105], 9000),
+      bar('13:04:00', [105, 108, 104, 107], 9000),
+      bar('13:05:00', [107, 107.5, 103, 104], 9000),
+      bar('13:06:00', [104, 105, 103.5, 104.5], 500),
+    ];
+    const history = [...quietMinutes, ...news];
+    expect(readHistory(reply(history))).toEqual(history);
+    const live = news.reduce((bars, one) => mergeLiveBar(bars, { bar: one }), quietMinutes);
+    expect(live).toEqual(history);
   });
 
   it('stays at any other time', () => {

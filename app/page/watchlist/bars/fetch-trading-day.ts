@@ -14,12 +14,13 @@ async function fetchDay(
   symbol: string,
   date: string,
   request: DayChartRequest,
+  previousClose?: number | null,
 ): Promise<TradingDayBars> {
   const reply = await tradingApi.getTradingMonitorOhlc(symbol, date, {
     extendedHours: true,
     ...request,
   });
-  const bars = readHistory(reply);
+  const bars = readHistory(reply, Infinity, previousClose);
   return { bars, reply: reply as OhlcData };
 }
 
@@ -30,9 +31,10 @@ async function fetchDay(
 export async function fetchTradingDay(
   symbol: string,
   request: DayChartRequest,
+  previousClose?: number | null,
 ): Promise<TradingDayBars> {
   const date = currentTradingDate(symbol);
-  const day = await fetchDay(symbol, date, request);
+  const day = await fetchDay(symbol, date, request, previousClose);
   return day.bars.length === 0 && isMarketAsleep(symbol)
     ? fetchDay(symbol, previousSessionDate(date), request)
     : day;

@@ -20,10 +20,15 @@ interface BarsReply {
 }
 
 /**
- * The bars of an answer, in the order of time, without the spikes of the early premarket. A limit
- * leaves the newest. Throws what the server said when there is no answer.
+ * The bars of an answer, in the order of time, without the spikes of the early premarket, which show
+ * best with the last price before them. A limit leaves the newest. Throws what the server said when
+ * there is no answer.
  */
-export function readHistory(reply: BarsReply, limit = Infinity): MarketBar[] {
+export function readHistory(
+  reply: BarsReply,
+  limit = Infinity,
+  priceBefore?: number | null,
+): MarketBar[] {
   if (!reply.success) throw new Error(reply.error);
   const bars = reply.data
     .map(readBar)
@@ -31,5 +36,5 @@ export function readHistory(reply: BarsReply, limit = Infinity): MarketBar[] {
     .map((bar) => ({ bar, time: Date.parse(bar.date) }))
     .sort((first, second) => first.time - second.time)
     .map(({ bar }) => bar);
-  return repairBarSpikes(bars).slice(-limit);
+  return repairBarSpikes(bars, priceBefore).slice(-limit);
 }

@@ -1,6 +1,7 @@
 import { clamp } from '../../../shared/clamp';
 import type { MarketBar } from '../../../shared/market-bars';
 import {
+  comesBack,
   isEarlyPremarketBar,
   isSpikeBar,
   localBarBaseline,
@@ -29,14 +30,18 @@ function baselineOf(bars: readonly BarForRepair[]): BarBaseline {
 }
 
 /** Draws the bars from one index to another as a calm walk between their neighbours. */
-function calm(bars: BarForRepair[], from: number, to: number, overall: BarBaseline): void {
+function calm(
+  bars: BarForRepair[],
+  [from, to]: [from: number, to: number],
+  start: number,
+  overall: BarBaseline,
+): void {
   const [first, last] = [bars[from]!, bars[to]!];
   const count = to - from + 1;
   const baseline = localBarBaseline(bars, from, overall);
   const wick = Math.max(0.005, 0.35 * baseline.range);
   const volume = baseline.volume > 0 ? baseline.volume : first.volume;
 
-  const start = bars[from - 1]?.close ?? first.open;
   const reach = Math.max(2 * baseline.range, baseline.body * Math.max(2, count), 0.05);
   const end = clamp(bars[to + 1]?.open ?? last.close, start - reach, start + reach);
   let open = start;
@@ -50,31 +55,41 @@ function calm(bars: BarForRepair[], from: number, to: number, overall: BarBaseli
 }
 
 /**
- * Takes out the bad prints of the first minutes of the premarket, 08:00 to 08:06. Expects the bars
- * in the order of time; without a spike it answers the same list.
+ * Takes out the bad prints of the early premarket. Expects the bars in the order of time; without a
+ * bad print it returns the same list. A run of bars that no other follows yet stays as it is.
+ * `priceBefore` is the last price before the first bar.
  */
-export function repairBarSpikes(bars: MarketBar[]): MarketBar[] {
+export function repairBarSpikes(bars: MarketBar[], priceBefore?: number | null): MarketBar[] {
   if (bars.length < 3 || !bars.some(isEarlyPremarketBar)) return bars;
   const parsed = bars.map(parseBarForRepair).filter((bar) => bar !== null);
   if (parsed.length < bars.length) return bars;
 
   const overall = baselineOf(parsed);
+  const closeBefore = (index: number) =>
+    parsed[index - 1]?.close ?? priceBefore ?? parsed[index]!.open;
   const isSpike = parsed.map((bar, index) => {
     if (!isEarlyPremarketBar(bar)) return false;
-    const previousClose = parsed[index - 1]?.close ?? bar.open;
+    const previousClose = closeBefore(index);
     const nextOpen = parsed[index + 1]?.open ?? bar.close;
     const baseline = localBarBaseline(parsed, index, overall);
     return isSpikeBar(bar, baseline, previousClose, nextOpen);
   });
   if (!isSpike.includes(true)) return bars;
 
+  const repaired = [...bars];
   for (let index = 0; index < parsed.length; index += 1) {
     if (!isSpike[index]) continue;
     const from = index;
     while (isSpike[index + 1]) index += 1;
-    calm(parsed, from, index, overall);
+    const run = parsed.slice(from, index + 1);
+    const next = parsed[index + 1];
+    const previousClose = closeBefore(from);
+    if (!next || !comesBack(run, previousClose, next.open)) continue;
+    calm(parsed, [from, index], previousClose, overall);
+    for (let place = from; place <= index; place += 1) {
+      const { raw, open, high, low, close, volume } = parsed[place]!;
+      repaired[place] = { ...raw, open, high, low, close, volume };
+    }
   }
-  return parsed.map(({ raw, open, high, low, close, volume }, index) =>
-    isSpike[index] ? { ...raw, open, high, low, close, volume } : raw,
-  );
+  return repaired;
 }

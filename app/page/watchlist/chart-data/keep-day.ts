@@ -80,7 +80,12 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
     logger.info(`Fetching historical bars for ${symbol} (${date})`);
     try {
       const request = { barSize, forceRefresh: true, allowBarSizeFallback: true } as const;
-      const day = await fetchTradingDay(symbol, { ...request, priority: 'interactive' });
+      const previousClose = desk.list.get().items.get(symbol)?.previousClose;
+      const day = await fetchTradingDay(
+        symbol,
+        { ...request, priority: 'interactive' },
+        previousClose,
+      );
       if (isOver) return;
       show(day);
       readUntil = now;
