@@ -15,6 +15,8 @@ export interface Instrument {
   haltedFrom?: number;
   /** Prices before this date are multiplied by the ratio when they are asked for as traded. */
   split?: { date: string; ratio: number };
+  /** Where it is listed, if not in New York. */
+  timeZone?: string;
 }
 
 export const yahooQuoteTypes = {
@@ -93,6 +95,7 @@ const testStocks: Row[] = [
   ['QUIET', 'Quiet Harbor Trust', 48, 0.4, 0.02],
   ['WILD', 'Wild Rocket Labs', 12, 9, 90],
   ['HALT', 'Halted Holdings', 31, 2.5, 5],
+  ['7203.T', 'Toyota Motor Corporation', 3300, 1.5, 20],
 ];
 
 const funds: Row[] = [
@@ -167,6 +170,7 @@ export function createInstruments(seed: number): (symbol: string) => Instrument 
       seed: mixText(symbol, seed),
       haltedFrom: symbol === 'HALT' ? 10 * 60 + 45 : undefined,
       split: splits[symbol],
+      timeZone: symbol.endsWith('.T') ? 'Asia/Tokyo' : undefined,
     };
     known.set(symbol, instrument);
     return instrument;

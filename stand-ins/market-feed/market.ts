@@ -47,6 +47,8 @@ export interface Quote {
   /** The regular session of the trade's day; before its open there is none. */
   session: PriceBar | null;
   previousClose: number;
+  /** The price that the change counts from: for a pair that of 24 hours ago. */
+  changeBase: number;
 }
 
 interface Tally extends MarketDay {
@@ -159,6 +161,12 @@ export function createMarket({ seed = 1, alwaysOpen = false }: MarketOptions = {
     });
   }
 
+  function priceDayBefore(instrument: Instrument, now: number): number {
+    const path = pathOf(instrument, addDays(dateAt(instrument, now), -1));
+    const minute = Math.floor((now - path.startsAt) / minuteMs) - minutesPerDay;
+    return roundPrice(Math.exp(path.levels[minute]!));
+  }
+
   return {
     alwaysOpen,
     find,
@@ -179,13 +187,15 @@ export function createMarket({ seed = 1, alwaysOpen = false }: MarketOptions = {
         trade.phase === 'pre' ? day : findDay(instrument, day.date, now, 'session');
       const step = priceStep(trade.price);
       const halfSpread = step * Math.max(1, Math.round((trade.price * 0.00005) / step));
+      const previousClose = closeBefore(instrument, sessionDay.date);
       return {
         trade,
         bid: roundPrice(trade.price - halfSpread),
         ask: roundPrice(trade.price + halfSpread),
         dayVolume: day.volume,
         session: sessionDay.session,
-        previousClose: closeBefore(instrument, sessionDay.date),
+        previousClose,
+        changeBase: instrument.kind === 'crypto' ? priceDayBefore(instrument, now) : previousClose,
       };
     },
   };

@@ -35,9 +35,9 @@ function writeField([number, value, kind]: Field, position: number): number {
 
 /** A quote as the stream sends it: a protobuf record in base64. */
 export function encodeQuote({ symbol, kind }: Instrument, quote: Quote): string {
-  const { trade, session, previousClose } = quote;
+  const { trade, session, previousClose, changeBase } = quote;
   // After hours the change counts from the close of the session.
-  const base = trade.phase === 'post' && session ? session.close : previousClose;
+  const base = trade.phase === 'post' && session ? session.close : changeBase;
   const fields: Field[] = [
     [1, symbol, 'text'],
     [2, trade.price, 'float'],

@@ -6,6 +6,7 @@ import { firstTradeDate, yahooQuoteTypes, type Instrument } from './instruments'
 import { joinBars, type Market } from './market';
 import { minuteMs, type PriceBar } from './minute-trades';
 import { dateAt, startOf } from './price-path';
+import { addFalsePrint, findLoss } from './yahoo-flaws';
 import {
   ChartError,
   checkKept,
@@ -38,7 +39,10 @@ function* readIntraday(
         // A candle that is still open carries the current time.
         const at = endsAt > now && minutes < 60 ? now : startsAt;
         // Without a trade the regular session has an empty row, the rest of the day none.
-        if (bar || window.phase === 'regular') yield { at, bar };
+        if (!bar && window.phase !== 'regular') continue;
+        const isFirst =
+          window.phase === 'pre' && startsAt === path.startsAt + window.start * minuteMs;
+        yield { at, bar: bar && isFirst ? addFalsePrint(instrument, bar) : bar };
       }
     }
   }
@@ -63,15 +67,20 @@ function readDaily(
     const { session, volume } = market.dayOf(instrument, date, now);
     if (!session || session.startsAt < from || session.startsAt >= to) continue;
     const group = groupOf(interval, date);
+    const isOver = date < dateAt(instrument, now);
+    const loss = interval === '1d' && isOver ? findLoss(instrument, date) : undefined;
+    if (loss === 'row') continue;
     const bar = joinBars(rows.get(group)?.bar ?? null, { ...session, volume });
-    // Days are stamped at their opening, longer candles at the midnight before them.
-    rows.set(group, { at: interval === '1d' ? session.startsAt : startOf(instrument, group), bar });
+    // Days are stamped at their opening (in Tokyo midnight UTC), longer candles at the midnight before.
+    const opening = instrument.timeZone ? Date.parse(date) : session.startsAt;
+    const at = interval === '1d' ? opening : startOf(instrument, group);
+    rows.set(group, { at, bar: loss === 'prices' ? null : bar });
   }
   return [...rows.values()];
 }
 
 function describe(market: Market, instrument: Instrument, interval: string, now: number) {
-  const { symbol, name, kind } = instrument;
+  const { symbol, name, kind, timeZone = MARKET_TIME_ZONE } = instrument;
   const isCrypto = kind === 'crypto';
   const { trade, session, previousClose } = market.quote(instrument, now);
   const midnight = startOf(instrument, dateAt(instrument, now));
@@ -86,7 +95,7 @@ function describe(market: Market, instrument: Instrument, interval: string, now:
   });
   const { premarketOpen, regularOpen, regularClose, extendedClose } = sessionMinutes;
   return {
-    currency: 'USD',
+    currency: instrument.timeZone ? 'JPY' : 'USD',
     symbol,
     exchangeName: isCrypto ? 'CCC' : 'NMS',
     instrumentType: yahooQuoteTypes[kind],
@@ -95,7 +104,7 @@ function describe(market: Market, instrument: Instrument, interval: string, now:
     hasPrePostMarketData: !isCrypto,
     gmtoffset: offset,
     timezone,
-    exchangeTimezoneName: isCrypto ? 'UTC' : MARKET_TIME_ZONE,
+    exchangeTimezoneName: isCrypto ? 'UTC' : timeZone,
     regularMarketPrice: session?.close ?? previousClose,
     regularMarketDayHigh: session?.high,
     regularMarketDayLow: session?.low,

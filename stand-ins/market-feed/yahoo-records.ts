@@ -14,10 +14,11 @@ export type YahooQuote = ReturnType<typeof describeQuote>;
 /** Like the real ones it has no sector, and an index has neither volume nor market cap. */
 export function describeQuote(market: Market, instrument: Instrument, now: number) {
   const { symbol, name, kind, dailyVolume } = instrument;
-  const { trade, session: open, previousClose: before } = market.quote(instrument, now);
+  const quote = market.quote(instrument, now);
+  const { trade, session: open, previousClose: before, changeBase: base } = quote;
   // Before the open the regular figures still tell of the day before.
-  const { session, previousClose } = open
-    ? { session: open, previousClose: before }
+  const { session, previousClose, changeBase } = open
+    ? { session: open, previousClose: before, changeBase: base }
     : market.quote(instrument, Date.parse(`${dateAt(instrument, now)}T06:00Z`));
   const { close, high, low, volume } = session!;
   const company = companyOf(instrument);
@@ -33,7 +34,8 @@ export function describeQuote(market: Market, instrument: Instrument, now: numbe
     marketState: { pre: 'PRE', regular: 'REGULAR', post: 'POST' }[trade.phase],
     regularMarketPrice: close,
     regularMarketPreviousClose: previousClose,
-    regularMarketChangePercent: (close / previousClose - 1) * 100,
+    regularMarketChange: close - changeBase,
+    regularMarketChangePercent: (close / changeBase - 1) * 100,
     regularMarketDayHigh: high,
     regularMarketDayLow: low,
     regularMarketVolume: kind === 'index' ? 0 : volume,
@@ -59,6 +61,9 @@ export function describeSummary(
   const { shares, revenue, netMargin, growth, dividendYield, equity, sector, industry } = company;
   const marketCap = Math.round(shares * price);
   const trailingPE = marketCap / (revenue * netMargin);
+  const isReportedAbroad = instrument.symbol === 'TSM';
+  // Yahoo divides dollars by the currency of the reports.
+  const reportedPerDollar = isReportedAbroad ? 32 : 1;
   const target = (factor: number) => Math.round(price * (1.04 + growth / 2) * factor);
   const buy = 8 + Math.floor(14 * uniform(instrument.seed, 16));
   const firms = ['Harbor Securities', 'Northfield Capital', 'Lindell & Co.', 'Summit Research'];
@@ -68,12 +73,17 @@ export function describeSummary(
       marketCap,
       trailingPE,
       forwardPE: trailingPE / (1 + growth),
-      priceToSalesTrailing12Months: marketCap / revenue,
+      currency: 'USD',
+      priceToSalesTrailing12Months: marketCap / (revenue * reportedPerDollar),
       beta: Math.round(instrument.dailyDeviation * 7000) / 100,
       ...(dividendYield > 0 && { dividendYield }),
     },
-    defaultKeyStatistics: { priceToBook: marketCap / equity, sharesOutstanding: shares },
+    defaultKeyStatistics: {
+      priceToBook: marketCap / (equity * reportedPerDollar),
+      sharesOutstanding: shares,
+    },
     financialData: {
+      financialCurrency: isReportedAbroad ? 'TWD' : 'USD',
       targetMeanPrice: target(1),
       targetMedianPrice: target(1.01),
       targetHighPrice: target(1.25),
