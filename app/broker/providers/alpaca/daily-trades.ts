@@ -80,8 +80,11 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
 
     // A leg may be listed twice, alone and under its entry. The later record counts.
     const listed = new Map([...open, ...closed].flatMap(withLegs).map((one) => [one.id, one]));
+    const entries = new Map(
+      [...open, ...closed].flatMap((entry) => (entry.legs ?? []).map(({ id }) => [id, entry])),
+    );
     const executions = [...listed.values()].flatMap((order) => {
-      const execution = toExecution(order, time);
+      const execution = toExecution(order, time, entries.get(order.id));
       return execution && Date.parse(execution.execTime) >= midnight ? [execution] : [];
     });
     const filledToday = new Set(executions.map(({ orderId }) => orderId));

@@ -83,9 +83,13 @@ export const isFilled = ({ status }: BrokerOrder): boolean => status === 'Filled
 
 /**
  * An order's fills so far as one, at their average price; null when nothing was filled. `now`
- * stands in for a missing time.
+ * stands in for a missing time. A bracket's exit goes by the reference of its entry.
  */
-export function toExecution(order: AlpacaOrder, now: string): BrokerExecution | null {
+export function toExecution(
+  order: AlpacaOrder,
+  now: string,
+  entry: AlpacaOrder | undefined,
+): BrokerExecution | null {
   const converted = convertOrder(order, 'parent', null);
   const { filled, avgFillPrice } = converted;
   // The fills of a replaced order pass to its successor.
@@ -102,6 +106,6 @@ export function toExecution(order: AlpacaOrder, now: string): BrokerExecution | 
     execTime: order.filled_at ?? order.canceled_at ?? order.expired_at ?? order.updated_at ?? now,
     commission: null,
     realizedPnL: null,
-    orderRef: converted.orderRef,
+    orderRef: entry?.client_order_id ?? converted.orderRef,
   };
 }
