@@ -160,6 +160,42 @@ test('one evaluation leads to one order a day, and a strategy to one a minute', 
   expect(await log.readAll()).toHaveLength(7);
 });
 
+test('a clock that was set back holds no order up', async () => {
+  let now = Date.parse(time(1));
+  const log = createExecutionLog({ file: newFile(), now: () => now });
+  const order = line({ id: '1', status: 'submitting', evaluationKey: '1' });
+  await log.append(order);
+  now -= 3 * 3_600_000;
+  await log.append({ ...order, id: '2', evaluationKey: '2' });
+  await expect(log.append({ ...order, id: '3', evaluationKey: '3' })).rejects.toThrow('a minute');
+});
+
+test('an order is refused as sent before, but not an exit of further shares', async () => {
+  const log = createExecutionLog({ file: newFile(), ...clock });
+  const exitOf = (quantity: number, held: number) => ({
+    payload: { intent: 'exit', side: 'sell', quantity } as StrategyExecutionLogEntry['payload'],
+    position: { quantity: held, averageCost: 1 },
+  });
+  const send = (entry: Partial<StrategyExecutionLogEntry>) =>
+    log.append(line({ status: 'submitting', ...entry }));
+  await send(exitOf(50, 100));
+  await expect(send(exitOf(50, 100))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
+  await expect(send(exitOf(50, 50))).rejects.toMatchObject({ httpStatus: 409, code: undefined });
+});
+
+test('only a strategy that is held as active may send orders', async () => {
+  const file = newFile();
+  const store = createStrategyStore({ file, ...clock });
+  await store.save('a', { id: 'a', status: 'active' });
+  await store.assertActive('a');
+  await store.save('a', { id: 'a', status: 'paused' });
+  const refusal = { httpStatus: 409, code: 'STRATEGY_NOT_ACTIVE' };
+  await expect(store.assertActive('a')).rejects.toMatchObject(refusal);
+  await expect(store.assertActive('b')).rejects.toMatchObject(refusal);
+  writeFileSync(file, '[{"id":"a"');
+  await expect(store.assertActive('a')).rejects.toThrow(`${file} is damaged`);
+});
+
 test('the results of a strategy count each execution once, and no order that is on its way', () => {
   const payload = { side: 'buy', quantity: 3, limitPrice: 9, capturedPrice: null } as never;
   const won = { id: '1', pnl: 100, exitPrice: 12, closedAt: time(9), payload };

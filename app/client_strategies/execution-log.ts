@@ -7,6 +7,7 @@ import { AppError, NotFoundError } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 import { etDateOf } from '../shared/market-time';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
+import { coversExit, isCoolingDown } from '../shared/strategy-order-rules';
 import { isSameSymbol } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
 import { EXECUTIONS_FILE } from './config';
@@ -41,13 +42,13 @@ function readLines(file: string, text: string | null): string[] {
 
 const joinLines = (lines: string[]) => lines.map((line) => `${line}\n`).join('');
 
-/** So long a strategy waits on a symbol after an order: its position may not show it sooner. */
-const COOLDOWN_MS = 60_000;
 /** The day on which the clocks are set back. */
 const MAX_DAY_MS = 25 * 3_600_000;
 
-function refuseOrder(message: string): never {
-  throw new AppError(message, { httpStatus: 409, code: 'ORDER_SENT_BEFORE' });
+/** The code tells a page that another one has sent the order, unless it would close more. */
+function refuseOrder(message: string, earlier: Entry, order: Entry): never {
+  const isSent = order.payload?.intent !== 'exit' || coversExit(earlier, order);
+  throw new AppError(message, { httpStatus: 409, code: isSent ? 'ORDER_SENT_BEFORE' : undefined });
 }
 
 /**
@@ -58,11 +59,12 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
   const { status, strategyId, symbol, evaluationKey } = order;
   if (status !== 'submitting') return;
   const day = etDateOf(order.createdAt);
+  const now = Date.parse(order.serverReceivedAt);
   for (const line of lines.toReversed()) {
     const earlier = parseLine(line);
     if (!earlier) continue;
-    const ageMs = Date.parse(order.serverReceivedAt) - Date.parse(earlier.serverReceivedAt);
-    if (ageMs > MAX_DAY_MS) return;
+    const sentAt = Date.parse(earlier.serverReceivedAt);
+    if (now - sentAt > MAX_DAY_MS) return;
     const isOfStrategy =
       earlier.strategyId === strategyId && isSameSymbol(readText(earlier.symbol), readText(symbol));
     if (earlier.status !== 'submitting' || !isOfStrategy) continue;
@@ -71,10 +73,11 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
       evaluationKey === earlier.evaluationKey &&
       day === etDateOf(earlier.createdAt)
     ) {
-      refuseOrder('This signal has led to an order already.');
+      refuseOrder('This signal has led to an order already.', earlier, order);
     }
-    if (ageMs < COOLDOWN_MS) {
-      refuseOrder(`The strategy has sent an order for ${symbol} less than a minute ago.`);
+    if (isCoolingDown(sentAt, now)) {
+      const message = `The strategy has sent an order for ${symbol} less than a minute ago.`;
+      refuseOrder(message, earlier, order);
     }
   }
 }

@@ -17,6 +17,7 @@ import {
 import { answerWith } from './answer';
 import type { ExecutionLog, TradeOutcome } from './execution-log';
 import { aggregatePerformance, isSignal } from './performance';
+import type { StrategyStore } from './strategy-store';
 
 const DEFAULT_LIMIT = 200;
 const HIGHEST_LIMIT = 2000;
@@ -75,11 +76,18 @@ function readLogEntry(body: unknown): StrategyExecutionLogEntry {
 }
 
 /** Behind the sign-in. */
-export function registerExecutionRoutes(application: Express, log: ExecutionLog): void {
+export function registerExecutionRoutes(
+  application: Express,
+  log: ExecutionLog,
+  store: StrategyStore,
+): void {
   application.post(
     '/api/client-strategy-executions',
     answerWith(async ({ body }) => {
-      await log.append(readLogEntry(body));
+      const entry = readLogEntry(body);
+      // An order goes out only after this line is written.
+      if (entry.status === 'submitting') await store.assertActive(entry.strategyId);
+      await log.append(entry);
       return { success: true };
     }),
   );

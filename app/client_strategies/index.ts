@@ -11,7 +11,7 @@ export function registerClientStrategyRoutes(application: Express): void {
   registerInfographicFileRoute(application);
   registerStrategyRoutes(application, store);
   registerInfographicRoute(application, store);
-  registerExecutionRoutes(application, createExecutionLog());
+  registerExecutionRoutes(application, createExecutionLog(), store);
 }
 
 export { readInfographicConfig } from './config';

@@ -1,6 +1,6 @@
 /** The user's strategies: one JSON list, newest change first. */
 import { copyFile } from 'node:fs/promises';
-import { readTextFile, updateFile } from '../platform/files';
+import { DamagedFileError, readTextFile, updateFile } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import type { ClientStrategyDocument, StrategyInfographic } from '../shared/client-strategies';
 import {
@@ -8,7 +8,7 @@ import {
   sortStrategiesByUpdatedAt,
   versionOf,
 } from '../shared/client-strategy-versions';
-import { errorMessage, NotFoundError } from '../shared/errors';
+import { AppError, errorMessage, NotFoundError } from '../shared/errors';
 import { isRecord } from '../shared/value-readers';
 import { STRATEGIES_FILE } from './config';
 
@@ -94,6 +94,21 @@ export function createStrategyStore({
 
     async find(id: string): Promise<ClientStrategyDocument | undefined> {
       return (await readAll()).find((strategy) => strategy.id === id);
+    },
+
+    /**
+     * Throws unless the strategy is held as active. Pages keep copies of strategies, and go on
+     * running those that were paused or deleted here.
+     */
+    async assertActive(id: string): Promise<void> {
+      const strategies = parseStrategies(await readTextFile(file));
+      if (!strategies)
+        throw new DamagedFileError(file, new Error('it holds no list of strategies'));
+      if (strategies.find((strategy) => strategy.id === id)?.status === 'active') return;
+      throw new AppError('The strategy is paused or deleted.', {
+        httpStatus: 409,
+        code: 'STRATEGY_NOT_ACTIVE',
+      });
     },
 
     /** A user's change: it is the newest and gets the next version. */

@@ -1,3 +1,4 @@
+import type { BrokerMeta } from './broker-records';
 import type { ManualOrderReply, ManualOrderRequest } from './manual-orders';
 
 /** The order that follows from a match, ready to be sent as a manual order. */
@@ -19,6 +20,9 @@ export type StrategyExecutionStatus =
   | 'rejected'
   | 'handled';
 
+/** The account that a strategy's order is meant for. */
+export type StrategyAccount = Pick<BrokerMeta, 'broker' | 'brokerLabel' | 'tradingMode'>;
+
 /** The outcome of one match of a strategy. */
 export interface StrategyExecutionRecord {
   /** The same as `executionKey`. */
@@ -31,12 +35,17 @@ export interface StrategyExecutionRecord {
   symbol: string;
   /** ISO 8601 UTC. */
   createdAt: string;
+  /** The account and the symbol's position when the strategy matched. Null in older records. */
+  account: StrategyAccount | null;
+  position: { quantity: number; averageCost: number | null } | null;
   status: StrategyExecutionStatus;
   summary: string;
   payload: StrategyOrderIntent;
   response: ManualOrderReply | null;
   /** The error, or for an accepted order a warning, such as a rejected exit. */
   error: string | null;
+  /** The order was never sent. */
+  isUnsent?: boolean;
 }
 
 /** One line of the server's log. An execution has one for each change of its status. */
