@@ -9,6 +9,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { buildManualOrderRequest } from '../app/broker/manual-order';
 import { makeMatch, wholeDefinition, type Match } from '../app/page/strategy-engine/make-match';
 import type { AccountSnapshot } from '../app/shared/broker-records';
+import type { ClientStrategyDocument } from '../app/shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../app/shared/strategy-evaluations';
 import type {
   StrategyExecutionListReply,
@@ -45,6 +46,7 @@ beforeAll(async () => {
   const ALPACA_BASE_URL = `http://127.0.0.1:${(road.address() as AddressInfo).port}`;
   const env = { ...alpaca.environment, ALPACA_BASE_URL, BROKER_PROFILE: 'alpaca' };
   server = await startServer({ env });
+  await storeStrategy('active');
 });
 afterAll(async () => {
   await server.stop();
@@ -53,6 +55,11 @@ afterAll(async () => {
   await alpaca.stop();
 });
 
+/** As any window or tool may change it while a page goes on running its own copy. */
+const storeStrategy = (status: ClientStrategyDocument['status']) =>
+  server.call('/api/client-strategies/s1', { method: 'PUT', body: { id: 's1', status } });
+
+const account = { broker: 'alpaca', brokerLabel: 'Alpaca Paper', tradingMode: 'paper' };
 const riskLimits = { maxDailyLoss: 200, maxTradesPerDay: 5, updatedAt: null, source: 'user' };
 
 interface Desk {
@@ -98,7 +105,8 @@ async function openPage() {
   return {
     ...desk,
     close,
-    see: (run: ClientStrategyEvaluation) => desk.follow({ runs: [run], riskLimits, fills: [] }),
+    see: (run: ClientStrategyEvaluation) =>
+      desk.follow({ runs: [run], riskLimits, account, fills: [] }),
     last: () => desk.getView().records[0],
   };
 }
@@ -180,7 +188,12 @@ test('a strategy that closes its position leaves no order behind that would open
   );
   const close = desk.open();
   const see = (match: Match) =>
-    desk.follow({ runs: [makeMatch({ time: clock.time, ...match })], riskLimits, fills: [] });
+    desk.follow({
+      runs: [makeMatch({ time: clock.time, ...match })],
+      riskLimits,
+      account,
+      fills: [],
+    });
   await expect.poll(() => desk.getView().executionHistoryLoaded).toBe(true);
   see({});
   await expect.poll(openOrders).toMatchObject([{ role: 'stop-loss', action: 'SELL' }]);
@@ -194,6 +207,25 @@ test('a strategy that closes its position leaves no order behind that would open
   await account.price('AAPL', 100);
   expect((await account.getPositions()).positions).toEqual([]);
   close();
+});
+
+test('a strategy that is paused or deleted sends nothing from any page', async () => {
+  const before = await listOrders();
+  const page = await openPage();
+  await expect.poll(() => page.getView().executionHistoryLoaded).toBe(true);
+  for (const [symbol, stop] of [
+    ['NVDA', () => storeStrategy('paused')],
+    ['TSLA', () => server.call('/api/client-strategies/s1', { method: 'DELETE' })],
+  ] as const) {
+    await stop();
+    page.see(matchNow({ symbol }));
+    await expect
+      .poll(page.last)
+      .toMatchObject({ symbol, error: 'Order not sent. The strategy is paused or deleted.' });
+  }
+  expect(await listOrders()).toEqual(before);
+  page.close();
+  await storeStrategy('active');
 });
 
 test('a damaged log is told, and stops every order of a strategy', async () => {

@@ -6,6 +6,8 @@ export { atrWilder, ema, realizedVolatilityPct, rsi, vwap } from './indicators/i
 export { RunningAtr, RunningEma, RunningRsi, RunningVwap } from './indicators/running';
 export { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
 export * from './bar-spikes';
+export { isSameAccount, readStrategyAccount } from './execution/strategy-account';
+export type { PendingApproval } from './execution/execution-desk';
 export { useClientStrategyExecution } from './execution/use-client-strategy-execution';
 export { usePreLiveRiskLimits } from './safety/risk-limits';
 export type { SignalDetails, SignalLogEntry } from './signal-log/signal-log';

@@ -16,6 +16,7 @@ export interface Match {
   price?: number | null;
   /** The symbol's position in shares. */
   position?: number;
+  averageCost?: number | null;
   /** The symbol's open orders. */
   openOrders?: Partial<BrokerOrder>[];
   /** ISO 8601: when the strategy was evaluated. */
@@ -48,6 +49,7 @@ export function makeMatch({
   symbol = 'AAPL',
   price = 100,
   position,
+  averageCost = 100,
   openOrders = [],
   time = '2026-03-02T15:01:00.000Z',
   strategy,
@@ -64,7 +66,7 @@ export function makeMatch({
     chartBarSize: '1 min',
     signalBars: price === null ? [] : [bar],
     watchItem: { lastPrice: price, lastUpdate: time, status: 'streaming', realtimeSource: 'tick' },
-    position: position === undefined ? null : ({ symbol, position } as BrokerPosition),
+    position: position === undefined ? null : ({ symbol, position, averageCost } as BrokerPosition),
     openOrders: openOrders as BrokerOrder[],
     portfolioSnapshot: { buyingPower: 50_000, netLiquidation: 60_000 } as AccountSnapshot,
   });

@@ -3,8 +3,14 @@
  * closed the position, they would open a new one in the opposite direction.
  */
 import type { BrokerOrder } from '../../../shared/broker-records';
-import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
+import type { OrderSide } from '../../../shared/manual-orders';
+import type {
+  StrategyExecutionRecord,
+  StrategyOrderIntent,
+} from '../../../shared/strategy-executions';
 import { hasOrderEnded } from '../../../shared/submitted-orders';
+import { isCryptoPair } from '../../../shared/symbols';
+import { isRegularSession } from '../../../shared/trading-calendar';
 import { sleep } from '../../foundation/sleep';
 import type { ExecutionApi } from './execution-api';
 
@@ -21,53 +27,85 @@ function countShares(orders: readonly BrokerOrder[]): number {
   return [...groups.values()].reduce((sum, shares) => sum + shares, 0);
 }
 
-/**
- * Returns the orders to cancel before an exit can be sent: none if the position covers them all.
- * Returns null if replacing them would leave part of the position unprotected.
- */
-export function findReplacedOrders(
-  { side, orderType, lockCapturedPrice, quantity }: StrategyOrderIntent,
-  position: number,
+function findClosingOrders(
+  side: OrderSide,
   openOrders: readonly BrokerOrder[],
-): readonly BrokerOrder[] | null {
+): readonly BrokerOrder[] {
   const openIds = new Set(openOrders.map(({ orderId }) => orderId));
-  const closing = openOrders.filter(
+  return openOrders.filter(
     ({ action, status, parentId }) =>
       action.toLowerCase() === side &&
       !hasOrderEnded(status) &&
       // The bracket exits of an unfilled entry belong to the position that it will open.
       (parentId === null || !openIds.has(parentId)),
   );
+}
+
+/** Whether an order like this exit rests at the broker already, for as many shares. */
+export function isExitResting(
+  { side, orderType, quantity, limitPrice }: StrategyOrderIntent,
+  openOrders: readonly BrokerOrder[],
+): boolean {
+  return findClosingOrders(side, openOrders).some(
+    (order) =>
+      order.remaining >= quantity &&
+      (order.orderType === 'MKT' ||
+        (order.orderType === 'LMT' && orderType === 'limit' && order.lmtPrice === limitPrice)),
+  );
+}
+
+/** Outside the regular session a market order waits for the open, with nothing to protect it. */
+export function fillsAtOnce(
+  { symbol, orderType, lockCapturedPrice }: StrategyOrderIntent,
+  now: number,
+): boolean {
+  // A price-locked order is a limit order, and may not fill.
+  const isMarket = orderType === 'market' && !lockCapturedPrice;
+  return isMarket && (isCryptoPair(symbol) || isRegularSession(now));
+}
+
+/**
+ * Returns the orders to cancel before an exit can be sent: none if the position covers them all.
+ * Returns null if replacing them would leave part of the position unprotected.
+ */
+export function findReplacedOrders(
+  { side, quantity }: StrategyOrderIntent,
+  position: number,
+  openOrders: readonly BrokerOrder[],
+  canFillAtOnce: boolean,
+): readonly BrokerOrder[] | null {
+  const closing = findClosingOrders(side, openOrders);
   const held = Math.abs(position);
   if (closing.length === 0 || quantity + countShares(closing) <= held) return [];
   const isClosedAlready = closing.some((order) => order.orderType === 'MKT');
-  // A price-locked order is a limit order, and may not fill.
-  const tradesAtOnce = orderType === 'market' && !lockCapturedPrice;
-  return tradesAtOnce && quantity >= held && !isClosedAlready ? closing : null;
+  return canFillAtOnce && quantity >= held && !isClosedAlready ? closing : null;
 }
 
 export const closedByOthers =
-  'Other orders at the broker close this position already. Only a market order for all of it can take their place.';
+  'Other orders at the broker close this position already. Only a market order for all of it can take their place, while the market is open.';
 
 /**
  * Resizes an exit to the current position and cancels the orders that it replaces. `onTakenBack` is
  * called before the first cancel.
  */
 export async function fitExit(
-  order: StrategyOrderIntent,
+  { payload: order, account }: StrategyExecutionRecord,
   api: ExecutionApi,
+  now: number,
   onTakenBack: () => void,
 ): Promise<StrategyOrderIntent> {
   const { symbol, side, quantity } = order;
+  // Decided once: the session may end while the replaced orders are being cancelled.
+  const canFillAtOnce = fillsAtOnce(order, now);
   for (let look = 1; look <= MAX_LOOKS; look += 1) {
     const [position, openOrders] = await Promise.all([
-      api.readPosition(symbol),
+      api.readPosition(symbol, account),
       api.readOpenOrders(symbol),
     ]);
     const closable = side === 'sell' ? position : -position;
     if (closable <= 0) throw new Error('There is no position to close any more.');
     const fitted = { ...order, quantity: Math.min(quantity, closable) };
-    const replaced = findReplacedOrders(fitted, position, openOrders);
+    const replaced = findReplacedOrders(fitted, position, openOrders, canFillAtOnce);
     if (!replaced) throw new Error(closedByOthers);
     // A broker may keep listing an order long after it accepted the cancel.
     const isLeaving = replaced.every(({ status }) => /^pending_?cancel$/i.test(status));

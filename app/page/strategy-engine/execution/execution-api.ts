@@ -1,6 +1,7 @@
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { ManualOrderReply } from '../../../shared/manual-orders';
 import type {
+  StrategyAccount,
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
   StrategyOrderIntent,
@@ -15,6 +16,7 @@ import {
   postStrategyExecution,
   tradingApi,
 } from '../../foundation/api';
+import { isSameAccount, OtherAccountError, readStrategyAccount } from './strategy-account';
 
 /** The server calls that order execution needs. */
 export interface ExecutionApi {
@@ -28,8 +30,11 @@ export interface ExecutionApi {
    */
   announce(record: StrategyExecutionRecord): Promise<void>;
   submitOrder(order: StrategyOrderIntent): Promise<ManualOrderReply>;
-  /** Returns the broker's current position in shares; negative is short. */
-  readPosition(symbol: string): Promise<number>;
+  /**
+   * Returns the broker's current position in shares; negative is short. Rejects with an
+   * `OtherAccountError` unless the account is the active one.
+   */
+  readPosition(symbol: string, account: StrategyAccount | null): Promise<number>;
   readOpenOrders(symbol: string): Promise<BrokerOrder[]>;
   cancelOrder(orderId: OrderId): Promise<unknown>;
 }
@@ -45,8 +50,11 @@ export const executionApi: ExecutionApi = {
   announce: (record) =>
     apiHttp.post('/api/client-strategy-executions', record, { timeoutMs: ANNOUNCE_LIMIT_MS }),
   submitOrder: tradingApi.submitManualOrder,
-  readPosition: async (symbol) =>
-    (await fetchPositions({ forceRefresh: true })).positions.find(isOf(symbol))?.position ?? 0,
+  async readPosition(symbol, account) {
+    const active = await fetchPositions({ forceRefresh: true });
+    if (!isSameAccount(active, account)) throw new OtherAccountError(readStrategyAccount(active));
+    return active.positions.find(isOf(symbol))?.position ?? 0;
+  },
   readOpenOrders: async (symbol) =>
     (await fetchDailyTrades({ forceRefresh: true })).openOrders.filter(isOf(symbol)),
   cancelOrder,

@@ -79,6 +79,21 @@ describe('an exit', () => {
     ]);
   });
 
+  test.each([
+    ['before the open', '2026-03-02T14:29:00.000Z'],
+    ['after an early close', '2026-11-27T18:01:00.000Z'],
+  ])('cancels no stop-loss %s, when it can’t fill', async (_, time) => {
+    vi.setSystemTime(time);
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.openOrders = exits;
+    await page.see([{ ...leave, openOrders: exits }]);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(server.openOrders).toEqual(exits);
+    expect(server.orders).toEqual([]);
+    expect(page.getView().failedRecords).toMatchObject([{ isUnsent: true, symbol: 'AAPL' }]);
+  });
+
   test('takes the place of the exits that wait at the broker, or leaves them alone', async () => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
@@ -122,6 +137,57 @@ describe('an exit', () => {
     expect(page.tell()).toEqual([]);
     await vi.advanceTimersByTimeAsync(600);
     expect(page.tell()).toEqual([[outcome, error]]);
+  });
+
+  test('that is refused has a card, also on the next visit, until one goes out', async () => {
+    const page = await openPage();
+    await page.see([{}]);
+    await vi.advanceTimersByTimeAsync(30_000);
+    server.positions = { AAPL: 10 };
+    const position = { ...leave, position: 10 };
+    await page.see([position]);
+    const card = {
+      payload: { side: 'sell', quantity: 10 },
+      isUnsent: true,
+      error: expect.stringContaining('locked for 30s') as string,
+    };
+    expect(page.getView().failedRecords).toMatchObject([card]);
+    expect((await openPage()).getView().failedRecords).toMatchObject([card]);
+    await vi.advanceTimersByTimeAsync(30_000);
+    const next = await openPage();
+    await next.see([position]);
+    expect(server.lastOrder).toBe('sell 10');
+    expect(next.getView().failedRecords).toEqual([]);
+    expect((await openPage()).getView().failedRecords).toEqual([]);
+  });
+
+  test('has no card while it is already on its way, but for shares that it leaves', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    const half = {
+      ...leave.definition!,
+      entry: { ...closeAll, quantityMode: undefined, quantity: 50 },
+    };
+    await page.see([{ ...leave, definition: half }]);
+    // The position doesn't show the fill yet.
+    await vi.advanceTimersByTimeAsync(500);
+    await page.see([{ ...leave, definition: half }]);
+    expect(page.getView().failedRecords).toEqual([]);
+    await vi.advanceTimersByTimeAsync(500);
+    await page.see([{ ...leave, position: 50 }]);
+    expect(page.getView().failedRecords).toMatchObject([{ payload: { quantity: 50 } }]);
+    expect(server.orders).toHaveLength(1);
+  });
+
+  test('that rests until the open isn’t sent twice, and has no card', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    const openOrders = [
+      { ...exits[0]!, role: 'parent', parentId: null, orderType: 'MKT' } as const,
+    ];
+    await page.see([{ ...leave, openOrders }]);
+    expect(server.orders).toEqual([]);
+    expect(page.getView()).toMatchObject({ records: [], failedRecords: [] });
   });
 
   test.each([

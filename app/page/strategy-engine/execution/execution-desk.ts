@@ -6,19 +6,21 @@ import type { BrokerExecution } from '../../../shared/broker-records';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
+  StrategyAccount,
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
+import { coversExit, isCoolingDown, ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
+import { isRecord } from '../../../shared/value-readers';
+import { ApiRequestError } from '../../foundation/api/http-client';
 import { createLogger } from '../../foundation/logger';
 import { buildStrategyOrder } from '../orders/build-order';
-import { positionOf } from '../orders/position';
 import type { PreLiveRiskLimits } from '../safety/risk-limits';
-import { buildPreLiveSafetyReport, findBlockers } from '../safety/safety-report';
-import { closedByOthers, findReplacedOrders } from './closing-orders';
+import { isExitResting } from './closing-orders';
 import type { ExecutionApi } from './execution-api';
-import { findFailedOrders } from './failed-orders';
+import { addOutcome, findFailedOrders } from './failed-orders';
 import { findOpenApprovals } from './open-approvals';
-import { COOLDOWN_MS, createOrderSender } from './order-sender';
+import { createOrderSender } from './order-sender';
 import {
   evaluationOfDay,
   executionKeyOf,
@@ -28,25 +30,38 @@ import {
   pendingIntentKey,
   strategySymbolKey,
 } from './records';
+import { createRefusalMemory, findRefusal, type Refusal } from './refusals';
+import { isSameAccount, OtherAccountError } from './strategy-account';
 
 type Execution = StrategyExecutionRecord;
 
 export interface ExecutionInputs {
   runs: readonly ClientStrategyEvaluation[];
   riskLimits: PreLiveRiskLimits | null;
-  /** Today's fills at the broker. */
-  fills: readonly BrokerExecution[];
+  /** The active account; null while it isn't known. */
+  account: StrategyAccount | null;
+  /** Today's fills of the account; null while they can't be read. */
+  fills: readonly BrokerExecution[] | null;
+}
+
+/** An order that waits for the user. */
+export interface PendingApproval extends Execution {
+  /** It was approved while another account was active than the one that it is meant for. */
+  isForOtherAccount?: boolean;
 }
 
 export interface ExecutionView {
   /** What happened since the page was opened, newest first. */
   records: readonly Execution[];
-  pendingManualRecords: readonly Execution[];
-  /** Orders that failed, drew a warning or have no known outcome, also those of earlier visits. */
+  pendingManualRecords: readonly PendingApproval[];
+  /**
+   * Orders that failed, drew a warning or have no known outcome, and exits that weren't sent, also
+   * those of earlier visits.
+   */
   failedRecords: readonly Execution[];
   liveTradesToday: number;
-  /** Over all client strategies. */
-  strategyDailyPnlToday: number;
+  /** Over all client strategies; null while it isn't known. */
+  strategyDailyPnlToday: number | null;
   executionHistoryLoaded: boolean;
 }
 
@@ -57,22 +72,26 @@ const RETRY_AFTER_MS = 30_000;
 
 const logger = createLogger('useClientStrategyExecution');
 
+/** Returns the server's code of a failed call, if any. */
+function codeOf(error: unknown): unknown {
+  return error instanceof ApiRequestError && isRecord(error.body) ? error.body['code'] : undefined;
+}
+
 export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.now) {
   const sender = createOrderSender(api, now);
   const listeners = new Set<() => void>();
   /** The last processed match, by strategy and symbol. */
   const lastTaken = new Map<string, string>();
-  /** The evaluations that already have a record. */
-  const recorded = new Set<string>();
-  /** Why a strategy was last refused on a symbol. */
-  const refusals = new Map<string, string>();
+  /** The last record of each evaluation. */
+  const recorded = new Map<string, Pick<StrategyExecutionLogEntry, 'payload' | 'position'>>();
+  const refusals = createRefusalMemory(now);
   const approved = new Set<Execution>();
   /** When an entry or exit was last rejected. Milliseconds since 1970. */
   const rejectedAt = new Map<string, number>();
   let records: readonly Execution[] = [];
-  let pending: readonly Execution[] = [];
+  let pending: readonly PendingApproval[] = [];
   let failed: readonly Execution[] = [];
-  let inputs: ExecutionInputs = { runs: [], riskLimits: null, fills: [] };
+  let inputs: ExecutionInputs = { runs: [], riskLimits: null, account: null, fills: null };
   let history: 'loading' | 'failed' | 'loaded' = 'loading';
   let view = makeView();
 
@@ -105,7 +124,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   }
 
   function note(record: Execution): void {
-    recorded.add(evaluationOfDay(record));
+    recorded.set(evaluationOfDay(record), record);
     show(record);
     void api.log(record);
   }
@@ -118,67 +137,76 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
   /** The end of an attempt to send an order. Newer records never push a failure out of sight. */
   function settleAttempt(record: Execution): void {
-    if (record.error) failed = [...failed.filter(({ id }) => id !== record.id), record];
+    failed = addOutcome(failed, record);
     settle(record);
   }
 
   function hold(record: Execution): void {
     const isWaiting = pending.some((one) => pendingIntentKey(one) === pendingIntentKey(record));
-    const isTwin = (one: Execution) => orderIntentKey(one) === orderIntentKey(record);
+    const isTwin = (one: Execution) =>
+      orderIntentKey(one) === orderIntentKey(record) && isSameAccount(one.account, record.account);
     if (isWaiting || [...pending, ...approved].some(isTwin)) return;
     // The last order may not show in the position yet: approved later, this one would double it.
     if (record.payload.intent !== 'exit' && sender.findRefusal(record)) return;
     // A strategy that matches at every price would ask again at once.
-    if (now() - (rejectedAt.get(pendingIntentKey(record)) ?? -Infinity) < COOLDOWN_MS) return;
+    if (isCoolingDown(rejectedAt.get(pendingIntentKey(record)) ?? -Infinity, now())) return;
     pending = [record, ...pending];
     note(record);
   }
 
-  function findRefusal(run: ClientStrategyEvaluation, record: Execution): string | null {
-    const { context, strategy } = run;
-    const { payload } = record;
-    const isExit = payload.intent === 'exit';
-    const report = buildPreLiveSafetyReport({
-      strategy,
-      context,
-      run,
-      riskLimits: inputs.riskLimits,
-      riskRuntime: { ...makeView(), overlapCooldownSeconds: COOLDOWN_MS / 1000 },
-      now: now(),
-    });
-    const titles = findBlockers(report, isExit).map(({ title }) => title);
-    if (titles.length > 0) {
-      return `Pre-Live Safety Center blocked LIVE submission: ${titles.join(', ')}`;
-    }
-    const openOrders = context.openOrders ?? [];
-    if (isExit && !findReplacedOrders(payload, positionOf(context), openOrders)) {
-      return `Order not sent. ${closedByOthers}`;
-    }
-    return findOverlap(record);
+  function judge(run: ClientStrategyEvaluation, record: Execution): Refusal | null {
+    const { riskLimits } = inputs;
+    const riskRuntime = {
+      ...makeView(),
+      liveTradesToday: sender.countToday(record.id),
+      overlapCooldownSeconds: ORDER_COOLDOWN_MS / 1000,
+    };
+    return findRefusal(run, record, { riskLimits, riskRuntime, now: now() });
   }
 
-  function findOverlap(record: Execution): string | null {
+  function findOverlap(record: Execution): Refusal | null {
     const refusal = sender.findRefusal(record);
-    return refusal && `Overlap Guard blocked strategy submission: ${refusal}.`;
+    if (!refusal) return null;
+    const reason = `Overlap Guard blocked strategy submission: ${refusal}.`;
+    return { reason, needsCard: record.payload.intent === 'exit' };
   }
 
-  /**
-   * A strategy may match on every tick, so a refusal is logged once until its reason changes.
-   * Otherwise the day's log would soon be too long to load.
-   */
-  function tellRefusal(record: Execution, error: string): void {
-    const reason = `${etDateOf(now())} ${error.replace(/\b\d+s\b/, '')}`;
-    if (refusals.get(strategySymbolKey(record)) === reason) return;
-    refusals.set(strategySymbolKey(record), reason);
-    settle({ ...record, status: 'error', error });
+  function tellRefusal(record: Execution, { reason, needsCard }: Refusal): void {
+    if (!refusals.note(record, reason)) return;
+    const refused = { ...record, status: 'error', error: reason, isUnsent: true } as const;
+    if (needsCard) settleAttempt(refused);
+    else settle(refused);
   }
 
-  async function send(record: Execution, fallback: string, positionSeen?: number): Promise<void> {
-    refusals.delete(strategySymbolKey(record));
-    recorded.add(evaluationOfDay(record));
-    const outcome = sender.send(record, fallback, positionSeen);
+  /** Other windows may have traded since this one has read the log. */
+  async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<void> {
+    sender.takeOver(await api.loadHistory(MAX_HISTORY));
+    const refusal = judge(run, record);
+    if (refusal) throw new Error(refusal.reason);
+  }
+
+  /** Sends an order that nobody has to approve. */
+  async function sendLive(run: ClientStrategyEvaluation, record: Execution): Promise<void> {
+    recorded.set(evaluationOfDay(record), record);
+    const sending = sender.send(record, {
+      fallback: 'Failed to submit live order.',
+      recheck: () => recheck(run, record),
+    });
     publish();
-    settleAttempt(await outcome);
+    const { record: outcome, obstacle } = await sending;
+    const code = codeOf(obstacle);
+    if (code === 'ORDER_SENT_BEFORE') {
+      // Another window has sent it, and tells what becomes of it.
+      publish();
+    } else if (code === 'STRATEGY_NOT_ACTIVE') {
+      // Whoever stopped the strategy expects no entries, but may have forgotten a position.
+      const needsCard = record.payload.intent === 'exit';
+      tellRefusal(outcome, { reason: outcome.error ?? '', needsCard });
+      publish();
+    } else {
+      refusals.forget(record);
+      settleAttempt(outcome);
+    }
   }
 
   function take(run: ClientStrategyEvaluation): void {
@@ -188,18 +216,28 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const place = strategySymbolKey({ strategyId: strategy.id, symbol: context.symbol });
     if (lastTaken.get(place) === executionKey) return;
     lastTaken.set(place, executionKey);
-    const order = buildStrategyOrder(run, executionKey);
+    const order = buildStrategyOrder(run, executionKey, inputs.account?.broker);
     if (!order) return;
-    const record = makeRecord(run, executionKey, order.intent);
-    if (recorded.has(evaluationOfDay(record))) return;
-
-    if (strategy.definition.executionMode !== 'live' || order.needsApproval) {
-      hold(record);
+    const record = makeRecord(run, executionKey, order.intent, inputs.account);
+    const isLive = strategy.definition.executionMode === 'live' && !order.needsApproval;
+    const earlier = recorded.get(evaluationOfDay(record));
+    if (!isLive) {
+      // Without an account nobody knows what it holds, nor where an approval would go.
+      if (!earlier && inputs.account) hold(record);
       return;
     }
-    const refusal = findRefusal(run, record);
-    if (refusal) tellRefusal(record, refusal);
-    else void send(record, 'Failed to submit live order.', positionOf(context));
+    const isExit = record.payload.intent === 'exit';
+    const isClosing =
+      isExit &&
+      (sender.isExitUnderway(record) || isExitResting(record.payload, context.openOrders ?? []));
+    if (earlier) {
+      if (!isExit || isClosing || coversExit(earlier, record)) return;
+      tellRefusal(record, { reason: 'This signal has led to an order already.', needsCard: true });
+      return;
+    }
+    const refusal = judge(run, record) ?? findOverlap(record);
+    if (!refusal) void sendLive(run, record);
+    else if (!isClosing) tellRefusal(record, refusal);
   }
 
   function takeAll(): void {
@@ -214,9 +252,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       throw new Error('The log of today is too long to be read whole.');
     }
     sender.takeOver(entries);
-    for (const { strategyId, symbol, evaluationKey, createdAt } of entries) {
+    for (const entry of entries.toReversed()) {
+      const { strategyId, symbol, evaluationKey, createdAt } = entry;
       if (!symbol || !evaluationKey || !createdAt) continue;
-      recorded.add(evaluationOfDay({ strategyId, symbol, evaluationKey, createdAt }));
+      recorded.set(evaluationOfDay({ strategyId, symbol, evaluationKey, createdAt }), entry);
     }
     const known = new Set(pending.map(pendingIntentKey));
     const restored = findOpenApprovals(entries, now()).filter(
@@ -224,7 +263,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     );
     pending = [...pending, ...restored];
     const isNew = ({ id }: Execution) => !records.some((record) => record.id === id);
-    failed = [...findFailedOrders(entries, now()).filter(isNew), ...failed];
+    // What this page knows is newer. The log may be read twice.
+    failed = failed.reduce(addOutcome, findFailedOrders(entries, now()).filter(isNew));
     records = [...restored, ...records].slice(0, MAX_RECORDS);
   }
 
@@ -287,18 +327,30 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
     approveRecord: async (id: string): Promise<void> => {
       expireOld();
-      const record = pending.find((one) => one.id === id);
-      if (!record) return;
+      const approval = pending.find((one) => one.id === id);
+      if (!approval) return;
+      const record = { ...approval, isForOtherAccount: undefined };
       const refusal = findOverlap(record);
       if (refusal) {
-        settleAttempt({ ...record, status: 'error', error: refusal });
+        settleAttempt({ ...record, status: 'error', error: refusal.reason, isUnsent: true });
         return;
       }
-      pending = pending.filter((one) => one !== record);
+      pending = pending.filter((one) => one !== approval);
       approved.add(record);
       show({ ...record, status: 'submitting' });
-      await send(record, 'Failed to submit manual strategy order.');
+      const { record: outcome, obstacle } = await sender.send(record, {
+        fallback: 'Failed to submit manual strategy order.',
+      });
       approved.delete(record);
+      if (obstacle instanceof OtherAccountError) {
+        sender.release(record);
+        const waiting = { ...record, isForOtherAccount: true };
+        pending = [waiting, ...pending];
+        show(waiting);
+      } else {
+        refusals.forget(record);
+        settleAttempt(outcome);
+      }
     },
 
     rejectRecord: (id: string) => decide(id, 'rejected'),

@@ -2,7 +2,7 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
-import { executionIdOf, loggedAt, restoreRecord } from './records';
+import { executionIdOf, loggedAt, pendingIntentKey, restoreRecord } from './records';
 
 /** Long enough for a failure on Friday to be seen after a long weekend. */
 const MAX_AGE_MS = 7 * 86_400_000;
@@ -10,7 +10,29 @@ const MAX_AGE_MS = 7 * 86_400_000;
 export const OUTCOME_UNKNOWN =
   'The outcome of the order is unknown. Check your position and open orders.';
 
-/** The logged orders that were sent and then failed, drew a warning, or never got an outcome. */
+const isExit = ({ payload }: Pick<StrategyExecutionLogEntry, 'payload'>) =>
+  payload?.intent === 'exit';
+
+/**
+ * Adds the outcome of an order to the failures. It takes the place of what kept the strategy's last
+ * order of this kind from being sent: that one is moot.
+ */
+export function addOutcome(
+  failures: readonly StrategyExecutionRecord[],
+  outcome: StrategyExecutionRecord,
+): StrategyExecutionRecord[] {
+  const others = failures.filter(
+    (one) =>
+      one.id !== outcome.id &&
+      !(one.isUnsent && pendingIntentKey(one) === pendingIntentKey(outcome)),
+  );
+  return outcome.error ? [...others, outcome] : others;
+}
+
+/**
+ * The logged orders that were sent and then failed, drew a warning, or never got an outcome, and the
+ * exits that weren't sent. Entries come newest first.
+ */
 export function findFailedOrders(
   entries: readonly StrategyExecutionLogEntry[],
   now: number,
@@ -21,10 +43,15 @@ export function findFailedOrders(
       .map((entry) => [executionIdOf(entry), entry]),
   );
   return entries
-    .filter((entry) => entry.status === 'submitting' && now - loggedAt(entry) < MAX_AGE_MS)
-    .flatMap((sent) => {
-      const unknown = { ...sent, status: 'error' as const, error: OUTCOME_UNKNOWN };
-      const record = restoreRecord(outcomes.get(executionIdOf(sent)) ?? unknown);
-      return record?.error ? [record] : [];
-    });
+    .filter((entry) => now - loggedAt(entry) < MAX_AGE_MS)
+    .toReversed()
+    .flatMap((entry) => {
+      if (entry.status === 'error' && entry.isUnsent && isExit(entry)) return entry;
+      if (entry.status !== 'submitting') return [];
+      const unknown = { ...entry, status: 'error' as const, error: OUTCOME_UNKNOWN };
+      return outcomes.get(executionIdOf(entry)) ?? unknown;
+    })
+    .map(restoreRecord)
+    .filter((record) => record !== null)
+    .reduce<StrategyExecutionRecord[]>(addOutcome, []);
 }

@@ -1,35 +1,59 @@
+import type { StrategyExecutionLogEntry } from '../../../shared/strategy-executions';
+import { coversExit, isCoolingDown, ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
 import { orderIntentKey, strategySymbolKey, type StrategyOrderOwner } from './records';
 
-/** The wait that is reported while an order is still in flight. */
-const MAX_SECONDS = 60;
+type GuardedOrder = StrategyOrderOwner & Pick<StrategyExecutionLogEntry, 'position'>;
+
+interface Lock {
+  order: GuardedOrder;
+  /** Milliseconds since 1970; null while the order is in flight. */
+  endedAt: number | null;
+}
 
 /**
  * Keeps a strategy from sending two orders for a symbol at once or shortly one after the other: the
  * first may not show in the position yet.
  */
 export function createOverlapGuard(now: () => number) {
-  /** When each lock ends, in milliseconds since 1970; Infinity while its order is in flight. */
-  const locks = new Map<string, number>();
+  const locks = new Map<string, Lock>();
 
-  function remainingOf(key: string): string | null {
-    const seconds = Math.ceil(((locks.get(key) ?? 0) - now()) / 1000);
-    return seconds > 0 ? `${Math.min(seconds, MAX_SECONDS)}s` : null;
+  /** Returns null when the key isn't locked. */
+  function secondsLeft(key: string): number | null {
+    const lock = locks.get(key);
+    if (!lock) return null;
+    const { endedAt } = lock;
+    if (endedAt === null) return ORDER_COOLDOWN_MS / 1000;
+    if (!isCoolingDown(endedAt, now())) return null;
+    return Math.ceil((endedAt + ORDER_COOLDOWN_MS - now()) / 1000);
   }
 
   return {
-    lock(order: StrategyOrderOwner, until: number): void {
-      locks.set(orderIntentKey(order), until);
-      locks.set(strategySymbolKey(order), until);
+    lock(order: GuardedOrder, endedAt: number | null): void {
+      locks.set(orderIntentKey(order), { order, endedAt });
+      locks.set(strategySymbolKey(order), { order, endedAt });
+    },
+
+    release: (order: GuardedOrder): void => {
+      locks.delete(orderIntentKey(order));
+      locks.delete(strategySymbolKey(order));
+    },
+
+    /** Whether the order that locks the symbol is an exit that already closes what this one would. */
+    isExitUnderway: (order: GuardedOrder): boolean => {
+      const key = strategySymbolKey(order);
+      return secondsLeft(key) !== null && coversExit(locks.get(key)!.order, order);
     },
 
     /** Returns why the order must wait, or null when it may be sent. */
     findRefusal: (order: StrategyOrderOwner): string | null => {
-      const ofIntent = remainingOf(orderIntentKey(order));
-      if (ofIntent) return `duplicate strategy order intent is cooling down for ${ofIntent}`;
-      const ofSymbol = remainingOf(strategySymbolKey(order));
-      if (!ofSymbol) return null;
+      const ofIntent = secondsLeft(orderIntentKey(order));
+      if (ofIntent !== null) {
+        return `duplicate strategy order intent is cooling down for ${ofIntent}s`;
+      }
+      const ofSymbol = secondsLeft(strategySymbolKey(order));
+      if (ofSymbol === null) return null;
       const { strategyName, symbol } = order;
-      return `${strategyName} on ${symbol} is locked for ${ofSymbol} after a recent strategy order attempt`;
+      return `${strategyName} on ${symbol} is locked for ${ofSymbol}s after a recent strategy order attempt`;
     },
   };
 }

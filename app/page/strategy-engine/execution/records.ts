@@ -3,12 +3,14 @@ import { isOrderType } from '../../../shared/manual-orders';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
+  StrategyAccount,
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { toMilliseconds } from '../../../shared/value-readers';
+import { positionOf } from '../orders/position';
 
 /** The page's clock and the time of its data may differ by this much. */
 const CLOCK_TOLERANCE_MS = 60_000;
@@ -29,9 +31,14 @@ export function orderIntentKey({ payload, ...owner }: StrategyOrderOwner): strin
   return [strategySymbolKey(owner), ...terms].join(':');
 }
 
-/** A strategy has at most one pending entry and one pending exit per symbol. */
-export function pendingIntentKey({ payload, ...owner }: StrategyOrderOwner): string {
-  return `${strategySymbolKey(owner)}:${payload.intent || 'entry'}`;
+/** A strategy has at most one pending entry and one pending exit per symbol and account. */
+export function pendingIntentKey({
+  payload,
+  account,
+  ...owner
+}: StrategyOrderOwner & Pick<StrategyExecutionRecord, 'account'>): string {
+  const { broker, tradingMode } = account ?? {};
+  return [strategySymbolKey(owner), payload.intent || 'entry', broker, tradingMode].join(':');
 }
 
 /** Identifies an evaluation per day: daily and weekly bars keep their key for longer. */
@@ -76,6 +83,7 @@ export function makeRecord(
   { strategy, context, report, evaluationKey }: ClientStrategyEvaluation,
   executionKey: string,
   payload: StrategyOrderIntent,
+  account: StrategyAccount | null,
 ): StrategyExecutionRecord {
   return {
     id: executionKey,
@@ -85,6 +93,11 @@ export function makeRecord(
     strategyName: strategy.name || strategy.id,
     symbol: context.symbol,
     createdAt: context.runtime.generatedAt,
+    account,
+    position: {
+      quantity: positionOf(context),
+      averageCost: context.position?.averageCost ?? null,
+    },
     status: 'pending_manual',
     summary: report?.result.summary ?? '',
     payload,
@@ -119,10 +132,13 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     strategyName: entry.strategyName ?? strategyId,
     symbol,
     createdAt,
+    account: entry.account ?? null,
+    position: entry.position ?? null,
     status,
     summary: entry.summary ?? '',
     payload,
     response: null,
     error: entry.error ?? null,
+    isUnsent: entry.isUnsent,
   };
 }

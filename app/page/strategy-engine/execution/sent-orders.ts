@@ -5,12 +5,12 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
+import { computeFillResult } from './fill-result';
 
-interface SentOrder {
-  createdAt: string | undefined;
+export type SentOrder = Pick<StrategyExecutionLogEntry, 'createdAt' | 'payload' | 'position'> & {
   /** Identifies the order among the broker's fills. */
   orderRef: string | null | undefined;
-}
+};
 
 /** IB appends these to the references of bracket exits; other brokers repeat the entry's. */
 const exitEndings = ['', '-TP', '-SL'];
@@ -28,8 +28,10 @@ export function createSentOrders() {
      * Counts whatever the outcome: an order whose response was lost or an error may still be open
      * at the broker.
      */
-    add(id: string, { createdAt, payload, response }: Partial<StrategyExecutionRecord>): void {
-      orders.set(id, { createdAt, orderRef: response?.orderRef ?? payload?.orderRef });
+    add(id: string, order: Partial<StrategyExecutionRecord>): void {
+      const { createdAt, payload, position, response } = order;
+      const orderRef = response?.orderRef ?? payload?.orderRef;
+      orders.set(id, { createdAt, payload, position, orderRef });
     },
 
     /** For an order that was never sent. */
@@ -41,26 +43,39 @@ export function createSentOrders() {
       closed.set(id, entry);
     },
 
-    countToday(now: number): number {
+    /** `exceptId` leaves out the order that is being judged. */
+    countToday(now: number, exceptId?: string): number {
       const today = etDateOf(now);
-      return [...orders.values()].filter(({ createdAt }) => etDateOf(createdAt) === today).length;
+      return [...orders].filter(
+        ([id, { createdAt }]) => id !== exceptId && etDateOf(createdAt) === today,
+      ).length;
     },
 
-    /** Returns the daily P&L. Orders without a logged P&L use that of the broker's fills. */
-    sumResultsToday(fills: readonly BrokerExecution[], now: number): number {
+    /**
+     * Returns the daily P&L, or null while it isn't known. Orders without a logged P&L use that of
+     * the broker's fills; null fills couldn't be read.
+     */
+    sumResultsToday(fills: readonly BrokerExecution[] | null, now: number): number | null {
+      if (!fills) return null;
       const today = etDateOf(now);
-      const openRefs = new Set(
+      const openOrders = new Map(
         [...orders]
           .filter(([id, { orderRef }]) => orderRef && !closed.has(id))
-          .flatMap(([, { orderRef }]) => exitEndings.map((ending) => `${orderRef}${ending}`)),
+          .flatMap(([, order]) =>
+            exitEndings.map((ending) => [`${order.orderRef}${ending}`, order] as const),
+          ),
       );
       const ofTrades = [...closed.values()]
         .filter(({ closedAt, createdAt }) => etDateOf(closedAt ?? createdAt) === today)
         .map(({ pnl }) => pnl);
       const ofFills = fills
-        .filter((fill) => openRefs.has(fill.orderRef ?? '') && etDateOf(fill.execTime) === today)
-        .map(({ realizedPnL }) => realizedPnL);
-      return sumOf(ofTrades) + sumOf(ofFills);
+        .filter((fill) => openOrders.has(fill.orderRef ?? '') && etDateOf(fill.execTime) === today)
+        .map((fill) => {
+          const order = openOrders.get(fill.orderRef ?? '')!;
+          const isOwn = (one: BrokerExecution) => openOrders.get(one.orderRef ?? '') === order;
+          return fill.realizedPnL ?? computeFillResult(fill, order, fills.filter(isOwn));
+        });
+      return ofFills.includes(null) ? null : sumOf(ofTrades) + sumOf(ofFills);
     },
   };
 }

@@ -2,6 +2,7 @@ import { StrictMode, useEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, expect, it, vi } from 'vitest';
+import type { BrokerExecution } from '../../../shared/broker-records';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { makeMatch, wholeDefinition } from '../make-match';
 import { useClientStrategyExecution } from './use-client-strategy-execution';
@@ -14,6 +15,9 @@ const riskLimits = {
   updatedAt: null,
   source: 'user',
 } as const;
+
+const account = { broker: 'ib', brokerLabel: 'IB', tradingMode: 'paper' } as const;
+const fills: BrokerExecution[] = [];
 
 let execution: Execution;
 let root: Root;
@@ -29,7 +33,7 @@ function Screen({
   runs: ClientStrategyEvaluation[];
   onView: (view: Execution) => void;
 }) {
-  const view = useClientStrategyExecution({ runs, riskLimits });
+  const view = useClientStrategyExecution({ runs, riskLimits, account, fills });
   useEffect(() => {
     onView(view);
   });
@@ -42,7 +46,13 @@ it('makes one order of a match, however often React draws the screen', async () 
     const { status = '' } = (body ? JSON.parse(body as string) : {}) as { status?: string };
     calls.push([method, new URL(address).pathname.split('/').at(-1), status].join(' ').trim());
     const brokerResponse = { orders: [] };
-    return Response.json({ success: true, executions: [], orderRef: 'r', brokerResponse });
+    return Response.json({
+      success: true,
+      executions: [],
+      orderRef: 'r',
+      brokerResponse,
+      ...account,
+    });
   });
   const time = new Date().toISOString();
   const live = makeMatch({ time });

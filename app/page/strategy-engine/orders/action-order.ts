@@ -1,4 +1,7 @@
-import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
+import type {
+  ClientStrategyDefinition,
+  ClientStrategyDocument,
+} from '../../../shared/client-strategies';
 import {
   ORDER_TYPES,
   type ManualOrderRequest,
@@ -11,6 +14,7 @@ import type { StrategyAction } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { isRecord, readText } from '../../../shared/value-readers';
 import { readsAsExit } from './exit-words';
+import { isEntryWaiting } from './order-reference';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
 import { currentPriceOf, isAgainstPosition, positionOf } from './position';
 
@@ -68,10 +72,10 @@ function capByPosition(
   return Math.min(quantity, Math.max(0, position));
 }
 
-/** Null also for an order that can't be sent. */
+/** Null also for an order that can't be sent, or that would come on top of one that waits. */
 export function actionToOrderIntent(
   action: StrategyAction,
-  definition: ClientStrategyDefinition,
+  { id: strategyId, definition = {} }: ClientStrategyDocument,
   context: StrategyContext,
 ): StrategyOrderIntent | null {
   const described = readDescription(action);
@@ -97,6 +101,9 @@ export function actionToOrderIntent(
   const wanted = resolveQuantity(described, definition, currentPriceOf(context));
   const quantity = wanted && capByPosition(wanted, { side, isExit, position });
   if (!quantity) return null;
+  // An author who names the order keeps track of it.
+  const orderRef = readText(described.orderRef) || null;
+  if (!isExit && !orderRef && isEntryWaiting(context, strategyId)) return null;
 
   const { takeProfit, stopLoss, enableTakeProfit, enableStopLoss } = described;
   const price = (name: keyof Described) => (described[name] ?? null) as number | null;
@@ -114,14 +121,16 @@ export function actionToOrderIntent(
     lockCapturedPrice: described.lockCapturedPrice as boolean | undefined,
     includeOutsideRth: (described.includeOutsideRth ?? true) as boolean,
     outsideRth: (described.outsideRth ?? true) as boolean,
-    enableTakeProfit: isWanted(enableTakeProfit, takeProfit),
+    enableTakeProfit: isWanted(enableTakeProfit, takeProfit, ['percent', 'targetPrice']),
     takeProfit: takeProfit as TakeProfitRequest | undefined,
-    enableStopLoss: isWanted(enableStopLoss, stopLoss),
+    enableStopLoss: isWanted(enableStopLoss, stopLoss, ['percent', 'triggerPrice']),
     stopLoss: stopLoss as StopLossRequest | undefined,
-    orderRef: readText(described.orderRef) || null,
+    orderRef,
   };
 }
 
-function isWanted(flag: unknown, exit: unknown): boolean {
-  return Boolean(flag ?? (isRecord(exit) && exit['enabled']));
+/** Without a flag, an exit is wanted when it has a distance or a price. */
+function isWanted(flag: unknown, exit: unknown, prices: readonly string[]): boolean {
+  if (!isRecord(exit)) return Boolean(flag);
+  return Boolean(flag ?? exit['enabled'] ?? prices.some((name) => toPositive(exit[name])));
 }

@@ -1,3 +1,4 @@
+import type { BrokerId } from '../../../shared/broker-records';
 import type {
   ClientStrategyEvaluation,
   StrategyEvaluationResult,
@@ -5,6 +6,7 @@ import type {
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { actionToOrderIntent, readDescription } from './action-order';
 import { entryRuleToOrderIntent } from './entry-rule-order';
+import { addExitRules } from './exit-rules';
 import { makeOrderRef } from './order-reference';
 import { toPositive } from './position-cash';
 import { currentPriceOf } from './position';
@@ -23,9 +25,10 @@ function addLevels(
   currentPrice: number | null,
 ): StrategyOrderIntent {
   const completed = { ...order };
-  const price = toPositive(entry) ?? currentPrice;
-  if (order.orderType === 'market' && !order.capturedPrice && !order.referencePrice) {
-    Object.assign(completed, { capturedPrice: price, referencePrice: price });
+  if (order.orderType === 'market') {
+    const price = toPositive(entry) ?? currentPrice;
+    completed.capturedPrice = order.capturedPrice || order.referencePrice || price;
+    completed.referencePrice = order.referencePrice || order.capturedPrice || price;
   }
   const [targetPrice, triggerPrice] = [toPositive(target), toPositive(stop)];
   if (targetPrice && !order.enableTakeProfit && !order.takeProfit?.enabled) {
@@ -69,12 +72,13 @@ function isForRule({ actions, signal }: StrategyEvaluationResult, side = ''): bo
 export function buildStrategyOrder(
   { strategy, context, report }: ClientStrategyEvaluation,
   executionKey: string,
+  broker: BrokerId | undefined,
 ): StrategyOrder | null {
   const { definition } = strategy;
   const result = report?.result;
   if (!definition || !result) return null;
   const [ofAction] = result.actions.flatMap((action) => {
-    const intent = actionToOrderIntent(action, definition, context);
+    const intent = actionToOrderIntent(action, strategy, context);
     return intent ? [{ intent, type: action.type }] : [];
   });
   const ofRule = isForRule(result, definition.entry?.side)
@@ -83,11 +87,13 @@ export function buildStrategyOrder(
   const order = ofAction?.intent ?? ofRule;
   if (!order) return null;
 
+  const isExit = order.intent === 'exit';
   const completed = addLevels(order, result, currentPriceOf(context));
   return {
     intent: {
-      ...completed,
-      ...(order.intent === 'exit' ? withoutExits : {}),
+      ...(isExit ? { ...completed, ...withoutExits } : addExitRules(completed, definition)),
+      // Alpaca refuses brackets outside the regular session, so entries wait for it, as the ticket's.
+      ...(!isExit && broker === 'alpaca' ? { includeOutsideRth: false, outsideRth: false } : {}),
       // The reference identifies the order's fills. Brokers truncate long ones: Alpaca keeps 128
       // characters, and rejects duplicates.
       orderRef: order.orderRef || makeOrderRef(executionKey),

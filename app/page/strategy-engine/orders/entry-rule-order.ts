@@ -8,7 +8,8 @@ import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { roundHalfAway } from '../indicators/rounding';
-import { isOrderOf } from './order-reference';
+import { addExitRules } from './exit-rules';
+import { isEntryWaiting } from './order-reference';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
 import { currentPriceOf, positionOf } from './position';
 
@@ -24,18 +25,6 @@ function resolvePrice(
   return roundHalfAway(basePrice * (1 + percentOffset / 100));
 }
 
-/** A rule names its distance from the entry, or a price. */
-function resolveExit(
-  rule: StrategyExitRule | null | undefined,
-  currentPrice: number | null,
-  entryPrice: number | null,
-): { percent: number | null; price: number | null } | null {
-  if (!rule?.enabled) return null;
-  return rule.priceReference === 'percent_from_entry'
-    ? { percent: Math.abs(rule.percentOffset ?? 0), price: null }
-    : { percent: null, price: resolvePrice(rule, currentPrice, entryPrice) };
-}
-
 /**
  * A position is opened only when there is none, and closed only when there is one. An earlier order
  * that may still open it counts like the position.
@@ -43,13 +32,13 @@ function resolveExit(
 function resolveSide(
   { side }: StrategyEntryRule,
   position: number,
-  isEntryWaiting: boolean,
+  isWaiting: boolean,
 ): OrderSide | null {
   if (side === 'close') {
     if (position === 0) return null;
     return position > 0 ? 'sell' : 'buy';
   }
-  const isFlat = position === 0 && !isEntryWaiting;
+  const isFlat = position === 0 && !isWaiting;
   return isFlat && (side === 'buy' || side === 'sell') ? side : null;
 }
 
@@ -73,22 +62,17 @@ export function entryRuleToOrderIntent(
   context: StrategyContext,
   strategyId: string,
 ): StrategyOrderIntent | null {
-  const { entry, takeProfit, stopLoss } = definition;
+  const { entry } = definition;
   if (!entry?.enabled) return null;
   const position = positionOf(context);
   const currentPrice = currentPriceOf(context);
-  const isEntryWaiting = (context.openOrders ?? []).some(
-    ({ role, orderRef }) => role === 'parent' && isOrderOf(strategyId, orderRef),
-  );
-  const side = resolveSide(entry, position, isEntryWaiting);
+  const side = resolveSide(entry, position, isEntryWaiting(context, strategyId));
   const quantity = resolveQuantity(definition, position, currentPrice);
   const price = resolvePrice(entry, currentPrice, currentPrice);
   const orderType = entry.orderType ?? 'market';
   if (!side || !quantity || (orderType !== 'market' && !toPositive(price))) return null;
 
-  const profit = resolveExit(takeProfit, currentPrice, price);
-  const loss = resolveExit(stopLoss, currentPrice, price);
-  return {
+  const order = {
     symbol: context.symbol,
     side,
     intent: entry.side === 'close' ? 'exit' : 'entry',
@@ -100,10 +84,6 @@ export function entryRuleToOrderIntent(
     capturedPrice: currentPrice,
     includeOutsideRth: true,
     outsideRth: true,
-    enableTakeProfit: profit !== null,
-    takeProfit: profit && { enabled: true, percent: profit.percent, targetPrice: profit.price },
-    enableStopLoss: loss !== null,
-    // Without a limit the server leaves room beyond the trigger, so that the exit can fill.
-    stopLoss: loss && { enabled: true, percent: loss.percent, triggerPrice: loss.price },
   };
+  return addExitRules(order, definition);
 }

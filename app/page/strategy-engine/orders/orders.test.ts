@@ -1,11 +1,13 @@
 import { describe, expect, test } from 'vitest';
+import type { BrokerId } from '../../../shared/broker-records';
 import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
 import type { StrategyAction } from '../../../shared/strategy-evaluations';
 import { makeMatch, type Match } from '../make-match';
 import { buildStrategyOrder } from './build-order';
 import { isPositionCashParameter, resolvePositionCash } from './position-cash';
 
-const orderOf = (match: Match) => buildStrategyOrder(makeMatch(match), 'key')?.intent ?? null;
+const orderOf = (match: Match, broker: BrokerId = 'ib') =>
+  buildStrategyOrder(makeMatch(match), 'key', broker)?.intent ?? null;
 
 /** "exit sell 40", or null. */
 function summarize(match: Match): string | null {
@@ -203,6 +205,53 @@ test('levels of the match complete an order, but never one that closes a positio
   }
 });
 
+describe('an entry by an action', () => {
+  const waiting = { role: 'parent', orderRef: 'strategy:s1:AAPL:earlier', action: 'BUY' } as const;
+  const exit = { ...waiting, action: 'SELL' } as const;
+  test.each<[string, object, Match, string | null]>([
+    ['waits for one that was sent before', {}, { openOrders: [waiting] }, null],
+    ['goes out once its author names it', { orderRef: 'mine' }, { openOrders: [waiting] }, 'buy'],
+    ['adds to a position', {}, { position: 10 }, 'buy'],
+    ['adds nothing while another one waits', {}, { position: 10, openOrders: [waiting] }, null],
+    ['adds to a position beside an exit', {}, { position: 10, openOrders: [exit] }, 'buy'],
+    ['may be sold meanwhile', { side: 'sell' }, { position: 10, openOrders: [waiting] }, 'sell'],
+  ])('%s', (_, payload, match, side) => {
+    const actions = [act({ quantity: 5, ...payload })];
+    expect(orderOf({ definition: shares, ...match, actions })?.side ?? null).toBe(side);
+  });
+
+  const rules = {
+    ...shares,
+    takeProfit: { enabled: true, priceReference: 'fixed_price', fixedPrice: 120 },
+    stopLoss: { enabled: true, priceReference: 'percent_from_entry', percentOffset: -2 },
+  } as const;
+  const ruled = { enabled: true, percent: 2, triggerPrice: null };
+  test.each<[string, object, object]>([
+    ['the rules’ exits', {}, { takeProfit: { targetPrice: 120 }, stopLoss: ruled }],
+    ['them for boilerplate', { enableStopLoss: false, stopLoss: null }, { stopLoss: ruled }],
+    ['its own stop-loss', { stopLoss: { triggerPrice: 95 } }, { stopLoss: { triggerPrice: 95 } }],
+  ])('has %s', (_, payload, exits) => {
+    const actions = [act({ quantity: 5, ...payload })];
+    const on = { enableTakeProfit: true, enableStopLoss: true };
+    expect(orderOf({ definition: rules, actions })).toMatchObject({ ...on, ...exits });
+  });
+
+  test('with a rule without a price or distance never closes at the current price', () => {
+    const definition = { ...shares, stopLoss: { enabled: true, summary: 'Below VWAP.' } };
+    expect(orderOf({ definition, actions: [act({ quantity: 5 })] })).toMatchObject({
+      enableStopLoss: true,
+      stopLoss: { percent: 0, triggerPrice: null },
+    });
+  });
+});
+
+test('only Alpaca’s entries keep to the regular session', () => {
+  const sell = { actions: [act({ side: 'sell', quantity: 5 })], position: 5 };
+  const hours = [orderOf({}), orderOf({}, 'alpaca'), orderOf(sell, 'alpaca')];
+  expect(hours.map((order) => order?.outsideRth)).toEqual([true, false, true]);
+  expect(hours.map((order) => order?.includeOutsideRth)).toEqual([true, false, true]);
+});
+
 test('the first action that can be sent wins, and one for approval or on paper says so', () => {
   const actions = [
     { type: 'log', summary: 'No order.' } as const,
@@ -210,11 +259,11 @@ test('the first action that can be sent wins, and one for approval or on paper s
     act({ quantity: 1, orderRef: 'mine' }, { type: 'manual_approval' }),
     act({ quantity: 2 }),
   ];
-  expect(buildStrategyOrder(makeMatch({ actions }), 'key')).toMatchObject({
+  expect(buildStrategyOrder(makeMatch({ actions }), 'key', 'ib')).toMatchObject({
     intent: { quantity: 1, orderRef: 'mine' },
     needsApproval: true,
   });
-  expect(buildStrategyOrder(makeMatch(), 'key')?.needsApproval).toBe(false);
+  expect(buildStrategyOrder(makeMatch(), 'key', 'ib')?.needsApproval).toBe(false);
 });
 
 test('the position cash goes by several names', () => {

@@ -21,8 +21,8 @@ export interface PreLiveSafetyCheck {
 /** What the client strategies have done today. */
 export interface RiskRuntime {
   liveTradesToday: number;
-  /** Below 0 is a loss. */
-  strategyDailyPnlToday: number;
+  /** Below 0 is a loss. Null while it isn't known. */
+  strategyDailyPnlToday: number | null;
   /** Until the history has loaded, the trade count and P&L are incomplete. */
   executionHistoryLoaded: boolean;
   overlapCooldownSeconds: number;

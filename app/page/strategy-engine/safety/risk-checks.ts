@@ -140,6 +140,14 @@ function checkDailyLoss({ context, riskLimits, riskRuntime }: SafetyInput): PreL
       'Wait a moment and reopen the Safety Center.',
     );
   }
+  if (riskRuntime.strategyDailyPnlToday === null) {
+    return blocker(
+      'risk-daily-loss-unknown',
+      "Today's strategy P&L is unknown",
+      "The broker's fills of today can't be read, or don't tell what the sold shares had cost.",
+      "Check the broker connection. Entries go on once the P&L is known; exits aren't held back.",
+    );
+  }
   const loss = Math.max(0, -riskRuntime.strategyDailyPnlToday);
   const money = (amount: number) => moneyText(amount, context?.account.baseCurrency);
   if (loss >= limit) {

@@ -79,7 +79,12 @@ export function buildPreLiveSafetyReport({
 const guardsOfEntries: readonly PreLiveSafetyCheck['id'][] = [
   'broker-no-buying-power',
   'risk-cash-exceeds-buying-power',
+  'risk-max-daily-loss-required',
+  'risk-strategy-history-loading',
+  'risk-daily-loss-unknown',
   'risk-max-daily-loss-hit',
+  'risk-max-trades-required',
+  'risk-trades-history-loading',
   'risk-max-trades-hit',
 ];
 

@@ -23,11 +23,18 @@ export function useBroker(desk: Desk): void {
   }, [desk]);
 
   // A position changes with a fill, which not every broker pushes: what is filled works no more.
-  const holdings = useStore(desk.broker, ({ account }) =>
-    account?.positions.map(({ symbol, position }) => `${symbol} ${position}`).join(),
+  // After a change of account the orders are those of another.
+  const holdings = useStore(
+    desk.broker,
+    ({ account }) =>
+      account &&
+      [
+        `${account.broker} ${account.tradingMode}`,
+        ...account.positions.map(({ symbol, position }) => `${symbol} ${position}`),
+      ].join(),
   );
   useEffect(() => {
-    if (holdings !== undefined) void loadDailyTrades(desk, { forceRefresh: true });
+    if (holdings !== null) void loadDailyTrades(desk, { forceRefresh: true });
   }, [desk, holdings]);
 
   const socket = useStore(desk.connection, (connection) => connection.socket);

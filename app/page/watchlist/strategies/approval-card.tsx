@@ -1,13 +1,11 @@
 import { Check, X } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { etDateOf, etTimeOf } from '../../../shared/market-time';
-import type {
-  StrategyExecutionRecord,
-  StrategyOrderIntent,
-} from '../../../shared/strategy-executions';
+import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { formatInteger } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames } from '../../foundation/ui';
+import type { PendingApproval } from '../../strategy-engine';
 import { formatOrderPrice } from '../../trading';
 
 function describePrice(order: StrategyOrderIntent): string {
@@ -37,7 +35,7 @@ function describeTime(createdAt: string): string {
 }
 
 interface ApprovalCardProps {
-  record: StrategyExecutionRecord;
+  record: PendingApproval;
   onApprove: (event: MouseEvent) => void;
   onReject: (event: MouseEvent) => void;
   /** Of an order that went wrong. */
@@ -47,10 +45,11 @@ interface ApprovalCardProps {
 /** An order that a strategy wants to send. Once it is sent, what went wrong. */
 export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalCardProps) {
   const { t } = useI18n();
-  const { symbol, strategyName, summary, status, error, payload, createdAt } = record;
+  const { symbol, strategyName, summary, status, error, payload, createdAt, isUnsent } = record;
   const { side, quantity, takeProfit, stopLoss, enableTakeProfit, enableStopLoss } = payload;
   const profit = enableTakeProfit && describeExit(takeProfit?.targetPrice, takeProfit?.percent);
   const loss = enableStopLoss && describeExit(stopLoss?.triggerPrice, stopLoss?.percent);
+  const { account, isForOtherAccount } = record;
   const isSending = status === 'submitting';
   const isTaken = status === 'live_submitted';
   return (
@@ -67,7 +66,11 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           <span className="figure">{describePrice(payload)}</span>
           {profit && <span className="figure text-sm text-soft">TP {profit}</span>}
           {loss && <span className="figure text-sm text-soft">SL {loss}</span>}
-          {status === 'error' && <Badge tone="warn">{t('strategyApprovals.failed')}</Badge>}
+          {status === 'error' && (
+            <Badge tone="warn">
+              {t(isUnsent ? 'strategyApprovals.notSent' : 'strategyApprovals.failed')}
+            </Badge>
+          )}
         </p>
         <div className="mt-0.5 flex gap-2 text-sm text-muted">
           <span className="figure shrink-0">{describeTime(createdAt)}</span>
@@ -76,6 +79,14 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
             {summary && ` · ${summary}`}
           </span>
         </div>
+        {isForOtherAccount && (
+          <p role="alert" className="mt-1 text-sm text-loss">
+            {t('strategyApprovals.otherAccount', {
+              account: account?.brokerLabel ?? '',
+              kind: t(`layout.${account?.tradingMode ?? 'unknown'}`),
+            })}
+          </p>
+        )}
         {error && (
           <p
             dir="auto"

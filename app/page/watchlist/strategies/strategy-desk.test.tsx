@@ -30,6 +30,8 @@ const strategy = (fields: Partial<ClientStrategyDocument>): ClientStrategyDocume
   ...fields,
 });
 
+const account = { broker: 'simulation', brokerLabel: 'Simulation', tradingMode: 'simulation' };
+
 let desk: Desk;
 let root: Root;
 let sendOrder: () => Response;
@@ -40,7 +42,7 @@ beforeEach(() => {
   orders.length = 0;
   vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
     if (!address.includes('/api/manual-orders')) {
-      return Response.json({ success: true, executions: [], data: barAt(90) });
+      return Response.json({ success: true, executions: [], data: barAt(90), ...account });
     }
     orders.push(body);
     return sendOrder();
@@ -49,11 +51,12 @@ beforeEach(() => {
   desk.connection.set({ isConnected: true });
   desk.broker.set({
     account: normalizePositionsResponse({
+      ...account,
       success: true,
       positions: [],
       buyingPower: 10_000,
     } as never),
-    trades: normalizeDailyTradesResponse({ success: true } as never),
+    trades: normalizeDailyTradesResponse({ success: true, ...account } as never),
   });
   root = createRoot(document.body.appendChild(document.createElement('div')));
 });

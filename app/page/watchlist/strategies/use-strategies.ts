@@ -4,9 +4,11 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import { normalizeSymbolList } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
 import {
-  usePreLiveRiskLimits,
+  isSameAccount,
+  readStrategyAccount,
   useClientStrategyEvaluations,
   useClientStrategyExecution,
+  usePreLiveRiskLimits,
 } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
 import { describeExecution, describeMatch, type SignalEvent } from './signal-events';
@@ -42,9 +44,17 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
   return useClientStrategyEvaluations(contexts, placed, scope);
 }
 
-function useRiskLimits() {
-  const limits = usePreLiveRiskLimits();
-  return limits;
+/** The active account and today's fills there, each null while it can't be read. */
+function useAccount({ broker }: Desk) {
+  const snapshot = useStore(broker, (state) => state.account);
+  const { broker: id = null, brokerLabel = null, tradingMode = null } = snapshot ?? {};
+  const account = useMemo(
+    () => readStrategyAccount({ broker: id, brokerLabel, tradingMode }),
+    [id, brokerLabel, tradingMode],
+  );
+  // After a failed read, and after a change of account, the last fills tell nothing of today.
+  const trades = useStore(broker, (state) => (state.tradesError === null ? state.trades : null));
+  return { account, fills: trades && isSameAccount(trades, account) ? trades.executions : null };
 }
 
 /**
@@ -53,14 +63,8 @@ function useRiskLimits() {
  */
 export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => void) {
   const runs = useStrategyRuns(desk);
-  const riskLimits = useRiskLimits();
-  const fills = useStore(desk.broker, (state) => state.trades?.executions);
-  const execution = useClientStrategyExecution({
-    runs,
-    // Without the day's fills nobody knows what it has lost: then none trades by itself.
-    riskLimits: fills ? riskLimits : null,
-    fills,
-  });
+  const riskLimits = usePreLiveRiskLimits();
+  const execution = useClientStrategyExecution({ runs, riskLimits, ...useAccount(desk) });
   const { records } = execution;
 
   useEffect(() => desk.strategies.set({ runs }), [desk, runs]);

@@ -28,6 +28,11 @@ export const strategySignalsTexts = defineTexts({
   'strategyApprovals.approve': { en: 'Approve', he: 'אישור' },
   'strategyApprovals.reject': { en: 'Reject', he: 'דחייה' },
   'strategyApprovals.failed': { en: 'Order not confirmed', he: 'הפקודה לא אושרה אצל הברוקר' },
+  'strategyApprovals.notSent': { en: 'Not sent', he: 'לא נשלחה' },
+  'strategyApprovals.otherAccount': {
+    en: 'Not sent: this order is meant for {{account}} ({{kind}}), and that account isn’t active now. Switch back to it and approve again, or reject the order.',
+    he: 'הפקודה לא נשלחה: היא מיועדת לחשבון {{account}} ({{kind}}), והוא לא החשבון הפעיל עכשיו. חזרו אליו ואשרו שוב, או דחו את הפקודה.',
+  },
   'strategyApprovals.close': { en: 'Close', he: 'סגירה' },
 
   'strategyMonitor.title': { en: 'Strategy monitor', he: 'מעקב אסטרטגיות' },

@@ -1,0 +1,62 @@
+/** Why an order that needs no approval isn't sent. */
+import { etDateOf } from '../../../shared/market-time';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { positionOf } from '../orders/position';
+import type { SafetyInput } from '../safety/checks';
+import { buildPreLiveSafetyReport, findBlockers } from '../safety/safety-report';
+import { closedByOthers, fillsAtOnce, findReplacedOrders } from './closing-orders';
+import { strategySymbolKey } from './records';
+
+export interface Refusal {
+  reason: string;
+  /** The user has to know, and nothing else on the screen says it. */
+  needsCard: boolean;
+}
+
+export function findRefusal(
+  run: ClientStrategyEvaluation,
+  { payload }: StrategyExecutionRecord,
+  limits: Pick<SafetyInput, 'riskLimits' | 'riskRuntime' | 'now'>,
+): Refusal | null {
+  const { context, strategy } = run;
+  const isExit = payload.intent === 'exit';
+  const report = buildPreLiveSafetyReport({ strategy, context, run, ...limits });
+  const blockers = findBlockers(report, isExit);
+  if (blockers.length > 0) {
+    const titles = blockers.map(({ title }) => title).join(', ');
+    return {
+      reason: `Pre-Live Safety Center blocked LIVE submission: ${titles}`,
+      needsCard: isExit || blockers.some(({ id }) => id === 'risk-daily-loss-unknown'),
+    };
+  }
+  const canFillAtOnce = fillsAtOnce(payload, limits.now);
+  const openOrders = context.openOrders ?? [];
+  if (isExit && !findReplacedOrders(payload, positionOf(context), openOrders, canFillAtOnce)) {
+    return { reason: `Order not sent. ${closedByOthers}`, needsCard: true };
+  }
+  return null;
+}
+
+/**
+ * A strategy may match on every tick, so each reason is logged once until an order goes out.
+ * Otherwise the day's log would soon be too long to load.
+ */
+export function createRefusalMemory(now: () => number) {
+  const known = new Map<string, Set<string>>();
+  return {
+    /** Returns whether the reason is new, and remembers it. */
+    note(record: StrategyExecutionRecord, reason: string): boolean {
+      const place = strategySymbolKey(record);
+      const reasons = known.get(place) ?? new Set();
+      const { position, payload } = record;
+      // The average cost tells positions apart: an exit from the next one is news.
+      const details = [etDateOf(now()), payload.intent, position?.averageCost];
+      const key = [...details, reason.replace(/\b\d+s\b/, '')].join(' ');
+      const isNew = !reasons.has(key);
+      known.set(place, reasons.add(key));
+      return isNew;
+    },
+    forget: (record: StrategyExecutionRecord) => void known.delete(strategySymbolKey(record)),
+  };
+}

@@ -1,0 +1,31 @@
+import type { StrategyAccount } from '../../../shared/strategy-executions';
+
+/** Accounts as broker replies name them; what a reply omits is null. */
+type AccountSource = { [Name in keyof StrategyAccount]: StrategyAccount[Name] | null };
+
+/** Returns null when the broker didn't say which account it is. */
+export function readStrategyAccount(source: AccountSource | null): StrategyAccount | null {
+  if (!source) return null;
+  const { broker, brokerLabel, tradingMode } = source;
+  return broker && tradingMode ? { broker, brokerLabel: brokerLabel ?? broker, tradingMode } : null;
+}
+
+export function isSameAccount(
+  first: AccountSource | null | undefined,
+  second: AccountSource | null | undefined,
+): boolean {
+  return (
+    Boolean(first?.broker) &&
+    first?.broker === second?.broker &&
+    first?.tradingMode === second?.tradingMode
+  );
+}
+
+/** The active account isn't the one that the order is meant for. */
+export class OtherAccountError extends Error {
+  override name = 'OtherAccountError';
+
+  constructor(readonly activeAccount: StrategyAccount | null) {
+    super(`Orders now go to another account: ${activeAccount?.brokerLabel ?? 'unknown'}.`);
+  }
+}
