@@ -5,6 +5,7 @@
 import '../styles.css';
 import { StrictMode, useEffect, useMemo, useState } from 'react';
 import { createRoot } from 'react-dom/client';
+import type { BrokerOrder } from '../../shared/broker-records';
 import {
   createApiSocket,
   fetchDailyTrades,
@@ -66,6 +67,7 @@ function useBroker() {
   return { account, trades, error, quotes, socket, read };
 }
 
+const noOrders: BrokerOrder[] = [];
 const nothing = () => Promise.resolve(null);
 
 function Desk() {
@@ -150,9 +152,11 @@ function Desk() {
         <TradingOrdersPanel
           symbol={symbol}
           lastPrice={lastPrice}
+          isShown
           change={change}
           changePercent={change !== null && previousClose ? (change / previousClose) * 100 : null}
-          openPositionQuantity={held ? Math.abs(held) : null}
+          openPositionQuantity={held ?? null}
+          openOrders={trades?.openOrders ?? noOrders}
           orderToEdit={orderToEdit}
           onOrderEditComplete={() => setOrderToEdit(null)}
           orderPrefill={orderPrefill}

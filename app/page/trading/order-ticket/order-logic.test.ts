@@ -15,7 +15,9 @@ const t = createTranslate('en');
 const host: TicketHost = {
   symbol: 'AAPL',
   lastPrice: 100,
+  isShown: true,
   openPositionQuantity: null,
+  openOrders: [],
   orderToEdit: null,
   orderPrefill: null,
 };
@@ -120,7 +122,7 @@ it('tells what an order costs, and what its exits win and lose', () => {
 it('takes the quantity of the position until the user names one, and anew for each symbol', () => {
   let ticket = followHost(emptyTicket, { ...host, openPositionQuantity: 60 });
   expect(ticket.quantity).toBe('60');
-  ticket = followHost(ticket, { ...host, openPositionQuantity: 20.5 });
+  ticket = followHost(ticket, { ...host, openPositionQuantity: -20.5 });
   expect(ticket.quantity).toBe('20');
   ticket = followHost({ ...ticket, quantity: '5', followsPosition: false }, host);
   expect(ticket.quantity).toBe('5');
@@ -142,6 +144,21 @@ it('fills an empty price with the market’s, but never under the user’s hand'
   ticket = followHost({ ...ticket, orderType: 'limit' }, { ...host, lastPrice: 101 });
   expect(ticket.prices.limit).toBe('101.00');
   expect(followHost(ticket, { ...host, symbol: 'MSFT', lastPrice: 9 }).prices.limit).toBe('9.00');
+});
+
+it('comes back from the background at the market’s price, or at the one that the user typed', () => {
+  const background = { ...host, isShown: false, lastPrice: 90 };
+  const untouched = open();
+  expect(followHost(untouched, { ...background, isShown: true }).prices.limit).toBe('100.00');
+  const after = followHost(untouched, background);
+  expect(after.prices.limit).toBe('90.00');
+  expect(followHost(after, background)).toBe(after);
+
+  const typed = open({ prices: { limit: '95', stop: '' }, followsMarket: false });
+  expect(followHost(typed, background)).toBe(typed);
+  const orderPrefill = { ...signal, orderType: 'limit', limitPrice: 98.5 } as const;
+  const prefilled = followHost(untouched, { ...host, orderPrefill });
+  expect(followHost(prefilled, background).prices.limit).toBe('98.50');
 });
 
 it('takes over a working order once its symbol is shown, and keeps its price when emptied', () => {
@@ -194,7 +211,7 @@ it('takes the whole order from a strategy signal, exits included', () => {
   expect(fromElsewhere).toMatchObject({
     quantity: '100',
     prices: { limit: '98.50' },
-    stopLoss: { isOn: true, percent: '9' },
+    stopLoss: { isOn: false },
     orderRef: null,
   });
 });

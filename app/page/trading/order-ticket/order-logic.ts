@@ -1,4 +1,5 @@
 /** The order ticket's state and derived values. Pure: no rendering, no requests. */
+import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { toSignalReference } from '../../../shared/python-strategy-signals';
 import { isSameSymbol } from '../../../shared/symbols';
@@ -15,8 +16,12 @@ import {
 export interface TicketHost {
   symbol: string;
   lastPrice: number | null;
-  /** The open position's size in shares, long or short. */
+  /** False while another tab covers the ticket, which stays mounted. */
+  isShown: boolean;
+  /** The open position's shares. Below 0 is short. */
   openPositionQuantity: number | null;
+  /** Of all symbols. */
+  openOrders: BrokerOrder[];
   /** A working order that the ticket changes in place of making a new one. */
   orderToEdit: OrderEditRequest | null;
   orderPrefill: OrderPrefill | null;
@@ -45,6 +50,8 @@ export interface Ticket {
   /** True until the user, an edited order or a prefill sets a quantity. */
   followsPosition: boolean;
   prices: Record<Exclude<OrderType, 'market'>, string>;
+  /** True until the user, an edited order or a prefill sets a price. */
+  followsMarket: boolean;
   /** While the user is in the price field nothing is written there. */
   isPriceFocused: boolean;
   /** Sends a market order as a limit order at the displayed price. */
@@ -55,6 +62,8 @@ export interface Ticket {
   /** Set and cleared together with `orderRef`. */
   signalExit: SignalExit | null;
   message: TicketMessage | null;
+  /** The exits that were open when the last order was sent to close their position. */
+  openExitIds: OrderId[];
   /** The host's edit request and prefill that have been applied to the fields. */
   edit: OrderEditRequest | null;
   prefill: OrderPrefill | null;
@@ -69,6 +78,7 @@ export const emptyTicket: Ticket = {
   quantity: String(defaultQuantity),
   followsPosition: true,
   prices: { limit: '', stop: '' },
+  followsMarket: true,
   isPriceFocused: false,
   locksPrice: true,
   takeProfit: { isOn: false, percent: '' },
@@ -76,6 +86,7 @@ export const emptyTicket: Ticket = {
   orderRef: null,
   signalExit: null,
   message: null,
+  openExitIds: [],
   edit: null,
   prefill: null,
 };
@@ -94,6 +105,7 @@ function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
     quantity: String(edit.quantity),
     followsPosition: false,
     prices: { ...ticket.prices, [orderType]: writeOrderPrice(edit.newPrice) },
+    followsMarket: false,
     message: readyToModify(edit),
     edit,
   };
@@ -104,7 +116,8 @@ function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
  * the quantity is cleared, unless a prefill has set it.
  */
 function endEdit(ticket: Ticket): Ticket {
-  return { ...ticket, edit: null, quantity: ticket.prefill ? ticket.quantity : '' };
+  const quantity = ticket.prefill ? ticket.quantity : '';
+  return { ...ticket, edit: null, quantity, followsMarket: true };
 }
 
 function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
@@ -113,14 +126,13 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
   const isSignal = source === strategySignalSource;
   const price = { market: null, limit: prefill.limitPrice, stop: prefill.stopPrice }[orderType];
   const prices = { ...ticket.prices };
-  if (orderType !== 'market' && Number.isFinite(price)) {
-    prices[orderType] = writeOrderPrice(price as number);
-  }
-  const fillExit = (exit: ExitEntry, percent: number | null | undefined): ExitEntry => {
-    if (isPositive(percent)) return { isOn: true, percent: String(Number(percent.toFixed(3))) };
-    // A signal defines the whole order: an exit that it omits is switched off.
-    return isSignal ? emptyTicket.stopLoss : exit;
-  };
+  const isPriced = orderType !== 'market' && Number.isFinite(price);
+  if (isPriced) prices[orderType] = writeOrderPrice(price as number);
+  // A prefill defines the whole order: an exit that it omits is switched off.
+  const toExit = (percent: number | null | undefined): ExitEntry =>
+    isPositive(percent)
+      ? { isOn: true, percent: String(Number(percent.toFixed(3))) }
+      : { isOn: false, percent: '' };
   return {
     ...ticket,
     side,
@@ -128,9 +140,10 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
     quantity: String(quantity ?? defaultQuantity),
     followsPosition: false,
     prices,
+    followsMarket: !isPriced,
     locksPrice: orderType !== 'market' && ticket.locksPrice,
-    takeProfit: fillExit(ticket.takeProfit, prefill.takeProfitPercent),
-    stopLoss: fillExit(ticket.stopLoss, prefill.stopLossPercent),
+    takeProfit: toExit(prefill.takeProfitPercent),
+    stopLoss: toExit(prefill.stopLossPercent),
     orderRef: isSignal && strategySignalId ? toSignalReference(strategySignalId) : null,
     signalExit: isSignal && prefill.kind === 'exit' ? { strategyId, side, quantity } : null,
     message: source ? prefilled(source) : ticket.message,
@@ -138,16 +151,24 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
   };
 }
 
-/** A market order has no price of its own; an empty price field takes the current one. */
-function fillPrices(ticket: Ticket, lastPrice: number | null): Ticket {
-  const { orderType, prices, edit, isPriceFocused } = ticket;
+/**
+ * A market order has no price of its own; an empty price field takes the current one. In the
+ * background it keeps taking it, so that the user never comes back to an old price.
+ */
+function fillPrices(ticket: Ticket, { lastPrice, isShown }: TicketHost): Ticket {
+  const { orderType, prices, edit, followsMarket, isPriceFocused } = ticket;
   if (orderType === 'market') {
     return prices.limit || prices.stop ? { ...ticket, prices: emptyTicket.prices } : ticket;
   }
   // Use the edited order's price: the market price would make a resting order fill at once.
   const price = edit ? edit.newPrice : lastPrice;
-  if (prices[orderType] || isPriceFocused || price === null) return ticket;
-  return { ...ticket, prices: { ...prices, [orderType]: writeOrderPrice(price) } };
+  const isKept = isShown ? prices[orderType] || isPriceFocused : !followsMarket;
+  if (isKept || price === null || prices[orderType] === writeOrderPrice(price)) return ticket;
+  return {
+    ...ticket,
+    prices: { ...prices, [orderType]: writeOrderPrice(price) },
+    followsMarket: edit === null,
+  };
 }
 
 /** Applies the host's props to the ticket. Returns the same object when nothing changed. */
@@ -159,10 +180,11 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     const prices = { limit: price, stop: price };
     // A message about an edited order doesn't apply to another symbol.
     const message = next.edit ? null : next.message;
-    next = { ...next, symbol, prices, followsPosition: true, ...noSignal, message, edit: null };
+    const untouched = { prices, followsMarket: true, followsPosition: true, openExitIds: [] };
+    next = { ...next, symbol, ...untouched, ...noSignal, message, edit: null };
   }
   if (next.followsPosition) {
-    const quantity = String(Math.floor(openPositionQuantity || defaultQuantity));
+    const quantity = String(Math.floor(Math.abs(openPositionQuantity || defaultQuantity)));
     if (next.quantity !== quantity) next = { ...next, quantity };
   }
   // An edit or prefill for another symbol waits until that symbol is shown.
@@ -173,7 +195,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     host.orderPrefill && isSameSymbol(host.orderPrefill.symbol, symbol) ? host.orderPrefill : null;
   if (next.prefill !== prefill)
     next = prefill ? applyOrderPrefill(next, prefill) : { ...next, prefill };
-  return fillPrices(next, lastPrice);
+  return fillPrices(next, host);
 }
 
 /**

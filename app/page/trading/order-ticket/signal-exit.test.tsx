@@ -76,7 +76,8 @@ async function openTicket(broker: Broker): Promise<string[]> {
     <I18nProvider>
       <TradingOrdersPanel
         {...{ symbol: 'BRK-B', lastPrice: 100, change: 0, changePercent: 0 }}
-        {...{ openPositionQuantity: null, orderToEdit: null, orderPrefill: prefill }}
+        {...{ openPositionQuantity: null, openOrders: [], isShown: true }}
+        {...{ orderToEdit: null, orderPrefill: prefill }}
         onOrderEditComplete={() => {}}
         onOrderPrefillConsumed={() => {}}
       />

@@ -1,6 +1,6 @@
 /** The ticket's messages, translated when they are rendered. */
 import type { ApiErrorReply } from '../../../shared/api';
-import type { SubmittedOrder } from '../../../shared/broker-records';
+import type { BrokerOrder, SubmittedOrder } from '../../../shared/broker-records';
 import type {
   ManualOrderReply,
   ManualOrderRequest,
@@ -13,6 +13,7 @@ import type { Translate } from '../../foundation/i18n';
 import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
 import type { OrderEditRequest } from '../types';
+import { movablePriceOf } from '../working-orders';
 import { accountKinds } from './account-kinds';
 import type { TradingAccount } from './use-trading-account';
 
@@ -42,6 +43,19 @@ export function callFailed(error: unknown, mayStand: boolean): TicketMessage {
 /** Adds to a failure that the position has lost its bracket orders. */
 export function leftUnprotected({ write }: TicketMessage): TicketMessage {
   return failure((t) => `${write(t)}\n${t('tradingOrders.exit.unprotected')}`);
+}
+
+function describeExit(order: BrokerOrder): string {
+  const { role, orderType, remaining } = order;
+  const name = { 'stop-loss': 'SL', 'take-profit': 'TP', parent: orderType }[role];
+  const price = movablePriceOf(order);
+  return `${name} ${remaining}${price ? ` @ ${formatOrderPrice(price)}` : ''}`;
+}
+
+/** Names the exits that go on working although the user closes their position. */
+export function exitsStillOpen(exits: BrokerOrder[]): TicketMessage {
+  const names = exits.map(describeExit).join(', ');
+  return { tone: 'warning', write: (t) => t('tradingOrders.exitsStillOpen', { exits: names }) };
 }
 
 export function readyToModify(edit: OrderEditRequest): TicketMessage {

@@ -10,6 +10,7 @@ import type { OrderEditRequest } from '../types';
 import { ChoiceButtons } from './choice-buttons';
 import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
+import { exitsStillOpen } from './ticket-messages';
 import { TicketReadouts, type MarketReadout } from './ticket-readouts';
 import { TicketMessageLine, TicketSummary } from './ticket-summary';
 import { useOrderTicket, type OrderTicketProps } from './use-order-ticket';
@@ -54,7 +55,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
   const { symbol, orderToEdit } = props;
   const { t } = useI18n();
   const orderTicket = useOrderTicket(props);
-  const { ticket, figures, account, outsideRth, change, cancelEditing } = orderTicket;
+  const { ticket, figures, account, outsideRth, openExits, change, cancelEditing } = orderTicket;
   const { side, orderType, prices } = ticket;
   // An edit request for another symbol leaves the fields alone.
   const isEditing = ticket.edit !== null;
@@ -79,12 +80,20 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
   const stopLossExplainer = useExplainer({
     question: t('tradingOrders.stopLossInfoTitle'),
     heading: t('tradingOrders.stopLossInfoHeading'),
-    paragraphs: [t('tradingOrders.stopLossInfoBody'), t('tradingOrders.stopLossInfoExample')],
+    paragraphs: [
+      t('tradingOrders.stopLossInfoBody'),
+      t('tradingOrders.stopLossInfoExample'),
+      t('tradingOrders.exitsEndWithSession'),
+    ],
   });
   const takeProfitExplainer = useExplainer({
     question: t('tradingOrders.takeProfitInfoTitle'),
     heading: t('tradingOrders.takeProfitInfoHeading'),
-    paragraphs: [t('tradingOrders.takeProfitInfoBody'), t('tradingOrders.takeProfitInfoExample')],
+    paragraphs: [
+      t('tradingOrders.takeProfitInfoBody'),
+      t('tradingOrders.takeProfitInfoExample'),
+      t('tradingOrders.exitsEndWithSession'),
+    ],
   });
 
   return (
@@ -177,7 +186,9 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
               min={0}
               step={tickOf(figures.price ?? 1)}
               value={prices[orderType]}
-              onChange={(price) => change({ prices: { ...prices, [orderType]: price } })}
+              onChange={(price) =>
+                change({ prices: { ...prices, [orderType]: price }, followsMarket: false })
+              }
               onFocus={() => change({ isPriceFocused: true })}
               onBlur={() => change({ isPriceFocused: false })}
             />
@@ -239,6 +250,9 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
           editedOrderId={orderToEdit && orderToEdit.orderId}
         />
         {ticket.message && <TicketMessageLine {...ticket.message} shownSymbol={symbol} />}
+        {openExits.length > 0 && (
+          <TicketMessageLine {...exitsStillOpen(openExits)} shownSymbol={symbol} />
+        )}
       </div>
     </div>
   );

@@ -17,6 +17,7 @@ import {
   type Ticket,
   type TicketHost,
 } from './order-logic';
+import { findOpenExits } from './open-exits';
 import { prepareSignalExit } from './signal-exit';
 import {
   accountChanged,
@@ -53,7 +54,7 @@ async function changeOrder(
 }
 
 export function useOrderTicket(host: OrderTicketProps) {
-  const { symbol, lastPrice, orderToEdit, orderPrefill } = host;
+  const { symbol, lastPrice, isShown, orderToEdit, orderPrefill } = host;
   const { account, findChange } = useTradingAccount();
   const [stored, setTicket] = useState(emptyTicket);
   const [isSending, setIsSending] = useState(false);
@@ -70,13 +71,13 @@ export function useOrderTicket(host: OrderTicketProps) {
   });
 
   const { t } = useI18n();
-  const isShown = useRef(false);
+  const isInView = useRef(false);
   useLayoutEffect(() => {
-    isShown.current = true;
+    isInView.current = isShown;
     return () => {
-      isShown.current = false;
+      isInView.current = false;
     };
-  }, []);
+  }, [isShown]);
 
   const consumedPrefill = ticket.prefill;
   useEffect(() => {
@@ -127,9 +128,9 @@ export function useOrderTicket(host: OrderTicketProps) {
     if (changed) return accountChanged(changed);
     const { signalExit, side } = ticket;
     // With the side switched, the order no longer closes the strategy's position.
-    const message = await (signalExit?.side === side
-      ? submitExit(request, signalExit)
-      : submit(request));
+    const exit = signalExit?.side === side ? signalExit : null;
+    if (!exit) change({ openExitIds: findOpenExits(host, request).map(({ orderId }) => orderId) });
+    const message = await (exit ? submitExit(request, exit) : submit(request));
     if (message.tone !== 'error') {
       // A reference that arrived meanwhile belongs to the next order.
       setTicket((current) =>
@@ -177,7 +178,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     track('started');
     const obstacle = orderToEdit && findObstacle(orderToEdit);
     // Keeps the quantity for a repeat order, although the first one has changed the position.
-    change({ message: obstacle, followsPosition: false });
+    change({ message: obstacle, openExitIds: [], followsPosition: false });
     if (obstacle) return;
 
     setIsSending(true);
@@ -188,7 +189,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     change({ message: message.tone === 'error' ? { ...message, symbol } : message });
     setIsSending(false);
     // The user has left the ticket and would otherwise miss the failure.
-    if (!isShown.current && message.tone !== 'success')
+    if (!isInView.current && message.tone !== 'success')
       window.alert(`${symbol}: ${message.write(t)}`);
   }
 
@@ -197,7 +198,18 @@ export function useOrderTicket(host: OrderTicketProps) {
     host.onOrderEditComplete();
   }
 
-  return { ticket, figures, account, outsideRth, isSending, change, send, cancelEditing };
+  const openExits = host.openOrders.filter(({ orderId }) => ticket.openExitIds.includes(orderId));
+  return {
+    ticket,
+    figures,
+    account,
+    outsideRth,
+    openExits,
+    isSending,
+    change,
+    send,
+    cancelEditing,
+  };
 }
 
 export type OrderTicket = ReturnType<typeof useOrderTicket>;

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { BrokerId, BrokerMeta } from '../../../shared/broker-records';
-import { tradingApi } from '../../foundation/api';
+import { serverLink, tradingApi } from '../../foundation/api';
+import { useStore } from '../../foundation/store';
 
 /** The account that orders go to, and whether it is paper or live. */
 export interface TradingAccount {
@@ -9,6 +10,9 @@ export interface TradingAccount {
   /** Null when unknown. */
   kind: BrokerMeta['tradingMode'] | null;
 }
+
+/** How often an unknown account is asked for again. */
+const RETRY_MS = 10_000;
 
 const unknownAccount: TradingAccount = { broker: 'ib', label: 'Interactive Brokers', kind: null };
 
@@ -21,17 +25,25 @@ async function readAccount(): Promise<TradingAccount> {
 
 export function useTradingAccount() {
   const [account, setAccount] = useState(unknownAccount);
+  const isUnknown = account.kind === null;
+  const isServerAway = useStore(serverLink, ({ isUnreachable }) => isUnreachable);
 
+  // A known account changes under the user's eyes only when an order is held back for it.
   useEffect(() => {
-    let isShown = true;
-    const show = (read: TradingAccount) => {
-      if (isShown) setAccount(read);
-    };
-    readAccount().then(show, () => show(unknownAccount));
+    if (!isUnknown || isServerAway) return;
+    let isCurrent = true;
+    const read = () =>
+      readAccount().then(
+        (found) => isCurrent && setAccount(found),
+        () => {}, // stays unknown, and is read again
+      );
+    void read();
+    const timer = setInterval(() => void read(), RETRY_MS);
     return () => {
-      isShown = false;
+      isCurrent = false;
+      clearInterval(timer);
     };
-  }, []);
+  }, [isUnknown, isServerAway]);
 
   /**
    * Re-reads the account, since settings may have changed in another window. Returns and displays

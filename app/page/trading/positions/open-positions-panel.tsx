@@ -107,6 +107,7 @@ export function OpenPositionsPanel({
       <OpenOrderCard
         key={order.orderId}
         order={order}
+        hasExits={externalOrders.some(({ parentId }) => parentId === order.orderId)}
         isSelected={isSelected(order)}
         onSelect={() => onSelectSymbol(order.symbol)}
         onEdit={

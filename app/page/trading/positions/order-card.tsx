@@ -40,6 +40,8 @@ async function cancelOrder(orderId: OrderId): Promise<string | null> {
 
 interface OpenOrderCardProps {
   order: BrokerOrder;
+  /** Open exits that are cancelled together with the order. */
+  hasExits: boolean;
   isSelected: boolean;
   onSelect: () => void;
   onEdit?: (() => void) | null;
@@ -48,6 +50,7 @@ interface OpenOrderCardProps {
 
 export function OpenOrderCard({
   order,
+  hasExits,
   isSelected,
   onSelect,
   onEdit,
@@ -63,7 +66,10 @@ export function OpenOrderCard({
 
   async function cancel() {
     const id = writeOrderId(orderId);
-    if (!window.confirm(t('portfolio.confirmCancel', { id, symbol }))) return;
+    const question = t('portfolio.confirmCancel', { id, symbol });
+    const losesExits = hasExits && filled > 0;
+    const warning = losesExits ? `\n\n${t('portfolio.confirmCancelPartlyFilled')}` : '';
+    if (!window.confirm(question + warning)) return;
     setIsCancelling(true);
     const reason = await cancelOrder(orderId);
     if (reason === null) onCancelled();

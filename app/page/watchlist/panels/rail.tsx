@@ -10,11 +10,12 @@ import { RailCopilot } from './copilot';
 import { Snapshot } from './snapshot';
 import { foldRail } from './workspace-actions';
 
-function Ticket({ symbol }: { symbol: string }) {
+function Ticket({ symbol, isShown }: { symbol: string; isShown: boolean }) {
   const desk = useDesk();
   const { lastPrice, change, changePercent } = useSelectedQuote(desk);
   const orderToEdit = useStore(desk.panels, (state) => state.orderToEdit);
   const orderPrefill = useStore(desk.panels, (state) => state.orderPrefill);
+  const openOrders = useStore(desk.broker, (state) => state.activeOrders);
   const held = useStore(
     desk.broker,
     ({ account }) =>
@@ -24,9 +25,11 @@ function Ticket({ symbol }: { symbol: string }) {
     <TradingOrdersPanel
       symbol={symbol}
       lastPrice={lastPrice}
+      isShown={isShown}
       change={change}
       changePercent={changePercent}
-      openPositionQuantity={held ? Math.abs(held) : null}
+      openPositionQuantity={held ?? null}
+      openOrders={openOrders}
       orderToEdit={orderToEdit}
       onOrderEditComplete={() => desk.panels.set({ orderToEdit: null })}
       orderPrefill={orderPrefill}
@@ -75,7 +78,12 @@ export function Rail({ symbol }: { symbol: string }) {
           label: t('watchlist.rail.snapshot'),
           content: <Snapshot symbol={symbol} />,
         },
-        { id: 'orders', label: t('watchlist.rail.orders'), content: <Ticket symbol={symbol} /> },
+        {
+          id: 'orders',
+          label: t('watchlist.rail.orders'),
+          content: <Ticket symbol={symbol} isShown={tab === 'orders'} />,
+          keepMounted: true,
+        },
       ]}
       className="w-(--rail-width) shrink-0 border-s border-line bg-card"
     />

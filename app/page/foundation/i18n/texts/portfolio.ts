@@ -68,6 +68,10 @@ export const portfolioTexts = defineTexts({
     en: 'Cancel order {{id}} for {{symbol}}?',
     he: 'לבטל את הפקודה {{id}} של {{symbol}}?',
   },
+  'portfolio.confirmCancelPartlyFilled': {
+    en: 'It is partly filled. Its stop-loss and take-profit are cancelled with it, so the filled shares will have no exits.',
+    he: 'הפקודה בוצעה חלקית. הסטופ-לוס והטייק-פרופיט שלה מתבטלים יחד איתה, ולמניות שכבר בוצעו לא יהיו פקודות יציאה.',
+  },
   'portfolio.cancelFailed': {
     en: 'Failed to cancel order: {{reason}}',
     he: 'ביטול הפקודה נכשל: {{reason}}',

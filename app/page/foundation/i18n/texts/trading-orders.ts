@@ -39,6 +39,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Buy: 2% below entry. Sell: 2% above entry. If hit, an exit order is sent.',
     he: 'בקנייה: 2% מתחת לכניסה. במכירה: 2% מעל הכניסה. אם המחיר מגיע לשם, נשלחת פקודת יציאה.',
   },
+  'tradingOrders.exitsEndWithSession': {
+    en: 'At Alpaca and Interactive Brokers it ends with the day’s session: set it again for the next one.',
+    he: 'ב-Alpaca וב-Interactive Brokers היא פוקעת בסוף יום המסחר: הגדירו אותה מחדש ליום הבא.',
+  },
   'tradingOrders.stopLossToggleLabel': { en: 'Toggle stop loss', he: 'הפעלת סטופ-לוס' },
   'tradingOrders.enableSl': { en: 'Enable SL', he: 'הפעלת SL' },
   'tradingOrders.takeProfitPercent': { en: 'Take Profit %', he: 'טייק-פרופיט %' },
@@ -117,6 +121,10 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.accountChanged': {
     en: 'Not sent: the account is now {{account}} ({{kind}}). Check the order and send it again.',
     he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
+  },
+  'tradingOrders.exitsStillOpen': {
+    en: 'Exits still open: {{exits}}. Nothing cancels them for you: open Portfolio, then Orders. One that fills after the position is closed opens a new position.',
+    he: 'פקודות יציאה שעדיין פתוחות: {{exits}}. הן לא מתבטלות מעצמן: פתחו את תיק ואז את פקודות. פקודה שתתבצע אחרי סגירת הפוזיציה תפתח פוזיציה חדשה.',
   },
   'tradingOrders.exit.noPosition': {
     en: 'Not sent: there is no position left to close.',

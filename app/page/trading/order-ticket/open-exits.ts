@@ -1,0 +1,33 @@
+import type { BrokerOrder } from '../../../shared/broker-records';
+import type { OrderSide } from '../../../shared/manual-orders';
+import { isSameSymbol } from '../../../shared/symbols';
+import type { TicketHost } from './order-logic';
+
+/**
+ * Returns the open exits that could trade more shares than a closing order leaves. Brokers don't
+ * cancel them: one that fills later opens a position in the opposite direction. Alpaca refuses the
+ * closing order instead.
+ */
+export function findOpenExits(
+  { symbol, openPositionQuantity: held, openOrders }: TicketHost,
+  { side, quantity }: { side: OrderSide; quantity: number },
+): BrokerOrder[] {
+  const isClosing = held !== null && (side === 'sell' ? held > 0 : held < 0);
+  if (!isClosing) return [];
+  const unfilledIds = new Set(
+    openOrders.filter(({ filled }) => filled === 0).map(({ orderId }) => orderId),
+  );
+  const exits = openOrders.filter(
+    ({ action, parentId, ...order }) =>
+      isSameSymbol(order.symbol, symbol) &&
+      action === side.toUpperCase() &&
+      // The exits of an entry that still waits guard nothing yet.
+      (parentId === null || !unfilledIds.has(parentId)),
+  );
+  // Of a bracket's two exits only one fills.
+  const parents = exits.map(({ parentId }) => parentId);
+  const shares = exits
+    .filter(({ parentId }, index) => parentId === null || parents.indexOf(parentId) === index)
+    .reduce((sum, { remaining }) => sum + remaining, 0);
+  return shares > Math.abs(held) - quantity ? exits : [];
+}
