@@ -1,9 +1,9 @@
-import { BellPlus, FlaskConical, ListPlus, MessageSquareText, Play } from 'lucide-react';
+import { BellPlus, ClipboardPen, FlaskConical, ListPlus, MessageSquareText } from 'lucide-react';
 import { useI18n } from '../../foundation/i18n';
 import { Button, toneText } from '../../foundation/ui';
 
 const actions = [
-  { id: 'simulate_trade', label: 'simulateTrade', Icon: Play, tone: 'info' },
+  { id: 'prepare_trade', label: 'prepareTrade', Icon: ClipboardPen, tone: 'info' },
   { id: 'build_strategy', label: 'buildStrategy', Icon: FlaskConical, tone: 'accent' },
   { id: 'add_alert', label: 'addAlert', Icon: BellPlus, tone: 'caution' },
   { id: 'explain_further', label: 'explainFurther', Icon: MessageSquareText, tone: 'violet' },
@@ -26,7 +26,7 @@ export function NextActions({ hasTrade, onAction }: NextActionsProps) {
         {t('stockAnalysis.section.nextActions')}
       </span>
       {actions.map(({ id, label, Icon, tone }) => {
-        const disabled = id === 'simulate_trade' && !hasTrade;
+        const disabled = id === 'prepare_trade' && !hasTrade;
         return (
           <Button
             key={id}

@@ -85,8 +85,8 @@ it('reports progress unseen, then shows the brief and hands its choices to the h
   expect(host.onApplyAnnotations).toHaveBeenCalledWith(analysis);
   await button('Plotted').click();
   expect(host.onClearAnnotations).toHaveBeenCalledOnce();
-  await button('Simulate Trade').click();
-  expect(host.onAction).toHaveBeenCalledWith('simulate_trade', analysis);
+  await button('Prepare Trade').click();
+  expect(host.onAction).toHaveBeenCalledWith('prepare_trade', analysis);
   await button('Why now?').click();
   expect(host.onAskFollowUp).toHaveBeenCalledWith('Why now?', analysis);
 });
@@ -96,7 +96,7 @@ it('offers no trade when the analysis says to wait', async () => {
   show();
   await expectText('No actionable setup');
   expect(dialog.element().textContent).not.toContain('R/R');
-  await expect.element(button('Simulate Trade')).toBeDisabled();
+  await expect.element(button('Prepare Trade')).toBeDisabled();
 });
 
 it('reuses a brief for 30 minutes on the same chart, and after that only when a run fails', async () => {

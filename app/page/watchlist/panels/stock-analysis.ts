@@ -5,9 +5,15 @@ import type { StockAnalysisAction } from '../../ai-panels';
 import { absentFigure } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
 import { formatAnalysisPrice } from '../../foundation/stock-analysis';
+import type { OrderPrefill } from '../../trading';
+import { toListedSymbol } from '../broker/position-prices';
+import { getSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
 import { addSymbol } from '../list/list-changes';
-import { askCopilot, openRail, startStrategyIntro } from './workspace-actions';
+import { askCopilot, startStrategyIntro, suggestOrder } from './workspace-actions';
+
+/** As a share of the price, which moves a little while the user reads the analysis. */
+const MIN_BREAKOUT = 0.001;
 
 /** The analysis begins at once, and shows itself when there is something to see. */
 export function launchStockAnalysis({ panels }: Desk, t: Translate): void {
@@ -46,6 +52,31 @@ function askForExplanation(analysis: StockAnalysis, t: Translate): string {
   });
 }
 
+/** Turns the trade idea into the ticket's order. The ticket takes exits as percentages. */
+function toOrderPrefill(desk: Desk, analysis: StockAnalysis, t: Translate): OrderPrefill {
+  const { side, entry, stop, target } = analysis.tradeIdea;
+  const { lastPrice } = getSelectedQuote(desk);
+  const price = entry ?? lastPrice;
+  const profitDirection = side === 'short' ? -1 : 1;
+  const percentTo = (level: number | null, direction: number) =>
+    level !== null && price ? ((direction * (level - price)) / price) * 100 : null;
+  // A limit order beyond the market would fill at once, before the price gets that far.
+  const isBreakout =
+    price !== null &&
+    lastPrice !== null &&
+    profitDirection * (price - lastPrice) > lastPrice * MIN_BREAKOUT;
+  return {
+    symbol: toListedSymbol(desk, analysis.symbol),
+    side: side === 'short' ? 'sell' : 'buy',
+    orderType: isBreakout ? 'stop' : 'limit',
+    limitPrice: price,
+    stopPrice: price,
+    takeProfitPercent: percentTo(target, profitDirection),
+    stopLossPercent: percentTo(stop, -profitDirection),
+    source: t('stockAnalysis.section.tradeIdea'),
+  };
+}
+
 /** Puts a follow-up question into the copilot's input. */
 export function askAnalysisFollowUp(
   desk: Desk,
@@ -69,7 +100,7 @@ export function followStockAnalysis(
     return;
   }
   if (action === 'build_strategy') startStrategyIntro(desk);
-  else if (action === 'simulate_trade') openRail(desk, 'orders');
+  else if (action === 'prepare_trade') suggestOrder(desk, toOrderPrefill(desk, analysis, t));
   else if (action === 'add_alert') askCopilot(desk, askForAlert(analysis, t));
   else askCopilot(desk, askForExplanation(analysis, t));
   closeStockAnalysis(desk);

@@ -125,7 +125,7 @@ export const stockAnalysisTexts = defineTexts({
   'stockAnalysis.trade.trigger': { en: 'Trigger', he: 'טריגר' },
   'stockAnalysis.trade.invalidation': { en: 'Invalidation', he: 'נקודת ביטול' },
 
-  'stockAnalysis.actions.simulateTrade': { en: 'Simulate Trade', he: 'סימולציית עסקה' },
+  'stockAnalysis.actions.prepareTrade': { en: 'Prepare Trade', he: 'הכנת עסקה' },
   'stockAnalysis.actions.buildStrategy': { en: 'Build Strategy', he: 'בניית אסטרטגיה' },
   'stockAnalysis.actions.addAlert': { en: 'Add Alert', he: 'הוספת התראה' },
   'stockAnalysis.actions.explainFurther': { en: 'Explain Further', he: 'הסבר נוסף' },
