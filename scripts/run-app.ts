@@ -6,6 +6,7 @@ import { findAppRoot } from '../app/platform/app-root';
 import { findBrowser } from '../app/platform/find-browser';
 import { LAUNCHER_VARIABLE } from '../app/platform/launcher';
 import { isPortFree } from '../app/platform/listening';
+import { thisMachine } from '../app/platform/search-path';
 
 const root = path.dirname(findAppRoot());
 const serverAlone = 'app/dist/server.js';
@@ -85,7 +86,7 @@ async function chooseShell(
     const electron = env['NIMBREL_BROWSER'] ? null : await getElectron();
     // Chromium refuses its sandbox to root, as in containers.
     if (electron) return [electron, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), '.'];
-    if (findBrowser(env)) return [process.execPath, 'app/dist/desktop/main.js'];
+    if (findBrowser({ ...thisMachine, env })) return [process.execPath, 'app/dist/desktop/main.js'];
   }
   return [process.execPath, serverAlone];
 }

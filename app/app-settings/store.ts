@@ -1,7 +1,7 @@
 /** The user's settings: a text file, with secrets in the system's keychain instead. */
 import { isDemoRun } from '../platform/demo';
-import { fillUnsetVariables, parseEnvText, readEnvFile } from '../platform/env-file';
-import { readTextFileSync, replaceFileSync } from '../platform/files';
+import { fillUnsetVariables, parseEnvText, readEnvFile, readEnvText } from '../platform/env-file';
+import { replaceFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import type { SecretStore } from '../platform/secret-store';
 import { errorMessage } from '../shared/errors';
@@ -96,7 +96,7 @@ export function createAppSettings({
   function writeSavedSettings(values: Readonly<Record<string, unknown>>): Record<string, string> {
     const saved: Record<string, string> = { ...normalizeSettings(values) };
     // Fails when the file is there but can't be read: it would be lost with all that it holds.
-    const old = parseEnvText(readTextFileSync(settingsFile) ?? '');
+    const old = parseEnvText(readEnvText(settingsFile) ?? '');
     const oldSecrets = SECRET_SETTING_KEYS.map((key) => [key, readHeldSecret(key)] as const);
     for (const key of SECRET_SETTING_KEYS) {
       writeSecret(key, values[key], saved[key] ?? '', old[key] ?? '');

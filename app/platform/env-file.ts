@@ -2,17 +2,17 @@
 import path from 'node:path';
 import { errorMessage } from '../shared/errors';
 import { findAppRoot } from './app-root';
-import { readTextFileSync } from './files';
+import { readFileBytesSync } from './files';
 import { createLogger } from './logger';
 
 const logger = createLogger('Settings');
 
 const escapes: Record<string, string> = { '\\n': '\n', '\\\\': '\\', '\\"': '"' };
 
+/** Escapes count in quotes only: without them, `C:\\new` is a Windows path. */
 function parseValue(text: string): string {
-  const isQuoted = /^(["'])(?:.*\1)?$/s.test(text);
-  const inner = isQuoted ? text.slice(1, -1) : text;
-  return inner.replace(/\\[n\\"]/g, (escape) => escapes[escape] ?? escape);
+  if (!/^(["'])(?:.*\1)?$/s.test(text)) return text;
+  return text.slice(1, -1).replace(/\\[n\\"]/g, (escape) => escapes[escape] ?? escape);
 }
 
 /** The last line of a key wins. A `#` begins a comment only at the start of a line. */
@@ -26,10 +26,21 @@ export function parseEnvText(text: string): Record<string, string> {
   return Object.fromEntries(values);
 }
 
+/**
+ * Returns the text of such a file, or null when it is missing. PowerShell's `>` writes UTF-16, which
+ * a byte-order mark tells.
+ */
+export function readEnvText(file: string): string | null {
+  const bytes = readFileBytesSync(file);
+  if (!bytes) return null;
+  const encoding = bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8';
+  return new TextDecoder(encoding).decode(bytes);
+}
+
 /** Returns the file's variables: none if it is missing, or unreadable (which logs a warning). */
 export function readEnvFile(file: string): Record<string, string> {
   try {
-    return parseEnvText(readTextFileSync(file) ?? '');
+    return parseEnvText(readEnvText(file) ?? '');
   } catch (error) {
     logger.warn(`Could not read ${file}:`, errorMessage(error, 'unknown reason'));
     return {};

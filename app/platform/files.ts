@@ -26,13 +26,17 @@ export class DamagedFileError extends AppError {
   }
 }
 
-/** The text of the file, or null when there is none. */
-export function readTextFileSync(file: string): string | null {
+/** The content of the file, or null when there is none. */
+export function readFileBytesSync(file: string): Buffer | null {
   try {
-    return readFileSync(file, 'utf8');
+    return readFileSync(file);
   } catch (error) {
     return nullWhenMissing(error);
   }
+}
+
+export function readTextFileSync(file: string): string | null {
+  return readFileBytesSync(file)?.toString() ?? null;
 }
 
 export async function readTextFile(file: string): Promise<string | null> {
@@ -48,6 +52,16 @@ export async function readJsonFile(file: string): Promise<unknown> {
   return parseJson(file, await readTextFile(file));
 }
 
+/**
+ * Removes a folder with all that it holds. It is renamed first, so that a file that another program
+ * has open keeps the whole folder, not half of it.
+ */
+export function removeFolderSync(folder: string): void {
+  const aside = temporaryNameFor(folder);
+  retryWhileHeldSync(() => renameSync(folder, aside));
+  rmSync(aside, { recursive: true, force: true, maxRetries: retriesAfterMs.length });
+}
+
 /** Replaces the file atomically, creating its folder if needed. */
 export function replaceFileSync(
   file: string,
@@ -58,7 +72,7 @@ export function replaceFileSync(
   const temporary = temporaryNameFor(file);
   try {
     writeFileSync(temporary, content, { mode, flag: 'wx', flush: true });
-    renameOverSync(temporary, file);
+    retryWhileHeldSync(() => renameSync(temporary, file));
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
@@ -102,10 +116,11 @@ export function updateFile(
  */
 export function appendLine(file: string, makeLine: (text: string | null) => string): Promise<void> {
   return runAlone(file, async () => {
-    const text = await readTextFile(file);
+    const text = await retryWhileHeld(() => readTextFile(file));
     const line = `${makeLine(text)}\n`;
     await mkdir(path.dirname(file), { recursive: true });
-    await appendFile(file, text && !text.endsWith('\n') ? `\n${line}` : line, { flush: true });
+    const added = text && !text.endsWith('\n') ? `\n${line}` : line;
+    await retryWhileHeld(() => appendFile(file, added, { flush: true }));
   });
 }
 
@@ -150,7 +165,7 @@ async function write(
   const temporary = temporaryNameFor(file);
   try {
     await writeFile(temporary, content, { mode, flag: 'wx', flush: true });
-    await renameOver(temporary, file);
+    await retryWhileHeld(() => rename(temporary, file));
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
@@ -162,7 +177,7 @@ function temporaryNameFor(file: string): string {
   return `${file}.${randomUUID().slice(0, 8)}.tmp`;
 }
 
-/** Windows refuses to replace a file while a virus scanner or another reader has it open. */
+/** Windows refuses to change a file while a virus scanner or another program has it open. */
 const retriesAfterMs = [10, 20, 50, 100, 200, 400];
 
 function isHeldOpen(error: unknown): boolean {
@@ -170,26 +185,26 @@ function isHeldOpen(error: unknown): boolean {
   return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code);
 }
 
-async function renameOver(from: string, to: string): Promise<void> {
+async function retryWhileHeld<Result>(task: () => Promise<Result>): Promise<Result> {
   for (const waitMs of retriesAfterMs) {
     try {
-      return await rename(from, to);
+      return await task();
     } catch (error) {
       if (!isHeldOpen(error)) throw error;
       await wait(waitMs);
     }
   }
-  await rename(from, to);
+  return task();
 }
 
-function renameOverSync(from: string, to: string): void {
+function retryWhileHeldSync(task: () => void): void {
   for (const waitMs of retriesAfterMs) {
     try {
-      return renameSync(from, to);
+      return task();
     } catch (error) {
       if (!isHeldOpen(error)) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, waitMs);
     }
   }
-  renameSync(from, to);
+  task();
 }

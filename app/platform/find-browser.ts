@@ -1,5 +1,11 @@
-import { accessSync, constants } from 'node:fs';
-import path from 'node:path';
+import {
+  getLocalAppDataFolder,
+  getProgramFilesFolder,
+  getProgramFilesX86Folder,
+  pathsOf,
+  thisMachine,
+  type Machine,
+} from './search-path.ts';
 
 const commandNames = [
   'google-chrome',
@@ -22,35 +28,29 @@ const windowsPrograms = [
   'Chromium\\Application\\chrome.exe',
 ];
 
-function isExecutable(file: string): boolean {
-  try {
-    accessSync(file, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-function candidates(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
+function listCandidates(machine: Machine): string[] {
+  const { platform, env } = machine;
+  const paths = pathsOf(machine);
   if (platform === 'win32') {
-    const folders = [env['PROGRAMFILES'], env['PROGRAMFILES(X86)'], env['LOCALAPPDATA']];
+    const folders = [
+      getProgramFilesFolder(machine),
+      getProgramFilesX86Folder(machine),
+      getLocalAppDataFolder(machine),
+    ];
     return folders.flatMap((folder) =>
-      folder ? windowsPrograms.map((program) => path.win32.join(folder, program)) : [],
+      windowsPrograms.map((program) => paths.join(folder, program)),
     );
   }
   const searchPath = (env['PATH'] ?? '').split(':').filter(Boolean);
   const commands = commandNames.flatMap((name) =>
-    searchPath.map((folder) => path.join(folder, name)),
+    searchPath.map((folder) => paths.join(folder, name)),
   );
   return platform === 'darwin' ? [...macApplications, ...commands] : commands;
 }
 
 /** The installed Chromium, Chrome or Edge to use, or null. `NIMBREL_BROWSER` names another one. */
-export function findBrowser(
-  env: NodeJS.ProcessEnv = process.env,
-  platform: NodeJS.Platform = process.platform,
-): string | null {
-  const chosen = env['NIMBREL_BROWSER'];
-  if (chosen) return isExecutable(chosen) ? chosen : null;
-  return candidates(env, platform).find(isExecutable) ?? null;
+export function findBrowser(machine: Machine = thisMachine): string | null {
+  const chosen = machine.env['NIMBREL_BROWSER'];
+  const candidates = chosen ? [chosen] : listCandidates(machine);
+  return candidates.find(machine.exists) ?? null;
 }

@@ -2,17 +2,23 @@ import { createServer, type Server as HttpServer } from 'node:http';
 import type { AddressInfo, Server } from 'node:net';
 import { AppError } from '../shared/errors';
 
-/** Another program is already listening on the port. */
+/** Another program listens on the port, or the system has reserved it. */
 export class PortTakenError extends AppError {
   override name = 'PortTakenError';
 }
+
+const takenPortReasons: Record<string, string> = {
+  EADDRINUSE: 'in use by another program',
+  // On Windows, Hyper-V, WSL and Docker reserve ranges of ports.
+  EACCES: 'reserved by the system',
+};
 
 /** Listens on the loopback address only. Returns the port; 0 picks a free one. */
 export async function listenOnLoopback(server: Server, port: number): Promise<number> {
   await new Promise<void>((resolve, reject) => {
     const onError = (error: NodeJS.ErrnoException): void => {
-      const isTaken = error.code === 'EADDRINUSE';
-      reject(isTaken ? new PortTakenError(`Port ${port} is in use by another program.`) : error);
+      const reason = takenPortReasons[error.code ?? ''];
+      reject(reason ? new PortTakenError(`Port ${port} is ${reason}.`) : error);
     };
     server.once('error', onError);
     server.listen(port, '127.0.0.1', () => {

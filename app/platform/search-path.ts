@@ -53,6 +53,10 @@ export function getProgramFilesFolder({ env }: Machine): string {
   return env['ProgramFiles'] || 'C:\\Program Files';
 }
 
+export function getProgramFilesX86Folder({ env }: Machine): string {
+  return env['ProgramFiles(x86)'] || 'C:\\Program Files (x86)';
+}
+
 /** The folders below which Antigravity installs its command on Windows, in order of preference. */
 export function getWindowsAntigravityFolders(machine: Machine): string[] {
   const local = getLocalAppDataFolder(machine);
@@ -73,7 +77,7 @@ function getWindowsFolders(machine: Machine): string[] {
   const { env, homeFolder } = machine;
   const local = getLocalAppDataFolder(machine);
   const programFiles = getProgramFilesFolder(machine);
-  const programFilesX86 = env['ProgramFiles(x86)'] || 'C:\\Program Files (x86)';
+  const programFilesX86 = getProgramFilesX86Folder(machine);
   const programData = env['ProgramData'] || 'C:\\ProgramData';
   return [
     windows.join(local, 'Programs', 'OpenAI', 'Codex', 'bin'),

@@ -1,6 +1,7 @@
 /** Saved strategies. Every operation is synchronous, so no two interleave. */
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
+import { removeFolderSync } from '../../platform/files';
 import type { StrategyInfographic } from '../../shared/client-strategies';
 import { InvalidInputError, NotFoundError } from '../../shared/errors';
 import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared/python-strategies';
@@ -106,7 +107,7 @@ export function deletePythonStrategy(id: string): boolean {
   if (!isValidId(id)) return false;
   const folder = path.join(STRATEGIES_ROOT, id);
   if (!existsSync(folder)) return false;
-  rmSync(folder, { recursive: true });
+  removeFolderSync(folder);
   return true;
 }
 
