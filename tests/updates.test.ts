@@ -1,5 +1,5 @@
 /** A packaged app starts while a feed on this computer offers it an update. */
-import { readFile, stat } from 'node:fs/promises';
+import { readFile, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createElectronUpdater } from '../app/desktop/hosts/electron-updater';
@@ -31,7 +31,7 @@ afterEach(async () => {
 });
 
 /** Begins the check as the start of the app does, with a main window to tell. */
-async function startCheck() {
+async function startCheck(settings = readUpdateSettings()) {
   const desktop = createHostStandIn({
     isPackaged: true,
     userDataFolder: feed.folder,
@@ -46,7 +46,6 @@ async function startCheck() {
   const progressWindow = createProgressWindow(host);
   journal.length = 0;
   let hasGoneOn = false;
-  const settings = readUpdateSettings();
   const goesOn = checkBeforeLaunch({ host, settings, progressWindow, optionalUpdate, report }).then(
     () => void (hasGoneOn = true),
   );
@@ -107,6 +106,17 @@ test('an optional update is downloaded behind the running app, and waits for the
   expect(await ask('updater:restart-and-install')).toBe(true);
   expect(installed).not.toHaveBeenCalled();
   await vi.waitFor(() => expect(installed).toHaveBeenCalledWith(false, true));
+});
+
+test('an update that somebody else has signed is refused', async () => {
+  const packaged = path.join(feed.folder, 'packaged.yml');
+  await writeFile(packaged, 'provider: generic\npublisherName:\n  - Nimbrel Ltd\nurl: x\n');
+  // In place of Windows, which checks the signature.
+  feed.facility.verifyUpdateCodeSignature = async (publishers) => `not by ${publishers.join()}`;
+  const { journal, goesOn } = await startCheck(readUpdateSettings('win32', '', packaged));
+  await goesOn;
+  expect(journal.at(-1)).toContain('not signed by the application owner: not by Nimbrel Ltd');
+  expect(installed).not.toHaveBeenCalled();
 });
 
 test('a damaged update is never installed, and the app starts without it', async () => {

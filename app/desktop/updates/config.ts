@@ -14,6 +14,8 @@ export interface UpdateSettings {
   timeoutMs: number;
   /** Where the update facility keeps its downloads. */
   cacheFolderName: string;
+  /** The lines of the package's own update file that say who signs its updates. Only on Windows. */
+  publisherLines: string;
 }
 
 const platforms: Partial<Record<NodeJS.Platform, { folder: string; variable: string }>> = {
@@ -31,9 +33,13 @@ function readFeedOfBuild(): string {
   return (JSON.parse(manifest) as { updateFeedUrl?: string }).updateFeedUrl ?? '';
 }
 
+/** The packager writes it beside the app's archive. */
+const packagedUpdateFile = path.join(path.dirname(APP_ROOT), 'app-update.yml');
+
 export function readUpdateSettings(
   platform: NodeJS.Platform = process.platform,
   feedOfBuild: string = readFeedOfBuild(),
+  updateFile: string = packagedUpdateFile,
 ): UpdateSettings {
   const { env } = process;
   const { folder = '', variable = '' } = platforms[platform] ?? {};
@@ -50,5 +56,7 @@ export function readUpdateSettings(
     policyTimeoutMs: readEnvTimeoutMs(process.env['NIMBREL_UPDATE_POLICY_TIMEOUT_MS'], 5_000),
     timeoutMs: readEnvTimeoutMs(process.env['NIMBREL_UPDATE_TIMEOUT_MS'], 120_000),
     cacheFolderName: env['NIMBREL_UPDATER_CACHE_DIR_NAME'] || 'nimbrel-updater',
+    publisherLines:
+      /^publisherName:.*\n(?:[ -].*\n)*/m.exec(readTextFileSync(updateFile) ?? '')?.[0] ?? '',
   };
 }

@@ -114,9 +114,12 @@ function configure(updater: DesktopUpdater, host: DesktopHost, settings: UpdateS
   });
 }
 
-/** The facility reads its download folder from a file. Null when that can't be written. */
+/**
+ * The facility reads its download folder and the publisher, whose signature it demands, from a file.
+ * Null when that can't be written: it then uses the package's own.
+ */
 function writeFeedConfig(folder: string, settings: UpdateSettings): string | null {
-  const { feedUrl, channel, cacheFolderName } = settings;
+  const { feedUrl, channel, cacheFolderName, publisherLines } = settings;
   const file = path.join(folder, 'app-update.yml');
   const lines = [
     'provider: generic',
@@ -125,7 +128,9 @@ function writeFeedConfig(folder: string, settings: UpdateSettings): string | nul
     `updaterCacheDirName: ${JSON.stringify(cacheFolderName)}`,
   ];
   try {
-    replaceFileSync(file, lines.map((line) => `${line}\n`).join(''), { mode: 0o600 });
+    replaceFileSync(file, lines.map((line) => `${line}\n`).join('') + publisherLines, {
+      mode: 0o600,
+    });
     logger.info(`Runtime updater config ready at ${file}.`);
     return file;
   } catch (error) {
