@@ -2,6 +2,9 @@ import type { BrokerOrder } from './broker-records';
 
 export type StrategySignalStatus = 'pending' | 'approved' | 'dismissed' | 'expired' | 'superseded';
 
+/** What orders have filled, by order id. Signed shares, below 0 when sold. */
+export type FilledShares = Record<string, number>;
+
 /** A deployed Python strategy's signal, which waits for the user. Times are ISO 8601 UTC. */
 export interface StrategySignal {
   id: string;
@@ -23,6 +26,8 @@ export interface StrategySignal {
   barDate: string | null;
   reason: string | null;
   kind: 'entry' | 'exit';
+  /** Only for an exit: the strategy's fills of the day that its quantity accounts for. */
+  countedFills?: FilledShares;
   expiredAt?: string;
   acknowledgedAt?: string;
 }

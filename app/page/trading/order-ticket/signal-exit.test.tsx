@@ -11,17 +11,27 @@ const prefill: OrderPrefill = {
   ...{ symbol: 'BRK-B', side: 'sell', orderType: 'market', quantity: 10, kind: 'exit' },
   ...{ source: 'python_strategy_signal', strategySignalId: 'out', strategyId: 'orb' },
 };
+const orb = { strategyId: 'orb', side: 'buy' };
 const signals = [
-  { id: 'out', kind: 'exit' },
-  { id: 'earlier', kind: 'exit' },
-  { id: 'in', kind: 'entry' },
+  { ...orb, id: 'out', kind: 'exit', countedFills: { entry: 10, tp: -3 } },
+  { ...orb, id: 'earlier', kind: 'exit' },
+  { ...orb, id: 'in', kind: 'entry' },
+  { ...orb, id: 'theirs', kind: 'entry', strategyId: 'other' },
 ];
 
 const order = (orderId: string, orderRef: string, parentId: string | null = null) =>
   ({ orderId, orderRef, parentId, symbol: 'BRK.B', status: 'Submitted' }) as BrokerOrder;
 const ibBracket = [order('tp', 'PYSTRAT-in-TP', '?'), order('sl', 'PYSTRAT-in-SL', '?')];
 const alpacaBracket = [order('tp', 'a1', 'entry'), order('sl', 'b2', 'entry')];
-const foreign = [order('manual', 'MANUAL-1'), order('other', 'PYSTRAT-theirs-SL')];
+const foreign: BrokerOrder[] = [
+  { ...order('manual', 'MANUAL-1'), action: 'SELL' },
+  { ...order('other', 'PYSTRAT-theirs-SL'), action: 'SELL' },
+];
+/** Its stop would open a position only once it has filled. */
+const foreignEntry: BrokerOrder[] = [
+  { ...order('limit', 'PYSTRAT-theirs'), action: 'BUY', filled: 0 },
+  { ...order('held', 'PYSTRAT-theirs-SL', 'limit'), action: 'SELL' },
+];
 const restingExit = (totalQuantity: number, filled = 0): BrokerOrder => ({
   ...order('exit', 'PYSTRAT-earlier'),
   ...{ action: 'SELL', totalQuantity, filled },
@@ -30,6 +40,8 @@ const restingExit = (totalQuantity: number, filled = 0): BrokerOrder => ({
 interface Broker {
   position: number;
   open: BrokerOrder[];
+  /** Shares that the take-profit has sold today. */
+  target?: number;
   /** Shares that a bracket order sells while it is being cancelled. */
   fillsOnCancel?: number;
   ignoresCancel?: boolean;
@@ -54,7 +66,9 @@ async function openTicket(broker: Broker): Promise<string[]> {
     if (path === '/api/positions') return { positions: [{ symbol: 'BRK.B', position }] };
     if (path === '/api/orders/daily-trades') {
       if (broker.isUnreadable) return { success: false, error: 'Broker is down' };
-      return { openOrders: open, completedOrders: [order('entry', 'PYSTRAT-in')] };
+      const fill = { symbol: 'BRK.B', orderId: 'tp', action: 'SELL', quantity: broker.target ?? 3 };
+      const executions = [{ ...fill, orderRef: 'PYSTRAT-in-TP' }];
+      return { openOrders: open, completedOrders: [order('entry', 'PYSTRAT-in')], executions };
     }
     if (path.endsWith('/cancel')) {
       const id = path.split('/')[3];
@@ -91,7 +105,15 @@ const send = () => page.getByRole('button', { name: 'Route Sell Order' }).click(
 const cancels = ['cancel tp', 'cancel sl'];
 
 it.each<[string, Broker, string[], RegExp]>([
-  ['shrinks to the position', { position: 4, open: foreign }, ['sell 4'], /Sell 4 /],
+  ['shrinks to the position', { position: 4, open: [] }, ['sell 4'], /Sell 4 /],
+  ['leaves out what the target sold', { position: 60, open: [], target: 9 }, ['sell 4'], /Sell 4 /],
+  ["spares the user's own shares", { position: 60, open: [], target: 13 }, [], /no position left/],
+  [
+    "of all shares replaces other strategies' exits",
+    { position: 10, open: [...foreign, ...foreignEntry] },
+    ['cancel other', 'sell 10'],
+    /Sell 10 /,
+  ],
   ['needs a position', { position: 0, open: ibBracket }, [], /no position left to close\.$/],
   ['does not add to a short', { position: -10, open: [] }, [], /no position left/],
   [

@@ -1,14 +1,15 @@
 /**
- * Prepares the order of a Python strategy's exit signal. The entry's take-profit and stop-loss rest
- * at the broker; left open after the exit, they would open a position in the opposite direction.
+ * Prepares the order of a Python strategy's exit signal. The take-profit and stop-loss of the shares
+ * that it sells rest at the broker; left open, they would open a position in the opposite direction.
  */
 import type { BrokerOrder } from '../../../shared/broker-records';
 import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import {
   MAX_SIGNALS,
-  signalIdOfOrder,
+  readSignalReference,
   type StrategySignal,
 } from '../../../shared/python-strategy-signals';
+import { createSignalFinder, listSignalFills } from '../../../shared/signal-fills';
 import { hasOrderEnded } from '../../../shared/submitted-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import {
@@ -27,34 +28,39 @@ type ExitPlan =
   | { quantity: number }
   | { refusal: 'noPosition' | 'alreadyExiting' | 'ordersWaiting' | 'cancelFailed' };
 
-/** The kind of each of a strategy's signals, by id. */
-type SignalKinds = Map<string | undefined, StrategySignal['kind']>;
-
-async function readSignalKinds(strategyId: string | null): Promise<SignalKinds> {
-  const signals = strategyId ? await fetchStrategySignals({ strategyId, limit: MAX_SIGNALS }) : [];
-  return new Map(signals.map(({ id, kind }) => [id, kind]));
-}
-
-/**
- * Returns the strategy's open orders. Those `waiting` name an entry signal, themselves or through
- * their parent; the `exits` were sent from an exit signal.
- */
-async function readOpenOrders(symbol: string, kinds: SignalKinds) {
-  const { openOrders, completedOrders } = await fetchDailyTrades({ forceRefresh: true });
-  const kindOf = (order: BrokerOrder) => kinds.get(signalIdOfOrder(order));
-  const namesEntry = (order: BrokerOrder) => kindOf(order) === 'entry';
-  const entryOrderIds = new Set(
-    [...openOrders, ...completedOrders].filter(namesEntry).map(({ orderId }) => orderId),
-  );
-  const open = openOrders.filter(
+/** Reads the orders that matter to an exit. `signals` are those of all strategies. */
+async function readOrders(
+  symbol: string,
+  { side, strategyId }: SignalExit,
+  signals: StrategySignal[],
+) {
+  const trades = await fetchDailyTrades({ forceRefresh: true });
+  const findSignal = createSignalFinder(trades, signals);
+  const open = trades.openOrders.filter(
     (order) => isSameSymbol(order.symbol, symbol) && !hasOrderEnded(order.status),
   );
+  const findOwn = (kind: StrategySignal['kind']) =>
+    open.filter((order) => {
+      const signal = findSignal(order);
+      return signal?.strategyId === strategyId && signal.kind === kind;
+    });
+  const isUnfilled = (id: BrokerOrder['parentId']) =>
+    open.some(({ orderId, filled }) => orderId === id && filled === 0);
   return {
-    waiting: open.filter(
-      (order) =>
-        namesEntry(order) || (order.parentId !== null && entryOrderIds.has(order.parentId)),
+    /** The strategy's entry orders, with their exits. */
+    waiting: findOwn('entry'),
+    /** Sent from its earlier exit signals. */
+    exits: findOwn('exit'),
+    /** The exits of other strategies' filled entries. */
+    foreignExits: open.filter((order) => {
+      const signal = findSignal(order);
+      const isExit = signal?.kind === 'entry' && signal.side !== side;
+      const closes = order.action === side.toUpperCase() && !isUnfilled(order.parentId);
+      return isExit && closes && signal.strategyId !== strategyId;
+    }),
+    fills: listSignalFills(trades, signals).filter(
+      (fill) => fill.signal.strategyId === strategyId && isSameSymbol(fill.symbol, symbol),
     ),
-    exits: open.filter((order) => kindOf(order) === 'exit'),
   };
 }
 
@@ -88,33 +94,47 @@ async function cancelAndWait(
 }
 
 /**
- * Returns the quantity to send, or why nothing may be sent. Cancels the strategy's waiting orders
- * if this order replaces them, and calls `onCancel` first. Throws if the broker can't be read.
+ * Returns the quantity to send, or why nothing may be sent. Cancels the orders that this one
+ * replaces, and calls `onCancel` first. Throws if the broker can't be read.
  */
 export async function prepareSignalExit(
-  { symbol, quantity: requested, orderType, lockCapturedPrice }: ManualOrderRequest,
+  { symbol, quantity: requested, orderType, lockCapturedPrice, orderRef }: ManualOrderRequest,
   exit: SignalExit,
   onCancel: () => void,
 ): Promise<ExitPlan> {
-  const kinds = await readSignalKinds(exit.strategyId);
+  const signals = await fetchStrategySignals({ limit: MAX_SIGNALS });
   // Orders before the position, so that an order which fills in between shows in the position.
-  const { waiting, exits } = await readOpenOrders(symbol, kinds);
+  const orders = await readOrders(symbol, exit, signals);
   const held = await readClosableShares(symbol, exit.side);
-  if (held === 0) return { refusal: 'noPosition' };
-  const quantity = Math.min(requested, held);
-  const strategyShares = Math.min(exit.quantity ?? held, held);
+
+  // The strategy's stop or target may have filled since its signal. What is left isn't its own.
+  const { signalId } = readSignalReference(orderRef);
+  const counted = signals.find(({ id }) => id === signalId)?.countedFills;
+  const closedSince = orders.fills
+    .map(({ orderId, quantity }) => (counted ? quantity - (counted[orderId] ?? 0) : 0))
+    .reduce((sum, shares) => sum + Math.max(0, exit.side === 'sell' ? -shares : shares), 0);
+  const signalled = exit.quantity ?? held;
+  const quantity = Math.min(requested, Math.max(requested, signalled) - closedSince, held);
+  if (quantity <= 0) return { refusal: 'noPosition' };
+
+  const strategyShares = Math.min(signalled - closedSince, held);
   // The strategy repeats its exit on every bar, also while a limit order for those shares rests.
-  const exiting = countUnfilledShares(exits, exit.side);
+  const exiting = countUnfilledShares(orders.exits, exit.side);
   if (exiting > 0 && quantity + exiting > strategyShares) return { refusal: 'alreadyExiting' };
-  if (waiting.length === 0) return { quantity };
+
+  const findReplaced = ({ waiting, foreignExits }: typeof orders) =>
+    quantity === held ? [...waiting, ...foreignExits] : waiting;
+  const replaced = findReplaced(orders);
+  if (replaced.length === 0) return { quantity };
 
   // A price-locked order is a limit order, and may not fill.
   const fillsAtOnce = orderType === 'market' && !lockCapturedPrice;
   if (!fillsAtOnce || quantity < strategyShares) return { refusal: 'ordersWaiting' };
 
   onCancel();
-  const readWaiting = async () => (await readOpenOrders(symbol, kinds)).waiting;
-  const areGone = await cancelAndWait(waiting, readWaiting);
+  const areGone = await cancelAndWait(replaced, async () =>
+    findReplaced(await readOrders(symbol, exit, signals)),
+  );
   if (!areGone) return { refusal: 'cancelFailed' };
   // An exit may have filled before its cancel arrived. Other shares aren't sold in its place.
   const closedMeanwhile = Math.max(0, held - (await readClosableShares(symbol, exit.side)));

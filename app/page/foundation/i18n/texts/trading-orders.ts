@@ -127,20 +127,20 @@ export const tradingOrdersTexts = defineTexts({
     he: 'פקודות יציאה שעדיין פתוחות: {{exits}}. הן לא מתבטלות מעצמן: פתחו את תיק ואז את פקודות. פקודה שתתבצע אחרי סגירת הפוזיציה תפתח פוזיציה חדשה.',
   },
   'tradingOrders.exit.noPosition': {
-    en: 'Not sent: there is no position left to close.',
-    he: 'הפקודה לא נשלחה: לא נותרה פוזיציה לסגירה.',
+    en: 'Not sent: the strategy has no position left to close.',
+    he: 'הפקודה לא נשלחה: לאסטרטגיה לא נותרה פוזיציה לסגירה.',
   },
   'tradingOrders.exit.alreadyExiting': {
     en: 'Not sent: an earlier exit order for these shares is still open at the broker. Change or cancel that order first.',
     he: 'הפקודה לא נשלחה: פקודת יציאה קודמת על המניות האלה עדיין פתוחה אצל הברוקר. שנו או בטלו אותה תחילה.',
   },
   'tradingOrders.exit.ordersWaiting': {
-    en: 'Not sent: this strategy’s orders are still open at the broker. Only a market order for all of its shares, without a locked price, can replace them.',
-    he: 'הפקודה לא נשלחה: פקודות של האסטרטגיה עדיין פתוחות אצל הברוקר. רק פקודת שוק על כל המניות שלה, ללא נעילת מחיר, יכולה להחליף אותן.',
+    en: 'Not sent: a strategy’s orders for these shares are still open at the broker. Only a market order for all of the shares, without a locked price, can replace them.',
+    he: 'הפקודה לא נשלחה: פקודות של אסטרטגיה על המניות האלה עדיין פתוחות אצל הברוקר. רק פקודת שוק על כל המניות, ללא נעילת מחיר, יכולה להחליף אותן.',
   },
   'tradingOrders.exit.cancelFailed': {
-    en: 'Not sent: this strategy’s open orders could not be cancelled.',
-    he: 'הפקודה לא נשלחה: לא ניתן היה לבטל את הפקודות הפתוחות של האסטרטגיה.',
+    en: 'Not sent: the open orders for these shares could not be cancelled.',
+    he: 'הפקודה לא נשלחה: לא ניתן היה לבטל את הפקודות הפתוחות על המניות האלה.',
   },
   'tradingOrders.exit.unprotected': {
     en: 'Check your position: its take-profit and stop-loss may already have been cancelled.',
