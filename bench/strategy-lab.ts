@@ -9,6 +9,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { InternalLiveBarSubscription } from '../app/market_data';
+import type { BrokerTrades } from '../app/python_strategy_lab/runner/types';
 import type { HistoricalBarsPayload } from '../app/shared/historical-bars';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-bench-'));
@@ -58,6 +59,13 @@ globalThis.Date = new Proxy(Date, {
   get: (target, name): unknown => (name === 'now' ? readClock : Reflect.get(target, name)),
 });
 
+const trades: BrokerTrades = {
+  broker: 'simulation',
+  openOrders: [],
+  completedOrders: [],
+  executions: [],
+};
+
 function deploy(count: number, code: string) {
   const events = new EventEmitter().setMaxListeners(0);
   const barFeed = new lab.StrategyBarFeed({
@@ -80,7 +88,7 @@ function deploy(count: number, code: string) {
   const runner = lab.createPythonStrategyRunner({
     barFeed,
     getBars: (request) => barFeed.getBars(request),
-    getPosition: async () => 0,
+    getAccount: async () => ({ positions: [], trades }),
     onSignal: () => events.emit('signal'),
   });
   function closeBar(minute: number): void {

@@ -1,19 +1,25 @@
 /**
- * The data that running strategies read on each tick: recent bars and the broker's positions. Every
- * read has a timeout, and all strategies share one broker request.
+ * The data that running strategies read on each tick: recent bars and the broker's account. Every
+ * read has a timeout, and all strategies share one reading of the account.
  */
 import { createLogger } from '../platform/logger';
-import type { BrokerReadFailure, DailyTradesSnapshot } from '../shared/broker-records';
+import type {
+  BrokerPosition,
+  BrokerReadFailure,
+  DailyTradesSnapshot,
+} from '../shared/broker-records';
 import { AppError, errorMessage } from '../shared/errors';
 import type { MarketBar } from '../shared/market-bars';
-import { isSameSymbol } from '../shared/symbols';
 import { readStrategyRunnerLimits } from './config';
 import type { BrokerRouter } from './router';
 
 const logger = createLogger('StrategyRunner');
 
-/** How long a broker response, or its error, is cached. */
+/** How long a reading of the account, or its error, is cached. */
 const SHARED_MS = 5_000;
+/** At Interactive Brokers, a position follows its fill by a second or two. */
+const POSITION_DELAY_MS = 3_000;
+const MAX_ACCOUNT_READS = 3;
 
 export interface StrategyBarsRequest {
   symbol: string;
@@ -32,10 +38,14 @@ export interface StrategyRunnerFeedsOptions {
 export interface StrategyRunnerFeeds {
   /** Returns an empty list when no bars are available. */
   getBars(request: StrategyBarsRequest): Promise<MarketBar[]>;
-  /** Signed shares; 0 when the broker holds none, null when it can't be read. */
-  getPosition(symbol: string): Promise<number | null>;
   /** Rejects when the broker can't be read. */
-  getDailyTrades(): Promise<DailyTradesSnapshot>;
+  getAccount(): Promise<StrategyAccount>;
+}
+
+/** The account at one moment: the positions include these fills. */
+export interface StrategyAccount {
+  positions: BrokerPosition[];
+  trades: DailyTradesSnapshot;
 }
 
 /** A timeout of 0 means none. A late result is dropped. */
@@ -61,6 +71,9 @@ function assertRead<Snapshot extends { success: true }>(
   throw new AppError(reply.error || "The broker can't be read.");
 }
 
+const listFills = ({ executions }: DailyTradesSnapshot) =>
+  executions.map(({ execId, quantity }) => `${execId} ${quantity}`).join();
+
 export function createStrategyRunnerFeeds({
   barFeed,
   router,
@@ -80,10 +93,25 @@ export function createStrategyRunnerFeeds({
     };
   }
 
-  const readPositions = share(async () => {
-    const subject = 'Strategy runner broker position check';
-    return assertRead(await within(brokerTimeoutMs, subject, router.getPositions())).positions;
-  });
+  const readBroker = async <Snapshot extends { success: true }>(
+    subject: string,
+    reply: Promise<Snapshot | BrokerReadFailure>,
+  ) => assertRead(await within(brokerTimeoutMs, `Strategy runner broker ${subject} check`, reply));
+
+  let knownFills: string | undefined;
+
+  /** Reads again after a new fill: shares that only one of the lists has would seem the user's. */
+  async function readAccount(): Promise<StrategyAccount> {
+    for (let reads = 1; ; reads += 1) {
+      const { positions } = await readBroker('position', router.getPositions());
+      const trades = await readBroker('daily trades', router.getDailyTrades());
+      const fills = listFills(trades);
+      const isSettled = fills === (knownFills ?? fills) || reads === MAX_ACCOUNT_READS;
+      knownFills = fills;
+      if (isSettled) return { positions, trades };
+      await new Promise((resolve) => setTimeout(resolve, POSITION_DELAY_MS));
+    }
+  }
 
   return {
     async getBars({ symbol, barSize, lookbackDays, extendedHours }) {
@@ -97,19 +125,6 @@ export function createStrategyRunnerFeeds({
       }
     },
 
-    async getPosition(symbol) {
-      if (!symbol) return null;
-      try {
-        const positions = await readPositions();
-        return positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? 0;
-      } catch {
-        return null;
-      }
-    },
-
-    getDailyTrades: share(async () => {
-      const subject = 'Strategy runner broker daily trades check';
-      return assertRead(await within(brokerTimeoutMs, subject, router.getDailyTrades()));
-    }),
+    getAccount: share(readAccount),
   };
 }

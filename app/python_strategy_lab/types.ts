@@ -3,6 +3,7 @@ import type {
   PythonStrategyMeta,
   StrategyDeployment,
 } from '../shared/python-strategies';
+import type { FilledShares } from '../shared/python-strategy-signals';
 
 /** Fields as a caller sent them; the receiver validates each. */
 export type Unchecked<Fields> = { [Name in keyof Fields]?: unknown };
@@ -26,6 +27,8 @@ export interface RunnerRuntimeState {
   position: RunnerPosition;
   /** The broker quantity that `ignoreOpenPosition` leaves out. */
   ignoredBrokerPosition: number | null;
+  /** The day's fills in the symbol that this state accounts for. */
+  countedFills: FilledShares;
   lastBarDate: string | null;
   lastTickAt: string | null;
 }

@@ -26,7 +26,9 @@ export interface StrategySignal {
   barDate: string | null;
   reason: string | null;
   kind: 'entry' | 'exit';
-  /** Only for an exit: the strategy's fills of the day that its quantity accounts for. */
+  /** Only for an exit: the entry that opened its position. */
+  entrySignalId?: string | null;
+  /** Only for an exit: the day's fills in the symbol that its quantity accounts for. */
   countedFills?: FilledShares;
   expiredAt?: string;
   acknowledgedAt?: string;

@@ -1,16 +1,17 @@
 /** Ties the day's orders and fills to the Python strategies' signals that they came from. */
-import type { BrokerExecution, BrokerOrder, DailyTradesSnapshot } from './broker-records';
+import type { BrokerOrder, DailyTradesSnapshot } from './broker-records';
 import { readSignalReference, type StrategySignal } from './python-strategy-signals';
+import { isSameSymbol } from './symbols';
 
 type Trades = Pick<DailyTradesSnapshot, 'openOrders' | 'completedOrders' | 'executions'>;
 
 /** What one order has filled today. */
-export interface SignalFill {
+export interface OwnedFill {
   orderId: string;
-  symbol: string;
-  signal: StrategySignal;
   /** Below 0 when sold. */
   quantity: number;
+  /** Undefined for an order that no signal caused. */
+  signal: StrategySignal | undefined;
 }
 
 /** The order's own reference names its signal, or that of its entry does: Alpaca's exits have none. */
@@ -22,7 +23,10 @@ export function createSignalFinder(
   const orders = new Map(
     [...openOrders, ...completedOrders].map((order) => [String(order.orderId), order]),
   );
-  return ({ orderId, orderRef }: BrokerOrder | BrokerExecution): StrategySignal | undefined => {
+  return ({
+    orderId,
+    orderRef,
+  }: Pick<BrokerOrder, 'orderId' | 'orderRef'>): StrategySignal | undefined => {
     const order = orders.get(String(orderId));
     const entry = orders.get(String(order?.parentId));
     return [orderRef, order?.clientOrderId, entry?.orderRef, entry?.clientOrderId]
@@ -31,18 +35,20 @@ export function createSignalFinder(
   };
 }
 
-/** One record for each order of a signal. */
-export function listSignalFills(trades: Trades, signals: StrategySignal[]): SignalFill[] {
+/** One record for each order in the symbol. */
+export function listOwnedFills(
+  symbol: string,
+  trades: Trades,
+  signals: StrategySignal[],
+): OwnedFill[] {
   const findSignal = createSignalFinder(trades, signals);
-  const fills = new Map<string, SignalFill>();
+  const fills = new Map<string, OwnedFill>();
   for (const execution of trades.executions) {
-    const signal = findSignal(execution);
-    if (!signal) continue;
-    const { symbol, action } = execution;
+    if (!isSameSymbol(execution.symbol, symbol)) continue;
     const orderId = String(execution.orderId);
-    const quantity = action === 'SELL' ? -execution.quantity : execution.quantity;
-    const earlier = fills.get(orderId)?.quantity ?? 0;
-    fills.set(orderId, { orderId, symbol, signal, quantity: earlier + quantity });
+    const fill = fills.get(orderId) ?? { orderId, quantity: 0, signal: findSignal(execution) };
+    fill.quantity += execution.action === 'SELL' ? -execution.quantity : execution.quantity;
+    fills.set(orderId, fill);
   }
   return [...fills.values()];
 }

@@ -25,7 +25,8 @@ const describeExit = (tick: TickContext) =>
 
 /** A broker's position stays until the broker reports it closed. */
 function signalExit(tick: TickContext, latest: MarketBar, price: number, reason: string): void {
-  const { side, quantity, entry_price: entryPrice, entry_date: entryDate } = tick.state.position;
+  const { position, countedFills } = tick.state;
+  const { side, quantity, entry_price: entryPrice, entry_date: entryDate } = position;
   const barDate = latest.date;
   tick.emit({
     kind: 'exit',
@@ -35,6 +36,8 @@ function signalExit(tick: TickContext, latest: MarketBar, price: number, reason:
     quantity,
     barDate,
     reason,
+    entrySignalId: position.entry_signal_id ?? null,
+    countedFills,
   });
   if (!tick.isModelled) return;
   const trade = {
@@ -71,7 +74,7 @@ async function signalEntry(
   const latest = bars.at(-1)!;
   if (action === 'enter_short' && params['allow_short'] === false) return false;
   if (listActiveEntrySignals(id).length > 0) return false;
-  await tick.alignWithBroker([], latest);
+  await tick.alignWithBroker({ latest, isEntering: true });
 
   const { date, price, isNamed } = resolveDecisionSignalBar(decision, bars);
   const detail = decisionActivityDetail(decision);

@@ -1,9 +1,14 @@
 /** Keeps the runner's position in line with what the broker holds. */
 import type { MarketBar } from '../../shared/market-bars';
-import type { StrategySignal } from '../../shared/python-strategy-signals';
-import { flatPosition } from '../storage/runtime-state';
+import { MAX_SIGNALS, type StrategySignal } from '../../shared/python-strategy-signals';
+import { listOwnedFills, type OwnedFill } from '../../shared/signal-fills';
+import { isSameSymbol } from '../../shared/symbols';
+import { listDeployments } from '../storage/deployments';
+import { flatPosition, readRuntimeState } from '../storage/runtime-state';
 import { listSignals } from '../storage/signals';
 import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
+import { findOwnShares, isFillOf, readHolding, sumFills, withoutCounted } from './own-shares';
+import type { BrokerAccount } from './types';
 
 const MAX_SIGNALS_SEARCHED = 50;
 
@@ -21,19 +26,8 @@ export function listActiveEntrySignals(strategyId: string): StrategySignal[] {
   return listSignals({ strategyId, limit: MAX_SIGNALS_SEARCHED }).filter(isActiveEntrySignal);
 }
 
-/** With `ignoreOpenPosition`, only the change from the baseline counts. Sets a missing baseline. */
-export function brokerQuantityForStrategy(
-  { deployment }: DeployedStrategy,
-  state: RunnerRuntimeState,
-  reported: number,
-): number {
-  if (!deployment.ignoreOpenPosition) return reported;
-  state.ignoredBrokerPosition ??= reported;
-  return reported - state.ignoredBrokerPosition;
-}
-
 /** Returns the position to hold, given the signed broker quantity that counts for the strategy. */
-export function reconcilePosition(
+function reconcilePosition(
   current: RunnerPosition,
   brokerQuantity: number,
   entrySignals: StrategySignal[],
@@ -55,4 +49,48 @@ export function reconcilePosition(
     entry_date: signal?.barDate ?? latest?.date ?? null,
     entry_signal_id: signal?.id ?? null,
   };
+}
+
+interface AlignmentOptions {
+  latest?: MarketBar | undefined;
+  /** The strategy wants to enter, so what it would take over matters now. */
+  isEntering?: boolean;
+}
+
+/** Adopts, resizes or drops the position of `state`. */
+export function alignPosition(
+  strategy: DeployedStrategy,
+  state: RunnerRuntimeState,
+  { positions, trades }: BrokerAccount,
+  { latest, isEntering = false }: AlignmentOptions,
+): void {
+  const symbol = strategy.symbol ?? '';
+  const fills = listOwnedFills(symbol, trades, listSignals({ limit: MAX_SIGNALS }));
+  const others = listDeployments().filter(
+    (other) => other.id !== strategy.id && isSameSymbol(other.symbol ?? '', symbol),
+  );
+  const isByHand = (fill: OwnedFill) => ![strategy, ...others].some((one) => isFillOf(one, fill));
+  const { shares, newEntries } = readHolding(strategy, state, fills);
+  const awaited = listActiveEntrySignals(strategy.id);
+  // An entry may fill after its signal has expired, or while the app is closed.
+  if (shares !== 0) awaited.unshift(...newEntries.reverse());
+
+  const isInvolved = state.position.side !== 'flat' || awaited.length > 0 || isEntering;
+  if (isInvolved || strategy.deployment.ignoreOpenPosition) {
+    const ownShares = findOwnShares(strategy, state, {
+      reported: positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? 0,
+      heldByOthers: others
+        .map((other) => readHolding(other, readRuntimeState(other.id), fills).shares)
+        .reduce((total, held) => total + held, 0),
+      heldByStrategy: shares,
+      tradedByUser: sumFills(withoutCounted(fills, state.countedFills).filter(isByHand)),
+    });
+    state.position = reconcilePosition(state.position, ownShares, awaited, latest);
+  }
+  // An entry that the account doesn't show yet stays awaited.
+  const isPending = state.position.side === 'flat' && shares !== 0;
+  const counted = fills.filter((fill) => !isPending || !isFillOf(strategy, fill));
+  state.countedFills = Object.fromEntries(
+    counted.map(({ orderId, quantity }) => [orderId, quantity]),
+  );
 }

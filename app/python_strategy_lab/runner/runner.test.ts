@@ -2,8 +2,10 @@
 import { existsSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { BrokerExecution } from '../../shared/broker-records';
 import type { MarketBar } from '../../shared/market-bars';
 import { etToInstant } from '../../shared/market-time';
+import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { SIGNALS_FILE, STRATEGIES_ROOT } from '../config';
 import { readActivity } from '../storage/activity-log';
 import { clearDeployment, setDeployment } from '../storage/deployments';
@@ -12,6 +14,7 @@ import { readRuntimeState } from '../storage/runtime-state';
 import { readPerformance } from '../storage/scoreboard';
 import { listSignals } from '../storage/signals';
 import { createPythonStrategyRunner } from './runner';
+import type { BrokerAccount, BrokerTrades } from './types';
 
 await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
 
@@ -25,8 +28,24 @@ def evaluate(bars, position, params):
 
 let bars: MarketBar[];
 let held: number | null;
+let executions: BrokerExecution[];
 const getBars = () => Promise.resolve(bars);
-const runner = createPythonStrategyRunner({ getBars, getPosition: () => Promise.resolve(held) });
+async function getAccount(): Promise<BrokerAccount> {
+  if (held === null) throw new Error('The broker is away.');
+  const trades: BrokerTrades = { broker: 'ib', openOrders: [], completedOrders: [], executions };
+  return { positions: [{ symbol: 'SOXL', position: held }], trades };
+}
+const runner = createPythonStrategyRunner({ getBars, getAccount });
+
+/** Fills an order for a signal. A negative quantity sells. */
+function fill(signal: StrategySignal | undefined, quantity: number, ending = ''): void {
+  held! += quantity;
+  executions.push({
+    ...{ orderId: executions.length, symbol: 'SOXL', price: 100, execTime: bars.at(-1)!.date },
+    ...{ action: quantity > 0 ? 'BUY' : 'SELL', quantity: Math.abs(quantity) },
+    orderRef: signal ? `PYSTRAT-${signal.id}${ending}` : 'MANUAL',
+  } as BrokerExecution);
+}
 
 function addBar(time: string, close: number): void {
   const date = new Date(instant(time)).toISOString();
@@ -38,13 +57,13 @@ async function tickAt(time: string, ticker = runner) {
   return (await ticker.tick())[0];
 }
 
-const position = () => readRuntimeState('s').position;
+const position = (id = 's') => readRuntimeState(id).position;
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: instant('09:00') });
   for (const stored of [STRATEGIES_ROOT, SIGNALS_FILE])
     rmSync(stored, { recursive: true, force: true });
-  [bars, held] = [[], 0];
+  [bars, held, executions] = [[], 0, []];
   savePythonStrategy({ id: 's', symbol: 'SOXL', code });
   setDeployment('s', {});
 });
@@ -79,15 +98,57 @@ test('an entry waits for its fill, and an exit for the broker to be flat', async
   expect(readActivity('s')).toContain('dropped intended long (broker flat)');
 });
 
-test('a fill between two hour bars is adopted, without the shares held before', async () => {
+test('a fill after its signal expired is adopted, without the shares of the user', async () => {
   setDeployment('s', { barSize: '1 hour', ignoreOpenPosition: true });
   held = 30;
   addBar('09:30', 100);
-  await tickAt('10:30:00');
-  held = 130;
-  expect(await tickAt('10:30:30')).toMatchObject({ skipped: 'cadence' });
+  const entry = (await tickAt('10:30:00'))?.signals?.[0];
+  expect(await tickAt('11:01:00')).toMatchObject({ skipped: 'same-bar' });
+  fill(entry, 100);
+  fill(undefined, 50);
+  expect(await tickAt('11:02:00')).toMatchObject({ skipped: 'same-bar' });
+  expect(position()).toMatchObject({ quantity: 100, stop_loss: 95, entry_signal_id: entry?.id });
   addBar('10:30', 110);
   expect((await tickAt('11:30:00'))?.signals).toMatchObject([{ kind: 'exit', quantity: 100 }]);
+  // Its stop was filled while the app was closed, and the broker's new day no longer tells.
+  [held, executions] = [80, []];
+  addBar('11:30', 110);
+  expect((await tickAt('12:30:00'))?.signals).toEqual([]);
+});
+
+test('strategies in one symbol hold what their own orders filled', async () => {
+  savePythonStrategy({ id: 't', symbol: 'SOXL', code });
+  setDeployment('t', {});
+  addBar('10:00', 100);
+  vi.setSystemTime(instant('10:01'));
+  await runner.tick();
+  const [first] = listSignals({ strategyId: 't' });
+  const [second] = listSignals({ strategyId: 's' });
+  fill(first, 100);
+  fill(second, 60);
+  addBar('10:01', 90);
+  await tickAt('10:02');
+  expect([position('t').quantity, position('s').quantity]).toEqual([100, 60]);
+
+  fill(first, -100, '-SL');
+  addBar('10:02', 110);
+  vi.setSystemTime(instant('10:03'));
+  const exits = (await runner.tick()).flatMap(({ signals }) => signals ?? []);
+  expect(exits).toMatchObject([{ strategyId: 's', quantity: 60, entrySignalId: second?.id }]);
+
+  // A third one isn't kept from entering.
+  savePythonStrategy({ id: 'u', symbol: 'SOXL', code });
+  setDeployment('u', {});
+  addBar('10:03', 100);
+  expect(await tickAt('10:04')).toMatchObject({ strategyId: 'u', signals: [{ kind: 'entry' }] });
+});
+
+test('by default a strategy that wants to enter takes over what the user holds', async () => {
+  held = 300;
+  addBar('10:00', 100);
+  expect(await tickAt('10:01')).toMatchObject({ signals: [] });
+  addBar('10:01', 110);
+  expect((await tickAt('10:02'))?.signals).toMatchObject([{ kind: 'exit', quantity: 300 }]);
 });
 
 test('the gates hold back no new bar within a cadence of one bar, nor a fire time', async () => {
@@ -123,11 +184,9 @@ test.each<[string, () => unknown]>([
   ['redeployed', () => setDeployment('s', {})],
 ])('a strategy that is %s during its tick signals and writes nothing', async (how, change) => {
   addBar('10:00', 100);
-  const getPosition = () =>
-    Promise.resolve()
-      .then(change)
-      .then(() => 0);
-  const result = await tickAt('10:01', createPythonStrategyRunner({ getBars, getPosition }));
+  const changeFirst = () => Promise.resolve().then(change).then(getAccount);
+  const changed = createPythonStrategyRunner({ getBars, getAccount: changeFirst });
+  const result = await tickAt('10:01', changed);
   expect(result).toEqual({ strategyId: 's', error: 'Strategy is not deployed.' });
   expect([listSignals(), readRuntimeState('s').lastTickAt]).toEqual([[], null]);
   expect(existsSync(path.join(STRATEGIES_ROOT, 's'))).toBe(how !== 'deleted');
@@ -155,18 +214,18 @@ test('started, it ticks at once, on the boundaries and at a fire time, until sto
     code,
     params: { signal_times: ['08:00:07'], signal_grace_seconds: 0 },
   });
-  const seconds: number[] = [];
-  const getDailyTrades = () => {
-    seconds.push(new Date().getSeconds());
+  const seconds = new Set<number>();
+  const noteTick = () => {
+    seconds.add(new Date().getSeconds());
     return Promise.reject(new Error('The broker is away.'));
   };
-  const scheduled = createPythonStrategyRunner({ getBars, getDailyTrades });
+  const scheduled = createPythonStrategyRunner({ getBars, getAccount: noteTick });
   scheduled.start();
   scheduled.start();
   for (let second = 1; second < 20; second += 1) {
     if (second === 12) scheduled.stop();
     await vi.advanceTimersByTimeAsync(1000);
   }
-  expect(seconds).toEqual([1, 5, 7, 10]);
+  expect([...seconds]).toEqual([1, 5, 7, 10]);
   expect(readRuntimeState('s').lastTickAt).toContain('13:00:07');
 });

@@ -11,7 +11,7 @@ import { msUntilNextScheduledFire } from './clock';
 import { deploymentKey } from './feed-request';
 import { tickStrategy } from './strategy-tick';
 import { NotDeployedError } from './tick-context';
-import type { BrokerTrades, StrategyTickResult, TickSources } from './types';
+import type { StrategyTickResult, TickSources } from './types';
 
 const logger = createLogger('StrategyRunner');
 
@@ -19,7 +19,6 @@ const MIN_FALLBACK_TICK_SECS = 5;
 const MAX_FIRE_DELAY_MS = 6 * 3_600_000;
 
 interface RunnerOptions extends TickSources {
-  getDailyTrades?: () => Promise<BrokerTrades>;
   barFeed?: StrategyBarFeed;
 }
 
@@ -37,26 +36,26 @@ function listDeploymentsOrNone() {
   }
 }
 
-export function createPythonStrategyRunner({ getDailyTrades, barFeed, ...sources }: RunnerOptions) {
+export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOptions) {
   const { tickEverySecs, fallbackTickSecs } = readRunnerConfig();
   let isStarted = false;
-  let tickInFlight: Promise<unknown> | null = null;
+  let lastTick: Promise<void> = Promise.resolve();
+  /** Scheduled ticks that haven't begun, by their `barKey`. */
+  const queued = new Map<string | undefined, Promise<void>>();
   let boundaryTimer: NodeJS.Timeout | undefined;
   let fireTimer: NodeJS.Timeout | undefined;
 
-  /** A tick goes on without trades when the broker can't be read. */
-  const readBrokerTrades = async () => getDailyTrades?.().catch(() => null);
-
   /** Ticks all deployments one after the other, or only those that read the feed `barKey`. */
-  async function tick({ barKey }: { barKey?: string } = {}): Promise<StrategyTickResult[]> {
+  async function tick({ barKey }: { barKey?: string | undefined } = {}): Promise<
+    StrategyTickResult[]
+  > {
     const deployments = listDeployments();
     barFeed?.syncDeployments(deployments);
-    const brokerTrades = await readBrokerTrades();
     const results: StrategyTickResult[] = [];
     for (const strategy of deployments) {
       if (barKey && deploymentKey(strategy) !== barKey) continue;
       try {
-        results.push(await tickStrategy(strategy, sources, { brokerTrades }));
+        results.push(await tickStrategy(strategy, sources));
       } catch (error) {
         warnOfFailure(error);
         results.push({ strategyId: strategy.id, error: errorMessage(error, 'tick failed') });
@@ -67,14 +66,16 @@ export function createPythonStrategyRunner({ getDailyTrades, barFeed, ...sources
     return results;
   }
 
-  /** One scheduled tick at a time. One that is dropped is made up for at the next boundary. */
-  async function runTick(options: { barKey?: string; queueIfBusy?: boolean } = {}): Promise<void> {
-    while (options.queueIfBusy && tickInFlight) await tickInFlight;
-    if (!isStarted || tickInFlight) return;
-    tickInFlight = tick(options)
-      .catch(warnOfFailure)
-      .finally(() => (tickInFlight = null));
-    await tickInFlight;
+  /** Scheduled ticks run one after the other. One that still waits serves repeated requests. */
+  function runTick(barKey?: string): Promise<void> {
+    const waiting = queued.get(barKey);
+    if (waiting) return waiting;
+    lastTick = lastTick.then(async () => {
+      queued.delete(barKey);
+      if (isStarted) await tick({ barKey }).catch(warnOfFailure);
+    });
+    queued.set(barKey, lastTick);
+    return lastTick;
   }
 
   function schedulerCadenceSecs(): number {
@@ -95,7 +96,7 @@ export function createPythonStrategyRunner({ getDailyTrades, barFeed, ...sources
     clearTimeout(fireTimer);
     const delayMs = isStarted ? msUntilNextScheduledFire(listDeploymentsOrNone()) : null;
     if (delayMs === null) return;
-    const fire = () => void runTick({ queueIfBusy: true }).then(scheduleNextFire);
+    const fire = () => void runTick().then(scheduleNextFire);
     // Timers can run a millisecond early, which would be before the fire window opens.
     fireTimer = setTimeout(fire, Math.min(delayMs + 2, MAX_FIRE_DELAY_MS)).unref();
   }
@@ -115,17 +116,14 @@ export function createPythonStrategyRunner({ getDailyTrades, barFeed, ...sources
     async runOnce(id: string): Promise<StrategyTickResult> {
       const strategy = requireStrategy(readMeta(id));
       if (!isDeployed(strategy)) throw new NotDeployedError();
-      return tickStrategy(strategy, sources, {
-        force: true,
-        brokerTrades: await readBrokerTrades(),
-      });
+      return tickStrategy(strategy, sources, { force: true });
     },
 
     start(): void {
       if (isStarted) return;
       isStarted = true;
       barFeed?.syncDeployments(listDeploymentsOrNone());
-      barFeed?.on('closed-bar', ({ key }) => void runTick({ barKey: key }));
+      barFeed?.on('closed-bar', ({ key }) => void runTick(key));
       scheduleBoundary(0);
       logger.info(
         `started (scheduler max ${schedulerCadenceSecs()}s; per-strategy cadence applies).`,

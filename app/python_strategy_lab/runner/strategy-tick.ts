@@ -16,7 +16,7 @@ import { feedRequestOf } from './feed-request';
 import { runLiveEval, snapshotPosition } from './live-eval';
 import { NotDeployedError, TickContext } from './tick-context';
 import { reconcileBrokerClosedTrades } from './trade-reconciliation';
-import type { StrategyTickResult, TickOptions, TickSources } from './types';
+import type { StrategyTickResult, TickSources } from './types';
 
 const MAX_ERROR_LINE_CHARS = 180;
 
@@ -84,31 +84,35 @@ async function evaluate(tick: TickContext, bars: MarketBar[]): Promise<Outcome> 
 async function runTick(
   strategy: DeployedStrategy,
   sources: TickSources,
-  { force = false, brokerTrades }: TickOptions,
+  force: boolean,
 ): Promise<Outcome> {
   const tick = new TickContext(strategy, sources);
-  reconcileBrokerClosedTrades(strategy, brokerTrades);
+  const account = await tick.readAccount();
+  if (account) reconcileBrokerClosedTrades(strategy, account.trades);
   const bars = await passGates(tick, sources.getBars, force);
   if (!Array.isArray(bars)) {
-    await tick.adoptAwaitedFill();
+    await tick.alignWithBroker();
     return bars;
   }
   const latest = bars.at(-1)!;
-  await tick.alignBeforeDeciding(latest);
+  await tick.alignWithBroker({ latest });
   const exit = takeBracketExit(tick, latest);
   if (!exit) return evaluate(tick, bars);
   tick.finish(latest);
   return { evaluated: true, exit, signals: tick.signals };
 }
 
-/** Rejects when the bar source or a file write fails. */
+/**
+ * Evaluates a strategy if it is due, or in any case with `force`. Rejects when the bar source or a
+ * file write fails.
+ */
 export async function tickStrategy(
   strategy: DeployedStrategy,
   sources: TickSources,
-  options: TickOptions = {},
+  { force = false } = {},
 ): Promise<StrategyTickResult> {
   try {
-    return { strategyId: strategy.id, ...(await runTick(strategy, sources, options)) };
+    return { strategyId: strategy.id, ...(await runTick(strategy, sources, force)) };
   } catch (error) {
     if (!(error instanceof NotDeployedError)) throw error;
     return { strategyId: strategy.id, error: error.message };

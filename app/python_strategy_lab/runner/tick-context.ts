@@ -8,12 +8,8 @@ import { readMeta } from '../storage/registry';
 import { readRuntimeState, writeRuntimeState } from '../storage/runtime-state';
 import { appendSignal, type SignalDraft } from '../storage/signals';
 import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
-import {
-  brokerQuantityForStrategy,
-  listActiveEntrySignals,
-  reconcilePosition,
-} from './position-alignment';
-import type { TickSources } from './types';
+import { alignPosition } from './position-alignment';
+import type { BrokerAccount, TickSources } from './types';
 
 export class NotDeployedError extends InvalidInputError {
   override name = 'NotDeployedError';
@@ -38,7 +34,7 @@ export class TickContext {
   ) {
     this.assertStillDeployed();
     this.state = readRuntimeState(strategy.id);
-    this.isModelled = !sources.getPosition;
+    this.isModelled = !sources.getAccount;
   }
 
   get isFlat(): boolean {
@@ -78,41 +74,29 @@ export class TickContext {
     }
   }
 
-  /** Adopts, resizes or drops the position. A broker that can't be read changes nothing. */
-  async alignWithBroker(entrySignals: StrategySignal[], latest?: MarketBar): Promise<void> {
-    const reported = await this.readBrokerQuantity();
-    if (reported === null) return;
-    const prior = this.state.position;
-    const quantity = brokerQuantityForStrategy(this.strategy, this.state, reported);
-    this.state.position = reconcilePosition(prior, quantity, entrySignals, latest);
-    if (this.state.position.side === prior.side) return;
+  /** Returns null for a modelled position, and when the broker can't be read. */
+  async readAccount(): Promise<BrokerAccount | null> {
+    const reading = this.sources.getAccount?.();
+    return reading ? this.waitFor(reading.catch(() => null)) : null;
+  }
+
+  /**
+   * Brings the position in line with the broker, and stores it. A broker that can't be read changes
+   * nothing.
+   */
+  async alignWithBroker(options: Parameters<typeof alignPosition>[3] = {}): Promise<void> {
+    const account = await this.readAccount();
+    if (!account) return;
+    const { strategy, state } = this;
+    const before = JSON.stringify(state);
+    const prior = state.position;
+    alignPosition(strategy, state, account, options);
+    if (JSON.stringify(state) !== before) writeRuntimeState(strategy.id, state);
+    if (state.position.side === prior.side) return;
     const change = this.isFlat
       ? `dropped intended ${prior.side} (broker flat)`
-      : `now ${describePosition(this.state.position)}`;
+      : `now ${describePosition(state.position)}`;
     this.log(`reconciled with broker — ${change}`);
-  }
-
-  async alignBeforeDeciding(latest: MarketBar): Promise<void> {
-    const entrySignals = listActiveEntrySignals(this.strategy.id);
-    if (!this.isFlat || entrySignals.length > 0) return this.alignWithBroker(entrySignals, latest);
-    if (!this.strategy.deployment.ignoreOpenPosition) return;
-    // Nothing is held or awaited, so whatever the broker holds is someone else's.
-    const reported = await this.readBrokerQuantity();
-    if (reported !== null) this.state.ignoredBrokerPosition = reported;
-  }
-
-  /** For skipped ticks: on long bars, an entry signal expires before the next evaluation. */
-  async adoptAwaitedFill(): Promise<void> {
-    const entrySignals = this.isModelled ? [] : listActiveEntrySignals(this.strategy.id);
-    if (entrySignals.length === 0) return;
-    const before = JSON.stringify(this.state);
-    await this.alignWithBroker(entrySignals);
-    if (JSON.stringify(this.state) !== before) writeRuntimeState(this.strategy.id, this.state);
-  }
-
-  private async readBrokerQuantity(): Promise<number | null> {
-    const reading = this.sources.getPosition?.(this.strategy.symbol ?? '');
-    return reading ? this.waitFor(reading.catch(() => null)) : null;
   }
 
   private assertStillDeployed(): void {

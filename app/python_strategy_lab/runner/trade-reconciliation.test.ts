@@ -16,7 +16,7 @@ const signal = { strategyId: 's', kind: 'entry', side: 'buy', symbol: 'BRK-B', p
 const signals = [
   { ...signal, id: 'sig_1_tpsl00' },
   { ...signal, id: 'sig_2_aaaaaa' },
-  { ...signal, id: 'sig_3_sltp00', kind: 'exit' },
+  { ...signal, id: 'sig_3_sltp00', kind: 'exit', entrySignalId: 'sig_2_aaaaaa' },
   { ...signal, id: 'sig_4_aaaaaa', kind: 'exit', strategyId: 'other' },
 ];
 const [FIRST, SECOND, EXIT, FOREIGN] = signals.map(({ id }) => `PYSTRAT-${id}`);
@@ -90,6 +90,27 @@ test.each<[string, Partial<BrokerTrades>, [string, number][]]>([
     'a leg that only its parent identifies',
     { completedOrders: [order(entry), order(fill(20, -10, 110), 'take-profit', 10)] },
     [['broker_take_profit', 100]],
+  ],
+  [
+    'at Alpaca, which reports no P&L, a stopped entry and an exit signal',
+    {
+      executions: [
+        entry,
+        fill(20, -10, 95, 'leg'),
+        fill(30, 10, 90, SECOND),
+        fill(40, -10, 92, EXIT),
+      ].map((one) => ({ ...one, realizedPnL: null })),
+      completedOrders: [order(entry), order(fill(20, -10, 95, 'leg'), 'stop-loss', 10)],
+    },
+    [
+      ['broker_exit', 20],
+      ['broker_stop_loss', -50],
+    ],
+  ],
+  [
+    "the exit signal of yesterday's entry",
+    { executions: [{ ...fill(20, -10, 104, EXIT), realizedPnL: null }] },
+    [['broker_exit', 50]],
   ],
   [
     "IB's leg, seen by both passes",

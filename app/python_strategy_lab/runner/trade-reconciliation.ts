@@ -9,6 +9,7 @@ import {
   signalIdOfOrder,
   type StrategySignal,
 } from '../../shared/python-strategy-signals';
+import { createSignalFinder } from '../../shared/signal-fills';
 import { isSameSymbol } from '../../shared/symbols';
 import { readText } from '../../shared/value-readers';
 import { appendActivity } from '../storage/activity-log';
@@ -87,13 +88,16 @@ function reconcileCompletedOrders(day: Day): void {
   }
 }
 
-/** Other exits, from an exit signal or by hand: paired first in, first out with today's entries. */
+/**
+ * Other exits. Those from an exit signal always count, those by hand if the broker reports their
+ * P&L. They are paired first in, first out with today's entries.
+ */
 function reconcileExecutions(day: Day): void {
   const openOrderIds = new Set(day.trades.openOrders.map(orderIdOf));
+  const findSignal = createSignalFinder(day.trades, [...day.signals.values()]);
   const entries: { signal: StrategySignal; entry: OrderFill; remaining: number }[] = [];
   for (const fill of aggregateBrokerExecutions(day.trades.executions)) {
-    const { signalId, legEnding } = readSignalReference(fill.reference);
-    const named = day.signals.get(signalId);
+    const named = findSignal({ orderId: fill.orderId, orderRef: fill.reference });
     // Another strategy's order closes nothing of this one, even in the same symbol.
     if (named && named.strategyId !== day.strategy.id) continue;
     const own = named?.kind === 'entry' ? named : undefined;
@@ -102,7 +106,7 @@ function reconcileExecutions(day: Day): void {
       if (isRightSymbol) entries.push({ signal: own, entry: fill, remaining: fill.quantity });
       continue;
     }
-    if (!own && !fill.hasRealizedPnL) continue;
+    if (!named && !fill.hasRealizedPnL) continue;
     const open = entries.find(
       ({ signal, entry, remaining }) =>
         remaining > 0 &&
@@ -111,14 +115,16 @@ function reconcileExecutions(day: Day): void {
         timeMsOf(entry) <= timeMsOf(fill) &&
         entry.action !== fill.action,
     );
-    if (!open) continue;
-    const quantity = Math.min(fill.quantity, open.remaining);
-    open.remaining -= quantity;
+    const earlier = open ? undefined : day.signals.get(named?.entrySignalId ?? undefined);
+    const signal = open?.signal ?? earlier;
+    if (!signal) continue;
+    const quantity = Math.min(fill.quantity, open?.remaining ?? signal.quantity ?? fill.quantity);
+    if (open) open.remaining -= quantity;
     // Only its order says which leg this is, so it is left to the other pass.
-    if (own && !legEnding) continue;
+    if (own && !readSignalReference(fill.reference).legEnding) continue;
     // A key is recorded once, so an order that may fill further has to wait.
     if (openOrderIds.has(fill.orderId)) continue;
-    record(day, { ...open, exit: { ...fill, quantity } }, 'execution');
+    record(day, { signal, entry: open?.entry, exit: { ...fill, quantity } }, 'execution');
   }
 }
 

@@ -1,4 +1,4 @@
-import type { DailyTradesSnapshot } from '../../shared/broker-records';
+import type { BrokerPosition, DailyTradesSnapshot } from '../../shared/broker-records';
 import type { MarketBar } from '../../shared/market-bars';
 import type { RunOnceReply } from '../../shared/python-strategies';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
@@ -18,19 +18,19 @@ export type BrokerTrades = Pick<
   'broker' | 'openOrders' | 'completedOrders' | 'executions'
 >;
 
+/** The positions include the fills of `trades`. */
+export interface BrokerAccount {
+  positions: Pick<BrokerPosition, 'symbol' | 'position'>[];
+  trades: BrokerTrades;
+}
+
 /** What a tick reads, and whom it notifies. */
 export interface TickSources {
   /** Oldest first. */
   getBars: (request: StrategyFeedRequest) => Promise<MarketBar[]>;
-  /** Signed shares, or null when the broker can't be read. Without it the position is modelled. */
-  getPosition?: (symbol: string) => Promise<number | null>;
+  /** Rejects when the broker can't be read. Without it the position is modelled. */
+  getAccount?: () => Promise<BrokerAccount>;
   onSignal?: (signal: StrategySignal) => void;
-}
-
-export interface TickOptions {
-  /** Bypasses the session, cadence and same-bar gates. */
-  force?: boolean;
-  brokerTrades?: BrokerTrades | null;
 }
 
 export type StrategyTickResult = Omit<RunOnceReply, 'success'> & { lastBarDate?: string };

@@ -106,6 +106,8 @@ export function appendSignal(draft: SignalDraft): StrategySignal {
     barDate: draft.barDate || null,
     reason: draft.reason || null,
     kind: draft.kind ?? 'entry',
+    ...(draft.entrySignalId && { entrySignalId: draft.entrySignalId }),
+    ...(draft.countedFills && { countedFills: draft.countedFills }),
   };
   const signals = readFile();
   if (!signals) keepDamagedFileAside();

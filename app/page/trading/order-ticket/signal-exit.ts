@@ -9,7 +9,7 @@ import {
   readSignalReference,
   type StrategySignal,
 } from '../../../shared/python-strategy-signals';
-import { createSignalFinder, listSignalFills } from '../../../shared/signal-fills';
+import { createSignalFinder, listOwnedFills } from '../../../shared/signal-fills';
 import { hasOrderEnded } from '../../../shared/submitted-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import {
@@ -58,8 +58,8 @@ async function readOrders(
       const closes = order.action === side.toUpperCase() && !isUnfilled(order.parentId);
       return isExit && closes && signal.strategyId !== strategyId;
     }),
-    fills: listSignalFills(trades, signals).filter(
-      (fill) => fill.signal.strategyId === strategyId && isSameSymbol(fill.symbol, symbol),
+    fills: listOwnedFills(symbol, trades, signals).filter(
+      ({ signal }) => signal?.strategyId === strategyId,
     ),
   };
 }

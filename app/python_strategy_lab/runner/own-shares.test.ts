@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { flatRuntimeState } from '../storage/runtime-state';
+import type { DeployedStrategy } from '../types';
+import { findOwnShares } from './own-shares';
+
+/** `ignored` are the user's shares before; undefined for a default deployment. */
+test.each<
+  [
+    string,
+    number,
+    { ignored?: number; reported: number; others?: number; traded?: number; held: number },
+  ]
+>([
+  ['the user held shares before', 300, { reported: 400, others: 100, held: 0 }],
+  ["another strategy's fill isn't in the account yet", 0, { reported: 0, others: 100, held: 0 }],
+  ["a short balances another strategy's shares", -100, { reported: 0, others: 100, held: -100 }],
+  ['its stop filled unseen', 0, { ignored: 300, reported: 300, held: 100 }],
+  ['the user buys more', 100, { ignored: 300, reported: 450, traded: 50, held: 100 }],
+  [
+    'the user sells their own shares',
+    100,
+    { ignored: 300, reported: 100, traded: -300, held: 100 },
+  ],
+  ['the user sells all', 0, { ignored: 300, reported: 0, traded: -400, held: 100 }],
+  ['the user is short', 100, { ignored: -300, reported: -200, held: 100 }],
+])('%s: %i', (_, expected, { ignored, reported, others = 0, traded = 0, held }) => {
+  const deployment = { ignoreOpenPosition: ignored !== undefined };
+  const state = { ...flatRuntimeState(), ignoredBrokerPosition: ignored ?? null };
+  const own = findOwnShares({ deployment } as DeployedStrategy, state, {
+    ...{ reported, heldByOthers: others, heldByStrategy: held, tradedByUser: traded },
+  });
+  expect(own).toBe(expected);
+  if (ignored !== undefined) expect(state.ignoredBrokerPosition).toBe(reported - own);
+});

@@ -1,0 +1,82 @@
+/** Tells a strategy's shares from those of other strategies and of the user, by the day's fills. */
+import type { FilledShares, StrategySignal } from '../../shared/python-strategy-signals';
+import type { OwnedFill } from '../../shared/signal-fills';
+import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
+
+export const sumFills = (fills: OwnedFill[]) =>
+  fills.reduce((total, { quantity }) => total + quantity, 0);
+
+/** A fill that opens a position; any other closes one. */
+const isEntry = ({ signal, quantity }: OwnedFill) =>
+  signal?.kind === 'entry' && quantity < 0 === (signal.side === 'sell');
+
+/** What an earlier reading of the day hadn't yet. */
+export function withoutCounted(fills: OwnedFill[], counted: FilledShares): OwnedFill[] {
+  return fills
+    .map((fill) => ({ ...fill, quantity: fill.quantity - (counted[fill.orderId] ?? 0) }))
+    .filter(({ quantity }) => quantity !== 0);
+}
+
+export function isFillOf({ id, deployment }: DeployedStrategy, { signal }: OwnedFill): boolean {
+  if (signal?.strategyId !== id) return false;
+  // A position that exists at the start isn't the strategy's.
+  return !deployment.ignoreOpenPosition || signal.createdAt >= deployment.updatedAt;
+}
+
+/** Returns what the strategy holds by its own orders: the stored position and the fills since. */
+export function readHolding(
+  strategy: DeployedStrategy,
+  { position, countedFills }: RunnerRuntimeState,
+  fills: OwnedFill[],
+): { shares: number; newEntries: StrategySignal[] } {
+  const added = withoutCounted(fills, countedFills).filter((fill) => isFillOf(strategy, fill));
+  const isLongTrade = (fill: OwnedFill) => isEntry(fill) === fill.quantity > 0;
+  const [heldLong, heldShort] = [position.side === 'long', position.side === 'short'].map(
+    (isHeld) => (isHeld ? position.quantity : 0),
+  ) as [number, number];
+  // An exit whose entry isn't known must not count as an entry in the opposite direction.
+  const long = Math.max(0, heldLong + sumFills(added.filter(isLongTrade)));
+  const short = Math.max(0, heldShort - sumFills(added.filter((fill) => !isLongTrade(fill))));
+  const newEntries = added.filter(isEntry).flatMap(({ signal }) => signal ?? []);
+  return { shares: long - short, newEntries };
+}
+
+/** Returns as many of the signed `shares` as `available` covers. */
+function limitTo(available: number, shares: number): number {
+  if (available * shares <= 0) return 0;
+  return Math.sign(shares) * Math.min(Math.abs(shares), Math.abs(available));
+}
+
+interface AccountShares {
+  /** What the account holds in the symbol. */
+  reported: number;
+  heldByOthers: number;
+  /** By its own orders. */
+  heldByStrategy: number;
+  /** What the user has bought or sold by hand since the last reading. */
+  tradedByUser: number;
+}
+
+/**
+ * Returns the shares that count as the strategy's. By default it takes over all that no other
+ * strategy holds. With `ignoreOpenPosition` only what its orders filled counts, as far as the account
+ * shows it beside the user's shares.
+ */
+export function findOwnShares(
+  { deployment }: DeployedStrategy,
+  state: RunnerRuntimeState,
+  { reported, heldByOthers, heldByStrategy, tradedByUser }: AccountShares,
+): number {
+  const unclaimed = reported - heldByOthers;
+  if (!deployment.ignoreOpenPosition) {
+    // With the opposite sign, the rest only balances another strategy's shares.
+    return unclaimed * reported > 0 ? unclaimed : limitTo(unclaimed, heldByStrategy);
+  }
+  const before = state.ignoredBrokerPosition ?? unclaimed - heldByStrategy - tradedByUser;
+  const after = before + tradedByUser;
+  // Who sells more than their own shares closes the strategy's.
+  const closesStrategy = before * heldByStrategy >= 0 && after * heldByStrategy < 0;
+  const own = limitTo(unclaimed - (closesStrategy ? 0 : after), heldByStrategy);
+  state.ignoredBrokerPosition = unclaimed - own;
+  return own;
+}
