@@ -80,7 +80,7 @@ function deploy(count: number, code: string) {
       },
     },
   });
-  const ids = Array.from({ length: count }, (_, index) => `s${index}`);
+  const ids = Array.from({ length: count }, (_, index) => `s${count}-${index}`);
   for (const id of ids) {
     lab.savePythonStrategy({ id, symbol: id, code });
     lab.setDeployment(id, { sessionStart: '04:00' });
@@ -98,14 +98,20 @@ function deploy(count: number, code: string) {
   return { ids, runner, events, closeBar };
 }
 
-async function measureSignal(): Promise<void> {
+/** All strategies get their bar at the same moment, as at the end of a minute. */
+async function measureSignals(count: number): Promise<void> {
+  now = OPEN;
   const code = `def evaluate(bars, *_): return bars[-1]["date"] == "${barAt(0).date}" and {"action": "enter_long"}`;
-  const { runner, events, closeBar } = deploy(1, code);
+  const { ids, runner, events, closeBar } = deploy(count, code);
+  runner.start();
   await runner.tick();
   const startedAt = performance.now();
   closeBar(0);
-  await Promise.all([once(events, 'signal'), runner.tick()]);
-  console.log(`Closed bar to signal: ${Math.round(performance.now() - startedAt)} ms (target 500)`);
+  for (let left = count; left > 0; left -= 1) await once(events, 'signal');
+  const delayMs = Math.round(performance.now() - startedAt);
+  console.log(`Closed bar to signal, the last of ${count}: ${delayMs} ms (target ${500 * count})`);
+  runner.stop();
+  ids.forEach(lab.clearDeployment);
 }
 
 async function measureHour(): Promise<void> {
@@ -134,7 +140,8 @@ async function measureHour(): Promise<void> {
 
 try {
   await measureBacktest();
-  await measureSignal();
+  await measureSignals(1);
+  await measureSignals(5);
   await measureHour();
 } finally {
   rmSync(folder, { recursive: true });

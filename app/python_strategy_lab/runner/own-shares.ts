@@ -1,7 +1,7 @@
 /** Tells a strategy's shares from those of other strategies and of the user, by the day's fills. */
 import type { FilledShares, StrategySignal } from '../../shared/python-strategy-signals';
 import type { OwnedFill } from '../../shared/signal-fills';
-import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
+import type { DeployedStrategy, RunnerRuntimeState } from '../types';
 
 export const sumFills = (fills: OwnedFill[]) =>
   fills.reduce((total, { quantity }) => total + quantity, 0);
