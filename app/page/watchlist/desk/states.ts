@@ -32,6 +32,8 @@ export interface ListState {
   symbols: readonly string[];
   /** By symbol. A row is another object only when something in it changed. */
   items: ReadonlyMap<string, WatchlistItem>;
+  /** When each symbol was added or removed last, in ms since 1970; 0 or missing when unknown. */
+  changedAt: ReadonlyMap<string, number>;
   selectedSymbol: string | null;
 }
 

@@ -1,5 +1,6 @@
 import { normalizeSymbol } from '../../../shared/symbols';
-import { createWatchlistItem } from './items';
+import { createStore } from '../../foundation/store';
+import { addSymbol } from './list-changes';
 import { loadWatchlist, saveSelectedSymbol, saveWatchlist, updatedEvent } from './stored-watchlist';
 
 /**
@@ -9,10 +10,11 @@ import { loadWatchlist, saveSelectedSymbol, saveWatchlist, updatedEvent } from '
 export function addToStoredWatchlist(text: string, source: string): 'added' | 'listed' | 'failed' {
   const symbol = normalizeSymbol(text);
   if (!symbol) return 'failed';
-  const { items } = loadWatchlist();
-  const isListed = items.has(symbol);
+  const list = createStore(loadWatchlist());
+  const isListed = list.get().items.has(symbol);
   if (!isListed) {
-    saveWatchlist({ items: new Map(items).set(symbol, createWatchlistItem(symbol)) });
+    addSymbol(list, symbol);
+    saveWatchlist(list.get());
     // Storage may be full or disabled.
     if (!loadWatchlist().items.has(symbol)) return 'failed';
   }

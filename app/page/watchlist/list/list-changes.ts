@@ -9,12 +9,13 @@ type List = Store<ListState>;
 
 /** Puts the symbol at the end, unless it is there. Expects it normalized. */
 export function addSymbol(list: List, symbol: string): void {
-  list.set(({ symbols, items }) =>
+  list.set(({ symbols, items, changedAt }) =>
     items.has(symbol)
       ? {}
       : {
           symbols: [...symbols, symbol],
           items: new Map(items).set(symbol, createWatchlistItem(symbol)),
+          changedAt: new Map(changedAt).set(symbol, Date.now()),
         },
   );
 }
@@ -25,9 +26,10 @@ export function removeSymbol(
   symbol: string,
 ): void {
   recentPrices.delete(symbol);
-  list.set(({ symbols, items, selectedSymbol }) => ({
+  list.set(({ symbols, items, changedAt, selectedSymbol }) => ({
     symbols: symbols.filter((known) => known !== symbol),
     items: new Map([...items].filter(([known]) => known !== symbol)),
+    changedAt: new Map(changedAt).set(symbol, Date.now()),
     selectedSymbol: selectedSymbol === symbol ? null : selectedSymbol,
   }));
 }

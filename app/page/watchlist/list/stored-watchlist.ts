@@ -1,5 +1,6 @@
 /** The watchlist as the browser keeps it between two visits. */
 import { normalizeSymbol } from '../../../shared/symbols';
+import { isRecord, toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { localCloud } from '../../foundation/firebase';
 import { createLogger } from '../../foundation/logger';
 import { readStoredText, writeStoredText } from '../../foundation/store';
@@ -7,6 +8,7 @@ import { queueWatchlistSummarySync } from '../../foundation/support';
 import type { ListState } from '../desk/states';
 import type { WatchlistItem } from '../types';
 import { createWatchlistItem, readStoredItems, summaryVersion } from './items';
+import { mergeLists, type WatchedList } from './merge-lists';
 
 /** Other screens write it too: a list of symbols, or of records with at least a `symbol`. */
 export const watchlistKey = 'trading_watchlist';
@@ -21,44 +23,63 @@ const defaultSelection = 'SPY';
 
 const logger = createLogger('WatchList');
 
-export function toListState(items: readonly WatchlistItem[], selected: string | null): ListState {
-  return {
-    symbols: items.map(({ symbol }) => symbol),
-    items: new Map(items.map((item) => [item.symbol, item])),
-    selectedSymbol: selected,
-  };
-}
-
-/** Skips unchanged text: the list is saved on every price update. */
+/** Skips unchanged text, which other windows would have to read again. */
 function write(key: string, text: string): void {
   if (readStoredText(key) !== text) writeStoredText(key, text);
 }
 
-function readItems(): WatchlistItem[] {
+/** A removed symbol leaves an entry with the time, or another window would bring it back. */
+interface StoredChange {
+  symbol?: unknown;
+  removed?: unknown;
+  changedAt?: unknown;
+}
+
+function readChanges(stored: readonly unknown[]): Map<string, number> {
+  const changes = stored.filter(isRecord).map(({ symbol, removed, changedAt }: StoredChange) => {
+    return [normalizeSymbol(symbol ?? removed), toFiniteNumberOrNull(changedAt) ?? 0] as const;
+  });
+  return new Map(changes.filter(([symbol, changedAt]) => symbol && changedAt > 0));
+}
+
+function toWatchedList(items: readonly WatchlistItem[], stored: readonly unknown[]): WatchedList {
+  return {
+    symbols: items.map(({ symbol }) => symbol),
+    items: new Map(items.map((item) => [item.symbol, item])),
+    changedAt: readChanges(stored),
+  };
+}
+
+/** Null when there is none yet. Throws when it is unreadable. */
+export function readStoredWatchlist(): WatchedList | null {
   const text = readStoredText(watchlistKey);
-  if (!text) return defaultSymbols.map((symbol) => createWatchlistItem(symbol));
-  try {
-    const stored: unknown = JSON.parse(text);
-    return readStoredItems(Array.isArray(stored) ? stored : []);
-  } catch (error) {
-    logger.error('Error loading watchlist:', error);
-    return [];
-  }
+  if (!text) return null;
+  const parsed: unknown = JSON.parse(text);
+  const stored = Array.isArray(parsed) ? parsed : [];
+  return toWatchedList(readStoredItems(stored), stored);
 }
 
 /** The user's list, three well-known symbols on the first visit, or nothing when it is unreadable. */
 export function loadWatchlist(): ListState {
-  const items = readItems();
-  const isListed = (wanted: string) => items.some(({ symbol }) => symbol === wanted);
-  const last = readSelectedSymbol();
-  const selected = [last, defaultSelection].find(isListed) ?? items[0]?.symbol ?? null;
-  return toListState(items, selected);
+  let list = toWatchedList([], []);
+  try {
+    const firstItems = defaultSymbols.map((symbol) => createWatchlistItem(symbol));
+    list = readStoredWatchlist() ?? toWatchedList(firstItems, []);
+  } catch (error) {
+    logger.error('Error loading watchlist:', error);
+  }
+  const selectedSymbol =
+    [readSelectedSymbol(), defaultSelection].find((wanted) => list.items.has(wanted)) ??
+    list.symbols[0] ??
+    null;
+  return { ...list, selectedSymbol };
 }
 
-/** Keeps the symbols and their last closes. Live figures are never stored. */
-export function saveWatchlist({ items }: Pick<ListState, 'items'>): void {
-  const entries = [...items.values()].map((item) => ({
+/** The symbols, their last closes, and when the user changed what. Live figures are never stored. */
+export function toStoredText({ items, changedAt }: WatchedList): string {
+  const listed = [...items.values()].map((item) => ({
     symbol: item.symbol,
+    changedAt: changedAt.get(item.symbol),
     previousClose: item.previousClose,
     previousCloseDate: item.previousCloseDate,
     regularSessionSummaryVersion: summaryVersion,
@@ -68,8 +89,23 @@ export function saveWatchlist({ items }: Pick<ListState, 'items'>): void {
     regularSessionChangePercent: item.regularSessionChangePercent,
     regularSessionDate: item.regularSessionDate,
   }));
-  write(watchlistKey, JSON.stringify(entries));
-  queueWatchlistSummarySync(entries);
+  const removed = [...changedAt]
+    .filter(([symbol]) => !items.has(symbol))
+    .map(([symbol, at]) => ({ removed: symbol, changedAt: at }));
+  return JSON.stringify([...listed, ...removed]);
+}
+
+/** Merges the list into the stored one, which may hold what another window has just added. */
+export function saveWatchlist(list: WatchedList): void {
+  let stored: WatchedList | null = null;
+  try {
+    stored = readStoredWatchlist();
+  } catch {
+    // It was reported when it was loaded, and holds nothing to merge.
+  }
+  const merged = stored ? mergeLists(list, stored) : list;
+  write(watchlistKey, toStoredText(merged));
+  queueWatchlistSummarySync(merged.symbols);
 }
 
 /** The symbol that was last selected on the watchlist; empty when there is none. */

@@ -1,42 +1,70 @@
 import { useEffect } from 'react';
-import { parseJson } from '../../../shared/json';
 import { normalizeSymbol } from '../../../shared/symbols';
 import { subscribeOtherWindows, useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { readStoredItems } from './items';
 import { addSymbol } from './list-changes';
+import { mergeLists } from './merge-lists';
 import { selectSymbol } from './select-symbol';
 import {
+  readStoredWatchlist,
   saveSelectedSymbol,
   saveWatchlist,
-  toListState,
+  toStoredText,
   updatedEvent,
   watchlistKey,
 } from './stored-watchlist';
 
-/** Another window has the last word on what is watched; live figures stay those of this one. */
-function takeOver({ list }: Desk, text: string): void {
-  const stored = parseJson(text);
-  if (!Array.isArray(stored)) return;
-  list.set(({ items, selectedSymbol }) => {
-    const taken = readStoredItems(stored).map((entry) => {
-      const known = items.get(entry.symbol);
-      return known
-        ? {
-            ...known,
-            previousClose: entry.previousClose,
-            previousCloseDate: entry.previousCloseDate,
-            regularSessionPrice: entry.regularSessionPrice,
-            regularSessionPreviousClose: entry.regularSessionPreviousClose,
-            regularSessionChange: entry.regularSessionChange,
-            regularSessionChangePercent: entry.regularSessionChangePercent,
-            regularSessionDate: entry.regularSessionDate,
-          }
-        : entry;
-    });
-    const isSelectedListed = taken.some(({ symbol }) => symbol === selectedSymbol);
-    return toListState(taken, isSelectedListed ? selectedSymbol : (taken[0]?.symbol ?? null));
+/**
+ * Stores the list when something of it changes that is kept, and takes over what other windows add
+ * and remove. What was taken over isn't stored again: two windows would answer each other for ever.
+ */
+function shareList({ list }: Desk): () => void {
+  // An unreadable list comes up empty: what is stored stays until the user changes something.
+  let known = list.get().symbols.length > 0 ? '' : toStoredText(list.get());
+
+  function save(): void {
+    const text = toStoredText(list.get());
+    if (text === known) return;
+    known = text;
+    saveWatchlist(list.get());
+  }
+
+  function takeOver(): void {
+    const stored = readStoredWatchlist();
+    if (!stored) return;
+    const before = list.get();
+    const merged = mergeLists(before, stored);
+    const isSame =
+      merged.items.size === before.items.size &&
+      before.symbols.every((symbol) => merged.items.has(symbol));
+    // A new list of the same symbols would subscribe to all of them again.
+    const after = isSame ? { ...before, changedAt: merged.changedAt } : { ...before, ...merged };
+    const { selectedSymbol } = before;
+    if (selectedSymbol && before.items.has(selectedSymbol) && !after.items.has(selectedSymbol)) {
+      after.selectedSymbol = after.symbols[0] ?? null;
+    }
+    known = toStoredText(after);
+    list.set(after);
+    // Two windows wrote at once, and the later one didn't know of this one's change.
+    const isLost = [...merged.changedAt].some(
+      ([symbol, at]) => stored.changedAt.get(symbol) !== at,
+    );
+    if (isLost) saveWatchlist(merged);
+  }
+
+  save();
+  const stopSaving = list.subscribe(save);
+  const stopFollowing = subscribeOtherWindows(watchlistKey, () => {
+    try {
+      takeOver();
+    } catch {
+      // Unreadable text of another program changes nothing here.
+    }
   });
+  return () => {
+    stopSaving();
+    stopFollowing();
+  };
 }
 
 /** Keeps the list and the selection in the browser, and follows what others change there. */
@@ -44,11 +72,7 @@ export function useStoredWatchlist(desk: Desk): void {
   const { list } = desk;
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
 
-  useEffect(() => {
-    // An unreadable list comes up empty: what is stored stays until the user changes something.
-    if (list.get().symbols.length > 0) saveWatchlist(list.get());
-    return list.subscribe(() => saveWatchlist(list.get()));
-  }, [list]);
+  useEffect(() => shareList(desk), [desk]);
 
   useEffect(() => {
     if (selectedSymbol) saveSelectedSymbol(selectedSymbol);
@@ -63,12 +87,6 @@ export function useStoredWatchlist(desk: Desk): void {
       selectSymbol(desk, symbol);
     }
     window.addEventListener(updatedEvent, takeSymbol);
-    const unsubscribe = subscribeOtherWindows(watchlistKey, (text) => {
-      if (text) takeOver(desk, text);
-    });
-    return () => {
-      window.removeEventListener(updatedEvent, takeSymbol);
-      unsubscribe();
-    };
+    return () => window.removeEventListener(updatedEvent, takeSymbol);
   }, [desk, list]);
 }

@@ -7,7 +7,7 @@ import type { StockAnalysisAction } from '../../ai-panels';
 import { I18nProvider } from '../../foundation/i18n';
 import { createTranslate } from '../../foundation/i18n/translate';
 import { createDesk, DeskContext, type Desk } from '../desk/desk';
-import { changeItem } from '../list/list-changes';
+import { addSymbol, changeItem } from '../list/list-changes';
 import { useStoredWatchlist } from '../list/use-stored-watchlist';
 import { followStockAnalysis } from './stock-analysis';
 import { Rail } from './rail';
@@ -111,23 +111,39 @@ describe('the list', () => {
       symbols: ['QQQ', 'SPY', 'NVDA', 'TSLA'],
       selectedSymbol: 'TSLA',
     });
+  });
 
-    flushSync(() => changeItem(desk.list, 'SPY', (item) => ({ ...item, lastPrice: 5 })));
-    const store = (newValue: string) =>
-      flushSync(() =>
-        window.dispatchEvent(new StorageEvent('storage', { key: 'trading_watchlist', newValue })),
-      );
-    store('no list');
-    store(
-      JSON.stringify([
-        { symbol: 'IBM', previousClose: 4 },
-        { symbol: 'SPY', previousClose: 3 },
-      ]),
-    );
-    const { symbols, items, selectedSymbol } = desk.list.get();
-    expect([symbols, selectedSymbol]).toEqual([['IBM', 'SPY'], 'IBM']);
-    expect(items.get('SPY')).toMatchObject({ lastPrice: 5, previousClose: 3 });
-    await expect.element(row('TSLA')).not.toBeInTheDocument();
+  it('merges with what another window adds and removes, and answers only what was lost', async () => {
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    const otherWindow = frame.contentWindow!.localStorage;
+    const read = () => JSON.parse(otherWindow.trading_watchlist as string) as { symbol?: string }[];
+    const store = (entries: object[]) =>
+      otherWindow.setItem('trading_watchlist', JSON.stringify(entries));
+    const symbols = () => desk.list.get().symbols.toSorted();
+
+    const before = read();
+    flushSync(() => addSymbol(desk.list, 'AMD'));
+    flushSync(() => changeItem(desk.list, 'QQQ', (item) => ({ ...item, lastPrice: 5 })));
+    const changedAt = Date.now() + 1;
+    const removed = { removed: 'SPY', changedAt };
+    const others = read().filter(({ symbol }) => symbol !== 'SPY');
+    store([...others, { symbol: 'IBM', changedAt, previousClose: 4 }, removed]);
+    const stored = otherWindow.trading_watchlist as string;
+    await expect.poll(symbols).toEqual(['AMD', 'IBM', 'NVDA', 'QQQ']);
+    expect(desk.list.get().selectedSymbol).toBe('QQQ');
+    expect(desk.list.get().items.get('QQQ')).toMatchObject({ lastPrice: 5 });
+    expect(otherWindow.trading_watchlist).toBe(stored);
+
+    // It wrote before it knew of AMD, and of its own list nothing else has changed.
+    store([...before, { symbol: 'TSLA', changedAt }]);
+    const merged = ['AMD', 'IBM', 'NVDA', 'QQQ', 'TSLA'];
+    await expect.poll(symbols).toEqual(merged);
+    const listed = () => read().flatMap(({ symbol }) => symbol ?? []);
+    expect(listed().toSorted()).toEqual(merged);
+
+    otherWindow.setItem('trading_watchlist', 'no list');
+    await expect.poll(() => otherWindow.trading_watchlist as string).toBe('no list');
+    expect(symbols()).toContain('AMD');
   });
 });
 
