@@ -1,41 +1,33 @@
-/**
- * The days and hours by which the screen loads its data. They know weekends, not holidays: on a
- * holiday the server answers without bars.
- */
-import { addDays, isWeekend } from '../../shared/calendar-dates';
-import { etDateOf, etSecondsOfDay } from '../../shared/market-time';
+/** The days by which the screen loads its data, by the calendar of holidays and early closes. */
+import { addDays } from '../../shared/calendar-dates';
+import { etDateOf, etMinutesOfDay } from '../../shared/market-time';
 import { isCryptoPair } from '../../shared/symbols';
-import { sessionMinutes } from '../../shared/trading-calendar';
+import {
+  isTradingDay,
+  latestTradingDay,
+  regularCloseOn,
+  sessionMinutes,
+} from '../../shared/trading-calendar';
 
 function readClock(now: number): { date: string; minutes: number } {
-  return { date: etDateOf(now)!, minutes: etSecondsOfDay(now)! / 60 };
+  return { date: etDateOf(now)!, minutes: etMinutesOfDay(now)! };
 }
 
-export function isRegularSession(now = Date.now()): boolean {
-  const { date, minutes } = readClock(now);
-  const { regularOpen, regularClose } = sessionMinutes;
-  return !isWeekend(date) && minutes >= regularOpen && minutes < regularClose;
-}
-
-/** The symbol doesn't trade: at night and at weekends, when only pairs such as BTC-USD do. */
+/** The symbol doesn't trade: at night, at weekends and on holidays, when only pairs do. */
 export function isMarketAsleep(symbol: string, now = Date.now()): boolean {
   if (isCryptoPair(symbol)) return false;
   const { date, minutes } = readClock(now);
   const { premarketOpen, extendedClose } = sessionMinutes;
-  return isWeekend(date) || minutes < premarketOpen || minutes >= extendedClose;
+  return !isTradingDay(date) || minutes < premarketOpen || minutes >= extendedClose;
 }
 
-/** The last weekday before a date. */
-export function previousSessionDate(date: string): string {
-  let previous = addDays(date, -1);
-  while (isWeekend(previous)) previous = addDays(previous, -1);
-  return previous;
-}
+/** The last trading day before a date. */
+export const previousSessionDate = (date: string): string => latestTradingDay(addDays(date, -1));
 
-/** The newest day whose regular session is over: today's from 16:00 on. */
+/** The newest day whose regular session is over: today's from its close on. */
 export function lastCompletedSessionDate(now = Date.now()): string {
   const { date, minutes } = readClock(now);
-  const isOver = !isWeekend(date) && minutes >= sessionMinutes.regularClose;
+  const isOver = isTradingDay(date) && minutes >= regularCloseOn(date);
   return isOver ? date : previousSessionDate(date);
 }
 

@@ -26,7 +26,8 @@ async function fetchDay(
 
 /**
  * The symbol's day with its extended hours: today, or the last session while the market sleeps. The
- * weekday before a weekend may have been a holiday, so a day without bars gives way to the one before.
+ * exchange may have closed for a reason that no calendar knows, so a day without bars gives way to
+ * the one before.
  */
 export async function fetchTradingDay(
   symbol: string,

@@ -1,4 +1,4 @@
-import { isRegularSession } from '../market-day';
+import { isRegularSession } from '../../../shared/trading-calendar';
 import type { WatchlistItem } from '../types';
 import { quoteSessionOf } from './quote-fields';
 

@@ -29,3 +29,6 @@ export function quoteSessionOf(marketHours: QuoteFields['marketHours']): QuoteSe
   if (text.includes('closed')) return 'closed';
   return /pre|post|after/.test(text) ? 'extended' : 'regular';
 }
+
+export const isPremarketQuote = (marketHours: QuoteFields['marketHours']): boolean =>
+  typeof marketHours === 'string' && /pre/i.test(marketHours);

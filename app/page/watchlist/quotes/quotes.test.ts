@@ -104,6 +104,39 @@ describe('a price in its row', () => {
     expect(apply(update)).toMatchObject({ regularSessionPrice: null, change: 1 });
   });
 
+  it.each([
+    // Ten for one, and a dividend of 20 cents.
+    ['after a split', 10, { regularSessionPrice: 10, regularSessionPreviousClose: 9.8 }],
+    ['after a dividend', 99.8, { regularSessionPrice: 99.8, regularSessionPreviousClose: 97.804 }],
+    ['after a close that was rounded', 100.01, lastSession],
+  ])('before the open %s is on one scale with the session before', (_case, close, expected) => {
+    const known = { ...lastSession, regularSessionDate: '2026-01-02', previousClose: 98 };
+    const quote = { marketHours: 'pre', quoteChange: 0.5 };
+    const update = makeUpdate({ price: close + 0.5, candidatePrevClose: close, marketData: quote });
+    const row = apply(update, known);
+    expect(row).toMatchObject({ previousClose: close, change: 0.5 });
+    expect(row.regularSessionPreviousClose).toBeCloseTo(expected.regularSessionPreviousClose);
+    expect(row.regularSessionPrice).toBe(expected.regularSessionPrice);
+    expect(row.regularSessionChangePercent).toBe(lastSession.regularSessionChangePercent);
+  });
+
+  it('before the open keeps the change of the last session, though its close is off by a cent', () => {
+    const quote = { marketHours: 'pre', regularMarketPrice: 100.01, afterHoursChange: 1 };
+    const update = makeUpdate({ candidatePrevClose: 100, marketData: quote });
+    const known = { ...lastSession, regularSessionDate: '2026-01-02' };
+    expect(apply(update, known)).toMatchObject(known);
+  });
+
+  it('names the same close with each price, though its last digits differ', () => {
+    const closeAfter = (price: number, change: number, previousClose: number | null) =>
+      apply(makeUpdate({ price, marketData: { quoteChange: change } }), { previousClose })
+        .previousClose;
+    const first = closeAfter(400.33, 1.7200012, null);
+    expect(first).toBe(398.61);
+    expect(closeAfter(90_123.45, 1.2382812, 90_122.21)).toBe(90_122.21);
+    expect(closeAfter(90_123.45, 1.3, 90_122.21)).toBe(90_122.15);
+  });
+
   it('of the regular hours keeps only the summary of the last session', () => {
     const known = { ...lastSession, afterHoursChange: 1, afterHoursChangePercent: 1 };
     const update = makeUpdate({ marketData: { marketHours: 'regular' } });

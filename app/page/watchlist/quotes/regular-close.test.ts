@@ -32,7 +32,7 @@ afterEach(() => void vi.useRealTimers());
 
 describe('the last regular close', () => {
   test.each([
-    ['Monday 15:59', '2026-01-05T20:59:00Z', '2026-01-02', '2026-01-01'],
+    ['Monday 15:59, across a holiday', '2026-01-05T20:59:00Z', '2026-01-02', '2025-12-31'],
     ['Monday 16:00', '2026-01-05T21:00:00Z', '2026-01-05', '2026-01-02'],
   ])('on %s', async (_time, now, date, priorDate) => {
     vi.setSystemTime(now);
@@ -67,6 +67,7 @@ describe('the last regular close', () => {
 });
 
 const summary = {
+  previousCloseDate: '2026-01-05',
   regularSessionPrice: 101,
   regularSessionPreviousClose: 100,
   regularSessionChange: 1,
@@ -78,6 +79,7 @@ test.each([
   ['whole', 'SPY', {}, false],
   ['rounded', 'SPY', { regularSessionChange: 1.004 }, false],
   ['of an older session', 'SPY', { regularSessionDate: '2026-01-01' }, true],
+  ['unconfirmed since yesterday', 'SPY', { previousCloseDate: '2026-01-02' }, true],
   ['incomplete', 'SPY', { regularSessionChange: null }, true],
   ['without a close to count from', 'SPY', { regularSessionPreviousClose: 0 }, true],
   ['wrong by a cent', 'SPY', { regularSessionChange: 1.006 }, true],
@@ -120,16 +122,12 @@ test.each([
 
 test.each([
   ['today', '2026-01-05T15:00:00Z', ['2026-01-05'], []],
-  ['the last session at a weekend', '2026-01-10T15:00:00Z', ['2026-01-09'], [2]],
-  [
-    'the day before a holiday and its weekend',
-    '2026-01-03T15:00:00Z',
-    ['2026-01-02', '2026-01-01'],
-    [1],
-  ],
+  ['the last session at a weekend', '2026-01-03T15:00:00Z', ['2026-01-02'], [2]],
+  ['the last session on a holiday', '2026-01-01T15:00:00Z', ['2025-12-31'], [3]],
+  ['the day before one without trades', '2026-01-11T15:00:00Z', ['2026-01-09', '2026-01-08'], [1]],
 ])('a chart shows %s', async (_case, now, days, closes) => {
   vi.setSystemTime(now);
-  answer({ '2026-01-01': [1], '2026-01-09': [2] });
+  answer({ '2026-01-08': [1], '2026-01-02': [2], '2025-12-31': [3] });
   const { bars } = await fetchTradingDay('SPY', {});
   expect(bars.map(({ close }) => close)).toEqual(closes);
   expect(askedDays()).toEqual(days);

@@ -44,7 +44,7 @@ async function fetchSummary(symbol: string, date: string): Promise<RegularCloseS
   return { close, date, priorClose, change, changePercent };
 }
 
-/** Null for a pair that trades around the clock, for a holiday, and where nobody answers. */
+/** Null for a pair that trades around the clock, and where nobody answers. */
 export async function fetchRegularCloseSummary(
   symbol: string,
 ): Promise<RegularCloseSummary | null> {
@@ -69,12 +69,16 @@ export function previousCloseOf(
   return date === currentTradingDate(symbol) ? (priorClose ?? close) : close;
 }
 
-/** Whether the row's summary is missing, of an older session, or doesn't add up. */
+/**
+ * Whether the row's summary is missing, of an older session, or doesn't add up. One that nobody has
+ * confirmed today may be on the scale from before a split.
+ */
 export function needsRegularCloseRefresh(item: WatchlistItem): boolean {
   if (isCryptoPair(item.symbol)) return false;
   const { regularSessionPrice: price, regularSessionPreviousClose: previousClose } = item;
   const { regularSessionChange: change, regularSessionChangePercent: percent } = item;
   if (item.regularSessionDate !== lastCompletedSessionDate()) return true;
+  if ((item.previousCloseDate ?? '') < currentTradingDate(item.symbol)) return true;
   if (price === null || !previousClose || change === null || percent === null) return true;
   const difference = price - previousClose;
   return (
@@ -92,7 +96,7 @@ export function applyRegularClose(
   changeItem(list, symbol, (item) => ({
     ...item,
     previousClose: previousCloseOf(symbol, summary),
-    previousCloseDate: date,
+    previousCloseDate: currentTradingDate(symbol),
     regularSessionPrice: close,
     regularSessionPreviousClose: priorClose,
     regularSessionChange: change,
