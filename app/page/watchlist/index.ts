@@ -1,4 +1,4 @@
 export { addToStoredWatchlist } from './list/add-to-stored-watchlist';
 export { WatchlistScreen } from './watchlist-screen';
-export { mergeLiveBar, mergeLivePrice } from './bars/live-bars';
+export { lastPriceTime, mergeLiveBar, mergeLivePrice } from './bars/live-bars';
 export { readSelectedSymbol } from './list/stored-watchlist';

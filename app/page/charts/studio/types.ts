@@ -1,6 +1,7 @@
 import type { MarketBar } from '../../../shared/market-bars';
 import type { PriceChartType } from '../../foundation/charts';
 import type { Store } from '../../foundation/store';
+import type { DateRange } from './state/date-range';
 
 export type ChartMode = 'historical' | 'realtime';
 export type ChartLiveStatus = 'idle' | 'connecting' | 'streaming' | 'error';
@@ -32,6 +33,9 @@ export interface LoadedChartInfo {
   /** As served, which may differ from what was requested. */
   barSize: string;
   rthOnly?: boolean;
+  range: DateRange;
+  /** ISO 8601. When the last of these bars had its last price; null without bars, and for days. */
+  lastPriceAt: string | null;
 }
 
 export interface CoverageNotice {
@@ -70,7 +74,7 @@ export interface StudioState extends StudioControls {
   coverageNotice: CoverageNotice | null;
   liveConfig: ChartLiveConfig | null;
   liveStatus: ChartLiveStatus;
-  /** The latest date of any live bar or tick. */
+  /** ISO 8601. When the last live price came. */
   lastLiveUpdate: string | null;
 }
 

@@ -20,6 +20,16 @@ export function liveBarLimit(barSize: string): number {
   return seconds >= 60 ? MAX_BARS : Math.ceil(SHORT_BARS_SPAN_SECONDS / seconds);
 }
 
+/**
+ * A bar tells when it began, not when its last price came: that was just now, or when the bar ended.
+ * Its beginning would seem older than the ticks which came before it.
+ */
+export function lastPriceTime(start: string, barSize: string, now: number): string {
+  const startsAt = Date.parse(start);
+  const end = startsAt + (barSizeToSeconds(barSize) ?? 60) * 1000 - 1;
+  return new Date(Math.max(startsAt, Math.min(now, end))).toISOString();
+}
+
 interface Place {
   index: number;
   /** The bar that is there already. */

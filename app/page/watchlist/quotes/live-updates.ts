@@ -1,19 +1,9 @@
-import { barSizeToSeconds } from '../../../shared/bar-sizes';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { lastPriceTime } from '../bars/live-bars';
 import { readBar } from '../bars/read-bars';
 import type { QuoteUpdate } from '../types';
 import { extractQuoteFields } from './quote-fields';
-
-/**
- * A bar tells when it began, not when its last price came: that was just now, or when the bar ended.
- * Its beginning would seem older than the ticks which came before it.
- */
-function lastPriceTime(start: string, barSize: string, now: number): string {
-  const startsAt = Date.parse(start);
-  const end = startsAt + (barSizeToSeconds(barSize) ?? 60) * 1000 - 1;
-  return new Date(Math.max(startsAt, Math.min(now, end))).toISOString();
-}
 
 /** Null for a bar that is none. */
 export function readLiveBar(event: LiveBarEvent, now = Date.now()): QuoteUpdate | null {

@@ -29,6 +29,8 @@ it('computes the averages, the RSI, the bands and a VWAP that restarts each day'
 const painted = () =>
   new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
 
+const today = { startDate: '2025-03-04', endDate: '2025-03-04' };
+
 async function openLiveChart(bars: ChartInput['bars']) {
   const place = document.body.appendChild(document.createElement('div'));
   place.style.cssText = 'width: 800px; height: 500px';
@@ -39,7 +41,7 @@ async function openLiveChart(bars: ChartInput['bars']) {
   });
   let input: ChartInput = {
     bars,
-    loadedInfo: { symbol: 'SOXL', mode: 'live', barSize: '1 min' },
+    loadedInfo: { symbol: 'SOXL', mode: 'live', barSize: '1 min', range: today, lastPriceAt: null },
     indicators: { ...defaultChartIndicators, rsi: true },
     mode: 'realtime',
     liveDuration: '60 M',

@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { etTimeOf } from '../../../../shared/market-time';
 import { formatInteger } from '../../../foundation/format';
 import { Badge, classNames, toneText } from '../../../foundation/ui';
 import type { BarsApi } from '../state/historical-load';
@@ -12,14 +13,23 @@ const captionClasses = 'text-xs font-medium tracking-wide text-muted uppercase';
 
 const barWindow = ({ firstTime, lastTime }: SessionStats) => `${firstTime}-${lastTime} ET`;
 
-function LastPrice({ stats, dayChange }: { stats: SessionStats; dayChange: InsightCard }) {
+interface LastPriceProps {
+  stats: SessionStats;
+  dayChange: InsightCard;
+  /** ISO 8601. */
+  updatedAt: string | null;
+}
+
+function LastPrice({ stats, dayChange, updatedAt }: LastPriceProps) {
   return (
     <div>
       <div className="flex items-start justify-between">
         <div>
           <p className={captionClasses}>Last Price</p>
           <p className="text-2xl font-semibold">{usd(stats.lastPrice)}</p>
-          <p className="text-xs text-muted">Updated {stats.lastTime} ET</p>
+          <p className="text-xs text-muted">
+            Updated {updatedAt ? `${etTimeOf(updatedAt)} ET` : stats.sessionDate}
+          </p>
         </div>
         <Badge tone={dayChange.tone}>{dayChange.value}</Badge>
       </div>
@@ -42,14 +52,15 @@ interface FiguresProps {
   api: BarsApi;
   loadedInfo: LoadedChartInfo;
   stats: SessionStats;
+  updatedAt: string | null;
 }
 
-function SessionFigures({ api, loadedInfo, stats }: FiguresProps) {
+function SessionFigures({ api, loadedInfo, stats, updatedAt }: FiguresProps) {
   const previousClose = usePreviousClose(api, loadedInfo, stats.sessionDate);
   const dayChange = buildDayChangeCard(stats.lastPrice, previousClose);
   return (
     <div className="flex flex-col gap-3 p-4 tabular-nums">
-      <LastPrice stats={stats} dayChange={dayChange} />
+      <LastPrice stats={stats} dayChange={dayChange} updatedAt={updatedAt} />
       <dl className="grid grid-cols-2 gap-2">
         {buildSessionInsightCards(stats, dayChange).map(({ label, value, detail, tone }) => (
           <div key={label} className="rounded-sm border border-line bg-raised px-2.5 py-2">
@@ -78,7 +89,7 @@ function SessionFigures({ api, loadedInfo, stats }: FiguresProps) {
 }
 
 export function InsightPanel({ api, state }: { api: BarsApi; state: StudioState }) {
-  const { bars, loadedInfo, mode } = state;
+  const { bars, loadedInfo, mode, lastLiveUpdate } = state;
   const stats = useMemo(() => computeSessionStats(bars), [bars]);
   const emptyText = mode === 'realtime' ? 'Waiting for live bars' : 'No bars loaded';
   return (
@@ -94,7 +105,12 @@ export function InsightPanel({ api, state }: { api: BarsApi; state: StudioState 
         {stats && <Badge>{formatInteger(stats.barCount)} bars</Badge>}
       </header>
       {stats && loadedInfo ? (
-        <SessionFigures api={api} loadedInfo={loadedInfo} stats={stats} />
+        <SessionFigures
+          api={api}
+          loadedInfo={loadedInfo}
+          stats={stats}
+          updatedAt={lastLiveUpdate ?? loadedInfo.lastPriceAt}
+        />
       ) : (
         <p className="p-4 text-muted">
           Load price data to see daily change, range, VWAP, volume, and bar stats.

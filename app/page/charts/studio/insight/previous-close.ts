@@ -33,7 +33,7 @@ async function loadPreviousClose(
   }
 }
 
-/** The last daily close before the session date, fetched again after each load. */
+/** The last daily close before the day of the last bar, fetched again after each load. */
 export function usePreviousClose(
   api: BarsApi,
   loadedInfo: LoadedChartInfo,

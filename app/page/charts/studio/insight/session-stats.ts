@@ -51,7 +51,7 @@ export function computeSessionStats(bars: readonly MarketBar[]) {
   const position = ratio((lastPrice - rangeLow) * 100, rangeAbs);
   return {
     barCount: bars.length,
-    sessionDate: etDateOf(first.date)!,
+    sessionDate: etDateOf(last.date)!,
     firstTime: minuteOf(first),
     lastTime: minuteOf(last),
     lastPrice,

@@ -55,4 +55,8 @@ export function describeRange(range: DateRange): string {
   return isMultiDay(range) ? `${startDate} to ${endDate}` : startDate || endDate;
 }
 
+/** As in "SPY on 2026-01-05". */
+export const describePeriod = (range: DateRange): string =>
+  `${isMultiDay(range) ? 'from' : 'on'} ${describeRange(range)}`;
+
 export const isSecondsBarSize = (barSize: string): boolean => /sec/i.test(barSize);

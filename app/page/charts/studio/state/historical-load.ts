@@ -1,7 +1,10 @@
+import { barSizeToSeconds } from '../../../../shared/bar-sizes';
+import type { MarketBar } from '../../../../shared/market-bars';
 import { readText } from '../../../../shared/value-readers';
 import { requestErrorMessage, type tradingApi } from '../../../foundation/api';
+import { lastPriceTime } from '../../../watchlist';
 import { logger, rthEndTime, rthStartTime } from '../config';
-import type { StudioControls, StudioState, StudioStore } from '../types';
+import type { LoadedChartInfo, StudioControls, StudioState, StudioStore } from '../types';
 import { isMultiDay, isSecondsBarSize } from './date-range';
 import {
   buildHistoricalLoadError,
@@ -15,6 +18,8 @@ export type BarsApi = Pick<
   'getHistoricalBarsForBacktest' | 'getTradingMonitorOhlc'
 >;
 
+const DAY_SECONDS = 86_400;
+
 type Loaded = Pick<StudioState, 'bars' | 'loadedInfo' | 'coverageNotice'>;
 
 function clockWindow(controls: StudioControls): { startTime?: string; endTime?: string } {
@@ -26,24 +31,40 @@ function clockWindow(controls: StudioControls): { startTime?: string; endTime?: 
   };
 }
 
-async function fetchBars(api: BarsApi, controls: StudioControls): Promise<Loaded> {
+/** Describes bars that were just loaded, newest last. */
+export function describeLoad(
+  info: Omit<LoadedChartInfo, 'lastPriceAt'>,
+  bars: readonly MarketBar[],
+  now: number,
+): LoadedChartInfo {
+  const last = bars.at(-1);
+  const isIntraday = (barSizeToSeconds(info.barSize) ?? 0) < DAY_SECONDS;
+  const lastPriceAt = last && isIntraday ? lastPriceTime(last.date, info.barSize, now) : null;
+  return { ...info, lastPriceAt };
+}
+
+async function fetchBars(api: BarsApi, controls: StudioControls, now: number): Promise<Loaded> {
   const { symbol, startDate, endDate, barSize, rthOnly } = controls;
   const request = { barSize, extendedHours: !rthOnly, ...clockWindow(controls) };
-  const info = { symbol, mode: 'historical', rthOnly } as const;
+  const info = { symbol, mode: 'historical', rthOnly, range: { startDate, endDate } } as const;
 
   if (!isMultiDay(controls)) {
     const reply = await api.getTradingMonitorOhlc(symbol, startDate, request);
-    return {
-      bars: filterValidBars(reply.data),
-      loadedInfo: { ...info, barSize: reply.success ? reply.barSize : barSize },
-      coverageNotice: null,
-    };
+    if (!reply.success) {
+      const reason = reply.details ?? reply.error;
+      throw new Error(buildHistoricalLoadError({ error: reason, warnings: [reason] }, controls));
+    }
+    const bars = filterValidBars(reply.data);
+    const loadedInfo = describeLoad({ ...info, barSize: reply.barSize }, bars, now);
+    return { bars, loadedInfo, coverageNotice: null };
   }
   const reply = await api.getHistoricalBarsForBacktest(symbol, { ...request, startDate, endDate });
   if (!reply.success) throw new Error(buildHistoricalLoadError(reply, controls));
+  const bars = filterValidBars(reply.data);
+  const served = { ...info, barSize: readText(reply.request.barSize) || barSize };
   return {
-    bars: filterValidBars(reply.data),
-    loadedInfo: { ...info, barSize: readText(reply.request.barSize) || barSize },
+    bars,
+    loadedInfo: describeLoad(served, bars, now),
     coverageNotice: buildPartialCoverageNotice(reply, startDate),
   };
 }
@@ -53,6 +74,7 @@ export async function loadHistoricalBars(
   store: StudioStore,
   api: BarsApi,
   controls: StudioControls,
+  now: number,
 ): Promise<void> {
   const fail = (error: string) =>
     store.set({ bars: [], loadedInfo: null, coverageNotice: null, loading: false, error });
@@ -62,7 +84,7 @@ export async function loadHistoricalBars(
 
   store.set({ loading: true, error: null, coverageNotice: null });
   try {
-    store.set({ ...(await fetchBars(api, controls)), loading: false });
+    store.set({ ...(await fetchBars(api, controls, now)), loading: false });
   } catch (error) {
     logger.error('Failed to load OHLC data', error);
     fail(requestErrorMessage(error, 'Unable to load price data. Please check symbol and date.'));

@@ -3,10 +3,10 @@ import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf } from '../../../../shared/market-time';
 import type { ApiSocket } from '../../../foundation/api';
 import { listen, streamHealth } from '../../../foundation/live';
-import { mergeLiveBar, mergeLivePrice } from '../../../watchlist';
+import { lastPriceTime, mergeLiveBar, mergeLivePrice } from '../../../watchlist';
 import { logger } from '../config';
 import type { ChartLiveConfig, ChartLiveSubscription, StudioStore } from '../types';
-import type { BarsApi } from './historical-load';
+import { describeLoad, type BarsApi } from './historical-load';
 import { matchesChartLiveBar, matchesChartLiveStatus } from './live-matching';
 import { filterValidBars } from './valid-bars';
 
@@ -71,11 +71,17 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
     logger.info(`Fetching today's historical bars for ${symbol} (${day})`);
     try {
       const reply = await api.getTradingMonitorOhlc(symbol, day, { barSize, extendedHours: true });
+      if (!reply.success) throw new Error(reply.details ?? reply.error);
       // Live bars are merged by the larger volume, which takes a number.
       const bars = filterValidBars(reply.data).map((bar) => ({ ...bar, volume: bar.volume || 0 }));
       logger.info(`Loaded ${bars.length} historical bars`);
-      const served = reply.success ? reply : { mode: 'live' as const, barSize };
-      const loadedInfo = { symbol, mode: served.mode, barSize: served.barSize };
+      const info = {
+        symbol,
+        mode: reply.mode,
+        barSize: reply.barSize,
+        range: { startDate: day, endDate: day },
+      };
+      const loadedInfo = describeLoad(info, bars, now());
       store.set({ bars, loadedInfo, coverageNotice: null, loading: false });
     } catch (failure) {
       logger.error("Failed to load today's historical bars", failure);
@@ -89,7 +95,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
 
   function showUpdate(bars: MarketBar[], date: string): void {
     reportFailed(false);
-    // A bar is dated by its start, which lies before the ticks that it already holds.
+    // The server's clock may be behind that of the ticks.
     const known = store.get().lastLiveUpdate;
     const lastLiveUpdate = known && Date.parse(known) > Date.parse(date) ? known : date;
     store.set({ bars, liveStatus: 'streaming', lastLiveUpdate });
@@ -97,7 +103,8 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
 
   function handleLiveBar(event: LiveBarEvent): void {
     if (!matchesChartLiveBar(event, subscription)) return;
-    showUpdate(mergeLiveBar(store.get().bars, event), event.bar.date);
+    const { bar, barSize } = event;
+    showUpdate(mergeLiveBar(store.get().bars, event), lastPriceTime(bar.date, barSize, now()));
   }
 
   function handleLiveTick(event: LiveTickEvent): void {

@@ -100,7 +100,9 @@ describe('the live feed', () => {
     server.emit('live-bar-status', { ...fallback, fallbackFrom: 'ib', status: 'connecting' });
     server.emit('live-bar', { ...fallback, bar: { ...barsOf([10.5])[0], volume: 5 } });
     expect(state().bars).toMatchObject([{ open: 10, high: 12, low: 9, close: 10.5, volume: 100 }]);
-    expect(state()).toMatchObject({ liveStatus: 'streaming', lastLiveUpdate: tick(12).date });
+    // The bar's last price came after the tick, however early the bar began.
+    const lastLiveUpdate = '2025-03-04T15:29:59.999Z';
+    expect(state()).toMatchObject({ liveStatus: 'streaming', lastLiveUpdate });
   });
 
   it('resumes after Historical, unless other bars were loaded there', async () => {

@@ -68,7 +68,7 @@ export function createStudio(query: ChartQuery, api: BarsApi, now: () => number 
     if (state.mode === 'realtime') return feed.startLiveFeed({ symbol, barSize: state.barSize });
     // Resumed later, the former feed would put its bars among the loaded ones.
     feed.endLiveFeed();
-    return loadHistoricalBars(store, api, { ...state, symbol });
+    return loadHistoricalBars(store, api, { ...state, symbol }, now());
   }
 
   return {

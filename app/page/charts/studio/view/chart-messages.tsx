@@ -1,21 +1,24 @@
 import { Spinner } from '../../../foundation/ui';
-import { describeRange, isMultiDay } from '../state/date-range';
+import { describePeriod, describeRange } from '../state/date-range';
 import type { StudioState } from '../types';
 
 const boxClasses = 'absolute inset-x-4 top-3 mx-auto w-fit max-w-xl rounded-sm border px-3 py-2';
 
 function findHint(state: StudioState): string | null {
-  const { symbol, bars, liveConfig } = state;
+  const { symbol, bars, liveConfig, loadedInfo } = state;
+  if (bars.length > 0 && state.mode === 'historical') return null;
   if (state.mode === 'historical') {
-    if (!symbol) return 'Enter a symbol and date range to load chart data.';
-    if (bars.length > 0 || !state.startDate) return null;
-    return `No price data available for ${symbol} ${isMultiDay(state) ? 'from' : 'on'} ${describeRange(state)}.`;
+    if (loadedInfo)
+      return `No price data available for ${loadedInfo.symbol} ${describePeriod(loadedInfo.range)}.`;
+    return symbol
+      ? `Press Load Chart to see ${symbol} ${describePeriod(state)}.`
+      : 'Enter a symbol and date range to load chart data.';
   }
   if (liveConfig && bars.length === 0) {
     return `Waiting for live bars for ${liveConfig.symbol}. Keep your IB session running and ensure the symbol is supported for real-time data.`;
   }
-  if (!symbol) return 'Enter a symbol and click Start Live Feed.';
-  return liveConfig ? null : `Start the live feed to stream ${symbol} in real time.`;
+  if (!symbol) return 'Enter a symbol and press Start Live.';
+  return liveConfig ? null : `Press Start Live to stream ${symbol} in real time.`;
 }
 
 function LoadingOverlay({ state }: { state: StudioState }) {

@@ -19,11 +19,11 @@ function describeData({ loadedInfo, mode }: StudioState): string {
 function describeFeed({ liveStatus, lastLiveUpdate }: StudioState): [Tone, string] {
   switch (liveStatus) {
     case 'idle':
-      return ['closed', 'Live mode idle · press Start Live Feed'];
+      return ['closed', 'Live mode idle · press Start Live'];
     case 'connecting':
       return ['warn', 'Connecting to market data…'];
     case 'error':
-      return ['loss', 'Live feed lost · press Start Live Feed to retry'];
+      return ['loss', 'Live feed lost · press Reconnect Live'];
     case 'streaming': {
       const updated = formatEtTimestamp(lastLiveUpdate);
       return ['gain', updated ? `Live · Updated ${updated}` : 'Live · Waiting for first update'];
@@ -34,6 +34,8 @@ function describeFeed({ liveStatus, lastLiveUpdate }: StudioState): [Tone, strin
 export function StudioTitle({ state }: { state: StudioState }) {
   const isLive = state.mode === 'realtime';
   const [feedTone, feedText] = describeFeed(state);
+  // What is typed names the chart only once it is loaded.
+  const symbol = state.loadedInfo?.symbol ?? state.symbol;
   return (
     <div className="flex items-center gap-3">
       <span className="grid size-9 shrink-0 place-items-center rounded-sm bg-accent/12 text-accent">
@@ -42,7 +44,7 @@ export function StudioTitle({ state }: { state: StudioState }) {
       <div>
         <div className="flex items-center gap-2">
           <h1 className="text-lg font-semibold">Chart</h1>
-          {state.symbol && <Badge>{state.symbol}</Badge>}
+          {symbol && <Badge>{symbol}</Badge>}
           <Badge tone={isLive ? 'gain' : 'info'}>
             <span className="flex items-center gap-2">
               {isLive && <StatusDot tone="gain" live />}
