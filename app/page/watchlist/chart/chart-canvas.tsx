@@ -37,6 +37,7 @@ export function ChartCanvas({
   const onPress = useEffectEvent(listeners.onPress);
   const onOrderEdit = useEffectEvent(listeners.onOrderEdit);
   const getDragText = useEffectEvent(listeners.getDragText);
+  const getOverlays = useEffectEvent(listeners.getOverlays);
   const onHover = useEffectEvent(listeners.onHover);
   const onVisibleBars = useEffectEvent(listeners.onVisibleBars);
 
@@ -50,6 +51,7 @@ export function ChartCanvas({
       onPress: (point) => onPress(point),
       onOrderEdit: (request) => onOrderEdit(request),
       getDragText: () => getDragText(),
+      getOverlays: () => getOverlays(),
       onHover: (time) => onHover(time),
       onVisibleBars: (bars) => onVisibleBars(bars),
     });

@@ -14,13 +14,24 @@ export type ChartDrawing =
   | { kind: 'trendline'; start: ChartPoint; end: ChartPoint }
   | { kind: 'note'; point: ChartPoint; text: string };
 
-const storageKey = 'chart_drawings_v1';
+export const drawingsKey = 'chart_drawings_v1';
 
-type StoredDrawings = Record<string, ChartDrawing[]>;
+const isPoint = (value: unknown): value is ChartPoint =>
+  isRecord(value) && Number.isFinite(value.time) && Number.isFinite(value.price);
 
-function readAll(): StoredDrawings {
-  const stored = readStored(storageKey);
-  return isRecord(stored) ? (stored as StoredDrawings) : {};
+/** A damaged drawing would keep the chart from opening. */
+function isDrawing(value: unknown): value is ChartDrawing {
+  if (!isRecord(value)) return false;
+  switch (value.kind) {
+    case 'horizontal':
+      return Number.isFinite(value.price);
+    case 'trendline':
+      return isPoint(value.start) && isPoint(value.end);
+    case 'note':
+      return isPoint(value.point) && typeof value.text === 'string';
+    default:
+      return false;
+  }
 }
 
 /** A last session stays on the chart over a long weekend. */
@@ -33,13 +44,24 @@ function isStillShown(drawing: ChartDrawing): boolean {
   return time * 1000 > Date.now() - MAX_SHOWN_MS;
 }
 
-export function loadDrawings(symbol: string): ChartDrawing[] {
-  return (readAll()[symbol] ?? []).filter(isStillShown);
+/** The drawings of each symbol, as stored. */
+function readAll(): Record<string, unknown> {
+  const stored = readStored(drawingsKey);
+  return isRecord(stored) ? stored : {};
 }
 
-export function saveDrawings(symbol: string, drawings: ChartDrawing[]): void {
-  const stored = readAll();
-  if (drawings.length > 0) stored[symbol] = drawings;
-  else delete stored[symbol];
-  writeStored(storageKey, stored);
+function readDrawings(stored: unknown): ChartDrawing[] {
+  return Array.isArray(stored) ? stored.filter(isDrawing).filter(isStillShown) : [];
+}
+
+export const loadDrawings = (symbol: string): ChartDrawing[] => readDrawings(readAll()[symbol]);
+
+/** Changes what is stored now, since another window may have drawn on the symbol too. */
+export function changeStoredDrawings(
+  symbol: string,
+  change: (drawings: ChartDrawing[]) => ChartDrawing[],
+): void {
+  const { [symbol]: stored, ...others } = readAll();
+  const changed = change(readDrawings(stored));
+  writeStored(drawingsKey, changed.length > 0 ? { ...others, [symbol]: changed } : others);
 }

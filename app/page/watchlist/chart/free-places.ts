@@ -20,10 +20,11 @@ function doOverlap(first: Box, second: Box): boolean {
 
 /**
  * Finds a height for one label after the other, where it lies on none of those before: its own, else
- * the nearest free one below or above. In a full column it stays where it is.
+ * the nearest free one below or above. In a full column it stays where it is. Boxes that are covered
+ * from the beginning stay free of labels too.
  */
-export function createFreePlaces(height: number): (box: Box) => number {
-  const taken: Box[] = [];
+export function createFreePlaces(height: number, covered: readonly Box[]): (box: Box) => number {
+  const taken = [...covered];
   const isFree = (box: Box) =>
     box.y >= 0 && box.y + box.height <= height && !taken.some((other) => doOverlap(box, other));
 

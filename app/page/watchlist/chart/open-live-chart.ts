@@ -6,6 +6,7 @@ import type { OrderEditRequest } from '../../trading';
 import type { VisibleChartBar } from '../types';
 import { addComparisonLine, type Comparison } from './comparison-line';
 import type { ChartPoint } from './drawings';
+import type { Box } from './free-places';
 import { showOrderLines } from './order-lines';
 import { paintDrawings, type Drawn } from './paint-drawings';
 import { createPriceLines } from './price-lines';
@@ -18,6 +19,8 @@ export interface LiveChartListeners {
   isDrawing: () => boolean;
   onPress: (point: ChartPoint) => void;
   onOrderEdit: (request: OrderEditRequest) => void;
+  /** What lies over the chart. */
+  getOverlays: () => Iterable<Element>;
   /** Stands on an order's line while it is dragged. */
   getDragText: () => string;
   /** The time under the pointer, in seconds since 1970. */
@@ -47,10 +50,22 @@ export function openLiveChart(
   const { toX, toTime } = createTimePlaces(chart, price, barSizeToSeconds(barSize) ?? 60);
   const toY = (value: number) => price.priceToCoordinate(value);
 
+  /** In pixels from the upper left corner of the prices. */
+  function getCovered(): Box[] {
+    const { left, top } = place.getBoundingClientRect();
+    const paneLeft = left + chart.priceScale('left').width();
+    const logos = chart.chartElement().querySelectorAll('a');
+    return [...options.getOverlays(), ...logos].map((element) => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      return { x: x - paneLeft, y: y - top, width, height };
+    });
+  }
+
   const orderLines = showOrderLines({ place, series: price, ...options });
   const levels = createPriceLines<number>(price);
   let drawn: Drawn = { drawings: [], trendlineStart: null, annotations: [] };
-  const redraw = drawOnChart(price, (canvas) => paintDrawings(canvas, drawn, { toX, toY }));
+  const places = { toX, toY, getCovered };
+  const redraw = drawOnChart(price, (canvas) => paintDrawings(canvas, drawn, places));
 
   function drawLevels(): void {
     const horizontals = drawn.drawings.filter((drawing) => drawing.kind === 'horizontal');

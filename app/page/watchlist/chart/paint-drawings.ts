@@ -2,7 +2,7 @@ import { tokenColor, type ChartCanvas } from '../../foundation/charts';
 import { formatFixed } from '../../foundation/format';
 import type { AiChartAnnotation } from '../types';
 import type { ChartDrawing, ChartPoint } from './drawings';
-import { createFreePlaces } from './free-places';
+import { createFreePlaces, type Box } from './free-places';
 
 export interface Drawn {
   drawings: readonly ChartDrawing[];
@@ -15,6 +15,8 @@ export interface Drawn {
 export interface Places {
   toX: (time: number) => number | null;
   toY: (price: number) => number | null;
+  /** What lies over the canvas, where no label can be read. */
+  getCovered: () => Box[];
 }
 
 const LABEL_HEIGHT = 13;
@@ -39,9 +41,10 @@ function shorten(text: string): string {
 export function paintDrawings(
   { context, width, height }: ChartCanvas,
   { drawings, trendlineStart, annotations }: Drawn,
-  { toX, toY }: Places,
+  { toX, toY, getCovered }: Places,
 ): void {
-  const findFreeY = createFreePlaces(height);
+  if (drawings.length === 0 && annotations.length === 0 && !trendlineStart) return;
+  const findFreeY = createFreePlaces(height, getCovered());
   const { fontFamily } = getComputedStyle(context.canvas);
   const locate = ({ time, price }: ChartPoint) => {
     const [x, y] = [toX(time), toY(price)];

@@ -1,6 +1,13 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { subscribeOtherWindows } from '../../foundation/store';
 import type { DrawingTool } from '../../trading';
-import { loadDrawings, saveDrawings, type ChartDrawing, type ChartPoint } from './drawings';
+import {
+  changeStoredDrawings,
+  drawingsKey,
+  loadDrawings,
+  type ChartDrawing,
+  type ChartPoint,
+} from './drawings';
 
 interface UserDrawings {
   tool: DrawingTool | null;
@@ -23,12 +30,19 @@ export function useDrawings(symbol: string): UserDrawings {
   const [trendlineStart, setTrendlineStart] = useState<ChartPoint | null>(null);
   const [notePoint, setNotePoint] = useState<ChartPoint | null>(null);
 
-  function change(changed: ChartDrawing[]): void {
-    setDrawings(changed);
-    saveDrawings(symbol, changed);
+  useEffect(
+    () => subscribeOtherWindows(drawingsKey, () => setDrawings(loadDrawings(symbol))),
+    [symbol],
+  );
+
+  function change(update: (drawings: ChartDrawing[]) => ChartDrawing[]): void {
+    // Without storage a drawing stays on the chart at least.
+    setDrawings(update);
+    changeStoredDrawings(symbol, update);
     setTrendlineStart(null);
     setNotePoint(null);
   }
+  const add = (drawing: ChartDrawing) => change((known) => [...known, drawing]);
 
   return {
     tool,
@@ -41,22 +55,22 @@ export function useDrawings(symbol: string): UserDrawings {
     },
     press(point) {
       if (tool === 'horizontal') {
-        change([...drawings, { kind: 'horizontal', price: point.price }]);
+        add({ kind: 'horizontal', price: point.price });
       } else if (tool === 'note') {
         setNotePoint(point);
       } else if (trendlineStart) {
-        change([...drawings, { kind: 'trendline', start: trendlineStart, end: point }]);
+        add({ kind: 'trendline', start: trendlineStart, end: point });
       } else {
         setTrendlineStart(point);
       }
     },
     writeNote(text) {
-      if (notePoint && text) change([...drawings, { kind: 'note', point: notePoint, text }]);
+      if (notePoint && text) add({ kind: 'note', point: notePoint, text });
       else setNotePoint(null);
     },
     clear() {
       setTool(null);
-      change([]);
+      change(() => []);
     },
   };
 }

@@ -196,6 +196,41 @@ describe('drawings', () => {
     expect(stored()).toEqual({});
   });
 
+  it('of two windows stay, and a damaged one is skipped', async () => {
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    const otherWindow = frame.contentWindow!.localStorage;
+    const level = { kind: 'horizontal', price: 100 };
+    const damaged = [null, { kind: 'note', text: 'Nowhere' }, { kind: 'horizontal', price: '1' }];
+    otherWindow.chart_drawings_v1 = JSON.stringify({ SPY: damaged, QQQ: 5 });
+    await open({ data: minutes(200) });
+    await expect.element(button('Clear drawings')).toBeDisabled();
+
+    otherWindow.chart_drawings_v1 = JSON.stringify({ SPY: [...damaged, level] });
+    await expect.element(button('Clear drawings')).toBeEnabled();
+    await draw();
+    expect(stored()).toMatchObject({ SPY: [level, { kind: 'trendline' }, { kind: 'note' }] });
+  });
+
+  it('have their labels beside the tools and the logo', async () => {
+    const data = minutes(200);
+    await open({ data });
+    const prices = Array.from({ length: 12 }, (_, index) => 98.7 + index * 0.22);
+    await change({
+      externalAnnotations: prices.map((price) => ({
+        ...({ kind: 'horizontal', id: `${price}`, color: '#123456', label: 'Level' } as const),
+        price,
+      })),
+    });
+    const labels = (await read()).filter(({ text }) => text.startsWith('AI · '));
+    expect(new Set(labels.map(({ text }) => text)).size).toBeGreaterThan(8);
+    const covered = [button('Trendline').element(), chart().querySelector('a')!].map((element) =>
+      element.getBoundingClientRect(),
+    );
+    for (const { top, bottom } of covered) {
+      for (const { y } of labels) expect(y < top || y > bottom).toBe(true);
+    }
+  });
+
   it('leave no label on another', async () => {
     const level = (price: number) =>
       ({ kind: 'horizontal', id: `${price}`, color: '#123456', label: 'Support', price }) as const;

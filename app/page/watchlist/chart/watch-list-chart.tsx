@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { PriceChartType } from '../../foundation/charts';
@@ -61,6 +61,7 @@ export function WatchListChart({
   );
 
   const [pointer] = useState(() => createStore({ time: null as number | null }));
+  const overlay = useRef<HTMLDivElement>(null);
   const hasData = data.length > 0;
   return (
     <div className={classNames('relative h-full', tool && 'cursor-crosshair')}>
@@ -76,11 +77,15 @@ export function WatchListChart({
         onPress={drawing.press}
         onOrderEdit={onOrderEdit}
         getDragText={() => t('watchlist.chart.dragOrder')}
+        getOverlays={() => overlay.current?.children ?? []}
         onHover={(time) => pointer.set({ time })}
         onVisibleBars={onVisibleBarsChange}
       />
       {/* Over the room that the prices leave at the top, beside their scale. */}
-      <div className="pointer-events-none absolute top-2 right-18 left-2 z-10 flex flex-wrap items-center gap-x-3 gap-y-1 *:pointer-events-auto">
+      <div
+        ref={overlay}
+        className="pointer-events-none absolute top-2 right-18 left-2 z-10 flex flex-wrap items-center gap-x-3 gap-y-1 *:pointer-events-auto"
+      >
         <DrawingToolbar
           activeTool={tool}
           hasDrawings={drawings.length > 0 || trendlineStart !== null}
