@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { useBroker } from '../broker/use-broker';
 import { useLivePositionPrices } from '../broker/use-live-position-prices';
 import { useChartBars } from '../chart-data/use-chart-bars';
@@ -11,6 +12,7 @@ import { useLiveStrategyBars } from '../strategies/use-live-strategy-bars';
 import { useStrategyBars } from '../strategies/use-strategy-bars';
 import { useStrategySources } from '../strategies/use-strategy-sources';
 import type { Desk } from './desk';
+import { keepViewChoices } from './view-choices';
 
 /**
  * All that happens by itself on the home screen, each module's part after those that it builds on.
@@ -29,5 +31,6 @@ export function DeskWork({ desk }: { desk: Desk }) {
   useChartBars(desk);
   useComparisonBars(desk);
   usePredictionTracking(desk);
+  useEffect(() => keepViewChoices(desk), [desk]);
   return null;
 }

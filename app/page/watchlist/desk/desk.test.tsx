@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useStore } from '../../foundation/store';
 import { addSymbol, changeItem } from '../list/list-changes';
 import { createDesk, DeskContext, useDesk } from './desk';
+import { keepViewChoices } from './view-choices';
 
 /** What was drawn, in order. */
 const drawn: string[] = [];
@@ -22,6 +23,7 @@ function List() {
 
 beforeEach(() => {
   localStorage.clear();
+  sessionStorage.clear();
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
 });
 afterEach(() => vi.unstubAllGlobals());
@@ -47,4 +49,20 @@ it('draws only the row whose price has changed', () => {
   expect(drawn).toContain('list');
   expect(place.children).toHaveLength(4);
   act(() => root.unmount());
+});
+
+it('shows the next visit what the user had chosen', () => {
+  const desk = createDesk();
+  const stop = keepViewChoices(desk);
+  desk.chart.set({ barSize: '5 mins', type: 'line' });
+  desk.comparison.set({ symbol: 'QQQ', color: '#123456' });
+  desk.panels.set({ leftTab: 'portfolio', railTab: 'snapshot' });
+  stop();
+  const next = createDesk();
+  expect(next.chart.get()).toMatchObject({ barSize: '5 mins', type: 'line', bars: [] });
+  expect(next.comparison.get()).toMatchObject({ symbol: 'QQQ', color: '#123456' });
+  expect(next.panels.get()).toMatchObject({ leftTab: 'portfolio', railTab: 'snapshot' });
+
+  sessionStorage.watchlist_view_choices = '{"barSize":7,"chartType":"x","railTab":null}';
+  expect(createDesk().chart.get()).toMatchObject({ barSize: '1 min', type: 'candle' });
 });

@@ -1,7 +1,7 @@
 /**
  * All that the modules of the home screen share. State lives in stores, one a topic; functions that
- * take the desk change them; the hooks that `desk-work.tsx` runs do what happens by itself. Nothing
- * of it outlives the screen.
+ * take the desk change them; the hooks that `desk-work.tsx` runs do what happens by itself. Of it,
+ * only what `view-choices.ts` keeps outlives the screen.
  */
 import { createContext, use } from 'react';
 import { resolveAiProviderPreference } from '../../foundation/agents';
@@ -27,6 +27,7 @@ import {
   type PanelsState,
   type StrategiesState,
 } from './states';
+import { readViewChoices } from './view-choices';
 
 export interface PriceSample {
   /** Milliseconds since 1970. */
@@ -56,11 +57,12 @@ export function createDesk(): Desk {
     supported: ['codex', 'claude'],
     fallback: 'codex',
   }) as DirectionState['provider'];
+  const choices = readViewChoices();
   return {
     list: createStore(loadWatchlist()),
     connection: createStore(newConnection),
-    chart: createStore(newChart),
-    comparison: createStore(newComparison),
+    chart: createStore({ ...newChart, ...choices.chart }),
+    comparison: createStore({ ...newComparison, ...choices.comparison }),
     broker: createStore(newBroker),
     strategies: createStore(newStrategies),
     direction: createStore<DirectionState>({
@@ -72,7 +74,11 @@ export function createDesk(): Desk {
       predictions: readPredictions(),
     }),
     news: createStore(newNews),
-    panels: createStore({ ...newPanels, isRailCollapsed: isRailStoredCollapsed() }),
+    panels: createStore({
+      ...newPanels,
+      ...choices.panels,
+      isRailCollapsed: isRailStoredCollapsed(),
+    }),
     subscriptions: createLiveSubscriptions(),
     recentPrices: new Map(),
   };

@@ -1,0 +1,50 @@
+/** What the user has chosen to see. It outlives a visit to another screen, and ends with the window. */
+import { resolveCanonicalBarSize } from '../../../shared/bar-sizes';
+import { normalizeSymbol } from '../../../shared/symbols';
+import { isRecord, readText } from '../../../shared/value-readers';
+import { readStored, writeStored } from '../../foundation/store';
+import type { Desk } from './desk';
+import { newChart, newComparison, newPanels } from './states';
+
+const choicesKey = 'watchlist_view_choices';
+
+/** The stored choice if it is one of those that exist, else the first. */
+const pick = <Choice extends string>(stored: unknown, choices: [Choice, ...Choice[]]): Choice =>
+  choices.find((choice) => choice === stored) ?? choices[0];
+
+export function readViewChoices() {
+  const stored = readStored(choicesKey, 'session');
+  const choices = isRecord(stored) ? stored : {};
+  const { comparedColor } = choices;
+  return {
+    chart: {
+      barSize: resolveCanonicalBarSize(readText(choices.barSize)) ?? newChart.barSize,
+      type: pick(choices.chartType, [newChart.type, 'mountain', 'line']),
+    },
+    comparison: {
+      symbol: normalizeSymbol(choices.comparedSymbol) || null,
+      color: typeof comparedColor === 'string' ? comparedColor : newComparison.color,
+    },
+    panels: {
+      leftTab: pick(choices.leftTab, [newPanels.leftTab, 'portfolio']),
+      railTab: pick(choices.railTab, [newPanels.railTab, 'snapshot', 'orders']),
+    },
+  };
+}
+
+/** Returns the function that ends it. */
+export function keepViewChoices({ chart, comparison, panels }: Desk): () => void {
+  let known = '';
+  function save(): void {
+    const { barSize, type: chartType } = chart.get();
+    const { symbol: comparedSymbol, color: comparedColor } = comparison.get();
+    const { leftTab, railTab } = panels.get();
+    const choices = { barSize, chartType, comparedSymbol, comparedColor, leftTab, railTab };
+    const text = JSON.stringify(choices);
+    if (text === known) return;
+    known = text;
+    writeStored(choicesKey, choices, 'session');
+  }
+  const stops = [chart, comparison, panels].map((store) => store.subscribe(save));
+  return () => stops.forEach((stop) => stop());
+}
