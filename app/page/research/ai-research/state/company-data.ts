@@ -13,14 +13,15 @@ import { createStore } from '../../../foundation/store';
 import type { FundamentalsAugmentation, ResearchQuote, TimeframeSeries } from '../types';
 import { readAugmentation } from './augmentation';
 import { createLoadGeneration } from './load-generation';
-import { deriveResearchQuote } from './quote';
+import { barsOfLastDay, deriveResearchQuote } from './quote';
 
 const DESCRIPTION_TIMEOUT_MS = 60_000;
 
 const researchTimeframes = [
-  { label: '1D · 5m bars', daysBack: 1, barSize: '5 mins' },
-  { label: '5D · 30m bars', daysBack: 5, barSize: '30 mins' },
-  { label: '1M · 1d bars', daysBack: 30, barSize: '1 day' },
+  // Reaches past a long weekend to the last session.
+  { label: '1D · 5m bars', daysBack: 4, barSize: '5 mins', isLastDayOnly: true },
+  { label: '5D · 30m bars', daysBack: 5, barSize: '30 mins', isLastDayOnly: false },
+  { label: '1M · 1d bars', daysBack: 30, barSize: '1 day', isLastDayOnly: false },
 ];
 
 export interface CompanyData {
@@ -40,14 +41,15 @@ export interface CompanyData {
 
 async function fetchSeries(
   symbol: string,
-  { label, daysBack, barSize }: (typeof researchTimeframes)[number],
+  { label, daysBack, barSize, isLastDayOnly }: (typeof researchTimeframes)[number],
 ): Promise<TimeframeSeries> {
   const endDate = etDateOf(Date.now())!;
   const request = { startDate: addDays(endDate, -daysBack), endDate, barSize };
   try {
     const { data } = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
     const bars = (data ?? []).toSorted((left, right) => left.date.localeCompare(right.date));
-    return { label, bars, loading: false, error: null };
+    const shown = isLastDayOnly ? barsOfLastDay(bars) : bars;
+    return { label, bars: shown, loading: false, error: null };
   } catch (failure) {
     const error = requestErrorMessage(failure, 'Failed to load bars');
     return { label, bars: null, loading: false, error };

@@ -5,14 +5,14 @@ import type { ResearchQuote, TimeframeSeries } from '../types';
 
 const dayOf = (bar: MarketBar) => etDateOf(bar.date) ?? '';
 
-function barsOfLastDay(bars: MarketBar[]): MarketBar[] {
+export function barsOfLastDay(bars: MarketBar[]): MarketBar[] {
   const last = bars.at(-1);
   return last ? bars.filter((bar) => dayOf(bar) === dayOf(last)) : [];
 }
 
 /** Derives the quote from the 1D, 5D and 1M series. Returns null without intraday bars. */
 export function deriveResearchQuote([day, week, month]: TimeframeSeries[]): ResearchQuote | null {
-  // The 1D series spans yesterday and today, so it is empty on a Sunday.
+  // The week stands in for a day that failed to load.
   const bars = day?.bars?.length ? day.bars : barsOfLastDay(week?.bars ?? []);
   const [first] = bars;
   const last = bars.at(-1);
