@@ -421,8 +421,9 @@ describe('two orders with one number', () => {
 });
 
 test('passes on why a read-only Gateway tells no orders', async () => {
-  await service.ask('ping');
   gateway.refuseOrderReads();
+  await gateway.restart();
+  await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
   expect(await service.ask('get_orders')).toMatchObject({
     ...{ success: false, code: 321 },
     error: expect.stringContaining('Read-Only mode') as string,

@@ -6,7 +6,7 @@ import type { FundamentalsMode } from './fundamentals';
 import { Gateway, type ReceivedMessage } from './gateway';
 import { createGeneratedMarket } from './generated-market';
 import { createStillMarket } from './market';
-import type { Order, OrderTerms, Refusal } from './orders';
+import { isOpen, type Order, type OrderTerms, type Refusal } from './orders';
 import { exchangeHours, longHours, noHours } from './trading-hours';
 
 export type { ReceivedMessage } from './gateway';
@@ -71,8 +71,8 @@ export async function startIbGatewayStandIn({
     refuseNext: (refusal: Refusal & { orderRef?: string }) => void gateway.refusals.push(refusal),
     /** The broker refuses an order that it has accepted. */
     refuseNow(orderRef: string, refusal: Refusal): void {
-      const order = gateway.book.orders.find((one) => one.orderRef === orderRef);
-      if (!order) throw new Error(`There is no order ${orderRef}.`);
+      const order = gateway.book.orders.find((one) => one.orderRef === orderRef && isOpen(one));
+      if (!order) throw new Error(`There is no open order ${orderRef}.`);
       gateway.book.refuse(order, refusal);
     },
     /** Short sales wait until their shares are found, which `reviveOrders` does. */

@@ -81,6 +81,11 @@ export class Session {
   }
 }
 
+function refuseReading(session: Session): void {
+  const text = 'Error validating request: The API interface is currently in Read-Only mode.';
+  session.send('error', { reqId: -1, code: 321, message: text });
+}
+
 type Answer = (session: Session, gateway: Gateway, fields: string[]) => void;
 
 /** By the number of the request. Fields count from the number on. */
@@ -100,17 +105,15 @@ const answers: Record<string, Answer> = {
     gateway.place(session.clientId ?? 0, orderId, terms, transmit);
   },
   4: (session, { book }, fields) => book.cancel(session.clientId ?? 0, Number(fields[2])),
-  5: (session, { book }) => {
+  5: (session, { book, readOnly }) => {
+    if (readOnly) return refuseReading(session);
     if (session.clientId === 0) book.bindManualOrders();
     const own = book.orders.filter((order) => order.clientId === session.clientId);
     for (const order of own.filter(isOpen)) session.write(orderMessages(order));
     session.send('openOrdersEnd');
   },
   16: (session, { book, readOnly }) => {
-    if (readOnly) {
-      const text = 'Error validating request: The API interface is currently in Read-Only mode.';
-      return session.send('error', { reqId: -1, code: 321, message: text });
-    }
+    if (readOnly) return refuseReading(session);
     for (const order of book.orders) {
       if (isOpen(order) && order.status !== 'Held') session.write(orderMessages(order));
     }

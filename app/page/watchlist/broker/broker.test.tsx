@@ -13,6 +13,7 @@ import { newBroker } from '../desk/states';
 import { applyAccount, loadAccount } from './account';
 import { applyDailyTrades, loadDailyTrades, markOrderCancelled } from './daily-trades';
 import { canRestartIbGateway, restartIbGateway } from './ib-gateway';
+import { findRefusedOrders } from './refused-orders';
 import { useBroker } from './use-broker';
 
 const readAccount = (...symbols: string[]) =>
@@ -149,6 +150,25 @@ describe('an order', () => {
     expect(state()).toMatchObject({ tradesError: 'No answer', connectionError: 'No answer' });
     applyAccount(desk, readAccount());
     expect(state()).toMatchObject({ tradesError: 'No answer', connectionError: null });
+  });
+});
+
+describe('a refused order', () => {
+  const stop = { symbol: 'BRK-B', action: 'SELL', role: 'stop-loss' };
+  const sell = { symbol: 'BRK.B', action: 'SELL', auxPrice: null } as const;
+
+  it.each([
+    ['an exit is told while its position is open', stop, ['BRK.B'], [], 1],
+    ['a target doesn’t replace a stop', stop, ['BRK.B'], [order(sell)], 1],
+    ['another stop does', stop, ['BRK.B'], [order({ ...sell, auxPrice: 9 })], 0],
+    ['without a position nothing is missing', stop, ['SPY'], [], 0],
+    ['a short position has other exits', { ...stop, action: 'BUY' }, ['BRK.B'], [], 0],
+    ['an entry is told in any case', { ...stop, role: 'parent' }, [], [], 1],
+  ])('%s', (_, refused, held, openOrders, count) => {
+    const trades = { success: true, openOrders, refusedOrders: [refused] };
+    applyAccount(desk, readAccount(...held));
+    applyDailyTrades(desk, normalizeDailyTradesResponse(trades as DailyTradesSnapshot));
+    expect(findRefusedOrders(state())).toHaveLength(count);
   });
 });
 

@@ -2,6 +2,7 @@ import { useStore } from '../../foundation/store';
 import { DailyTradesPanel } from '../../trading';
 import { BrokerBanner } from '../broker/broker-banner';
 import { loadDailyTrades } from '../broker/daily-trades';
+import { RefusedOrdersNotice } from '../broker/refused-orders-notice';
 import { useDesk } from '../desk/desk';
 import { StrategyDesk } from '../strategies/strategy-desk';
 import { ChartCard } from './chart-card';
@@ -30,6 +31,7 @@ export function MainColumn() {
     <div className="@container-size flex min-w-0 flex-1 flex-col gap-3 overflow-y-auto p-3 *:shrink-0">
       <DailyBrief />
       <BrokerBanner />
+      <RefusedOrdersNotice />
       <StrategyDesk />
       <ChartCard />
       <StrategyMonitor />

@@ -51,6 +51,19 @@ export const portfolioTexts = defineTexts({
     en: 'Submitted orders will appear here',
     he: 'פקודות שנשלחו יופיעו כאן',
   },
+  'portfolio.refused.parent': {
+    en: 'The broker refused an order: {{side}} {{quantity}} {{symbol}}',
+    he: 'הברוקר דחה פקודה: {{side}} {{quantity}} {{symbol}}',
+  },
+  'portfolio.refused.stop-loss': {
+    en: '{{symbol}} has no stop loss: the broker refused the order.',
+    he: 'ל-{{symbol}} אין סטופ-לוס: הברוקר דחה את הפקודה.',
+  },
+  'portfolio.refused.take-profit': {
+    en: '{{symbol}} has no take profit: the broker refused the order.',
+    he: 'ל-{{symbol}} אין טייק-פרופיט: הברוקר דחה את הפקודה.',
+  },
+  'portfolio.refused.close': { en: 'Dismiss', he: 'סגירה' },
   'portfolio.shares': { en: '{{count}} shares', he: '{{count}} מניות' },
   'portfolio.opened': { en: 'Opened', he: 'נפתחה' },
   'portfolio.avgCost': { en: 'Avg Cost', he: 'עלות ממוצעת' },
