@@ -65,7 +65,14 @@ import { createEventChannel } from './platform/event-channel';
 import { createHttpApplication, parseJsonBodies } from './platform/http-application';
 import { listenOnLoopback } from './platform/listening';
 import { createLogger } from './platform/logger';
-import { APP_FILES_ROOT, APP_ROOT, resolveRuntimeDataPath } from './python-runtime';
+import { removeAbandonedFiles } from './platform/temporary-files';
+import {
+  APP_DATA_ROOT,
+  APP_FILES_ROOT,
+  APP_ROOT,
+  APP_USER_DATA_ROOT,
+  resolveRuntimeDataPath,
+} from './python-runtime';
 import {
   createPythonStrategyRunner,
   registerPythonStrategyLab,
@@ -226,3 +233,5 @@ void prepareYahooRealtimeStreams();
 if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
 // Starts up to six programs, twice a day: after the window has been drawn.
 setTimeout(() => void aiProviders.warmAiProviderCatalogCache(), 30_000).unref();
+for (const folder of new Set([APP_DATA_ROOT, APP_USER_DATA_ROOT]))
+  void removeAbandonedFiles(folder);

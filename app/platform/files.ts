@@ -2,12 +2,12 @@
  * Crash-safe file access: a crash or a full disk leaves the old file intact, and truncates at most
  * the last line of a log. Use either the async or the sync functions for a file, not both.
  */
-import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { appendFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { AppError, errorMessage } from '../shared/errors';
+import { temporaryNameFor } from './temporary-files';
 
 export interface ReplaceOptions {
   /** `0o600` for what only the user may read. */
@@ -170,11 +170,6 @@ async function write(
     await rm(temporary, { force: true });
     throw error;
   }
-}
-
-/** In the same folder, because a rename is atomic only within one file system. */
-function temporaryNameFor(file: string): string {
-  return `${file}.${randomUUID().slice(0, 8)}.tmp`;
 }
 
 /** Windows refuses to change a file while a virus scanner or another program has it open. */

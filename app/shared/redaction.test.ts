@@ -8,6 +8,8 @@ test.each([
   ['mail jo.do+x@example.co.uk now', 'mail <email> now'],
   ['sent Bearer abc.DEF-123== twice', 'sent <auth> twice'],
   [`key ${googleKey}!`, 'key <api_key>!'],
+  ['invalid key sk-proj-Ab12_cd34-Ef56gh78', 'invalid key <api_key>'],
+  ['expired: eyJhbGciOi.eyJzdWIi-x.c2ln_1', 'expired: <auth>'],
   ['HTTP error', '<symbol> error'],
   ['Request failed with status code 503', 'Request failed with status code 503'],
   ['order 12345 of BTC-USD at 187.46', 'order <num> of <symbol> at <num>'],
