@@ -6,6 +6,7 @@ import { etDateOf } from '../../../shared/market-time';
 import { latestTradingDay } from '../../../shared/trading-calendar';
 import { tradingApi } from '../../foundation/api';
 import type { priceChartRanges } from '../../foundation/stock-analysis';
+import { repairBarSpikes } from '../../strategy-engine';
 
 type PriceRange = (typeof priceChartRanges)[number];
 
@@ -22,7 +23,7 @@ async function loadPriceBars(
   const startDate = lastSession < rangeStart ? lastSession : rangeStart;
   const request = { startDate, endDate, barSize, extendedHours };
   const { data = [] } = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
-  return data.toSorted((left, right) => left.date.localeCompare(right.date));
+  return repairBarSpikes(data.toSorted((left, right) => left.date.localeCompare(right.date)));
 }
 
 interface LoadedBars {

@@ -4,9 +4,8 @@ import { findBarStart } from '../../../shared/bar-starts';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
-import { isEarlyPremarketBar } from '../../strategy-engine';
+import { isEarlyPremarketBar, repairBarSpikes } from '../../strategy-engine';
 import { readBar } from './read-bars';
-import { repairBarSpikes } from './repair-spikes';
 
 /** Ten hours of one-minute bars. */
 const MAX_BARS = 600;

@@ -1,6 +1,7 @@
+import { AppError } from '../../../shared/errors';
 import type { MarketBar } from '../../../shared/market-bars';
 import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
-import { repairBarSpikes } from './repair-spikes';
+import { repairBarSpikes } from '../../strategy-engine';
 
 /** Null for a bar without a time or without one of its prices: a chart stops at such a bar. */
 export function readBar(bar: MarketBar): MarketBar | null {
@@ -17,6 +18,8 @@ interface BarsReply {
   success: boolean;
   data: MarketBar[];
   error?: string;
+  details?: string;
+  code?: string;
 }
 
 /**
@@ -29,7 +32,9 @@ export function readHistory(
   limit = Infinity,
   priceBefore?: number | null,
 ): MarketBar[] {
-  if (!reply.success) throw new Error(reply.error);
+  if (!reply.success) {
+    throw new AppError(reply.details ?? reply.error ?? 'No bars.', { code: reply.code });
+  }
   const bars = reply.data
     .map(readBar)
     .filter((bar) => bar !== null)

@@ -1,3 +1,5 @@
+import { AppError } from '../../../shared/errors';
+import { UNSUPPORTED_SYMBOL } from '../../../shared/historical-bars';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { createLogger } from '../../foundation/logger';
 import { fetchTradingDay, type TradingDayBars } from '../bars/fetch-trading-day';
@@ -51,6 +53,7 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
     const isKnown = shown?.symbol === symbol && shown.barSize === barSize;
     chart.set({
       isLoading: true,
+      isUnsupported: false,
       date,
       isFrozen: isMarketAsleep(symbol),
       liveStatus: 'connecting',
@@ -92,6 +95,10 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
       await update();
     } catch (error) {
       if (isOver) return;
+      if (error instanceof AppError && error.code === UNSUPPORTED_SYMBOL) {
+        chart.set({ isLoading: false, isUnsupported: true, liveStatus: 'idle' });
+        return;
+      }
       logger.error("Failed to load today's historical bars", error);
       // Live bars may fill the chart meanwhile.
       chart.set(({ shown }) => ({

@@ -3,19 +3,29 @@ import { EmptyState, Spinner } from '../../foundation/ui';
 import type { ComparisonState } from '../desk/states';
 
 /** Stands in place of a chart that has nothing to show yet. */
-export function ChartWaiting({ symbol, loading }: { symbol: string; loading: boolean }) {
+export function ChartWaiting({
+  symbol,
+  loading,
+  unsupported,
+}: {
+  symbol: string;
+  loading: boolean;
+  unsupported: boolean;
+}) {
   const { t } = useI18n();
+  const title = unsupported
+    ? t('watchlist.chart.unsupported', { symbol })
+    : symbol
+      ? t('watchlist.chart.waitingLiveData', { symbol })
+      : t('watchlist.chart.empty');
   return (
     <div className="absolute inset-0 z-10 grid place-items-center bg-card">
       {loading ? (
         <Spinner label={t('watchlist.chart.loading')} />
       ) : (
-        <EmptyState
-          title={
-            symbol ? t('watchlist.chart.waitingLiveData', { symbol }) : t('watchlist.chart.empty')
-          }
-        >
-          {symbol && t('watchlist.chart.checkSymbol')}
+        <EmptyState title={title}>
+          {symbol &&
+            t(unsupported ? 'watchlist.chart.usMarketOnly' : 'watchlist.chart.checkSymbol')}
         </EmptyState>
       )}
     </div>

@@ -20,6 +20,8 @@ interface WatchListChartProps {
   symbol: string;
   data: readonly MarketBar[];
   loading: boolean;
+  /** There will never be data. */
+  unsupported?: boolean;
   barSize: string;
   chartType: PriceChartType;
   previousClose: number | null;
@@ -40,6 +42,7 @@ export function WatchListChart({
   symbol,
   data,
   loading,
+  unsupported = false,
   barSize,
   chartType,
   previousClose,
@@ -108,7 +111,7 @@ export function WatchListChart({
         <HoverReadout {...{ pointer, data, previousClose, comparison, onHoverDataChange }} />
         {hasData && <ComparisonStatus comparison={comparison} />}
       </div>
-      {!hasData && <ChartWaiting symbol={symbol} loading={loading} />}
+      {!hasData && <ChartWaiting {...{ symbol, loading, unsupported }} />}
       {drawing.notePoint && (
         <NoteDialog onAdd={drawing.writeNote} onClose={() => drawing.writeNote(null)} />
       )}

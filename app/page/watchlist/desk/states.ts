@@ -75,6 +75,8 @@ export interface ChartState {
   /** What the bars are; null while they load. */
   shown: { symbol: string; barSize: string; mode: string } | null;
   isLoading: boolean;
+  /** There will never be bars of this symbol. */
+  isUnsupported: boolean;
   /** The trading day that is shown or loaded; null before the first. */
   date: string | null;
   /** The last session stands still until the next premarket opens. */
@@ -94,6 +96,7 @@ export const newChart: ChartState = {
   bars: [],
   shown: null,
   isLoading: false,
+  isUnsupported: false,
   date: null,
   isFrozen: false,
   liveStatus: 'idle',

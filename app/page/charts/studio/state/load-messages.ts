@@ -11,6 +11,8 @@ import { describeRange, isCalendarDate } from './date-range';
 type Reply = Partial<HistoricalBarsPayload>;
 type Request = Pick<StudioControls, 'symbol' | 'startDate' | 'endDate' | 'barSize' | 'rthOnly'>;
 
+const MAX_NAMED_DAYS = 3;
+
 const countMissingDates = (reply: Reply) => reply.cache?.missingDates?.length ?? 0;
 
 /** A range that starts on a weekend or a holiday has lost nothing by starting after it. */
@@ -55,8 +57,9 @@ export function buildPartialCoverageNotice(reply: Reply, startDate: string): Cov
     missing > 0
       ? `${missing} requested trading ${missing === 1 ? 'day' : 'days'}`
       : 'Earlier requested bars';
+  const names = missing > 0 && missing <= MAX_NAMED_DAYS ? reply.cache?.missingDates : null;
   return {
     title: 'Partial historical coverage',
-    detail: `Showing ${barSize} bars from ${span}. ${lost} could not be loaded.`,
+    detail: `Showing ${barSize} bars from ${span}. ${lost} could not be loaded${names ? `: ${names.join(', ')}` : ''}.`,
   };
 }

@@ -1,5 +1,6 @@
 import type { MarketBar } from '../../../../shared/market-bars';
 import { toEpochSeconds } from '../../../../shared/value-readers';
+import { repairBarSpikes } from '../../../strategy-engine';
 import { logger } from '../config';
 
 /** The bar's start in whole seconds since 1970. */
@@ -7,7 +8,8 @@ export const timeOf = ({ date }: MarketBar): number => toEpochSeconds(date);
 
 /**
  * Returns the bars that have a time and all four prices, in time order. Of two bars with the same
- * time the later one stays, so the chart, the statistics and the export all count the same bars.
+ * time the later one stays, so the chart, the statistics and the export all count the same bars. Bad
+ * prints of the early premarket are repaired.
  */
 export function filterValidBars(bars: readonly MarketBar[] = []): MarketBar[] {
   const timed = bars
@@ -19,5 +21,5 @@ export function filterValidBars(bars: readonly MarketBar[] = []): MarketBar[] {
   if (unique.length < timed.length) {
     logger.warn(`FullScreen chart collapsed ${timed.length - unique.length} duplicate OHLC bars`);
   }
-  return unique.map(({ bar }) => bar);
+  return repairBarSpikes(unique.map(({ bar }) => bar));
 }

@@ -73,6 +73,14 @@ export const watchlistTexts = defineTexts({
     en: 'If none comes, check how the symbol is written.',
     he: 'אם לא מגיעים נתונים, בדקו שהסימול כתוב נכון.',
   },
+  'watchlist.chart.unsupported': {
+    en: "{{symbol}} trades outside New York's hours",
+    he: '{{symbol}} נסחר מחוץ לשעות המסחר של ניו יורק',
+  },
+  'watchlist.chart.usMarketOnly': {
+    en: 'Only symbols of the US market have charts here.',
+    he: 'גרפים זמינים כאן רק לסימולים של השוק האמריקאי.',
+  },
   'watchlist.chart.comparePct': { en: 'Compare %', he: 'השוואה ב-%' },
   'watchlist.chart.aiLevels': { en: 'AI levels', he: 'רמות AI' },
   'watchlist.chart.removeAiLevels': { en: 'Remove AI plotted levels', he: 'הסרת רמות ה-AI מהגרף' },

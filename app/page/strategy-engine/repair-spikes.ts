@@ -1,5 +1,5 @@
-import { clamp } from '../../../shared/clamp';
-import type { MarketBar } from '../../../shared/market-bars';
+import { clamp } from '../../shared/clamp';
+import type { MarketBar } from '../../shared/market-bars';
 import {
   comesBack,
   isEarlyPremarketBar,
@@ -10,7 +10,7 @@ import {
   spikeBaselineFloors,
   type BarBaseline,
   type BarForRepair,
-} from '../../strategy-engine';
+} from './bar-spikes';
 
 /** What is usual among all the bars, for where those before a bar tell nothing. */
 function baselineOf(bars: readonly BarForRepair[]): BarBaseline {
