@@ -59,9 +59,12 @@ test.each([
   ['en', 'api key', '05-brokers-and-data/01-connect-a-broker'],
   ['en', 'not connected', '06-help/02-troubleshooting'],
   ['en', 'backtest', '04-strategies/01-strategy-lab'],
+  ['en', 'commission', '03-using-nimbrel/03-portfolio-and-performance'],
+  ['en', 'what is a limit order', '06-help/03-glossary'],
   ['he', 'סטופ', '02-the-basics/02-staying-in-control'],
   ['he', 'כסף אמיתי', '02-the-basics/01-trading-modes'],
   ['he', 'ברוקר', '05-brokers-and-data/01-connect-a-broker'],
+  ['he', 'קניה', '03-using-nimbrel/01-watch-list'],
   ['he', 'התראה', '03-using-nimbrel/05-news-and-alerts'],
 ])('a search in "%s" for "%s" has %s among its first three', (language, query, id) => {
   const results = searchHelpCenter(content[language]!, query, 3);
