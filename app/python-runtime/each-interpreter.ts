@@ -8,6 +8,8 @@ export interface InterpreterWalkOptions {
   timeoutMs: number;
   /** Written to the script's standard input. */
   input?: string;
+  /** Ends the run, and the walk with it. */
+  signal?: AbortSignal | undefined;
   getInterpreters?: (() => string[]) | undefined;
 }
 
@@ -18,15 +20,16 @@ export interface InterpreterWalkOptions {
 export async function* runWithEachInterpreter(
   script: string,
   args: readonly string[],
-  { timeoutMs, input, getInterpreters = getPythonCandidates }: InterpreterWalkOptions,
+  { timeoutMs, input, signal, getInterpreters = getPythonCandidates }: InterpreterWalkOptions,
   onStartError?: (error: unknown, interpreter: string) => void,
 ): AsyncGenerator<RunResult & { interpreter: string }> {
   for (const interpreter of getInterpreters()) {
     let result: RunResult;
     try {
-      const options = { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs, input };
+      const options = { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs, input, signal };
       result = await runToCompletion(interpreter, ['-u', script, ...args], options);
     } catch (error) {
+      signal?.throwIfAborted();
       onStartError?.(error, interpreter);
       continue;
     }

@@ -50,15 +50,14 @@ def read_arguments() -> argparse.Namespace:
 
 def fetch_bars(arguments: argparse.Namespace) -> Tuple[List[Dict[str, Any]], List[str]]:
     """Returns the bars and the source's warnings."""
-    extended = arguments.extended_hours
     query = {
         "startDate": arguments.start_date,
         "endDate": arguments.end_date,
         "barSize": arguments.bar_size,
-        "extendedHours": "true" if extended else "false",
-        "startTime": arguments.start_time or ("04:00:00" if extended else "09:30:00"),
-        "endTime": arguments.end_time or ("20:00:00" if extended else "16:00:00"),
+        "extendedHours": "true" if arguments.extended_hours else "false",
     }
+    hours = {"startTime": arguments.start_time, "endTime": arguments.end_time}
+    query.update({name: time for name, time in hours.items() if time})
     server = f"http://127.0.0.1:{os.environ.get('PORT') or 5020}"
     symbol = quote(arguments.symbol, safe="")
     url = f"{server}/api/strategy-backtest/historical-bars/{symbol}?{urlencode(query)}"

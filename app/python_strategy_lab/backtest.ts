@@ -8,7 +8,11 @@ import type { BacktestRequest } from '../shared/python-strategies';
 import { isRecord, readRecord, readText, toAmountOrNull } from '../shared/value-readers';
 import { BACKTEST_SCRIPT, BACKTEST_TIMEOUT_MS, DEFAULT_BAR_SIZE } from './config';
 import { runLabScript } from './lab-script';
-import { barClockWindow, sessionNeedsExtendedHours } from '../shared/session-window';
+import {
+  barClockWindow,
+  defaultSession,
+  sessionNeedsExtendedHours,
+} from '../shared/session-window';
 import { getPythonStrategy, requireStrategy } from './storage/registry';
 import { strategyCodePath } from './storage/strategy-files';
 import type { Unchecked } from './types';
@@ -27,18 +31,27 @@ function defaultDateRange() {
 
 export function buildBacktestArgs(strategyPath: string, request: Request): string[] {
   const params = readRecord(request.params);
+  const symbol = (readText(request.symbol) || DEFAULT_SYMBOL).toUpperCase();
+  const barSize = readText(request.barSize) || DEFAULT_BAR_SIZE;
+  const { sessionStart, sessionEnd } = defaultSession(symbol);
   const extendedHours =
     typeof request.extendedHours === 'boolean'
       ? request.extendedHours
-      : sessionNeedsExtendedHours(params['session_start'], params['session_end']);
-  const defaults = { ...defaultDateRange(), ...barClockWindow(extendedHours) };
+      : sessionNeedsExtendedHours(
+          params['session_start'] ?? sessionStart,
+          params['session_end'] ?? sessionEnd,
+        );
+  const defaults = {
+    ...defaultDateRange(),
+    ...barClockWindow(symbol, barSize, extendedHours),
+  };
   const maxBars = toAmountOrNull(request.maxBars);
   return [
     ['--strategy', strategyPath],
-    ['--symbol', (readText(request.symbol) || DEFAULT_SYMBOL).toUpperCase()],
+    ['--symbol', symbol],
     ['--start-date', readText(request.startDate) || defaults.startDate],
     ['--end-date', readText(request.endDate) || defaults.endDate],
-    ['--bar-size', readText(request.barSize) || DEFAULT_BAR_SIZE],
+    ['--bar-size', barSize],
     ['--params', JSON.stringify(params)],
     ['--start-time', readText(request.startTime).trim() || defaults.startTime],
     ['--end-time', readText(request.endTime).trim() || defaults.endTime],
@@ -47,9 +60,10 @@ export function buildBacktestArgs(strategyPath: string, request: Request): strin
   ].flat();
 }
 
-function runBacktestScript(args: string[]): Promise<BacktestResult> {
+function runBacktestScript(args: string[], signal?: AbortSignal): Promise<BacktestResult> {
   return runLabScript(BACKTEST_SCRIPT, args, {
     timeoutMs: BACKTEST_TIMEOUT_MS,
+    signal,
     maxQuotedChars: 400,
     texts: {
       noInterpreter: 'No python interpreter found on this machine.',
@@ -60,7 +74,11 @@ function runBacktestScript(args: string[]): Promise<BacktestResult> {
 }
 
 /** The strategy fills what the request leaves out; params are overlaid key by key. */
-export function backtestSavedStrategy(id: string, request: Request): Promise<BacktestResult> {
+export function backtestSavedStrategy(
+  id: string,
+  request: Request,
+  signal?: AbortSignal,
+): Promise<BacktestResult> {
   const strategy = requireStrategy(getPythonStrategy(id));
   const args = buildBacktestArgs(strategyCodePath(id), {
     ...request,
@@ -68,18 +86,21 @@ export function backtestSavedStrategy(id: string, request: Request): Promise<Bac
     barSize: request.barSize || strategy.barSize,
     params: { ...strategy.params, ...(isRecord(request.params) && request.params) },
   });
-  return runBacktestScript(args);
+  return runBacktestScript(args, signal);
 }
 
 /** Tests code without saving it: the agents' loop for tuning. */
-export async function backtestPostedCode(request: Request): Promise<BacktestResult> {
+export async function backtestPostedCode(
+  request: Request,
+  signal?: AbortSignal,
+): Promise<BacktestResult> {
   const { code } = request;
   if (typeof code !== 'string' || !code.trim()) throw new InvalidInputError('code is required.');
   const folder = await mkdtemp(path.join(tmpdir(), 'py-strategy-adhoc-'));
   try {
     const file = path.join(folder, 'strategy.py');
     await writeFile(file, code);
-    return await runBacktestScript(buildBacktestArgs(file, request));
+    return await runBacktestScript(buildBacktestArgs(file, request), signal);
   } finally {
     // A leftover temporary folder is no reason to lose the result.
     await rm(folder, { recursive: true, force: true }).catch(() => undefined);

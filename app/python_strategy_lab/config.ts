@@ -12,6 +12,8 @@ export const SIGNALS_FILE = resolveRuntimeDataPath('data', 'python_strategy_sign
 
 export const DEFAULT_BAR_SIZE = '1 min';
 export const DEFAULT_LOOKBACK_DAYS = 3;
+/** For daily and longer bars, of which 3 days hold too few for any average. */
+export const DAILY_LOOKBACK_DAYS = 365;
 export const BACKTEST_TIMEOUT_MS = 300_000;
 
 export function readRunnerConfig({ env } = process) {

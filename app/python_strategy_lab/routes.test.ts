@@ -38,10 +38,13 @@ test('a save keeps what it leaves out, and a deployment', async () => {
     deployment: { active: true, extendedHours: true, evaluateEverySecs: 60 },
   });
   expect((await call('/my-strategy/run-once', {})).body).toMatchObject({ skipped: 'no-bars' });
+  expect((await call('/deployments')).body).toMatchObject({
+    deployments: [{ problem: 'no bars' }],
+  });
   await call('/my-strategy/undeploy', {});
   expect((await call('/deployments')).body['deployments']).toEqual([]);
   expect((await call('/my-strategy/activity')).body['activity']).toMatch(
-    /^\S+ \S+ ET \(\d\d:\d\d:\d\d\) {2}deployed — every 60s, 4:00–16:00 ET\n.*stopped \(undeployed\)\n$/,
+    /^\S+ \S+ ET \(\d\d:\d\d:\d\d\) {2}deployed — every 60s, 4:00–16:00 ET\n.*no bars of 1 min for SOXL from 4:00 to 16:00 ET\n.*stopped \(undeployed\)\n$/,
   );
   expect((await call('/my-strategy', {}, 'DELETE')).status).toBe(200);
   expect((await call('/my-strategy', {}, 'DELETE')).status).toBe(404);

@@ -1,5 +1,6 @@
 /** `/api/python-strategies`. These routes need no token: the agents call them too. */
 import type { Express, RequestHandler } from 'express';
+import { signalOfDisconnect } from '../platform/http-application';
 import { AppError, NotFoundError, toApiErrorReply } from '../shared/errors';
 import type { PythonStrategyMeta, RunOnceReply } from '../shared/python-strategies';
 import { readRecord, readText } from '../shared/value-readers';
@@ -16,6 +17,7 @@ import {
   requireStrategy,
   savePythonStrategy,
 } from './storage/registry';
+import { readRuntimeState } from './storage/runtime-state';
 import { readPerformance } from './storage/scoreboard';
 import { ackSignal, listSignals } from './storage/signals';
 
@@ -32,6 +34,8 @@ interface Call {
   id: string;
   body: Record<string, unknown>;
   query: Record<string, unknown>;
+  /** Aborts when the client leaves. */
+  signal: AbortSignal;
 }
 
 /**
@@ -49,6 +53,7 @@ function answer(
         id: readText(request.params['id']),
         body,
         query: request.query,
+        signal: signalOfDisconnect(reply),
       });
       const isFailedBacktest = 'ok' in fields && fields.ok === false;
       reply.status(isFailedBacktest ? 422 : 200).json({ success: !isFailedBacktest, ...fields });
@@ -59,8 +64,10 @@ function answer(
   };
 }
 
-function withPerformance(meta: PythonStrategyMeta): PythonStrategyMeta {
-  return isDeployed(meta) ? { ...meta, performance: readPerformance(meta.id) } : meta;
+function withLiveState(meta: PythonStrategyMeta): PythonStrategyMeta {
+  if (!isDeployed(meta)) return meta;
+  const { problem } = readRuntimeState(meta.id);
+  return { ...meta, performance: readPerformance(meta.id), problem };
 }
 
 const findStrategy = (id: string) => requireStrategy(getPythonStrategy(id));
@@ -101,14 +108,14 @@ export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
     app.post(BASE + path, answer(...how));
 
   // Before `/:id`, which would match these two.
-  get('/deployments', () => ({ deployments: listDeployments().map(withPerformance) }));
+  get('/deployments', () => ({ deployments: listDeployments().map(withLiveState) }));
   get('/signals', findSignals);
-  get('', () => ({ strategies: listPythonStrategies().map(withPerformance) }));
+  get('', () => ({ strategies: listPythonStrategies().map(withLiveState) }));
   get('/:id', ({ id }) => ({ strategy: findStrategy(id) }));
   post('', ({ body }) => ({ strategy: savePythonStrategy(body) }), 400);
   app.delete(`${BASE}/:id`, answer(remove));
-  post('/:id/backtest', ({ id, body }) => backtestSavedStrategy(id, body));
-  post('/backtest-adhoc', ({ body }) => backtestPostedCode(body));
+  post('/:id/backtest', ({ id, body, signal }) => backtestSavedStrategy(id, body, signal));
+  post('/backtest-adhoc', ({ body, signal }) => backtestPostedCode(body, signal));
   post('/:id/deploy', ({ id, body }) => ({ strategy: setDeployment(id, body) }), 400);
   post('/:id/undeploy', ({ id }) => ({ strategy: requireStrategy(clearDeployment(id)) }));
   post('/:id/run-once', runOnce, 400);

@@ -31,6 +31,8 @@ export interface RunnerRuntimeState {
   countedFills: FilledShares;
   lastBarDate: string | null;
   lastTickAt: string | null;
+  /** Why the latest evaluation failed or didn't take place; null once one succeeds. */
+  problem: string | null;
 }
 
 /** `performance.json`: the realized P&L of the current deployment. */

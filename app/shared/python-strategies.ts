@@ -55,6 +55,9 @@ export interface StrategyPerformanceView {
   recent: ClosedTradeEntry[];
 }
 
+/** The `problem` of a strategy whose symbol has no bars of its size in its hours. */
+export const NO_BARS = 'no bars';
+
 export interface PythonStrategyMeta {
   id: string;
   name: string;
@@ -70,6 +73,8 @@ export interface PythonStrategyMeta {
   infographic?: StrategyInfographic;
   /** Only in lists, while it is deployed. */
   performance?: StrategyPerformanceView;
+  /** Likewise: why its latest evaluation failed, or `NO_BARS`. */
+  problem?: string | null;
   /** Only when a single strategy is requested. */
   code?: string;
 }
@@ -182,6 +187,7 @@ export interface BacktestReply {
     maxDrawdown: number;
     sharpeRatio: number | null;
     avgQuantity: number;
+    /** The average position's real value at its entry, on which `totalPnlPct` counts. */
     positionNotional: number;
   };
   trades: BacktestTrade[];

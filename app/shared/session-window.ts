@@ -1,10 +1,21 @@
 /** The ET hours in which a strategy runs. */
+import { barSizeToSeconds } from './bar-sizes';
+import { isCryptoPair } from './symbols';
 import { readText } from './value-readers';
 
-export const DEFAULT_SESSION_START = '09:30';
-export const DEFAULT_SESSION_END = '16:00';
+export const REGULAR_SESSION = { sessionStart: '09:30', sessionEnd: '16:00' };
+const WHOLE_DAY = { sessionStart: '00:00', sessionEnd: '23:59' };
+const DAY_SECONDS = 86_400;
 const RTH_START_MINUTES = 570;
 const RTH_END_MINUTES = 960;
+
+/** Pairs such as BTC-USD trade around the clock. */
+export function defaultSession(symbol: string | null | undefined) {
+  return isCryptoPair(symbol ?? '') ? WHOLE_DAY : REGULAR_SESSION;
+}
+
+/** Each covers a whole trading day, so no hours apply. */
+export const isDailyBar = (barSize: string) => (barSizeToSeconds(barSize) ?? 0) >= DAY_SECONDS;
 
 /** Reads H:MM or HH:MM, and ignores what follows. */
 function hhmmToMinutes(text: unknown, fallback: number): number {
@@ -27,7 +38,10 @@ export function sessionNeedsExtendedHours(sessionStart: unknown, sessionEnd: unk
 }
 
 /** The time-of-day window of a request for historical bars. */
-export function barClockWindow(extendedHours: boolean) {
+export function barClockWindow(symbol: string, barSize: string, extendedHours: boolean) {
+  if (isDailyBar(barSize) || (extendedHours && isCryptoPair(symbol))) {
+    return { startTime: '00:00:00', endTime: '23:59:59' };
+  }
   return extendedHours
     ? { startTime: '04:00:00', endTime: '20:00:00' }
     : { startTime: '09:30:00', endTime: '16:00:00' };

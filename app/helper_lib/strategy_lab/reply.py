@@ -8,10 +8,12 @@ import json
 import math
 import os
 import sys
+import threading
+import time
 from typing import Any, Callable, Dict, NoReturn
 
 MAX_PRINTED_BYTES = 1_000_000
-# The server kills a run earlier. This stops one that is orphaned or was started manually.
+# The server kills a run earlier. This stops one that was started manually.
 MAX_RUN_SECONDS = 305
 
 
@@ -34,6 +36,23 @@ class _CappedStderr(io.RawIOBase):
         return len(data)
 
 
+def _end_with_server() -> None:
+    """Ends this process when the one that started it is gone, as after a crash."""
+    server = os.getppid()
+    if sys.platform == "win32":
+        import ctypes
+
+        kernel = ctypes.windll.kernel32
+        synchronize, forever, has_ended = 0x100000, -1, 0
+        handle = kernel.OpenProcess(synchronize, False, server)
+        if not handle or kernel.WaitForSingleObject(handle, forever) != has_ended:
+            return
+    else:
+        while os.getppid() == server:
+            time.sleep(1)
+    os._exit(1)
+
+
 def _to_json_value(value: Any) -> Any:
     if isinstance(value, float):
         return value if math.isfinite(value) else None
@@ -47,6 +66,7 @@ def _to_json_value(value: Any) -> Any:
 def reply_and_exit(work: Callable[[], Dict[str, Any]]) -> NoReturn:
     """Prints `ok` with the fields that `work` returns, or with its `error`."""
     faulthandler.dump_traceback_later(MAX_RUN_SECONDS, exit=True, file=2)
+    threading.Thread(target=_end_with_server, daemon=True).start()
     reply_stream = os.fdopen(os.dup(1), "w", encoding="ascii")
     # Also catches what child processes and C code write.
     os.dup2(2, 1)

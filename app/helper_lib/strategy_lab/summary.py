@@ -33,6 +33,9 @@ def summarize(trades: List[Record], bars: List[Record], notional: float) -> Reco
     wins = sum(trade["pnl"] > 0 for trade in trades)
     losses = sum(trade["pnl"] < 0 for trade in trades)
     shares = sum(trade["quantity"] for trade in trades)
+    if trades:
+        # One share or coin may cost more than the amount for a trade.
+        notional = sum(trade["quantity"] * trade["entryPrice"] for trade in trades) / len(trades)
     return {
         "totalPnl": round_half_up(equity, 2),
         "totalPnlPct": round_half_up(equity / notional * 100, 2),
@@ -43,5 +46,5 @@ def summarize(trades: List[Record], bars: List[Record], notional: float) -> Reco
         "maxDrawdown": round_half_up(drawdown, 2),
         "sharpeRatio": _sharpe_ratio(trades, bars),
         "avgQuantity": int(round_half_up(shares / len(trades), 0)) if trades else 0,
-        "positionNotional": notional,
+        "positionNotional": round_half_up(notional, 2),
     }

@@ -5,7 +5,7 @@ import { barSizeToSeconds } from '../../shared/bar-sizes';
 import { findBarStart } from '../../shared/bar-starts';
 import type { MarketBar } from '../../shared/market-bars';
 import { etTimeOf } from '../../shared/market-time';
-import { barClockWindow } from '../../shared/session-window';
+import { barClockWindow, isDailyBar } from '../../shared/session-window';
 import type { StrategyFeedRequest } from './types';
 
 const MAX_BARS = 5000;
@@ -75,8 +75,9 @@ export class BarCache {
 
   private accept(raw: MarketBar): MarketBar | null {
     const bar = normalizeBar(raw);
-    if (!bar || this.request.extendedHours) return bar;
-    const { startTime, endTime } = barClockWindow(false);
+    const { symbol, barSize, extendedHours } = this.request;
+    if (!bar || extendedHours || isDailyBar(barSize)) return bar;
+    const { startTime, endTime } = barClockWindow(symbol, barSize, false);
     const time = etTimeOf(bar.date) ?? '';
     return time >= startTime && time <= endTime ? bar : null;
   }

@@ -110,7 +110,7 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
       startDate: addDays(endDate, -Math.ceil(lookbackDays)),
       endDate,
       extendedHours,
-      ...barClockWindow(extendedHours),
+      ...barClockWindow(symbol, barSize, extendedHours),
       whatToShow: 'TRADES',
       priority: 'interactive',
       ...(historicalTimeoutMs && { historicalTimeoutMs }),

@@ -1,17 +1,22 @@
 /** When a deployed strategy is due, by the ET clock. Times are milliseconds since 1970. */
 import { isWeekend } from '../../shared/calendar-dates';
 import { etDateOf, etMinutesOfDay, etSecondsOfDay, etTimeOf } from '../../shared/market-time';
-import type { PythonStrategyMeta, StrategyDeployment } from '../../shared/python-strategies';
+import type { PythonStrategyMeta } from '../../shared/python-strategies';
+import { isCryptoPair } from '../../shared/symbols';
 import { readList, readText, toMilliseconds } from '../../shared/value-readers';
 import { readSessionMinutes } from '../../shared/session-window';
+import type { DeployedStrategy } from '../types';
 
 const SIGNAL_GRACE_DEFAULT_SECS = 30;
 /** A fire time this near is the one whose timer has just run. */
 const MIN_FIRE_DELAY_MS = 20;
 
 type Params = PythonStrategyMeta['params'];
+type Scheduled = Pick<DeployedStrategy, 'symbol' | 'params'>;
 
-const isEtWeekend = (now: number) => isWeekend(etDateOf(now)!);
+/** Pairs such as BTC-USD trade on weekends too. */
+const isDayOff = ({ symbol }: Pick<DeployedStrategy, 'symbol'>, now: number) =>
+  isWeekend(etDateOf(now)!) && !isCryptoPair(symbol ?? '');
 
 function intInRange(value: unknown, min: number, max: number): number | null {
   const number = typeof value === 'object' && value !== null ? NaN : Number(value);
@@ -24,13 +29,11 @@ export function etHhmm(date: string): string {
 }
 
 /** Both ends are included, to the minute. A window that starts after its end holds no time. */
-export function withinSession(
-  { sessionStart, sessionEnd }: Pick<StrategyDeployment, 'sessionStart' | 'sessionEnd'>,
-  now = Date.now(),
-): boolean {
+export function withinSession(strategy: DeployedStrategy, now = Date.now()): boolean {
+  const { sessionStart, sessionEnd } = strategy.deployment;
   const { start, end } = readSessionMinutes(sessionStart, sessionEnd);
   const minutes = etMinutesOfDay(now)!;
-  return !isEtWeekend(now) && minutes >= start && minutes <= end;
+  return !isDayOff(strategy, now) && minutes >= start && minutes <= end;
 }
 
 export function shouldSkipCadence(
@@ -67,21 +70,22 @@ function scheduledSignalTimes(params: Params): number[] {
   ].filter((time) => time !== null);
 }
 
-export function isWithinScheduledFireWindow(params: Params, now = Date.now()): boolean {
+export function isWithinScheduledFireWindow(strategy: Scheduled, now = Date.now()): boolean {
+  const { params } = strategy;
   const grace = intInRange(params['signal_grace_seconds'], 0, 3600) ?? SIGNAL_GRACE_DEFAULT_SECS;
   const seconds = etSecondsOfDay(now)!;
   const isOpen = (time: number) => seconds >= time && seconds <= time + grace;
-  return !isEtWeekend(now) && scheduledSignalTimes(params).some(isOpen);
+  return !isDayOff(strategy, now) && scheduledSignalTimes(params).some(isOpen);
 }
 
 /** Returns null when no fire time is left on this ET day. */
 export function msUntilNextScheduledFire(
-  deployments: { params: Params }[],
+  deployments: Scheduled[],
   now = Date.now(),
 ): number | null {
-  if (isEtWeekend(now)) return null;
   const msOfDay = etSecondsOfDay(now)! * 1000 + (now % 1000);
   const delays = deployments
+    .filter((strategy) => !isDayOff(strategy, now))
     .flatMap(({ params }) => scheduledSignalTimes(params))
     .map((time) => time * 1000 - msOfDay)
     .filter((delay) => delay > MIN_FIRE_DELAY_MS);

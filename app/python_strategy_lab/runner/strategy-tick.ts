@@ -1,7 +1,9 @@
 /** One tick of one deployed strategy: its gates, then the evaluation. */
 import { errorMessage } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
+import { isDailyBar } from '../../shared/session-window';
 import { readRecord } from '../../shared/value-readers';
+import { NO_BARS } from '../../shared/python-strategies';
 import { barSizeToSeconds } from '../storage/signals';
 import { strategyCodePath } from '../storage/strategy-files';
 import type { DeployedStrategy } from '../types';
@@ -36,8 +38,8 @@ async function passGates(
   const { strategy, state } = tick;
   const { deployment, params } = strategy;
   const request = feedRequestOf(strategy);
-  const isGated = !force && !isWithinScheduledFireWindow(params);
-  if (isGated && !withinSession(deployment)) return { skipped: 'outside-session' };
+  const isGated = !force && !isWithinScheduledFireWindow(strategy);
+  if (isGated && !withinSession(strategy)) return { skipped: 'outside-session' };
 
   const isEarly = isGated && shouldSkipCadence(state.lastTickAt, deployment.evaluateEverySecs);
   const wantsEveryBar = deployment.evaluateEverySecs <= barSizeToSeconds(request.barSize);
@@ -48,6 +50,12 @@ async function passGates(
   const isSameBar = lastBarDate === state.lastBarDate;
   if (isEarly && (isSameBar || !lastBarDate)) return { skipped: 'cadence' };
   if (lastBarDate && !(isGated && isSameBar && !allowsSameBarEvaluation(params))) return bars;
+  if (!lastBarDate && state.problem !== NO_BARS) {
+    const { sessionStart, sessionEnd } = deployment;
+    const hours = isDailyBar(request.barSize) ? '' : ` from ${sessionStart} to ${sessionEnd} ET`;
+    const line = `no bars of ${request.barSize} for ${request.symbol}${hours}`;
+    tick.reportProblem(NO_BARS, line);
+  }
   tick.finish();
   return lastBarDate ? { skipped: 'same-bar', lastBarDate } : { skipped: 'no-bars' };
 }
@@ -68,12 +76,12 @@ async function evaluate(tick: TickContext, bars: MarketBar[]): Promise<Outcome> 
   );
   const reply = await tick.waitFor(evaluation.catch((error) => errorMessage(error, 'run failed')));
   if (typeof reply === 'string') {
-    tick.log(`error: ${reply}`.slice(0, MAX_ERROR_LINE_CHARS));
+    tick.reportProblem(`error: ${reply}`.slice(0, MAX_ERROR_LINE_CHARS));
     return { error: reply };
   }
   if (reply.ok === false) {
     const error = errorMessage(reply.error, 'evaluate failed');
-    tick.log(`strategy error: ${error}`.slice(0, MAX_ERROR_LINE_CHARS));
+    tick.reportProblem(`strategy error: ${error}`.slice(0, MAX_ERROR_LINE_CHARS));
     return { error, kind: 'strategy_error' };
   }
   const action = await actOnDecision(tick, readRecord(reply.decision), bars);

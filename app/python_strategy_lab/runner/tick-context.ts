@@ -50,9 +50,19 @@ export class TickContext {
     appendActivity(this.strategy.id, message);
   }
 
+  /** Logs a problem and keeps it for the strategy's card. The evaluation stays due. */
+  reportProblem(problem: string, line = problem): void {
+    this.log(line);
+    this.state.problem = problem;
+    writeRuntimeState(this.strategy.id, this.state);
+  }
+
   /** Stores the state, and starts the cadence's wait again. */
   finish(evaluatedBar?: MarketBar): void {
-    if (evaluatedBar) this.state.lastBarDate = evaluatedBar.date;
+    if (evaluatedBar) {
+      this.state.lastBarDate = evaluatedBar.date;
+      this.state.problem = null;
+    }
     this.state.lastTickAt = new Date().toISOString();
     writeRuntimeState(this.strategy.id, this.state);
   }

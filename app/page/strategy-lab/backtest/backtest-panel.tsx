@@ -1,8 +1,9 @@
 import { Play } from 'lucide-react';
 import { useState } from 'react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
-import { useI18n } from '../../foundation/i18n';
+import { BidiText, useI18n } from '../../foundation/i18n';
 import { Button, NumberField } from '../../foundation/ui';
+import { formatUsd } from '../common/money';
 import { defaultBacktestNotional } from '../common/strategy-settings';
 import { BacktestResults } from './backtest-results';
 import { backtestWindows, type BacktestWindow } from './date-window';
@@ -78,6 +79,9 @@ export function BacktestPanel({ strategy, run, onStart, onFinish }: BacktestPane
           {t(isRunning ? 'strategyLab.backtesting' : 'strategyLab.backtest.run')}
         </Button>
       </div>
+      <BidiText as="p" className="text-sm text-muted">
+        {t('strategyLab.backtest.sizeHint', { amount: formatUsd(defaultNotional) })}
+      </BidiText>
       {run && <BacktestResults run={run} defaultNotional={defaultNotional} tradesKey={runCount} />}
     </>
   );

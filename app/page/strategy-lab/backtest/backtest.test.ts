@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { BacktestTrade } from '../../../shared/python-strategies';
 import { backtestDateWindow } from './date-window';
-import { buildBacktestEquityCurve } from './equity-curve';
+import { buildBacktestEquityCurve, chooseLabels } from './equity-curve';
 
 it.each([
   ['1d', '2024-05-31'],
@@ -32,4 +32,13 @@ it('builds a curve in order of exit, with one point per second', () => {
   ]);
   expect(curve?.markers.map(({ text }) => text)).toEqual(['+$12', '$-12', '+$5']);
   expect(buildBacktestEquityCurve({ trades: [trade(null, 1)] }, 100)).toBeNull();
+});
+
+it('labels only trades that have room, the largest first', () => {
+  const markers = [5, 90, 7, 1].map((amount, index) => ({
+    ...{ time: index * 30, isGain: true, text: String(amount), amount },
+  }));
+  const chosen = chooseLabels(markers, (time) => (time < 90 ? time : null));
+  expect([...chosen].map(({ text }) => text)).toEqual(['90']);
+  expect(chooseLabels(markers, (time) => time * 2).size).toBe(4);
 });

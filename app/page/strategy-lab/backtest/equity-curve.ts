@@ -5,7 +5,34 @@ import { toEpochSeconds } from '../../../shared/value-readers';
 export interface EquityCurve {
   startValue: number;
   points: { time: number; value: number }[];
-  markers: { time: number; isGain: boolean; text: string }[];
+  markers: TradeMarker[];
+}
+
+interface TradeMarker {
+  time: number;
+  isGain: boolean;
+  text: string;
+  /** Without its sign. */
+  amount: number;
+}
+
+/** Room that an amount takes, in pixels. */
+const LABEL_WIDTH = 48;
+
+/** Returns the markers whose amounts fit beside each other, the largest amounts first. */
+export function chooseLabels(
+  markers: TradeMarker[],
+  toX: (time: number) => number | null,
+): Set<TradeMarker> {
+  const chosen = new Map<TradeMarker, number>();
+  for (const marker of markers.toSorted((first, second) => second.amount - first.amount)) {
+    const x = toX(marker.time);
+    if (x === null || [...chosen.values()].some((other) => Math.abs(x - other) < LABEL_WIDTH)) {
+      continue;
+    }
+    chosen.set(marker, x);
+  }
+  return new Set(chosen.keys());
 }
 
 function keepFirst<Item>(items: Item[], keyOf: (item: Item) => unknown): Item[] {
@@ -36,6 +63,7 @@ export function buildBacktestEquityCurve(
     time: toEpochSeconds(exitDate),
     isGain: pnl >= 0,
     text: `${pnl >= 0 ? '+' : ''}$${pnl.toFixed(0)}`,
+    amount: Math.abs(pnl),
   }));
   return {
     startValue,

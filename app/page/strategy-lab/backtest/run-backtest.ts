@@ -1,5 +1,6 @@
 import type { BacktestReply, PythonStrategyMeta } from '../../../shared/python-strategies';
 import { sessionNeedsExtendedHours } from '../../../shared/session-window';
+import { isCryptoPair } from '../../../shared/symbols';
 import { postStrategyBacktest, requestErrorMessage } from '../../foundation/api';
 import { defaultBacktestNotional, sessionOrDefault } from '../common/strategy-settings';
 import { backtestDateWindow, type BacktestWindow } from './date-window';
@@ -29,7 +30,15 @@ export async function runStrategyBacktest(
       barSize: strategy.barSize,
       ...dates,
       extendedHours: sessionNeedsExtendedHours(sessionStart, sessionEnd),
-      params: { ...strategy.params, position_notional: notional },
+      params: {
+        ...strategy.params,
+        // Those of the activation form, which proposes other hours for a pair than its starter.
+        ...(isCryptoPair(strategy.symbol ?? '') && {
+          session_start: sessionStart,
+          session_end: sessionEnd,
+        }),
+        position_notional: notional,
+      },
     });
     return { period, ...dates, result };
   } catch (error) {

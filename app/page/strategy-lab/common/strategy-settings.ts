@@ -1,14 +1,12 @@
 /** Reads a saved strategy's state, session and trade size. */
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
-import { DEFAULT_SESSION_END, DEFAULT_SESSION_START } from '../../../shared/session-window';
+import { defaultSession, REGULAR_SESSION } from '../../../shared/session-window';
 
 const DEFAULT_NOTIONAL = 10_000;
 const MAX_SYMBOL_LENGTH = 10;
 
 export const defaultDeployConfig = {
   evaluateEverySecs: 60,
-  sessionStart: DEFAULT_SESSION_START,
-  sessionEnd: DEFAULT_SESSION_END,
   ignoreOpenPosition: false,
 };
 
@@ -21,19 +19,21 @@ function parseHhMm(value: unknown): string | null {
 }
 
 /** The session of the params, else that of the last deployment; either end may be missing. */
-export function findSession({ params, deployment }: PythonStrategyMeta) {
-  return {
-    start: parseHhMm(params['session_start']) ?? deployment?.sessionStart,
-    end: parseHhMm(params['session_end']) ?? deployment?.sessionEnd,
-  };
+export function findSession({ symbol, params, deployment }: PythonStrategyMeta) {
+  const start = parseHhMm(params['session_start']) ?? deployment?.sessionStart;
+  const end = parseHhMm(params['session_end']) ?? deployment?.sessionEnd;
+  const { sessionStart, sessionEnd } = REGULAR_SESSION;
+  // The starters come with the stock market's hours. Nobody chose them for a pair.
+  const isCopied = !deployment && start === sessionStart && end === sessionEnd;
+  if (!isCopied) return { start, end };
+  const session = defaultSession(symbol);
+  return { start: session.sessionStart, end: session.sessionEnd };
 }
 
 export function sessionOrDefault(strategy: PythonStrategyMeta) {
   const { start, end } = findSession(strategy);
-  return {
-    sessionStart: start ?? defaultDeployConfig.sessionStart,
-    sessionEnd: end ?? defaultDeployConfig.sessionEnd,
-  };
+  const { sessionStart, sessionEnd } = defaultSession(strategy.symbol);
+  return { sessionStart: start ?? sessionStart, sessionEnd: end ?? sessionEnd };
 }
 
 export function defaultBacktestNotional({ params }: PythonStrategyMeta): number {

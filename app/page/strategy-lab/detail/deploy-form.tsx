@@ -8,14 +8,17 @@ import type { StrategyActions } from './use-strategy-actions';
 
 const MIN_CADENCE_SECS = 5;
 
+export function initialSession(strategy: PythonStrategyMeta) {
+  const { sessionStart, sessionEnd } = sessionOrDefault(strategy);
+  // A time field shows nothing for 9:30.
+  return { sessionStart: sessionStart.padStart(5, '0'), sessionEnd: sessionEnd.padStart(5, '0') };
+}
+
 export function initialDeployFields(strategy: PythonStrategyMeta) {
   const { evaluateEverySecs, ignoreOpenPosition } = strategy.deployment ?? defaultDeployConfig;
-  const { sessionStart, sessionEnd } = sessionOrDefault(strategy);
   return {
     cadence: String(evaluateEverySecs),
-    // A time field shows nothing for 9:30.
-    sessionStart: sessionStart.padStart(5, '0'),
-    sessionEnd: sessionEnd.padStart(5, '0'),
+    ...initialSession(strategy),
     ignoreOpenPosition,
   };
 }

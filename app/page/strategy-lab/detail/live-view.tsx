@@ -10,6 +10,7 @@ import { ActivityLog } from '../common/activity-log';
 import { formatSignedUsd, formatUsd, toneOfPnl } from '../common/money';
 import { RunResult } from '../common/run-result';
 import { StatCell } from '../common/stat-cell';
+import { StrategyProblem } from '../common/strategy-problem';
 import type { StrategyActions } from './use-strategy-actions';
 
 const LOG_POLL_MS = 10_000;
@@ -77,6 +78,7 @@ export function LiveView({
           <Badge tone="warn">{t('strategyLab.ignoreOpenPositionActive')}</Badge>
         )}
       </p>
+      {!lastRun?.outcome.error && <StrategyProblem strategy={strategy} />}
       {performance && <Performance performance={performance} />}
       {lastRun && <RunResult outcome={lastRun.outcome} />}
       <div className="flex gap-2">

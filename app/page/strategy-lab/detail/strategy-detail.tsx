@@ -5,7 +5,7 @@ import { BacktestPanel } from '../backtest/backtest-panel';
 import type { BacktestRunRecord } from '../backtest/run-backtest';
 import { StepNumber } from '../common/step-number';
 import { isActive } from '../common/strategy-settings';
-import { DeployForm, initialDeployFields } from './deploy-form';
+import { DeployForm, initialDeployFields, initialSession } from './deploy-form';
 import { DetailHeader } from './detail-header';
 import { LiveView } from './live-view';
 import { ParameterEditor } from './parameter-editor';
@@ -55,6 +55,12 @@ export function StrategyDetail(props: StrategyDetailProps) {
   const [backtest, setBacktest] = useState<BacktestRunRecord | null>(null);
   // Kept here, so that the fields survive an activation.
   const [deployFields, setDeployFields] = useState(() => initialDeployFields(strategy));
+  const [deploySymbol, setDeploySymbol] = useState(strategy.symbol);
+  if (deploySymbol !== strategy.symbol) {
+    // Another symbol may trade at other hours.
+    setDeploySymbol(strategy.symbol);
+    setDeployFields({ ...deployFields, ...initialSession(strategy) });
+  }
 
   return (
     <>

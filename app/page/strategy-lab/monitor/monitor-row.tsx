@@ -7,6 +7,7 @@ import { IconButton, StatusDot } from '../../foundation/ui';
 import { ActivityLog } from '../common/activity-log';
 import { RunResult } from '../common/run-result';
 import { SignedUsd } from '../common/stat-cell';
+import { StrategyProblem } from '../common/strategy-problem';
 import type { Monitor } from './monitor-store';
 
 function RowActions({ monitor, id }: { monitor: Monitor; id: string }) {
@@ -84,7 +85,7 @@ export function MonitorRow({
     <li className="flex flex-col gap-1 py-2 ps-4 pe-2">
       <div className="flex items-center gap-2.5">
         <span title={t('strategyLab.status.deployed')} className="flex">
-          <StatusDot tone="gain" />
+          <StatusDot tone={strategy.problem ? 'loss' : 'gain'} />
         </span>
         <bdi className="truncate font-medium">{name}</bdi>
         <div className="ms-auto flex shrink-0 items-center gap-1">
@@ -103,6 +104,7 @@ export function MonitorRow({
           )}
         </span>
         {outcome && <RunResult outcome={outcome} />}
+        {!outcome?.error && <StrategyProblem strategy={strategy} />}
       </div>
       {isLogOpen && <ActivityLog strategyId={id} />}
     </li>

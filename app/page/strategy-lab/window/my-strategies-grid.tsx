@@ -4,6 +4,7 @@ import { absentFigure } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { SignedUsd } from '../common/stat-cell';
 import { StatusBadge } from '../common/status-badge';
+import { StrategyProblem } from '../common/strategy-problem';
 import { isActive } from '../common/strategy-settings';
 
 function StrategyCard({
@@ -38,6 +39,7 @@ function StrategyCard({
           {t('strategyLab.card.perfLine', { wins: performance.wins, trades: performance.trades })}
         </span>
       )}
+      {active && <StrategyProblem strategy={strategy} />}
       <span className="mt-auto flex items-center gap-1.5 pt-1.5 text-sm font-medium text-accent">
         {!active && <ChartLine size={13} aria-hidden />}
         {t(active ? 'strategyLab.card.view' : 'strategyLab.card.backtestCta')}

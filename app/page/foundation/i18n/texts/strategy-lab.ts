@@ -26,8 +26,8 @@ export const strategyLabTexts = defineTexts({
     he: 'התעלמות מפוזיציה פתוחה',
   },
   'strategyLab.ignoreOpenPositionHint': {
-    en: 'Let this strategy emit entry signals even when the broker already has a position in the same symbol.',
-    he: 'האסטרטגיה תשלח איתותי כניסה גם כשכבר יש אצל הברוקר פוזיציה באותו סימול.',
+    en: 'Let this strategy emit entry signals even when the broker already has a position in the same symbol. Otherwise it takes over shares of this symbol that you hold, and may signal their sale.',
+    he: 'האסטרטגיה תשלח איתותי כניסה גם כשכבר יש אצל הברוקר פוזיציה באותו סימול. אחרת היא מאמצת מניות של הסימול הזה שכבר ברשותכם, ועשויה לאותת על מכירתן.',
   },
   'strategyLab.ignoreOpenPositionActive': {
     en: 'Ignoring open position',
@@ -78,6 +78,10 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.backtest.run': { en: 'Run', he: 'הרצה' },
   'strategyLab.backtest.window': { en: 'Window', he: 'תקופה' },
   'strategyLab.backtest.notional': { en: 'Per trade', he: 'לעסקה' },
+  'strategyLab.backtest.sizeHint': {
+    en: 'The amount counts in this test only: live signals use the strategy’s own, {{amount}}, which the copilot can change. Fees and slippage aren’t counted.',
+    he: 'הסכום תקף לבדיקה הזו בלבד: איתותים בזמן אמת משתמשים בסכום של האסטרטגיה עצמה, {{amount}}, שה-Copilot יכול לשנות. עמלות והחלקה במחיר לא נכללות.',
+  },
   'strategyLab.backtest.noSummary': {
     en: 'Backtest finished without summary stats.',
     he: 'הבקטסט הסתיים ללא נתוני סיכום.',
@@ -129,6 +133,14 @@ export const strategyLabTexts = defineTexts({
   },
   'strategyLab.run.noSignal': { en: 'No signal ({{action}})', he: 'אין איתות ({{action}})' },
   'strategyLab.run.skipped': { en: 'Skipped: {{reason}}', he: 'דילוג: {{reason}}' },
+  'strategyLab.problem.lastRun': {
+    en: 'The last check failed: {{error}}',
+    he: 'הבדיקה האחרונה נכשלה: {{error}}',
+  },
+  'strategyLab.problem.noBars': {
+    en: 'No prices to check: look at its symbol, bar size and session.',
+    he: 'אין מחירים לבדיקה: בדקו את הסימול, את גודל הנר ואת שעות המסחר.',
+  },
   'strategyLab.run.error': { en: 'Error: {{error}}', he: 'שגיאה: {{error}}' },
 
   'strategyLab.perf.title': { en: 'Active performance', he: 'ביצועים בפועל' },
@@ -205,8 +217,8 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.gettingStarted.dismiss': { en: 'Hide', he: 'הסתרה' },
 
   'strategyLab.starters.intro': {
-    en: 'Proven starting points you can add with one click, then backtest, tune, and activate. Nothing trades on its own — you approve every order.',
-    he: 'נקודות פתיחה מוכחות שמוסיפים בלחיצה, ואז בודקים, מכווננים ומפעילים. דבר לא נסחר מעצמו — כל פקודה באישורכם.',
+    en: 'Ready-made starting points you can add with one click, then backtest, tune, and activate. Nothing trades on its own — you approve every order.',
+    he: 'נקודות פתיחה מוכנות שמוסיפים בלחיצה, ואז בודקים, מכווננים ומפעילים. דבר לא נסחר מעצמו — כל פקודה באישורכם.',
   },
   'strategyLab.starters.badge': { en: 'Ready-made', he: 'מוכנה' },
   'strategyLab.starters.add': { en: 'Add strategy', he: 'הוספה' },
