@@ -102,14 +102,15 @@ class BarCache:
                 "SELECT 1 FROM scale_checks WHERE source = ? AND symbol = ? AND checked_at > ?",
                 (*key, before),
             ).fetchone()
-            oldest = self._file.execute(
-                "SELECT fetched_at, day, bars FROM days WHERE source = ? AND symbol = ?"
-                " AND bars != ? ORDER BY fetched_at LIMIT 1",
-                (*key, _compress(b"")),
+            # The inner query reads no bars, only how long they are.
+            oldest = checked or self._file.execute(
+                "SELECT day, bars FROM days WHERE fetched_at <= ? AND rowid = (SELECT rowid FROM days"
+                " WHERE source = ? AND symbol = ? AND length(bars) > ? ORDER BY fetched_at LIMIT 1)",
+                (before, *key, len(_compress(b""))),
             ).fetchone()
-            if checked or not oldest or oldest[0] > before:
+            if checked or not oldest:
                 return None
-            return date.fromisoformat(oldest[1]), zlib.decompress(oldest[2])
+            return date.fromisoformat(oldest[0]), zlib.decompress(oldest[1])
         except (sqlite3.Error, zlib.error) as problem:
             self._recover(problem)
             return None

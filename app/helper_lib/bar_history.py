@@ -85,6 +85,9 @@ class BarHistory:
             return False
         return session(day, self._wanted.extended, around_the_clock)[0] <= self._now
 
+    def _is_over(self, day: date) -> bool:
+        return session(day, False, self._wanted.around_the_clock)[1] <= self._now
+
     def _is_settled(self, day: date) -> bool:
         with_evening = self._wanted.extended or self._wanted.seconds >= DAY_SECONDS
         end = session(day, with_evening, self._wanted.around_the_clock)[1]
@@ -162,7 +165,7 @@ class BarHistory:
             # Before its first bar a symbol wasn't listed yet.
             listed = min(traded, default=date.max)
             self.lost += [
-                day for day in days if not days[day] and day > listed and self._is_settled(day)
+                day for day in days if not days[day] and day > listed and self._is_over(day)
             ]
         return {
             day: CachedDay(int(self._now), self._write(day, bars))
@@ -176,7 +179,7 @@ class BarHistory:
             return days
         for seconds in self._source.backup_sizes:
             reach = self._reach(seconds) or span[0]
-            empty = [d for d in span if not days[d] and d >= reach and self._is_settled(d)]
+            empty = [d for d in span if not days[d] and d >= reach and self._is_over(d)]
             if empty:
                 # A failure leaves them without bars, like the source itself.
                 with suppress(SourceError):
