@@ -106,7 +106,11 @@ function Desk() {
   return (
     <div className="grid h-dvh grid-cols-[20rem_minmax(0,1fr)_clamp(352px,28.6vw,429px)]">
       <aside className="flex min-h-0 flex-col gap-3 overflow-y-auto border-r border-line p-3">
-        <AccountOverviewPanel externalSnapshot={account} externalSnapshotError={error} />
+        <AccountOverviewPanel
+          externalSnapshot={account}
+          externalSnapshotError={error}
+          marketPricesBySymbol={prices}
+        />
         <MemoPositionsPanel
           onSelectSymbol={setSymbol}
           selectedSymbol={symbol}

@@ -22,23 +22,36 @@ function show(account: object | null, externalSnapshotError: string | null = nul
       <AccountOverviewPanel
         externalSnapshot={account && read(account)}
         externalSnapshotError={externalSnapshotError}
+        marketPricesBySymbol={{ AAPL: 101 }}
       />
     </I18nProvider>,
   );
 }
 
+const held = { symbol: 'MSFT', position: 1 };
 const dailyPnL = () => page.getByText(/^[+-]?\$.*%$/);
 
 it.each([
   [
     'the sum of its positions',
-    { positions: [{ dailyPnL: 120 }, { dailyPnL: -20 }, {}], netLiquidation: 100 },
+    {
+      positions: [{ ...held, dailyPnL: 120 }, { ...held, dailyPnL: -20 }, held],
+      netLiquidation: 100,
+    },
     '+$100.000.00%',
   ],
   [
     'the change of its worth',
     { netLiquidation: 100_000, priorDayNetLiquidation: 99_000 },
     '+$1.00K+1.01%',
+  ],
+  [
+    'the live prices of its positions',
+    {
+      positions: [{ symbol: 'aapl', position: 10, marketPrice: 99 }],
+      ...{ netLiquidation: 1010, dailyPnL: -10 },
+    },
+    '+$10.00+0.98%',
   ],
   ['a loss', { netLiquidation: 97_500, dailyPnL: -2_500 }, '-$2.50K-2.50%'],
   ['nothing yet', {}, '$0.000.00%'],

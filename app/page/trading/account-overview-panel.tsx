@@ -4,6 +4,8 @@ import type { AccountView } from '../foundation/api';
 import { formatPlainMoney, isFigure, roundHalfAwayFromZero } from '../foundation/format';
 import { BidiText, useI18n } from '../foundation/i18n';
 import { classNames, Notice } from '../foundation/ui';
+import { gainSinceReport } from './positions/position-figures';
+import { symbolOf } from './positions/use-previous-closes';
 
 const compactFormat = new Intl.NumberFormat('en-US', {
   notation: 'compact',
@@ -17,13 +19,13 @@ function formatCompactBalance(amount: number): string {
   return `${sign}$${compactFormat.format(Math.abs(amount))}`;
 }
 
-/** What was won or lost today, as far as the broker's answer tells; 0 when it doesn't. */
-function readDailyPnL(account: AccountView): number {
+/** What was won or lost today, as far as the broker's answer tells. */
+function readDailyPnL(account: AccountView): number | null {
   const { dailyPnL, netLiquidation, priorDayNetLiquidation, positions } = account;
   if (isFigure(dailyPnL)) return dailyPnL;
   const ofPositions = positions.map((position) => position.dailyPnL).filter(isFigure);
   if (ofPositions.length > 0) return ofPositions.reduce((sum, result) => sum + result, 0);
-  if (!isFigure(netLiquidation) || !isFigure(priorDayNetLiquidation)) return 0;
+  if (!isFigure(netLiquidation) || !isFigure(priorDayNetLiquidation)) return null;
   return netLiquidation - priorDayNetLiquidation;
 }
 
@@ -49,7 +51,7 @@ function AccountStatTile({
   valueClass,
 }: AccountStatTileProps) {
   return (
-    <div className="flex min-w-0 gap-2 bg-card px-2.5 py-2.5">
+    <div className="flex min-w-0 gap-2 bg-card px-2.5 py-1.5">
       <span
         aria-hidden
         className={classNames(
@@ -79,6 +81,8 @@ function AccountStatTile({
 
 interface AccountOverviewPanelProps {
   externalSnapshot: AccountView | null;
+  /** The same as for the position cards, so that both show one result. */
+  marketPricesBySymbol: Readonly<Record<string, number>>;
   externalSnapshotLoading?: boolean;
   externalSnapshotError?: string | null;
 }
@@ -86,6 +90,7 @@ interface AccountOverviewPanelProps {
 /** What the account is worth, what the day brought, and what can still be bought. */
 export function AccountOverviewPanel({
   externalSnapshot,
+  marketPricesBySymbol,
   externalSnapshotLoading = false,
   externalSnapshotError = null,
 }: AccountOverviewPanelProps) {
@@ -114,8 +119,14 @@ export function AccountOverviewPanel({
     );
   }
 
-  const netLiquidation = account?.netLiquidation ?? 0;
-  const dailyPnL = account ? readDailyPnL(account) : 0;
+  const positions = account?.positions ?? [];
+  const gain = positions.reduce(
+    (sum, position) => sum + gainSinceReport(position, marketPricesBySymbol[symbolOf(position)]),
+    0,
+  );
+  const live = (reported: number | null | undefined) => (isFigure(reported) ? reported + gain : 0);
+  const netLiquidation = live(account?.netLiquidation);
+  const dailyPnL = live(account && readDailyPnL(account));
   const atStart = netLiquidation - dailyPnL;
   const percent = atStart === 0 ? 0 : (dailyPnL / atStart) * 100;
   const isLoss = roundHalfAwayFromZero(dailyPnL) < 0;

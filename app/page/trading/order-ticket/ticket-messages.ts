@@ -49,7 +49,9 @@ function describeExit(order: BrokerOrder): string {
   const { role, orderType, remaining } = order;
   const name = { 'stop-loss': 'SL', 'take-profit': 'TP', parent: orderType }[role];
   const price = movablePriceOf(order);
-  return `${name} ${remaining}${price ? ` @ ${formatOrderPrice(price)}` : ''}`;
+  const words = `${name} ${remaining}${price ? ` @ ${formatOrderPrice(price)}` : ''}`;
+  // Kept on one line, where it reads the same in Hebrew.
+  return words.replaceAll(' ', '\u00a0');
 }
 
 /** Names the exits that go on working although the user closes their position. */

@@ -4,7 +4,7 @@ import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import { isSameSymbol } from '../../../shared/symbols';
 import type { AccountView } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
-import { EmptyState, Panel, Spinner, Tabs } from '../../foundation/ui';
+import { EmptyState, Spinner, Tabs } from '../../foundation/ui';
 import type { OrderEditRequest } from '../types';
 import { isWorking, toEditRequest } from '../working-orders';
 import { OpenOrderCard } from './order-card';
@@ -128,41 +128,37 @@ export function OpenPositionsPanel({
 
   const list = (cards: ReactNode[], empty: ReactNode) =>
     describeTrouble() ||
-    (cards.length > 0 ? <div className="flex flex-col gap-2 p-2">{cards}</div> : empty);
+    (cards.length > 0 ? <div className="flex flex-col gap-1 p-1">{cards}</div> : empty);
 
   return (
-    <Panel flush title={t('portfolio.title')} note={t('portfolio.subtitle')}>
-      <Tabs
-        label={t('portfolio.title')}
-        selected={tab}
-        onSelect={setTab}
-        tabs={[
-          {
-            id: 'positions',
-            label: t('portfolio.positionsTab', { count: positions.length }),
-            content: list(
-              positionCards,
-              <EmptyState icon={<Layers size={18} />} title={t('portfolio.emptyPositionsTitle')}>
-                {t('portfolio.emptyPositionsBody')}
-              </EmptyState>,
-            ),
-          },
-          {
-            id: 'orders',
-            label: t('portfolio.ordersTab', { count: orders.length }),
-            content: list(
-              orderCards,
-              <EmptyState
-                icon={<ClipboardList size={18} />}
-                title={t('portfolio.emptyOrdersTitle')}
-              >
-                {t('portfolio.emptyOrdersBody')}
-              </EmptyState>,
-            ),
-          },
-        ]}
-      />
-    </Panel>
+    <Tabs
+      label={t('portfolio.title')}
+      className="overflow-clip rounded-md border border-line bg-card shadow-card"
+      selected={tab}
+      onSelect={setTab}
+      tabs={[
+        {
+          id: 'positions',
+          label: t('portfolio.positionsTab', { count: positions.length }),
+          content: list(
+            positionCards,
+            <EmptyState icon={<Layers size={18} />} title={t('portfolio.emptyPositionsTitle')}>
+              {t('portfolio.emptyPositionsBody')}
+            </EmptyState>,
+          ),
+        },
+        {
+          id: 'orders',
+          label: t('portfolio.ordersTab', { count: orders.length }),
+          content: list(
+            orderCards,
+            <EmptyState icon={<ClipboardList size={18} />} title={t('portfolio.emptyOrdersTitle')}>
+              {t('portfolio.emptyOrdersBody')}
+            </EmptyState>,
+          ),
+        },
+      ]}
+    />
   );
 }
 

@@ -3,46 +3,38 @@ import type { ReactNode } from 'react';
 import type { BrokerPosition } from '../../../shared/broker-records';
 import {
   absentFigure,
-  formatFixed,
   formatMoment,
+  formatMoney,
+  formatPlainMoney,
   formatSignedPercent,
   isFigure,
   roundHalfAwayFromZero,
-  type Figure,
 } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, classNames } from '../../foundation/ui';
 import { parseBrokerTime } from '../broker-time';
 import { formatOrderPrice } from '../order-prices';
-import { CardFigure } from './card-figure';
 import type { PositionFigures, Result } from './position-figures';
 
-/** Below zero the sign stands behind the dollar: a value, not a loss. */
-const formatValue = (value: Figure) => `$${isFigure(value) ? formatFixed(value) : absentFigure}`;
-
-function formatDailyResult(amount: number): string {
-  const rounded = roundHalfAwayFromZero(amount);
-  const sign = rounded === 0 ? '' : rounded < 0 ? '-' : '+';
-  return `${sign}$${formatFixed(Math.abs(rounded))}`;
+/** A title and its figure on one line. Spans only, since the card is a button. */
+function Entry({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <span className="flex min-w-0 items-baseline justify-between gap-1.5">
+      <span className="lang-text truncate text-xs text-muted">{title}</span>
+      <span className="figure shrink-0">{children}</span>
+    </span>
+  );
 }
 
-function formatUnrealized(amount: number | null): string {
-  const rounded = roundHalfAwayFromZero(amount ?? 0);
-  return (rounded < 0 ? '' : '+') + formatValue(rounded);
-}
-
-function ResultFigure({ result, children }: { result: Result; children: ReactNode }) {
-  const isLoss = roundHalfAwayFromZero(result.amount ?? 0) < 0;
+function ResultFigure({ amount, percent }: Result) {
+  if (amount === null) return absentFigure;
+  const isLoss = roundHalfAwayFromZero(amount) < 0;
   const Arrow = isLoss ? ArrowDown : ArrowUp;
   return (
-    <span className={classNames('flex flex-col', isLoss ? 'text-loss' : 'text-gain')}>
-      <span className="flex items-center gap-0.5 font-semibold">
-        <Arrow size={12} aria-hidden className="shrink-0" />
-        {children}
-      </span>
-      {result.percent !== null && (
-        <span className="ps-3.5 text-xs">{formatSignedPercent(result.percent)}</span>
-      )}
+    <span className={classNames('flex items-baseline', isLoss ? 'text-loss' : 'text-gain')}>
+      <Arrow size={12} aria-hidden className="me-0.5 self-center" />
+      <span className="font-semibold">{formatMoney(amount, true)}</span>
+      {percent !== null && <span className="ms-2 text-xs">{formatSignedPercent(percent)}</span>}
     </span>
   );
 }
@@ -66,13 +58,13 @@ export function PositionCard({ position, figures, isSelected, onSelect }: Positi
       aria-pressed={isSelected}
       onClick={onSelect}
       className={classNames(
-        'block w-full rounded-sm border px-3 py-2 text-left transition-colors focus-visible:-outline-offset-2',
+        'block w-full rounded-sm border px-2.5 py-1 text-left leading-4 transition-colors focus-visible:-outline-offset-2',
         isSelected ? 'border-gain/40 bg-gain/8' : 'border-line bg-raised hover:border-line-strong',
       )}
     >
-      <span className="mb-1.5 flex items-center gap-2">
-        <span className="figure text-lg font-semibold">{symbol}</span>
-        <Badge tone={isLong ? 'gain' : 'loss'}>
+      <span className="flex items-center gap-2">
+        <span className="figure text-lg leading-5 font-semibold">{symbol}</span>
+        <Badge className="h-4!" tone={isLong ? 'gain' : 'loss'}>
           {t(isLong ? 'portfolio.side.long' : 'portfolio.side.short')}
         </Badge>
         <span className="ms-auto tabular-nums">
@@ -81,27 +73,24 @@ export function PositionCard({ position, figures, isSelected, onSelect }: Positi
           </span>
         </span>
       </span>
-      <span className="grid grid-cols-2 gap-x-3 gap-y-1.5">
-        <CardFigure title={t('portfolio.dailyPnl')}>
-          {daily.amount === null ? (
-            absentFigure
-          ) : (
-            <ResultFigure result={daily}>{formatDailyResult(daily.amount)}</ResultFigure>
-          )}
-        </CardFigure>
-        <CardFigure title={t('portfolio.unrealizedPnl')}>
-          <ResultFigure result={unrealized}>{formatUnrealized(unrealized.amount)}</ResultFigure>
-        </CardFigure>
-        <CardFigure title={t('portfolio.avgCost')}>
-          {isFigure(averageCost) ? formatOrderPrice(averageCost) : formatValue(null)}
-        </CardFigure>
-        <CardFigure title={t('portfolio.marketValue')}>{formatValue(marketValue)}</CardFigure>
+      <Entry title={t('portfolio.dailyPnl')}>
+        <ResultFigure {...daily} />
+      </Entry>
+      <Entry title={t('portfolio.unrealizedPnl')}>
+        <ResultFigure {...unrealized} />
+      </Entry>
+      <span className="flex flex-wrap justify-between gap-x-3">
+        <Entry title={t('portfolio.avgCost')}>
+          {isFigure(averageCost) ? formatOrderPrice(averageCost) : absentFigure}
+        </Entry>
+        <Entry title={t('portfolio.marketValue')}>
+          {marketValue === null ? absentFigure : formatPlainMoney(marketValue)}
+        </Entry>
       </span>
       {openedAt !== null && (
-        <span className="mt-1.5 flex justify-between text-xs text-muted">
-          <span className="lang-text">{t('portfolio.opened')}</span>
-          <span className="figure">{formatMoment(openedAt)}</span>
-        </span>
+        <Entry title={t('portfolio.opened')}>
+          <span className="text-xs text-muted">{formatMoment(openedAt)}</span>
+        </Entry>
       )}
     </button>
   );

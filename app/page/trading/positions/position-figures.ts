@@ -25,6 +25,14 @@ interface Circumstances {
 
 const known = (figure: Figure): number | null => (isFigure(figure) ? figure : null);
 
+/** The broker's figures are as old as its price. Returns what the position has gained since. */
+export function gainSinceReport(
+  { position: quantity, marketPrice }: BrokerPosition,
+  livePrice: Figure,
+): number {
+  return isFigure(livePrice) && isFigure(marketPrice) ? (livePrice - marketPrice) * quantity : 0;
+}
+
 export function computePositionFigures(
   position: BrokerPosition,
   { livePrice, previousClose, now = Date.now() }: Circumstances,
@@ -48,9 +56,7 @@ export function computePositionFigures(
     const told = known(position.dailyPnL);
     const percent = known(position.dailyPnLPercent);
     if (told !== null) {
-      // The broker's figure is as old as its price, and stands beside one that is live.
-      const toldAt = known(position.marketPrice);
-      const moved = price === null || toldAt === null ? 0 : (price - toldAt) * quantity;
+      const moved = gainSinceReport(position, price);
       const movedPercent = inPercent(moved, averageCost) ?? 0;
       return { amount: told + moved, percent: percent === null ? null : percent + movedPercent };
     }

@@ -33,9 +33,9 @@ it('values a position at the prices of its row, however the broker spells the sy
       </DeskContext>
     </I18nProvider>,
   );
-  await expect.element(host).toHaveTextContent('$-3,000');
+  await expect.element(host).toHaveTextContent('-$3,000');
   quote(450);
-  await expect.element(host).toHaveTextContent('$-4,000');
+  await expect.element(host).toHaveTextContent('-$4,000');
   await expect.element(host).toHaveTextContent('-$2,500');
   await page.getByText('BRK.B').click();
   expect(desk.list.get().selectedSymbol).toBe('BRK-B');

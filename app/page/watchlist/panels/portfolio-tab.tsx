@@ -55,7 +55,7 @@ export function PortfolioTab() {
           {t('watchlist.portfolio.importPortfolio')}
         </Button>
       )}
-      <AccountOverviewPanel {...account} />
+      <AccountOverviewPanel {...account} marketPricesBySymbol={prices.marketPricesBySymbol} />
       <MemoPositionsPanel
         {...account}
         {...actions}

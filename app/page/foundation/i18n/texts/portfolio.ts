@@ -33,7 +33,6 @@ export const portfolioTexts = defineTexts({
   'dailyTrades.column.realizedPnl': { en: 'Realized P&L', he: 'רווח ממומש' },
 
   'portfolio.title': { en: 'Portfolio', he: 'תיק' },
-  'portfolio.subtitle': { en: 'Positions & orders', he: 'פוזיציות ופקודות' },
   'portfolio.positionsTab': { en: 'Positions ({{count}})', he: 'פוזיציות ({{count}})' },
   'portfolio.ordersTab': { en: 'Orders ({{count}})', he: 'פקודות ({{count}})' },
   'portfolio.loading': { en: 'Loading...', he: 'טוען…' },
