@@ -135,6 +135,8 @@ test('an order that fills in pieces is shown and cancelled, and a switch to real
   await button(page, 'Show').click();
   await page.getByLabel('Quantity').fill('9000');
   await page.getByLabel('Limit Price').fill('5000');
+  await page.getByRole('switch', { name: 'Toggle stop loss' }).check();
+  await page.getByRole('spinbutton', { name: 'Stop Loss %' }).fill('95');
 
   const values = { ALPACA_TRADING_MODE: 'live' };
   const saved = await server.call('/api/settings', { method: 'PUT', body: { values } });
@@ -145,11 +147,13 @@ test('an order that fills in pieces is shown and cancelled, and a switch to real
   expect(await readTrades(server)).toMatchObject({ openCount: 0, executions: [] });
 
   await button(page, 'Route Buy Order').click();
-  await tab(page, /Orders \(1\)/).click();
-  const card = page.getByRole('article');
+  await tab(page, /Orders \(2\)/).click();
+  const card = page.getByRole('article').first();
   await card.getByText('PartiallyFilled').waitFor();
   expect(await card.innerText()).toMatch(/Filled\s+[\d,]+ \/ 9,000 @ \$/);
+  const question = page.waitForEvent('dialog');
   await card.getByRole('button', { name: 'Cancel' }).click();
+  expect((await question).message()).toContain('the filled shares will have no exits');
   await page.getByText('No submitted orders').waitFor();
   await tab(page, /Positions \(1\)/).click();
   expect(await page.getByRole('tabpanel').innerText()).toMatch(/COST\s+LONG\s+[\d,]+ shares/);

@@ -11,11 +11,12 @@ const order = (orderId: string, fields: Partial<BrokerOrder> = {}) =>
     remaining: 100,
     filled: 0,
     parentId: null,
+    role: 'parent',
     ...fields,
   }) as BrokerOrder;
 const bracket = (parentId: string) => [
-  order(`${parentId}-tp`, { parentId }),
-  order(`${parentId}-sl`, { parentId }),
+  order(`${parentId}-tp`, { parentId, role: 'take-profit' }),
+  order(`${parentId}-sl`, { parentId, role: 'stop-loss' }),
 ];
 
 it.each<[string, number | null, BrokerOrder[], number, string[]]>([
@@ -45,7 +46,8 @@ it.each<[string, number | null, BrokerOrder[], number, string[]]>([
     [],
   ],
   ['not when the order adds to the position', -100, bracket('a'), 100, []],
-  ['not without a position', null, bracket('a'), 100, []],
+  ['whose position is gone or not reported yet', null, bracket('a'), 100, ['a-tp', 'a-sl']],
+  ['but no entries', null, [order('short')], 100, []],
 ])('finds the open exits %s', (_name, held, openOrders, quantity, expected) => {
   const host = { symbol: 'BRK-B', openPositionQuantity: held, openOrders } as TicketHost;
   const exits = findOpenExits(host, { side: 'sell', quantity });

@@ -12,15 +12,18 @@ export function findOpenExits(
   { symbol, openPositionQuantity: held, openOrders }: TicketHost,
   { side, quantity }: { side: OrderSide; quantity: number },
 ): BrokerOrder[] {
-  const isClosing = held !== null && (side === 'sell' ? held > 0 : held < 0);
-  if (!isClosing) return [];
+  const position = held ?? 0;
+  const isAdding = side === 'sell' ? position < 0 : position > 0;
+  if (isAdding) return [];
   const unfilledIds = new Set(
     openOrders.filter(({ filled }) => filled === 0).map(({ orderId }) => orderId),
   );
   const exits = openOrders.filter(
-    ({ action, parentId, ...order }) =>
+    ({ action, parentId, role, ...order }) =>
       isSameSymbol(order.symbol, symbol) &&
       action === side.toUpperCase() &&
+      // The position may be gone, or lag behind its fill. Other orders then count as entries.
+      (position !== 0 || role !== 'parent') &&
       // The exits of an entry that still waits guard nothing yet.
       (parentId === null || !unfilledIds.has(parentId)),
   );
@@ -29,5 +32,5 @@ export function findOpenExits(
   const shares = exits
     .filter(({ parentId }, index) => parentId === null || parents.indexOf(parentId) === index)
     .reduce((sum, { remaining }) => sum + remaining, 0);
-  return shares > Math.abs(held) - quantity ? exits : [];
+  return shares > Math.abs(position) - quantity ? exits : [];
 }
