@@ -184,6 +184,10 @@ describe('the day’s P&L', () => {
         error: expect.stringContaining("Today's strategy P&L is unknown") as string,
       },
     ]);
+    vi.advanceTimersByTime(1000);
+    await page.see([{}]);
+    expect(server.orders).toHaveLength(2);
+    expect(page.getView().failedRecords).toEqual([]);
   });
 
   test('counts what another window has sent since', async () => {

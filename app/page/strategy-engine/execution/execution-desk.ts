@@ -18,7 +18,7 @@ import { buildStrategyOrder } from '../orders/build-order';
 import type { PreLiveRiskLimits } from '../safety/risk-limits';
 import { isExitResting } from './closing-orders';
 import type { ExecutionApi } from './execution-api';
-import { addOutcome, findFailedOrders } from './failed-orders';
+import { addOutcome, dropOutdated, findFailedOrders } from './failed-orders';
 import { findOpenApprovals } from './open-approvals';
 import { createOrderSender } from './order-sender';
 import {
@@ -174,8 +174,12 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   function tellRefusal(record: Execution, { reason, needsCard }: Refusal): void {
     if (!refusals.note(record, reason)) return;
     const refused = { ...record, status: 'error', error: reason, isUnsent: true } as const;
-    if (needsCard) settleAttempt(refused);
-    else settle(refused);
+    if (needsCard) {
+      settleAttempt(refused);
+    } else {
+      failed = dropOutdated(failed, refused);
+      settle(refused);
+    }
   }
 
   /** Other windows may have traded since this one has read the log. */

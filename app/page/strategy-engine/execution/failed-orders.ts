@@ -13,19 +13,22 @@ export const OUTCOME_UNKNOWN =
 const isExit = ({ payload }: Pick<StrategyExecutionLogEntry, 'payload'>) =>
   payload?.intent === 'exit';
 
-/**
- * Adds the outcome of an order to the failures. It takes the place of what kept the strategy's last
- * order of this kind from being sent: that one is moot.
- */
+/** What kept the strategy's last order of this kind from being sent is moot after a newer one. */
+export function dropOutdated(
+  failures: readonly StrategyExecutionRecord[],
+  newer: StrategyExecutionRecord,
+): StrategyExecutionRecord[] {
+  return failures.filter(
+    (one) =>
+      one.id !== newer.id && !(one.isUnsent && pendingIntentKey(one) === pendingIntentKey(newer)),
+  );
+}
+
 export function addOutcome(
   failures: readonly StrategyExecutionRecord[],
   outcome: StrategyExecutionRecord,
 ): StrategyExecutionRecord[] {
-  const others = failures.filter(
-    (one) =>
-      one.id !== outcome.id &&
-      !(one.isUnsent && pendingIntentKey(one) === pendingIntentKey(outcome)),
-  );
+  const others = dropOutdated(failures, outcome);
   return outcome.error ? [...others, outcome] : others;
 }
 

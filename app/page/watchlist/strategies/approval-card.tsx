@@ -74,6 +74,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
         </p>
         <div className="mt-0.5 flex gap-2 text-sm text-muted">
           <span className="figure shrink-0">{describeTime(createdAt)}</span>
+          {account && <span className="shrink-0">{account.brokerLabel}</span>}
           <span dir="auto" className="min-w-0 truncate" title={summary}>
             {strategyName}
             {summary && ` · ${summary}`}
@@ -99,6 +100,9 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
             {isTaken && `${t('tradingOrders.takenWithWarning')} `}
             {error}
           </p>
+        )}
+        {isUnsent && payload.intent === 'exit' && (
+          <p className="mt-1 text-sm text-soft">{t('strategyApprovals.exitNotSent')}</p>
         )}
       </div>
       {isTaken || status === 'error' ? (

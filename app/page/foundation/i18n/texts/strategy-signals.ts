@@ -29,6 +29,10 @@ export const strategySignalsTexts = defineTexts({
   'strategyApprovals.reject': { en: 'Reject', he: 'דחייה' },
   'strategyApprovals.failed': { en: 'Order not confirmed', he: 'הפקודה לא אושרה אצל הברוקר' },
   'strategyApprovals.notSent': { en: 'Not sent', he: 'לא נשלחה' },
+  'strategyApprovals.exitNotSent': {
+    en: 'The strategy wanted to close this position. Check whether it is still open.',
+    he: 'האסטרטגיה רצתה לסגור את הפוזיציה הזו. בדקו אם היא עדיין פתוחה.',
+  },
   'strategyApprovals.otherAccount': {
     en: 'Not sent: this order is meant for {{account}} ({{kind}}), and that account isn’t active now. Switch back to it and approve again, or reject the order.',
     he: 'הפקודה לא נשלחה: היא מיועדת לחשבון {{account}} ({{kind}}), והוא לא החשבון הפעיל עכשיו. חזרו אליו ואשרו שוב, או דחו את הפקודה.',
