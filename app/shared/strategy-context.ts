@@ -66,6 +66,8 @@ interface SymbolFigures {
   recentBars: MarketBar[];
   bars: MarketBar[];
   barSeries: StrategyBarSeries;
+  /** By bar size: why its history isn't there yet. Its bars are left out of `barSeries`. */
+  missingBars: Record<string, string>;
   price: number | null;
   currentPrice: number | null;
   lastPrice: number | null;

@@ -62,9 +62,15 @@ export interface StrategyConsoleEvent {
   strategyName: string;
   symbol: string;
   level: 'error' | 'info' | 'warn' | 'state' | 'match' | 'skip';
-  label: 'COMPILE' | 'EVAL' | 'LOG' | 'ERROR' | 'STATE' | 'MATCH' | 'SKIP';
+  label: 'COMPILE' | 'WAIT' | 'EVAL' | 'LOG' | 'ERROR' | 'STATE' | 'MATCH' | 'SKIP';
   message: string;
   details?: unknown;
+}
+
+/** Why a strategy or an alert isn't evaluated: its code fails, or it waits for bars. */
+export interface StrategyProblem {
+  kind: 'failed' | 'waiting';
+  reason: string;
 }
 
 /** The evaluation state of one strategy on one symbol. */
@@ -74,6 +80,8 @@ export interface ClientStrategyEvaluation {
   /** The last run; null before the first, and when the strategy doesn't compile. */
   report: StrategyEvaluationReport | null;
   compilationError: string | null;
+  /** Why it isn't evaluated for now: the history of some bars that it reads isn't there yet. */
+  waitsFor: string | null;
   lastEvaluatedAt: string | null;
   /** Identifies the last run, and so distinguishes one match from the next. */
   evaluationKey: string;

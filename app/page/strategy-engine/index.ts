@@ -4,6 +4,8 @@ export { compileClientStrategyCode } from './compiler/compile-code';
 export { buildStrategyContext } from './context/build-context';
 export { atrWilder, ema, realizedVolatilityPct, rsi, vwap } from './indicators/indicators';
 export { RunningAtr, RunningEma, RunningRsi, RunningVwap } from './indicators/running';
+export { findProblem } from './evaluation/problems';
+export { listRequiredBarSizes } from './evaluation/required-bars';
 export { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
 export { isEarlyPremarketBar } from './bar-spikes';
 export { repairBarSpikes } from './repair-spikes';

@@ -93,6 +93,7 @@ export function makeMatch({
     context,
     report: { ok: true, durationMs: 1, result, logs: [], nextState: {} },
     compilationError: null,
+    waitsFor: null,
     lastEvaluatedAt: time,
     evaluationKey: `bar_close|1 min|${time}`,
     stateKey: `${document.id}:${symbol}`,

@@ -4,6 +4,7 @@ import type { RunScopeOptions } from '../../shared/run-scope';
 import type { StrategyContext } from '../../shared/strategy-context';
 import type { ClientStrategyEvaluation } from '../../shared/strategy-evaluations';
 import { createEvaluationEngine } from './evaluation/engine';
+import { createProblemLog } from './evaluation/problems';
 
 /**
  * Runs the active strategies on the symbols whose contexts are given, and tells where each stands.
@@ -15,6 +16,7 @@ export function useClientStrategyEvaluations(
   { selectedSymbol, watchlistSymbols }: RunScopeOptions = {},
 ): ClientStrategyEvaluation[] {
   const [evaluate] = useState(() => createEvaluationEngine());
+  const [logProblems] = useState(createProblemLog);
   const [evaluations, setEvaluations] = useState<ClientStrategyEvaluation[]>([]);
   useEffect(() => {
     // Not while rendering: React may drop a render, but a strategy's run may become an order.
@@ -27,5 +29,6 @@ export function useClientStrategyEvaluations(
       }),
     );
   }, [evaluate, contexts, strategies, selectedSymbol, watchlistSymbols]);
+  useEffect(() => logProblems(evaluations), [logProblems, evaluations]);
   return evaluations;
 }

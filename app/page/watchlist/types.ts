@@ -97,8 +97,20 @@ export interface StrategySubscriptionPair {
   barSize: SupportedBarSize;
 }
 
-/** By symbol, then by bar size; oldest first. */
-export type BarSeries = Readonly<Record<string, Readonly<Record<string, MarketBar[]>>>>;
+/** Bars that strategies and alerts read, oldest first. */
+export interface StrategySeries {
+  bars: MarketBar[];
+  /**
+   * Before the history is `loaded`, the bars may be the few that came live. `empty`: the provider had
+   * none, which is in doubt once there are live ones.
+   */
+  history: 'loading' | 'failed' | 'empty' | 'loaded';
+  /** Why it failed. */
+  error: string | null;
+}
+
+/** By symbol, then by bar size. */
+export type BarSeries = Readonly<Record<string, Readonly<Record<string, StrategySeries>>>>;
 
 /** The bar under the pointer. */
 export interface ChartHoverData {

@@ -1,3 +1,4 @@
+export { alertProblemLabels, showAlertProblems, useAlertProblems } from './alert-problems';
 export {
   acknowledgeCopilotAlert,
   loadCopilotAlerts,

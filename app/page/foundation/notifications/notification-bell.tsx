@@ -1,7 +1,7 @@
 import { Bell } from 'lucide-react';
 import { useId, useRef } from 'react';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
-import type { CopilotAlert } from '../copilot';
+import { useAlertProblems, type CopilotAlert } from '../copilot';
 import { useI18n } from '../i18n';
 import type { StatusSummary } from '../readouts';
 import { classNames, Button, IconButton } from '../ui';
@@ -46,9 +46,13 @@ export function NotificationBell({
   const fired = alerts.filter(
     ({ status, acknowledgedAt }) => status === 'fired' && !acknowledgedAt,
   );
-  const watching = alerts.filter(({ status }) => status === 'active');
+  const problems = useAlertProblems();
+  const active = alerts.filter(({ status }) => status === 'active');
+  const failed = active.filter(({ id }) => problems[id]?.kind === 'failed');
+  const watching = active.filter((alert) => !failed.includes(alert));
   const unread = messages.filter(({ readAt }) => !readAt);
-  const count = infrastructure.length + fired.length + unread.length + signals.length;
+  const count =
+    infrastructure.length + failed.length + fired.length + unread.length + signals.length;
   const isEmpty = count + messages.length + watching.length === 0;
   const label =
     count > 0
@@ -110,7 +114,13 @@ export function NotificationBell({
           />
           <InfrastructureSection summaries={infrastructure} onFollow={hide} />
           <SignalSection signals={signals} onFollow={hide} />
-          <AlertSection fired={fired} watching={watching} onAcknowledge={onAcknowledgeAlert} />
+          <AlertSection
+            failed={failed}
+            fired={fired}
+            watching={watching}
+            problems={problems}
+            onAcknowledge={onAcknowledgeAlert}
+          />
         </div>
       </section>
     </>

@@ -2,7 +2,8 @@ import type { ReactNode } from 'react';
 import { Link } from 'react-router';
 import { etTimeOf } from '../../../shared/market-time';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
-import { detectTextDirection, type CopilotAlert } from '../copilot';
+import type { StrategyProblem } from '../../../shared/strategy-evaluations';
+import { alertProblemLabels, detectTextDirection, type CopilotAlert } from '../copilot';
 import { absentFigure, formatFixed, isFigure } from '../format';
 import { useI18n } from '../i18n';
 import { intentTones, type StatusSummary } from '../readouts';
@@ -151,7 +152,7 @@ interface AlertEntryProps {
   alert: CopilotAlert;
   /** The entry's action or status. */
   aside: ReactNode;
-  /** When it fired. */
+  /** When it fired, or why it can't. */
   children?: ReactNode;
 }
 
@@ -172,16 +173,35 @@ function AlertEntry({ alert, aside, children }: AlertEntryProps) {
   );
 }
 
+function ActiveAlert({ alert, problem }: { alert: CopilotAlert; problem?: StrategyProblem }) {
+  if (!problem) return <AlertEntry alert={alert} aside={<Badge>Watching</Badge>} />;
+  const tone = problem.kind === 'failed' ? 'loss' : 'neutral';
+  return (
+    <AlertEntry alert={alert} aside={<Badge tone={tone}>{alertProblemLabels[problem.kind]}</Badge>}>
+      <p className={classNames('line-clamp-2 text-sm', toneText[tone])}>
+        <WrittenText>{problem.reason}</WrittenText>
+      </p>
+    </AlertEntry>
+  );
+}
+
 interface AlertSectionProps {
+  /** Those whose code fails. */
+  failed: CopilotAlert[];
   fired: CopilotAlert[];
   watching: CopilotAlert[];
+  problems: Readonly<Record<string, StrategyProblem>>;
   onAcknowledge: (id: string) => void;
 }
 
-export function AlertSection({ fired, watching, onAcknowledge }: AlertSectionProps) {
-  if (fired.length + watching.length === 0) return null;
+export function AlertSection(props: AlertSectionProps) {
+  const { failed, fired, watching, problems, onAcknowledge } = props;
+  if (failed.length + fired.length + watching.length === 0) return null;
   return (
     <Section title="AI Copilot Alerts">
+      {failed.map((alert) => (
+        <ActiveAlert key={alert.id} alert={alert} problem={problems[alert.id]} />
+      ))}
       {fired.slice(0, maxFiredAlerts).map((alert) => (
         <AlertEntry
           key={alert.id}
@@ -198,7 +218,7 @@ export function AlertSection({ fired, watching, onAcknowledge }: AlertSectionPro
         </AlertEntry>
       ))}
       {watching.slice(0, maxWatchingAlerts).map((alert) => (
-        <AlertEntry key={alert.id} alert={alert} aside={<Badge>Watching</Badge>} />
+        <ActiveAlert key={alert.id} alert={alert} problem={problems[alert.id]} />
       ))}
     </Section>
   );

@@ -206,6 +206,7 @@ function buildSymbols(
         Object.values(series).find((bars) => bars.length > 0) ??
         [],
       barSeries: series,
+      missingBars: entry.missingBars,
       maxRecentBars: input.maxRecentBars,
       watchItem: entry.watchItem,
       lastRealtimeUpdate: entry.lastRealtimeUpdate ?? input.lastRealtimeUpdate,

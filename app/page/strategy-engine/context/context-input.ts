@@ -27,6 +27,8 @@ export interface SymbolInput {
   signalBars: MarketBar[];
   /** Further bars by their size. */
   barSeries?: Record<string, MarketBar[]>;
+  /** Why the bars of other sizes aren't among them yet. */
+  missingBars?: Record<string, string>;
   /** Cuts every list to its newest bars; all of them when absent. */
   maxRecentBars?: number;
   watchItem?: WatchItemSnapshot | null;

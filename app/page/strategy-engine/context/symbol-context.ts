@@ -56,6 +56,7 @@ export function buildSymbolContext(input: SymbolInput): StrategySymbolContext {
     recentBars,
     bars: recentBars,
     barSeries,
+    missingBars: input.missingBars ?? {},
     price,
     currentPrice: price,
     lastPrice: price,

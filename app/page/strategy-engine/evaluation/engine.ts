@@ -24,6 +24,7 @@ import {
 import { createModuleKeeper, type ModuleKeeper } from './module-keeper';
 import { createOverrunWatch } from './overruns';
 import { createOwnContext } from './own-context';
+import { findMissingBars, listRequiredBarSizes } from './required-bars';
 import { failedReport, runStrategyEvaluation } from './run-evaluation';
 import { resolveStrategySchedule } from './schedule';
 
@@ -36,6 +37,7 @@ interface Standing {
   /** The moment that called for the report. */
   evaluationKey: string | null;
   lastEvaluatedAt: string | null;
+  waitsFor: string | null;
 }
 
 const nothingYet = (): Omit<Standing, 'strategyId' | 'evaluationKey'> => ({
@@ -43,11 +45,13 @@ const nothingYet = (): Omit<Standing, 'strategyId' | 'evaluationKey'> => ({
   consoleEvents: [],
   report: null,
   lastEvaluatedAt: null,
+  waitsFor: null,
 });
 
 interface PreparedStrategy {
   compiled: CompiledClientStrategy;
   evaluationBarSize: string;
+  requiredBarSizes: string[];
   /** For each symbol on which it runs. */
   stateKeys: Map<string, string>;
 }
@@ -126,7 +130,7 @@ export function createEvaluationEngine(now: () => number = Date.now) {
   }
 
   function place(
-    { compiled, evaluationBarSize }: PreparedStrategy,
+    { compiled, evaluationBarSize, requiredBarSizes }: PreparedStrategy,
     context: StrategyContext,
     stateKey: string,
   ): ClientStrategyEvaluation {
@@ -143,9 +147,17 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     );
     const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
     const told = standing.consoleEvents;
+    const waitsFor = findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes);
+    const isNewWait = waitsFor !== standing.waitsFor;
+    standing.waitsFor = waitsFor;
     if (!module) {
       const event = compileFailureEvent(strategy, error ?? '');
       standing.consoleEvents = appendEvents(told, [event], strategy, context, consoleLength);
+    } else if (waitsFor) {
+      if (isNewWait) {
+        const event = { level: 'warn', label: 'WAIT', message: waitsFor } as const;
+        standing.consoleEvents = appendEvents(told, [event], strategy, context, consoleLength);
+      }
     } else if (schedule.shouldEvaluate && evaluationKey !== standing.evaluationKey) {
       const report = run(strategy, module, context, schedule, standing.state);
       const events = evaluationEvents(strategy, context, schedule, report, standing.state);
@@ -161,6 +173,7 @@ export function createEvaluationEngine(now: () => number = Date.now) {
       context,
       report,
       compilationError: error,
+      waitsFor,
       lastEvaluatedAt,
       // That of the report, however the moment has moved on: it tells one match from the next.
       evaluationKey: standing.evaluationKey ?? evaluationKey,
@@ -199,6 +212,7 @@ function prepare(
     return {
       compiled,
       evaluationBarSize: resolveEvaluationBarSize(strategy, compiled.module),
+      requiredBarSizes: listRequiredBarSizes(strategy, compiled.module),
       stateKeys: new Map(onSymbols.map((symbol) => [symbol, buildStateKey(strategy, symbol)])),
     };
   });

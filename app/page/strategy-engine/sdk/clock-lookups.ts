@@ -4,11 +4,14 @@ import { readText } from '../../../shared/value-readers';
 import { barsOrNone, type Bars } from '../indicators/indicators';
 import { marketMomentOf } from '../market-moment';
 
-/** The bars whose first second of the day passes the test. */
+/** The bars of the newest day that begin at a second of the day which passes the test. */
 function selectBars(bars: Bars, test: (seconds: number) => boolean): MarketBar[] {
-  return barsOrNone(bars).filter((bar) => {
+  const list = barsOrNone(bars);
+  const newest = list.at(-1);
+  const today = newest && marketMomentOf(newest)?.date;
+  return list.filter((bar) => {
     const moment = marketMomentOf(bar);
-    return moment !== null && test(moment.seconds);
+    return moment !== null && moment.date === today && test(moment.seconds);
   });
 }
 

@@ -123,6 +123,12 @@ describe('bars by the clock', () => {
     expect(found.map((find) => time(find(fives, clock)))).toEqual([at, after, before]);
   });
 
+  it('are those of the newest day', () => {
+    const yesterday = fives.map((bar) => ({ ...bar, date: bar.date.replace('-05T', '-04T') }));
+    expect(bars.findAtEt([...yesterday, ...fives], '9:30')).toBe(fives[1]);
+    expect(bars.betweenEt([...yesterday, ...fives], '9:00', '10:00')).toEqual(fives);
+  });
+
   it('between two times, without the second', () => {
     expect(bars.betweenEt(fives, '9:30', '9:31').map(time)).toEqual(['09:30:00', '09:30:05']);
     expect(bars.betweenEt(fives, '9:30:01', '9:31:01').map(time)).toEqual(['09:30:05', '09:31:00']);

@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useState } from 'react';
-import { copilotAlertToStrategyDocument } from '../../foundation/copilot';
+import type { StrategyProblem } from '../../../shared/strategy-evaluations';
+import { copilotAlertToStrategyDocument, showAlertProblems } from '../../foundation/copilot';
 import { useStore } from '../../foundation/store';
-import { useClientStrategyEvaluations } from '../../strategy-engine';
+import { findProblem, useClientStrategyEvaluations } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
 import { toSignalSide, type SignalEvent } from '../strategies/signal-events';
 import { useSymbolContexts } from '../strategies/use-symbol-contexts';
@@ -10,6 +11,7 @@ import { notifyAlertFired } from './notify-alert-fired';
 import { useAlertNotifications } from './use-alert-notifications';
 
 const noSymbols: readonly string[] = [];
+const accountIsLoading: StrategyProblem = { kind: 'waiting', reason: 'Your account is loading.' };
 
 /** Watches the market for the user's alerts. Each fires once. */
 export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void): void {
@@ -26,8 +28,18 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
     () => [...new Set(documents.flatMap((document) => document.symbols ?? []))].sort(),
     [documents],
   );
-  const contexts = useSymbolContexts(desk, 'alertBars', symbols, noSymbols);
+  const contexts = useSymbolContexts(desk, symbols, noSymbols);
   const runs = useClientStrategyEvaluations(contexts, documents);
+
+  useEffect(() => {
+    const problems = watched.flatMap(({ alert, document }) => {
+      const run = runs.find(({ strategy }) => strategy.id === document.id);
+      // Without the account there is no evaluation at all.
+      const problem = run ? findProblem(run) : accountIsLoading;
+      return problem ? [[alert.id, problem] as const] : [];
+    });
+    showAlertProblems(Object.fromEntries(problems));
+  }, [runs, watched]);
 
   const { playAlertSound } = useAlertNotifications({
     audioEnabled: true,

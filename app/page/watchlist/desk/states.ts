@@ -167,14 +167,11 @@ export const newBroker: BrokerState = {
 export interface StrategiesState {
   documents: ClientStrategyDocument[];
   alerts: CopilotAlert[];
-  /** The live bars that the active ones ask for. */
+  /** The live bars that the active strategies and alerts read. */
   strategyPairs: StrategySubscriptionPair[];
-  alertPairs: StrategySubscriptionPair[];
-  /** One-minute bars of the selected symbol, whatever the chart shows. */
-  signalBars: MarketBar[];
-  /** Without the selected symbol's one-minute bars. */
   strategyBars: BarSeries;
-  alertBars: BarSeries;
+  /** One-minute bars of the selected symbol for other panels, whatever the chart shows. */
+  signalBars: MarketBar[];
   runs: ClientStrategyEvaluation[];
   /** The day's last matches, orders and fired alerts, newest first. */
   signals: readonly SignalLogEntry[];
@@ -184,10 +181,8 @@ export const newStrategies: StrategiesState = {
   documents: [],
   alerts: [],
   strategyPairs: [],
-  alertPairs: [],
-  signalBars: [],
   strategyBars: {},
-  alertBars: {},
+  signalBars: [],
   runs: [],
   signals: [],
 };

@@ -1,32 +1,57 @@
 import { barSizeToSeconds } from '../../../shared/bar-sizes';
 import { addDays } from '../../../shared/calendar-dates';
 import type { MarketBar } from '../../../shared/market-bars';
+import { latestTradingDay } from '../../../shared/trading-calendar';
 import { tradingApi } from '../../foundation/api';
 import { liveBarLimit } from '../bars/live-bars';
 import { readHistory } from '../bars/read-bars';
 
+const MINUTE_SECONDS = 60;
 const DAY_SECONDS = 86_400;
+/** Of a regular session. */
+const SESSION_SECONDS = 6.5 * 3600;
 /** For averages of 200 days, and the highest price of a year. */
 const DAYS_OF_DAILY_BARS = 2 * 365;
+/** Enough for the usual indicators, such as an average of 200 bars. */
+const MIN_INTRADAY_BARS = 200;
 
-/** What a strategy reads before live bars reach it: the bars of the day, or the days of two years. */
+/** Returns from which day on a series has enough bars. Many symbols trade in regular sessions only. */
+function findFirstDay(day: string, barSeconds: number): string {
+  if (barSeconds >= DAY_SECONDS) return addDays(day, -DAYS_OF_DAILY_BARS);
+  const barsPerSession = Math.ceil(SESSION_SECONDS / barSeconds);
+  let first = day;
+  for (let bars = 0; bars < MIN_INTRADAY_BARS; bars += barsPerSession) {
+    first = latestTradingDay(addDays(first, -1));
+  }
+  return first;
+}
+
+/**
+ * Fetches what strategies and alerts read before live bars arrive: up to one-minute bars those of the
+ * day, longer ones with earlier days. Rejects when days are missing.
+ */
 export async function fetchBackgroundOhlc(
   symbol: string,
   day: string,
   barSize: string,
 ): Promise<MarketBar[]> {
-  const isDaily = (barSizeToSeconds(barSize) ?? 60) >= DAY_SECONDS;
-  const reply = await (isDaily
-    ? tradingApi.getHistoricalBarsForBacktest(symbol, {
-        startDate: addDays(day, -DAYS_OF_DAILY_BARS),
-        endDate: day,
-        barSize,
-      })
-    : tradingApi.getTradingMonitorOhlc(symbol, day, {
-        barSize,
-        extendedHours: true,
-        // The server answers charts first.
-        priority: 'background',
-      }));
-  return readHistory(reply, liveBarLimit(barSize));
+  const barSeconds = barSizeToSeconds(barSize) ?? MINUTE_SECONDS;
+  const limit = liveBarLimit(barSize);
+  if (barSeconds <= MINUTE_SECONDS) {
+    const reply = await tradingApi.getTradingMonitorOhlc(symbol, day, {
+      barSize,
+      extendedHours: true,
+      // The server answers charts first.
+      priority: 'background',
+    });
+    return readHistory(reply, limit);
+  }
+  const reply = await tradingApi.getHistoricalBarsForBacktest(symbol, {
+    startDate: findFirstDay(day, barSeconds),
+    endDate: day,
+    barSize,
+  });
+  const missing = reply.success ? (reply.cache.missingDates ?? []) : [];
+  if (missing.length > 0) throw new Error(reply.warnings[0] ?? `No bars for ${missing.join()}.`);
+  return readHistory(reply, limit);
 }

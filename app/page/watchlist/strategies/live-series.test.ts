@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
+import type { StrategySeries } from '../types';
 import { newStrategies } from '../desk/states';
 import { takeLiveBar, takeLivePrice } from './live-series';
 
@@ -11,12 +12,11 @@ const bar = (minute: number, close: number): MarketBar => ({
 
 const source = { provider: 'ib', providerLabel: 'IB', dataMode: 'realtime', dataDelay: 0 } as const;
 
+const series: StrategySeries = { bars: [bar(0, 1)], history: 'loaded', error: null };
 const state = {
   ...newStrategies,
   signalBars: [bar(0, 1)],
-  // The selected symbol's one-minute bars are the signal bars.
-  strategyBars: { SPY: { '5 mins': [bar(0, 1)] }, AMD: { '1 min': [bar(0, 1)] } },
-  alertBars: { SPY: { '1 min': [bar(0, 1)] } },
+  strategyBars: { SPY: { '1 min': series, '5 mins': series }, AMD: { '1 min': series } },
 };
 
 const closesOf = (bars?: readonly MarketBar[]) => bars?.map(({ close }) => close);
@@ -26,16 +26,15 @@ it('gives a live bar to all who read its symbol in its size, and begins no list'
     ...{ symbol: 'SPY', barSize: '1 min', isFinal: false, ...source },
     bar: bar(1, 2),
   };
-  const { signalBars, strategyBars, alertBars } = takeLiveBar(state, event, true);
+  const { signalBars, strategyBars } = takeLiveBar(state, event, true);
   expect(closesOf(signalBars)).toEqual([1, 2]);
-  expect(closesOf(alertBars!['SPY']!['1 min'])).toEqual([1, 2]);
-  expect(strategyBars).toBe(state.strategyBars);
+  expect(closesOf(strategyBars!['SPY']!['1 min']!.bars)).toEqual([1, 2]);
+  expect(strategyBars!['SPY']!['5 mins']).toBe(series);
   expect(takeLiveBar(state, event, false).signalBars).toBe(state.signalBars);
   const unread = takeLiveBar(state, { ...event, symbol: 'IBM' }, false);
   expect(unread).toEqual({
     signalBars: state.signalBars,
     strategyBars: state.strategyBars,
-    alertBars: state.alertBars,
   });
 });
 
@@ -44,10 +43,10 @@ it('moves the bars of every size by a price that comes alone', () => {
     ...{ symbol: 'SPY', barSize: '1 min', aggregateBar: false, ...source },
     tick: { ...bar(1, 3), last_price: 3, prevClose: null },
   } satisfies LiveTickEvent;
-  const { signalBars, strategyBars, alertBars } = takeLivePrice(state, event, true);
+  const { signalBars, strategyBars } = takeLivePrice(state, event, true);
   expect(closesOf(signalBars)).toEqual([1, 3]);
-  expect(closesOf(alertBars!['SPY']!['1 min'])).toEqual([1, 3]);
-  expect(closesOf(strategyBars!['SPY']!['5 mins'])).toEqual([3]);
+  expect(closesOf(strategyBars!['SPY']!['1 min']!.bars)).toEqual([1, 3]);
+  expect(closesOf(strategyBars!['SPY']!['5 mins']!.bars)).toEqual([3]);
   expect(strategyBars!['AMD']).toBe(state.strategyBars['AMD']);
 });
 

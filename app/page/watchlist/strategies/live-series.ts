@@ -16,7 +16,7 @@ function changeKept(
 ): BarSeries {
   const changed = Object.entries(series[symbol] ?? {})
     .filter(([barSize]) => isMeant(barSize))
-    .map(([barSize, bars]) => [barSize, change(bars, barSize)] as const);
+    .map(([barSize, one]) => [barSize, { ...one, bars: change(one.bars, barSize) }] as const);
   return changed.length === 0
     ? series
     : { ...series, [symbol]: { ...series[symbol], ...Object.fromEntries(changed) } };
@@ -24,32 +24,28 @@ function changeKept(
 
 /** `isSignal` says that the symbol is the one whose one-minute bars are the signal bars. */
 export function takeLiveBar(
-  { strategyBars, alertBars, signalBars }: StrategiesState,
+  { strategyBars, signalBars }: StrategiesState,
   event: LiveBarEvent,
   isSignal: boolean,
 ): Partial<StrategiesState> {
-  const { symbol } = event;
   const isMeant = (barSize: string) => barSize === event.barSize;
   const change: Change = (bars, barSize) => mergeLiveBar(bars, event).slice(-liveBarLimit(barSize));
   return {
-    strategyBars: changeKept(strategyBars, symbol, isMeant, change),
-    alertBars: changeKept(alertBars, symbol, isMeant, change),
+    strategyBars: changeKept(strategyBars, event.symbol, isMeant, change),
     signalBars: isSignal && isMeant('1 min') ? change(signalBars, '1 min') : signalBars,
   };
 }
 
 /** For a price that comes without a bar of its own: it moves the bars of every size. */
 export function takeLivePrice(
-  { strategyBars, alertBars, signalBars }: StrategiesState,
+  { strategyBars, signalBars }: StrategiesState,
   { symbol, tick }: LiveTickEvent,
   isSignal: boolean,
 ): Partial<StrategiesState> {
-  const isMeant = () => true;
   const change: Change = (bars, barSize) =>
     mergeLivePrice(bars, { symbol, barSize, tick }).slice(-liveBarLimit(barSize));
   return {
-    strategyBars: changeKept(strategyBars, symbol, isMeant, change),
-    alertBars: changeKept(alertBars, symbol, isMeant, change),
+    strategyBars: changeKept(strategyBars, symbol, () => true, change),
     signalBars: isSignal ? change(signalBars, '1 min') : signalBars,
   };
 }

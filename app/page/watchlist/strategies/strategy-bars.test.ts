@@ -67,12 +67,26 @@ describe('the bars that strategies begin with', () => {
     expect(ask).toHaveBeenCalledWith('SPY', '2026-01-05', expect.objectContaining({ barSize }));
   });
 
-  it('in days go back two years, for long averages and the highest price of the last', async () => {
-    const askPast = vi.spyOn(tradingApi, 'getHistoricalBarsForBacktest');
-    askPast.mockResolvedValue({ success: true, data: bars } as never);
-    expect(await fetchBackgroundOhlc('SPY', '2026-01-05', '1 day')).toHaveLength(600);
-    const range = { startDate: '2024-01-06', endDate: '2026-01-05', barSize: '1 day' };
-    expect(askPast).toHaveBeenCalledWith('SPY', range);
+  const askPast = vi.spyOn(tradingApi, 'getHistoricalBarsForBacktest');
+
+  // 200 bars of regular sessions, before Monday, January 5; days go back two years.
+  test.each([
+    ['5 mins', '2025-12-30'],
+    ['30 mins', '2025-12-10'],
+    ['1 hour', '2025-11-20'],
+    ['4 hours', '2025-08-12'],
+    ['1 day', '2024-01-06'],
+  ])('in %s go back to %s', async (barSize, startDate) => {
+    askPast.mockResolvedValue({ success: true, data: bars, cache: {} } as never);
+    expect(await fetchBackgroundOhlc('SPY', '2026-01-05', barSize)).toHaveLength(600);
+    expect(askPast).toHaveBeenCalledWith('SPY', { startDate, endDate: '2026-01-05', barSize });
+  });
+
+  it('are refused while days among them are missing', async () => {
+    const cache = { missingDates: ['2026-01-05'] };
+    const warnings = ['YF takes no more requests for now (HTTP 429).'];
+    askPast.mockResolvedValue({ success: true, data: bars, cache, warnings } as never);
+    await expect(fetchBackgroundOhlc('SPY', '2026-01-05', '1 hour')).rejects.toThrow('HTTP 429');
   });
 
   it('are never an empty list in place of a refusal', async () => {

@@ -4,6 +4,7 @@ import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../
 import { makeMatch } from '../../strategy-engine/make-match';
 import { createDesk, type Desk } from '../desk/desk';
 import { createWatchlistItem } from '../list/items';
+import type { StrategySeries } from '../types';
 import { describeExecution, describeMatch } from './signal-events';
 import { buildSymbolContext, describeQuote } from './symbol-contexts';
 
@@ -59,32 +60,53 @@ beforeEach(() => {
   desk = createDesk();
 });
 
-it('judges a symbol only by its own minutes, and by an account that is known', () => {
-  const build = (symbol: string) => buildSymbolContext(desk, 'strategyBars', symbol, ['SPY']);
-  const days = [minute('05:00', 1), minute('06:00', 2)];
+type History = StrategySeries['history'];
+const series = (history: History, ...bars: MarketBar[]): StrategySeries => {
+  return { bars, history, error: history === 'failed' ? 'HTTP 429' : null };
+};
+const days = series('loaded', minute('05:00', 1), minute('06:00', 2));
+
+it('judges a symbol only by an account that is known, and by series whose history is there', () => {
+  const build = (symbol: string) => buildSymbolContext(desk, symbol, ['SPY']);
   desk.strategies.set({
-    signalBars: [minute('15:00', 101)],
-    strategyBars: { AAPL: { '1 day': days, '1 min': [] }, SPY: { '1 day': days } },
+    strategyBars: {
+      AAPL: { '1 min': series('loaded', minute('15:00', 55)), '1 day': days },
+      SPY: { '1 min': series('loading', minute('15:00', 101)), '1 day': days },
+    },
   });
   desk.broker.set({ trades });
-  expect(build('SPY')).toBeNull();
-  desk.broker.set({ account });
-  expect(build('SPY')).toMatchObject({ price: 101, position: null, openOrders: [] });
   expect(build('AAPL')).toBeNull();
-
-  desk.strategies.set(({ strategyBars }) => ({
-    strategyBars: { ...strategyBars, AAPL: { '1 min': [minute('15:00', 55)], '1 day': days } },
-  }));
+  desk.broker.set({ account });
   const context = build('AAPL')!;
-  expect(context).toMatchObject({ price: 55, position: { position: 7 } });
-  expect(context.symbols['SPY']).toMatchObject({ price: 101, latestBar: { close: 101 } });
+  expect(context).toMatchObject({ price: 55, position: { position: 7 }, missingBars: {} });
   expect(context.barSeries['1 day']).toHaveLength(2);
+  const spy = {
+    bars: [],
+    price: null,
+    missingBars: { '1 min': 'The price history of SPY (1 min) is loading.' },
+  };
+  expect(context.symbols['SPY']).toMatchObject(spy);
+  expect(build('SPY')).toMatchObject(spy);
+});
+
+test.each<[string, StrategySeries, boolean, boolean]>([
+  ['a history that was refused', series('failed', minute('15:00', 1)), false, false],
+  ['no trade yet', series('empty'), false, true],
+  // The provider says that there was no trade before this one, which may be a fault of its own.
+  ['a live price after an empty history', series('empty', minute('15:00', 1)), false, false],
+])('with %s', (_case, minutes, isJudged, isRead) => {
+  desk.strategies.set({
+    strategyBars: { AAPL: { '1 min': minutes }, SPY: { '1 min': series('loaded', days.bars[0]!) } },
+  });
+  desk.broker.set({ trades, account });
+  const hasMinutes = ({ missingBars }: { missingBars: object }) => !('1 min' in missingBars);
+  expect(hasMinutes(buildSymbolContext(desk, 'AAPL')!)).toBe(isJudged);
+  expect(hasMinutes(buildSymbolContext(desk, 'SPY', ['AAPL'])!.symbols['AAPL']!)).toBe(isRead);
 });
 
 it('goes on without an account that can’t be read, and says so to strategies', () => {
-  desk.strategies.set({ signalBars: [minute('15:00', 101)] });
   desk.broker.set({ accountFailures: { count: 1, since: 0 }, tradesError: 'No answer' });
-  expect(buildSymbolContext(desk, 'strategyBars', 'SPY')).toMatchObject({
+  expect(buildSymbolContext(desk, 'SPY')).toMatchObject({
     openOrders: null,
     account: { buyingPower: null },
   });

@@ -36,13 +36,17 @@ let desk: Desk;
 let root: Root;
 let sendOrder: () => Response;
 const orders: unknown[] = [];
+const prices = new Map<string, number>();
 
 beforeEach(() => {
   localStorage.clear();
   orders.length = 0;
+  prices.clear();
   vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
     if (!address.includes('/api/manual-orders')) {
-      return Response.json({ success: true, executions: [], data: barAt(90), ...account });
+      const [, symbol = ''] = /ohlc-data\/([^?]+)/.exec(address) ?? [];
+      const data = barAt(prices.get(symbol) ?? 90);
+      return Response.json({ success: true, executions: [], data, ...account });
     }
     orders.push(body);
     return sendOrder();
@@ -81,20 +85,25 @@ function show() {
   );
 }
 const seen = () => [...new Set(desk.strategies.get().signals.map(({ summary }) => summary))];
-const showChart = (symbol: string, close: number) =>
-  desk.chart.set({ shown: { symbol, barSize: '1 min', mode: '' }, bars: barAt(close) });
+/** Gives a symbol a price, and its minutes to the strategies. */
+function setPrice(symbol: string, close: number): void {
+  prices.set(symbol, close);
+  desk.strategies.set(({ strategyPairs }) => ({
+    strategyPairs: [...strategyPairs, { symbol, barSize: '1 min' }],
+  }));
+}
 
 it('follows the selection, and never takes one symbol’s prices for another’s', async () => {
   const documents = [strategy({}), strategy({ id: 's2', symbols: ['IBM'], status: 'paused' })];
   desk.strategies.set({ documents });
-  showChart('SPY', 500);
+  setPrice('SPY', 500);
   show();
   await expect.poll(seen).toEqual(['SPY 500']);
 
   selectSymbol(desk, 'QQQ');
   await new Promise((resolve) => setTimeout(resolve, 600));
   expect(seen()).toEqual(['SPY 500']);
-  showChart('QQQ', 300);
+  setPrice('QQQ', 300);
   await expect.poll(seen).toEqual(['QQQ 300', 'SPY 500']);
 
   // Without a selection it rests, whatever others run on.
@@ -126,7 +135,7 @@ it('sends an approved order once, and says when it has failed', async () => {
   const entry = { enabled: true, side: 'buy', orderType: 'market', quantity: 3 } as const;
   const definition = { executionMode: 'manual', entry } as const;
   desk.strategies.set({ documents: [strategy({ definition })] });
-  showChart('SPY', 500);
+  setPrice('SPY', 500);
   sendOrder = () => Response.json({ success: false, error: 'No buying power' }, { status: 400 });
   const openedAt = performance.now();
   show();
@@ -152,7 +161,7 @@ it('sends an approved order once, and says when it has failed', async () => {
 
 it('shows an order that a strategy has sent by itself when an exit was refused', async () => {
   desk.strategies.set({ documents: [strategy({ definition: wholeDefinition })] });
-  showChart('SPY', 500);
+  setPrice('SPY', 500);
   const warnings = ['The stop-loss order was refused: No stop today.'];
   sendOrder = () => Response.json({ success: true, brokerResponse: { orders: [], warnings } });
   show();
@@ -166,7 +175,7 @@ it('shows an order that a strategy has sent by itself when an exit was refused',
 
 it('shows a live order that has failed until the user closes it', async () => {
   desk.strategies.set({ documents: [strategy({ definition: wholeDefinition })] });
-  showChart('SPY', 500);
+  setPrice('SPY', 500);
   sendOrder = () => Response.json({ success: false, error: 'Bad gateway' }, { status: 502 });
   show();
   const card = page.getByRole('article', { name: /^BUY \d+ SPY$/ });
@@ -183,7 +192,7 @@ it('sees the position that the broker spells BRK.B when it runs on BRK-B', async
   desk.broker.set({ account: normalizePositionsResponse({ success: true, positions } as never) });
   desk.strategies.set({ documents: [strategy({ code })] });
   selectSymbol(desk, 'BRK-B');
-  showChart('BRK-B', 500);
+  setPrice('BRK-B', 500);
   show();
   await expect.poll(seen).toEqual(['holds 7']);
 });

@@ -1,18 +1,31 @@
 import type { MarketBar } from '../../../shared/market-bars';
 import { etToInstant } from '../../../shared/market-time';
 import { liveBarLimit, mergeLiveBar } from '../bars/live-bars';
-import type { BarSeries, StrategySubscriptionPair } from '../types';
+import type { BarSeries, StrategySeries, StrategySubscriptionPair } from '../types';
+
+const emptySeries: StrategySeries = { bars: [], history: 'loading', error: null };
 
 /** The series of exactly these pairs, with the bars that are there already. */
 export function keepSeries(
   series: BarSeries,
   pairs: readonly StrategySubscriptionPair[],
 ): BarSeries {
-  const kept: Record<string, Record<string, MarketBar[]>> = {};
+  const kept: Record<string, Record<string, StrategySeries>> = {};
   for (const { symbol, barSize } of pairs) {
-    (kept[symbol] ??= {})[barSize] = series[symbol]?.[barSize] ?? [];
+    (kept[symbol] ??= {})[barSize] = series[symbol]?.[barSize] ?? emptySeries;
   }
   return kept;
+}
+
+/** A series that nobody keeps any more stays away. */
+export function changeSeries(
+  series: BarSeries,
+  { symbol, barSize }: StrategySubscriptionPair,
+  change: Partial<StrategySeries>,
+): BarSeries {
+  const known = series[symbol]?.[barSize];
+  if (!known) return series;
+  return { ...series, [symbol]: { ...series[symbol], [barSize]: { ...known, ...change } } };
 }
 
 interface LiveBars {

@@ -1,21 +1,12 @@
-import { compareBarSizes, resolveCanonicalBarSize } from '../../../shared/bar-sizes';
-import type { SupportedBarSize } from '../../../shared/bar-sizes';
+import { compareBarSizes, type SupportedBarSize } from '../../../shared/bar-sizes';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { resolveRunScopeSymbols, type RunScopeOptions } from '../../../shared/run-scope';
 import { normalizeSymbolList } from '../../../shared/symbols';
-import { compileClientStrategies } from '../../strategy-engine';
+import { compileClientStrategies, listRequiredBarSizes } from '../../strategy-engine';
 import type { StrategySubscriptionPair } from '../types';
 
-/** The bar sizes that a strategy reads: always "1 min", then the others, shortest first. */
 export function getStrategyBarSizes(strategy: ClientStrategyDocument): SupportedBarSize[] {
-  const metadata = compileClientStrategies([strategy])[0]?.module?.metadata;
-  const named = [
-    strategy.definition?.trigger?.evaluationTime,
-    metadata?.primaryBarSize,
-    ...(metadata?.requiredBarSizes ?? []),
-  ].map((text) => resolveCanonicalBarSize(text));
-  const others = new Set(named.filter((barSize) => barSize !== null && barSize !== '1 min'));
-  return ['1 min', ...[...others].sort(compareBarSizes)];
+  return listRequiredBarSizes(strategy, compileClientStrategies([strategy])[0]?.module);
 }
 
 /** The live bars that the active strategies need, each once, by symbol and length. */

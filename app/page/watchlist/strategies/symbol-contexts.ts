@@ -9,12 +9,9 @@ import {
 } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
-import type { WatchlistItem } from '../types';
+import type { StrategySeries, WatchlistItem } from '../types';
 
 const MINUTE_MS = 60_000;
-
-/** Whose bars are read. */
-export type ContextKind = 'strategyBars' | 'alertBars';
 
 /** A row rests while nobody looks. The bars of strategies go on. */
 function isOvertaken({ status, lastUpdate }: WatchlistItem, bar: MarketBar | undefined): boolean {
@@ -46,17 +43,48 @@ export function describeQuote(
   };
 }
 
-function describeSymbol(desk: Desk, kind: ContextKind, symbol: string): SymbolInput {
-  const { items, selectedSymbol } = desk.list.get();
-  const { signalBars, [kind]: series } = desk.strategies.get();
+/** Returns what keeps a series from being judged, or null. */
+function findGap(
+  symbol: string,
+  barSize: string,
+  series: StrategySeries | undefined,
+  isMain: boolean,
+): string | null {
+  switch (series?.history) {
+    case 'loaded':
+      return null;
+    case 'failed':
+      return `The price history of ${symbol} (${barSize}) can't be loaded: ${series.error}`;
+    case 'empty':
+      // A symbol that is only read beside another may be without trades.
+      return isMain || series.bars.length > 0
+        ? `${symbol} has no price history for today yet.`
+        : null;
+    default:
+      return `The price history of ${symbol} (${barSize}) is loading.`;
+  }
+}
+
+function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInput {
+  const { items } = desk.list.get();
+  const kept = desk.strategies.get().strategyBars[symbol];
+  const all: Record<string, StrategySeries | undefined> = { '1 min': undefined, ...kept };
+  const barSeries: Record<string, MarketBar[]> = {};
+  const missingBars: Record<string, string> = {};
+  for (const [barSize, series] of Object.entries(all)) {
+    const gap = findGap(symbol, barSize, series, isMain);
+    if (gap !== null) missingBars[barSize] = gap;
+    else if (series) barSeries[barSize] = series.bars;
+  }
   // Only minutes: in longer bars a strategy would find crossings that never were.
-  const minutes = series[symbol]?.['1 min'] ?? (symbol === selectedSymbol ? signalBars : []);
+  const minutes = barSeries['1 min'] ?? [];
   const watchItem = describeQuote(items.get(symbol), minutes.at(-1));
   return {
     symbol,
     chartBarSize: '1 min',
     signalBars: minutes,
-    barSeries: series[symbol],
+    barSeries,
+    missingBars,
     watchItem,
     lastRealtimeUpdate: watchItem.lastUpdate ?? desk.chart.get().lastRealtimeUpdate,
   };
@@ -66,27 +94,22 @@ function describeSymbol(desk: Desk, kind: ContextKind, symbol: string): SymbolIn
 const isBrokerHeard = ({ account, accountFailures, trades, tradesError }: BrokerState) =>
   (account !== null || accountFailures.count > 0) && (trades !== null || tradesError !== null);
 
-/**
- * Null before the symbol's minutes and the broker's answers are there: on less, a strategy would
- * take a held position for none, or missing bars for a fall.
- */
+/** Null before the broker has answered: a strategy would take a held position for none. */
 export function buildSymbolContext(
   desk: Desk,
-  kind: ContextKind,
   symbol: string,
   contextSymbols: readonly string[] = [],
 ): StrategyContext | null {
   const broker = desk.broker.get();
-  const described = describeSymbol(desk, kind, symbol);
-  if (described.signalBars.length === 0 || !isBrokerHeard(broker)) return null;
+  if (!isBrokerHeard(broker)) return null;
   const isSame = (one: { symbol: string }) =>
     isSameSymbol(normalizeSymbol(one.symbol), normalizeSymbol(symbol));
   return buildStrategyContext({
-    ...described,
+    ...describeSymbol(desk, symbol, true),
     contextSymbols: Object.fromEntries(
       contextSymbols
         .filter((other) => other !== symbol)
-        .map((other) => [other, describeSymbol(desk, kind, other)]),
+        .map((other) => [other, describeSymbol(desk, other, false)]),
     ),
     position: broker.account?.positions.find(isSame),
     openOrders: broker.trades ? broker.activeOrders.filter(isSame) : undefined,

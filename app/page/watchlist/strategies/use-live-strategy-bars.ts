@@ -11,13 +11,9 @@ import { takeLiveBar, takeLivePrice } from './live-series';
 export function useLiveStrategyBars(desk: Desk): void {
   const { strategies, connection, list, chart, subscriptions } = desk;
   const socket = useStore(connection, (state) => state.socket);
-  const strategyPairs = useStore(strategies, (state) => state.strategyPairs);
-  const alertPairs = useStore(strategies, (state) => state.alertPairs);
+  const pairs = useStore(strategies, (state) => state.strategyPairs);
 
-  useEffect(
-    () => subscriptions.follow([...strategyPairs, ...alertPairs]),
-    [subscriptions, strategyPairs, alertPairs],
-  );
+  useEffect(() => subscriptions.follow(pairs), [subscriptions, pairs]);
 
   useEffect(() => {
     if (!socket) return;

@@ -40,7 +40,7 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
     () => normalizeSymbolList(placed.flatMap((document) => document.contextSymbols ?? [])),
     [placed],
   );
-  const contexts = useSymbolContexts(desk, 'strategyBars', symbols, contextSymbols);
+  const contexts = useSymbolContexts(desk, symbols, contextSymbols);
   return useClientStrategyEvaluations(contexts, placed, scope);
 }
 

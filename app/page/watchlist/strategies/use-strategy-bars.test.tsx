@@ -2,12 +2,14 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { LiveBarEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { OhlcDataReply } from '../../../shared/ohlc-data';
 import { apiHttp, tradingApi, type ApiSocket } from '../../foundation/api';
 import { createDesk, type Desk } from '../desk/desk';
 import { addSymbol } from '../list/list-changes';
 import { selectSymbol } from '../list/select-symbol';
+import { takeLiveBar } from './live-series';
 import { useStrategyBars } from './use-strategy-bars';
 import { useStrategySources } from './use-strategy-sources';
 
@@ -36,6 +38,7 @@ const socket = {
 let desk: Desk;
 let root: Root;
 const ask = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
+const askPast = vi.spyOn(tradingApi, 'getHistoricalBarsForBacktest');
 
 function Work() {
   useStrategySources(desk);
@@ -50,8 +53,17 @@ const set = async (change: () => void) => {
 };
 const state = () => desk.strategies.get();
 const asked = () =>
-  ask.mock.calls.splice(0).map(([symbol, , request]) => `${symbol} ${request?.barSize}`);
+  [...ask.mock.calls.splice(0), ...askPast.mock.calls.splice(0)]
+    .map(([symbol, ...rest]) => `${symbol} ${(rest.at(-1) as { barSize: string }).barSize}`)
+    .sort();
+const seriesOf = (symbol: string, barSize = '1 min') => state().strategyBars[symbol]?.[barSize];
 const closes = (bars: MarketBar[] | undefined) => bars?.map(({ close }) => close);
+const liveBar = (symbol: string, live: MarketBar) =>
+  set(() =>
+    desk.strategies.set((before) =>
+      takeLiveBar(before, { symbol, barSize: '1 min', bar: live } as LiveBarEvent, false),
+    ),
+  );
 
 beforeEach(async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
@@ -59,6 +71,8 @@ beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   vi.spyOn(apiHttp, 'get').mockResolvedValue({ success: true, strategies: [] });
   ask.mockReset();
+  askPast.mockReset();
+  askPast.mockResolvedValue({ success: true, data: history, cache: {} } as never);
   ask.mockImplementation(async (_symbol, _date, request) => {
     return { success: true, barSize: request?.barSize, data: history } as OhlcDataReply;
   });
@@ -77,15 +91,14 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('gives each pair its history once, and the selected symbol its own minutes', async () => {
-  expect(asked().sort()).toEqual(['QQQ 1 min', 'QQQ 5 mins', 'SPY 5 mins']);
-  expect(Object.keys(state().strategyBars['SPY']!)).toEqual(['5 mins']);
+it('gives each series its history once, also that of the selected symbol', async () => {
+  expect(asked()).toEqual(['QQQ 1 min', 'QQQ 5 mins', 'SPY 1 min', 'SPY 5 mins']);
+  expect(seriesOf('SPY')).toEqual({ bars: history, history: 'loaded', error: null });
   await set(() => selectSymbol(desk, 'QQQ'));
-  expect(asked()).toEqual(['SPY 1 min']);
-  expect(state().strategyBars).toMatchObject({ SPY: { '1 min': history } });
+  expect(asked()).toEqual([]);
 
   await set(() => desk.connection.set({ isConnected: false }));
-  expect(state()).toMatchObject({ strategyBars: {}, alertBars: {}, signalBars: [] });
+  expect(state()).toMatchObject({ strategyBars: {}, signalBars: [] });
 });
 
 it('takes the selected symbol’s minutes from the chart, and loads them while it has none', async () => {
@@ -109,39 +122,64 @@ it('takes the selected symbol’s minutes from the chart, and loads them while i
   expect(asked()).toEqual(['SPY 1 min']);
 });
 
-it('asks again for a history that failed, and puts live bars behind it', async () => {
-  ask.mockRejectedValue(new Error('No provider'));
+it('asks again for a refused history, and puts the live bars behind it', async () => {
+  ask.mockRejectedValue(new Error('HTTP 429'));
   asked();
   await set(() => addSymbol(desk.list, 'AMD'));
   expect(asked()).toEqual(['AMD 1 min', 'AMD 5 mins']);
-  const live = { '1 min': [bar('15:29', 9), bar('15:30', 3)], '5 mins': [] };
-  await set(() =>
-    desk.strategies.set(({ strategyBars }) => ({ strategyBars: { ...strategyBars, AMD: live } })),
-  );
+  await liveBar('AMD', bar('15:29', 9));
+  await liveBar('AMD', bar('15:30', 3));
+  expect(seriesOf('AMD')).toMatchObject({ history: 'failed', error: 'HTTP 429' });
+  expect(seriesOf('AMD', '5 mins')).toMatchObject({ history: 'loaded' });
 
   ask.mockResolvedValue({ success: true, data: history } as OhlcDataReply);
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect(closes(state().strategyBars['AMD']!['1 min'])).toEqual([1, 2, 3]);
+  expect(asked()).toEqual(['AMD 1 min']);
+  expect(seriesOf('AMD')).toMatchObject({ history: 'loaded', error: null });
+  expect(closes(seriesOf('AMD')!.bars)).toEqual([1, 2, 3]);
+});
+
+it('doubts an empty history once there are live bars', async () => {
+  ask.mockResolvedValue({ success: true, data: [] as MarketBar[] } as OhlcDataReply);
+  await set(() => addSymbol(desk.list, 'AMD'));
+  asked();
+  await act(() => vi.advanceTimersByTimeAsync(120_000));
+  expect(asked()).toEqual([]);
+  expect(seriesOf('AMD')).toMatchObject({ history: 'empty' });
+  await liveBar('AMD', bar('15:32', 3));
+  ask.mockResolvedValue({ success: true, data: history } as OhlcDataReply);
+  await act(() => vi.advanceTimersByTimeAsync(5_000));
+  expect(closes(seriesOf('AMD')!.bars)).toEqual([1, 2, 3]);
 });
 
 it('reads the history again when the stream had broken off, and on the next day', async () => {
   const tell = (status: string) =>
-    statusListeners.forEach((listener) => listener({ symbol: 'QQQ', barSize: '1 min', status }));
+    set(() =>
+      statusListeners.forEach((listener) => listener({ symbol: 'QQQ', barSize: '1 min', status })),
+    );
   asked();
-  tell('streaming');
-  tell('error');
+  await tell('streaming');
+  await tell('error');
   await act(() => vi.advanceTimersByTimeAsync(60_000));
   expect(asked()).toEqual([]);
-  tell('streaming');
+  let answer = (_reply: OhlcDataReply) => {};
+  ask.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  await tell('streaming');
+  expect([asked(), seriesOf('QQQ')!.history]).toEqual([['QQQ 1 min'], 'loading']);
+  // An answer from before the next outage lacks what is traded during it.
+  await tell('stopped');
+  await tell('streaming');
+  await set(() => answer({ success: true, data: history } as OhlcDataReply));
+  expect(seriesOf('QQQ')!.history).toBe('loading');
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect(asked()).toEqual(['QQQ 1 min']);
+  expect([asked(), seriesOf('QQQ')!.history]).toEqual([['QQQ 1 min'], 'loaded']);
 
   // At four in the morning nothing has been traded yet.
   ask.mockResolvedValue({ success: true, data: [] as MarketBar[] } as OhlcDataReply);
   vi.setSystemTime('2026-01-06T09:00:10Z');
-  await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect(asked()).toContain('QQQ 1 min');
-  expect(state().strategyBars['QQQ']).toEqual({ '1 min': [], '5 mins': [] });
+  await act(() => vi.advanceTimersByTimeAsync(5_000));
+  expect(asked()).toContain('QQQ 5 mins');
+  expect(seriesOf('QQQ')).toEqual({ bars: [], history: 'empty', error: null });
 });
 
 it('follows what is stored, and loads nothing anew for a change of words', async () => {

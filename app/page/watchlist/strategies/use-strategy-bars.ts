@@ -1,14 +1,13 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { MarketBar } from '../../../shared/market-bars';
 import { useStore } from '../../foundation/store';
 import { fetchTradingDay } from '../bars/fetch-trading-day';
 import { liveBarLimit } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
-import type { StrategySubscriptionPair } from '../types';
 import { fetchBackgroundOhlc } from './background-bars';
-import { readHistories } from './read-histories';
-import { keepSeries } from './strategy-series';
+import { readHistories, type HistoryRequest } from './read-histories';
+import { changeSeries, keepSeries } from './strategy-series';
 
 const noBars: MarketBar[] = [];
 
@@ -41,13 +40,15 @@ function useSignalBars({ strategies, chart, list, connection }: Desk): void {
     const stop = readHistories({
       pairs: [{ symbol, barSize: '1 min' }],
       socket,
-      days: new Map(),
+      requests: new Map(),
       async read() {
         const request = { barSize: '1 min', forceRefresh: true, priority: 'background' } as const;
         return (await fetchTradingDay(symbol, request)).bars;
       },
       getBars: () => (isOver ? undefined : strategies.get().signalBars),
-      setBars: (_pair, signalBars) => strategies.set({ signalBars }),
+      change(_pair, { bars }) {
+        if (bars) strategies.set({ signalBars: bars });
+      },
     });
     return () => {
       isOver = true;
@@ -56,48 +57,32 @@ function useSignalBars({ strategies, chart, list, connection }: Desk): void {
   }, [strategies, symbol, socket, isConnected, isFromChart]);
 }
 
-/** Gives each pair the history of the day. Live bars go on from there. */
-function useSeries(
-  { strategies, connection }: Desk,
-  name: 'strategyBars' | 'alertBars',
-  pairs: readonly StrategySubscriptionPair[],
-): void {
+/** Gives each series that strategies and alerts read its history. Live bars go on from there. */
+function useSeries({ strategies, connection }: Desk): void {
+  const pairs = useStore(strategies, (state) => state.strategyPairs);
   const socket = useStore(connection, (state) => state.socket);
   const isConnected = useStore(connection, (state) => state.isConnected);
-  const [days] = useState(() => new Map<string, string>());
+  const [requests] = useState(() => new Map<string, HistoryRequest>());
 
   useEffect(() => {
     const kept = isConnected ? pairs : [];
-    strategies.set((state) => ({ [name]: keepSeries(state[name], kept) }));
+    strategies.set(({ strategyBars }) => ({ strategyBars: keepSeries(strategyBars, kept) }));
     return readHistories({
       pairs: kept,
       socket,
-      days,
+      requests,
       read: ({ symbol, barSize }, day) => fetchBackgroundOhlc(symbol, day, barSize),
-      getBars: ({ symbol, barSize }) => strategies.get()[name][symbol]?.[barSize],
-      setBars: ({ symbol, barSize }, bars) =>
-        strategies.set(({ [name]: series }) => ({
-          [name]: { ...series, [symbol]: { ...series[symbol], [barSize]: bars } },
+      getBars: ({ symbol, barSize }) => strategies.get().strategyBars[symbol]?.[barSize]?.bars,
+      change: (pair, change) =>
+        strategies.set(({ strategyBars }) => ({
+          strategyBars: changeSeries(strategyBars, pair, change),
         })),
     });
-  }, [strategies, name, pairs, socket, isConnected, days]);
+  }, [strategies, pairs, socket, isConnected, requests]);
 }
 
 /** Keeps the bars that strategies and alerts read, also while nobody looks. */
 export function useStrategyBars(desk: Desk): void {
-  const { strategies, list } = desk;
-  const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
-  const strategyPairs = useStore(strategies, (state) => state.strategyPairs);
-  const alertPairs = useStore(strategies, (state) => state.alertPairs);
-  // The selected symbol's minutes are the signal bars.
-  const ownPairs = useMemo(
-    () =>
-      strategyPairs.filter(
-        ({ symbol, barSize }) => symbol !== selectedSymbol || barSize !== '1 min',
-      ),
-    [strategyPairs, selectedSymbol],
-  );
   useSignalBars(desk);
-  useSeries(desk, 'strategyBars', ownPairs);
-  useSeries(desk, 'alertBars', alertPairs);
+  useSeries(desk);
 }

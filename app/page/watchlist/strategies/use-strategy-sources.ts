@@ -53,15 +53,10 @@ export function useStrategySources({ strategies, list }: Desk): void {
     [watchlistSymbols, selectedSymbol],
   );
 
-  useEffect(
-    () =>
-      strategies.set(({ strategyPairs }) => ({
-        strategyPairs: findPairs(strategyPairs, documents, scope),
-      })),
-    [strategies, documents, scope],
-  );
   useEffect(() => {
-    const watched = alerts.map(copilotAlertToStrategyDocument);
-    strategies.set(({ alertPairs }) => ({ alertPairs: findPairs(alertPairs, watched, scope) }));
-  }, [strategies, alerts, scope]);
+    const all = [...documents, ...alerts.map(copilotAlertToStrategyDocument)];
+    strategies.set(({ strategyPairs }) => ({
+      strategyPairs: findPairs(strategyPairs, all, scope),
+    }));
+  }, [strategies, documents, alerts, scope]);
 }

@@ -2,7 +2,11 @@ import { Bell, BellRing, Check } from 'lucide-react';
 import type { CopilotAlertDraft } from '../../../../shared/copilot-messages';
 import { etTimeOf } from '../../../../shared/market-time';
 import { priceDecimals } from '../../../../shared/price-decimals';
-import type { CopilotAlert } from '../../../foundation/copilot';
+import {
+  alertProblemLabels,
+  useAlertProblems,
+  type CopilotAlert,
+} from '../../../foundation/copilot';
 import { formatFixed, isFigure } from '../../../foundation/format';
 import { Badge, Button } from '../../../foundation/ui';
 import {
@@ -75,6 +79,8 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
   const copilot = useCopilot();
   const { id, status, firedAt, firedPrice, firedSummary } = alert;
   const isFired = status === 'fired';
+  const problem = useAlertProblems()[id];
+  const hasFailed = !isFired && problem?.kind === 'failed';
   const state = isFired ? `triggered ${etTimeOf(firedAt) ?? 'now'} ET` : 'active';
   return (
     <Card
@@ -87,9 +93,13 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
         )
       }
       subtitle={describeScope(alert, state)}
-      badge={<Badge tone={isFired ? 'gain' : 'warn'}>{isFired ? 'Fired' : 'Watching'}</Badge>}
+      badge={
+        <Badge tone={isFired ? 'gain' : hasFailed ? 'loss' : 'warn'}>
+          {isFired ? 'Fired' : problem ? alertProblemLabels[problem.kind] : 'Watching'}
+        </Badge>
+      }
       texts={[...listTexts(alert), firedSummary]}
-      borderColor={isFired ? 'border-gain/30' : 'border-warn/30'}
+      borderColor={isFired ? 'border-gain/30' : hasFailed ? 'border-loss/30' : 'border-warn/30'}
       actions={
         status === 'active' && (
           <Button size="small" onClick={() => cancelCopilotAlert(copilot, id)}>
@@ -99,6 +109,11 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
       }
     >
       <p className="text-soft">{firedSummary || alert.triggerSummary}</p>
+      {!isFired && problem && (
+        <p dir="auto" className={hasFailed ? 'text-sm text-loss' : 'text-sm text-muted'}>
+          {problem.reason}
+        </p>
+      )}
       {isFigure(firedPrice) && (
         <p className="text-sm text-gain">
           Matched near {formatFixed(firedPrice, priceDecimals(firedPrice))}

@@ -1,0 +1,41 @@
+import {
+  compareBarSizes,
+  resolveCanonicalBarSize,
+  type SupportedBarSize,
+} from '../../../shared/bar-sizes';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { StrategyContext } from '../../../shared/strategy-context';
+import { normalizeSymbol } from '../../../shared/symbols';
+import type { StrategyModule } from '../types';
+
+/** Returns the bar sizes that a strategy reads: always "1 min", then the others, shortest first. */
+export function listRequiredBarSizes(
+  { definition }: ClientStrategyDocument,
+  module?: StrategyModule,
+): SupportedBarSize[] {
+  const { primaryBarSize, requiredBarSizes = [] } = module?.metadata ?? {};
+  const named = [definition?.trigger?.evaluationTime, primaryBarSize, ...requiredBarSizes].map(
+    resolveCanonicalBarSize,
+  );
+  const others = new Set(named.filter((barSize) => barSize !== null && barSize !== '1 min'));
+  return ['1 min', ...[...others].sort(compareBarSizes)];
+}
+
+/**
+ * Returns why a strategy can't be evaluated yet, or null when the history of every series that it
+ * reads has arrived. On a few live bars alone, any price is the highest of the day.
+ */
+export function findMissingBars(
+  context: StrategyContext,
+  contextSymbols: readonly string[],
+  barSizes: readonly string[],
+): string | null {
+  for (const symbol of [context.symbol, ...contextSymbols]) {
+    const { barSeries = {}, missingBars = {} } = context.symbols[normalizeSymbol(symbol)] ?? {};
+    const missing = barSizes.find((barSize) => barSize in missingBars || !(barSize in barSeries));
+    if (missing) {
+      return missingBars[missing] ?? `The price history of ${symbol} (${missing}) is loading.`;
+    }
+  }
+  return null;
+}
