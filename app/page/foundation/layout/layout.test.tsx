@@ -8,7 +8,7 @@ import { page } from 'vitest/browser';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import type { ApiSocket } from '../api';
 import { AuthContext } from '../auth/auth-context';
-import { writeCopilotAlerts, type CopilotAlert } from '../copilot';
+import { showAlertProblems, writeCopilotAlerts, type CopilotAlert } from '../copilot';
 import { I18nProvider } from '../i18n';
 import { fetchInAppMessages, storeMessagesClosed } from '../notifications/in-app-messages';
 import { reportError } from '../telemetry/page-telemetry';
@@ -162,6 +162,18 @@ it('shows fired alerts until they are acknowledged, one by one or all at once', 
   await expect.element(bell()).toHaveAccessibleName('1 notification');
   await expect.element(panel()).toHaveTextContent('DWatchingWhy D');
   await expect.element(panel().getByRole('button')).not.toBeInTheDocument();
+
+  // It needs attention, before all that has fired.
+  writeCopilotAlerts([alert('A', 'fired'), alert('C', 'active'), alert('D', 'active')]);
+  showAlertProblems({
+    C: { kind: 'waiting', reason: 'No history.' },
+    D: { kind: 'failed', reason: 'x is undefined' },
+  });
+  await expect.element(bell()).toHaveAccessibleName('3 notifications');
+  const listed =
+    "DCan't be checkedx is undefinedWhy DAAckAAPL fired now ETWhy ACWaitingNo history.";
+  await expect.element(panel()).toHaveTextContent(listed);
+  showAlertProblems({});
 });
 
 it.each([

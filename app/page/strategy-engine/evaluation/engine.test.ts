@@ -148,6 +148,44 @@ describe('a strategy', () => {
   });
 });
 
+describe('a strategy whose bars are missing', () => {
+  const reads = (barSize: string) =>
+    `exports.metadata = { requiredBarSizes: ['${barSize}'] }; ${counts}`;
+
+  it('waits, while others on the symbol run', () => {
+    const evaluate = start([
+      makeStrategy(),
+      makeStrategy({ id: 'hours', code: reads('1 hour') }),
+      makeStrategy({ id: 'spy', contextSymbols: ['SPY'] }),
+    ]);
+    const missingBars = { '1 hour': 'The hours were refused.' };
+    const spy = { signalBars: [], missingBars: { '1 min': 'SPY is loading.' } };
+    const waiting = (count: number) =>
+      makeContext(count, { missingBars, contextSymbols: { SPY: spy } });
+    evaluate(waiting(50));
+    const [other, ...waits] = evaluate(waiting(51));
+    expect(summaryOf(other!)).toBe('Run 2');
+    expect(waits).toMatchObject([
+      {
+        report: null,
+        waitsFor: 'The hours were refused.',
+        consoleEvents: [{ level: 'warn', label: 'WAIT', message: 'The hours were refused.' }],
+      },
+      { report: null, waitsFor: 'SPY is loading.' },
+    ]);
+
+    const barSeries = { '1 hour': [] };
+    const runs = evaluate(makeContext(52, { barSeries, contextSymbols: { SPY: {} } }));
+    expect(runs.map(summaryOf)).toEqual(['Run 3', 'Run 1', 'Run 1']);
+    expect(runs.map(({ waitsFor }) => waitsFor)).toEqual([null, null, null]);
+  });
+
+  it('waits for bars that it has only just asked for', () => {
+    const [run] = start([makeStrategy({ code: reads('5 mins') })])(makeContext());
+    expect(run!.waitsFor).toBe('The price history of AAPL (5 mins) is loading.');
+  });
+});
+
 describe('what goes wrong in one strategy', () => {
   const healthy = makeStrategy({
     id: 'healthy',
