@@ -98,6 +98,10 @@ test('an order with its exits goes through its whole life, and the page sees eac
   gateway.setPrice('AAPL', 100);
   await expectShown({ positions: { positions: [{ position: 100 }] }, trades: { openCount: 1 } });
   expect(countPlaced()).toBe(4);
+
+  gateway.refuseNow('mine-SL', { code: 201, text: 'No stop today.' });
+  const refusedOrders = [{ symbol: 'AAPL', role: 'stop-loss', reason: 'No stop today.' }];
+  await expectShown({ trades: { openCount: 0, refusedOrders } });
 });
 
 test("a refusal is told in IB's words, and the connection counts as it is", async () => {

@@ -143,15 +143,20 @@ test('the end of the service is a lost connection, until the next command starts
   await expect(link.send('ping')).rejects.toThrow('The server is shutting down.');
 });
 
-test('an order for one account never reaches another that was found meanwhile', async () => {
-  prepare = async () => vi.stubEnv('IB_PORT', '4001');
-  await expect(submit({})).rejects.toThrow('Interactive Brokers is reached another way now.');
-  await link.send('get_orders');
-  expect(readActions()).toEqual(['get_orders']);
+test.each(['submit_manual_order', 'modify_order', 'cancel_order'] as const)(
+  '%s for one account never reaches another that was found meanwhile',
+  async (action) => {
+    prepare = async () => vi.stubEnv('IB_PORT', '4001');
+    await expect(link.send(action)).rejects.toThrow(
+      'Interactive Brokers is reached another way now.',
+    );
+    await link.send('get_orders');
+    expect(readActions()).toEqual(['get_orders']);
+  },
+);
 
-  link.reset('');
+test('a port that can’t be one is no reason to take the default', async () => {
   vi.stubEnv('IB_PORT', '70000');
-  prepare = async () => undefined;
   await expect(link.send('ping')).rejects.toThrow(
     'IB_PORT must be an integer port between 1 and 65535.',
   );

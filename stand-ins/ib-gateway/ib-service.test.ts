@@ -251,6 +251,8 @@ test('a change that IB refuses is told, and the order stays as it was', async ()
     ...{ success: false, error: expect.stringContaining('too far from the market') as string },
   });
   expect(await openOrders()).toMatchObject([{ orderId: 1, lmtPrice: 90 }]);
+  await service.ask('cancel_order', { orderId: 1 });
+  expect(await service.ask('get_orders')).toMatchObject({ openCount: 0, refusedOrders: [] });
 });
 
 describe('when the quantity of an entry changes', () => {

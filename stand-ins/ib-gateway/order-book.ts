@@ -89,6 +89,8 @@ export class OrderBook {
       const text = `OrderId ${orderId} that needs to be cancelled can not be cancelled, state: ${order.status}.`;
       return this.events.refused(clientId, orderId, { code: 10148, text });
     }
+    order.status = 'PendingCancel';
+    this.events.changed(order);
     this.end(order, 'Cancelled');
     this.events.refused(clientId, orderId, { code: 202, text: 'Order Canceled - reason:' });
   }

@@ -20,7 +20,7 @@ export interface OrderTerms {
 
 /** `Held` is ours: sent, but not yet released by the last order of its group. */
 export type OrderStatus =
-  'Held' | 'PreSubmitted' | 'Submitted' | 'Filled' | 'Cancelled' | 'Inactive';
+  'Held' | 'PreSubmitted' | 'Submitted' | 'PendingCancel' | 'Filled' | 'Cancelled' | 'Inactive';
 
 export interface Order extends OrderTerms {
   clientId: number;

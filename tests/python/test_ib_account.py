@@ -5,6 +5,7 @@ from pathlib import Path
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.ib.account import AccountView  # noqa: E402
+from helper_lib.ib.ledger import OrderLedger  # noqa: E402
 from helper_lib.ib.position import PositionSize  # noqa: E402
 
 
@@ -27,6 +28,32 @@ class Figures(unittest.TestCase):
             [figures[name] for name in ("netLiquidation", "baseCurrency", "unrealizedPnL")],
             [1000, "EUR", 20],
         )
+
+
+class CorrectedFills(unittest.TestCase):
+    def test_the_last_correction_holds_with_all_known_figures(self):
+        contract = {"conId": 1, "symbol": "AAPL", "secType": "STK", "side": "BOT", "orderRef": ""}
+        order = {"permId": 9, "clientId": 1, "orderId": 3, "time": "20260302 10:31:02 US/Eastern"}
+        first = {**contract, **order, "execId": "a.01.01", "shares": 5, "price": 10}
+        first.update(avgPrice=10, cumQty=5)
+        second = {**first, "execId": "a.01.02", "price": 11}
+        booked = {"execId": "a.01.01", "commission": 1, "realizedPnL": 7}
+        rebooked = {"execId": "a.01.02", "commission": 2, "realizedPnL": None}
+        for fills in ([first, second], [second, first]):
+            for figures in ([booked, rebooked], [rebooked, booked]):
+                ledger = OrderLedger(1, on_changed=lambda: None)
+                ledger.hear("execution", fills[0])
+                ledger.hear("execution", fills[1])
+                for one in figures:
+                    ledger.hear("commission", one)
+                for fill in [*ledger.executions(), *self.read_again(ledger, fills)]:
+                    names = ("execId", "price", "commission", "realizedPnL")
+                    self.assertEqual([fill[name] for name in names], ["a.01.02", 11, 2, 7])
+                self.assertFalse(ledger.lacks_commissions())
+
+    def read_again(self, ledger, fills):
+        ledger.replace_fills(fills)
+        return ledger.executions()
 
 
 class PositionSizes(unittest.TestCase):

@@ -136,6 +136,12 @@ class Submissions(unittest.TestCase):
             self.submit(gateway, stopLossTriggerPrice=9, takeProfitPrice=12)
         self.assertEqual(gateway.received[3:], [("cancel", ENTRY)])
 
+    def test_an_order_that_waits_for_the_open_is_accepted(self):
+        notice = refusal(1, 399, "Warning: your order will not be placed until the market opens")
+        state = self.submit(Gateway({("place", 1): [notice, status(1, "PreSubmitted")]}))[1]
+        self.assertEqual((state.accepted, state.problem), (True, None))
+        self.assertIn("until the market opens", state.notices[0])
+
     def test_a_short_sale_that_waits_for_shares_is_accepted(self):
         notice = refusal(1, 404, "Order held while securities are located.")
         for told in ([status(1, "Inactive", why_held="locate")], [status(1, "Inactive"), notice]):
@@ -159,6 +165,13 @@ class Submissions(unittest.TestCase):
 class Refusals(unittest.TestCase):
     """Of orders that IB had accepted."""
 
+    def test_an_order_that_ib_cancels_by_itself_is_reported(self):
+        reason = refusal(1, 202, "Order Canceled - reason:No shares")
+        self.assertEqual(
+            asyncio.run(self.watch([status(1, "Cancelled"), reason])),
+            (["Order Canceled - reason:No shares"], []),
+        )
+
     def test_an_inactive_order_is_cancelled_once_its_reason_is_known(self):
         inactive, reason = status(1, "Inactive"), refusal(1, 201, "No stop today")
         found = refusal(1, 404, "Order held while securities are located.")
@@ -170,6 +183,7 @@ class Refusals(unittest.TestCase):
             ([*old, inactive, reason], 60, "No stop today"),
             ([inactive], 0, "IB refused the order (Inactive)."),
             ([inactive, found], 60, None),
+            ([status(1, "Cancelled"), refusal(1, 202, "Order Canceled - reason:")], 60, None),
             ([status(1, "Inactive", why_held="locate")], 60, None),
             ([inactive, status(1, "Submitted")], 60, None),
         ]

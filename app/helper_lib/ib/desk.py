@@ -268,7 +268,8 @@ class TradingDesk:
 
 def _of_account(client: IbClient, records: List[Record]) -> List[Record]:
     """Leaves out what belongs to the login's other accounts."""
-    return [one for one in records if one.get("account", client.accounts[0]) == client.accounts[0]]
+    own = client.accounts[0]
+    return [one for one in records if (one.get("account") or own) == own]
 
 
 def _submitted(role: str, order: Mapping[str, Any], state: OrderState) -> Record:

@@ -76,6 +76,14 @@ class OrderState:
         return self.status in _CANCELLED
 
     @property
+    def cancelled_by_ib(self) -> bool:
+        """True if it ended for a reason that IB names. It names none for a cancel on request."""
+        if not self.cancelled or not self.problem:
+            return False
+        text = str(self.problem).partition("reason:")[2]
+        return self.problem.code != ORDER_CANCELLED or bool(text.strip())
+
+    @property
     def refused(self) -> bool:
         return (
             self.cancelled or self.inactive or (self.problem is not None and not self.accepted)

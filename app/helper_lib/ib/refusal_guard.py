@@ -22,8 +22,9 @@ OnRefused = Callable[[Record, str], None]
 
 
 class RefusalGuard:
-    """IB makes a refused order inactive, such as an exit whose entry has just filled. The guard
-    reports the reason, then cancels the order: otherwise it could come to life much later.
+    """IB may refuse an accepted order, such as an exit whose entry has just filled. The guard
+    reports the reason. If IB has only made the order inactive, it is cancelled too: otherwise it
+    could come to life much later.
 
     It serves one client id, over all its connections.
     """
@@ -58,6 +59,10 @@ class RefusalGuard:
         self._submitting.update(ids)
         try:
             yield
+        except IbError:
+            for one in ids:
+                self._states[one].problem = None  # the caller has heard of it
+            raise
         finally:
             self._submitting.difference_update(ids)
             for one in ids:
@@ -70,14 +75,17 @@ class RefusalGuard:
             return
         state = self._states[order_id]
         state.hear(name, record)
-        if name == "orderStatus" and not state.inactive:
-            state.problem = None  # it was about a change, and the order still works
+        if name == "orderStatus" and not state.inactive and not state.cancelled:
+            state.problem = None  # it was about a change: the order has worked on
         self._check(client, order_id)
 
     def _check(self, client: IbClient, order_id: int) -> None:
         if order_id in self._submitting or order_id in self._ending:
             return
-        if self._states[order_id].inactive:
+        state = self._states[order_id]
+        if state.cancelled_by_ib:
+            self._report(state)
+        elif state.inactive:
             ending = asyncio.create_task(self._end(client, order_id))
             self._ending[order_id] = ending
             ending.add_done_callback(lambda _: self._ending.pop(order_id))
@@ -89,10 +97,13 @@ class RefusalGuard:
             await asyncio.sleep(LOOK_AGAIN_SECONDS)
         if not state.inactive:
             return
-        assert state.terms
-        left = state.terms["totalQuantity"] - state.filled
-        self._on_refused({**state.terms, "totalQuantity": left}, str(state.refusal))
+        self._report(state)
         try:
             await client.send(encode("cancelOrder", {"orderId": order_id}))
         except IbError:
             pass  # the next connection finds it inactive again
+
+    def _report(self, state: OrderState) -> None:
+        assert state.terms
+        left = state.terms["totalQuantity"] - state.filled
+        self._on_refused({**state.terms, "totalQuantity": left}, str(state.refusal))
