@@ -137,7 +137,7 @@ class Submissions(unittest.TestCase):
         self.assertEqual(gateway.received[3:], [("cancel", ENTRY)])
 
     def test_an_order_that_waits_for_the_open_is_accepted(self):
-        notice = refusal(1, 399, "Warning: your order will not be placed until the market opens")
+        notice = refusal(1, 399, "Your order will not be placed until the market opens")
         state = self.submit(Gateway({("place", 1): [notice, status(1, "PreSubmitted")]}))[1]
         self.assertEqual((state.accepted, state.problem), (True, None))
         self.assertIn("until the market opens", state.notices[0])
