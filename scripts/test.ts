@@ -6,7 +6,7 @@ import { prepareSystem } from './system-packages';
 
 if (!prepareSystem()) process.exit(1);
 
-const python = getPythonCandidates()[0] ?? 'python3';
+const python = getPythonCandidates()[0]!;
 const hasPassed = await runSteps([
   { title: 'Tests', command: ['vitest', 'run', ...process.argv.slice(2)], isLive: true },
   {

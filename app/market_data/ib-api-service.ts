@@ -82,7 +82,7 @@ export class IBApiService {
     let result: RunResult;
     try {
       result = await runToCompletion(
-        getInterpreters()[0] ?? 'python3',
+        getInterpreters()[0]!,
         [
           ...['-u', script, '--symbol', symbol],
           ...['--start-date', startDate, '--end-date', endDate],

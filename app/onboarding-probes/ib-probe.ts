@@ -42,7 +42,7 @@ function findAnswer(output: string): ScriptAnswer | null {
   return (answer as ScriptAnswer | undefined) ?? null;
 }
 
-/** Rejects only when the signal aborts. */
+/** Rejects when the signal aborts, and when there is no Python. */
 export async function runIBProbe({
   host,
   port,
@@ -50,7 +50,7 @@ export async function runIBProbe({
   signal,
 }: IbProbeQuestion): Promise<IbProbeResult> {
   const address = ['--host', host, '--port', String(port), '--client-id', String(clientId)];
-  let failure = 'No Python interpreter was available.';
+  let failure = '';
   for (const python of getPythonCandidates()) {
     try {
       const { stdout, stderr } = await runToCompletion(

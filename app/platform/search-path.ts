@@ -69,7 +69,7 @@ export function getWindowsAntigravityFolders(machine: Machine): string[] {
   ];
 }
 
-const windowsPythonFolders = ['314', '313', '312', '311', '310', '39'].map(
+const windowsPythonFolders = ['315', '314', '313', '312', '311', '310', '39'].map(
   (version) => `Python${version}`,
 );
 
@@ -93,12 +93,14 @@ function getWindowsFolders(machine: Machine): string[] {
   ];
 }
 
-function getWindowsPythonFolders(machine: Machine): string[] {
+/** Where python.org's installer puts Python, for one user or for all. */
+export function getWindowsPythonFolders(machine: Machine): string[] {
   const local = getLocalAppDataFolder(machine);
   const programFiles = getProgramFilesFolder(machine);
   return windowsPythonFolders.flatMap((folder) =>
     [
       windows.join(local, 'Programs', 'Python', folder),
+      windows.join(programFiles, folder),
       windows.join(programFiles, 'Python', folder),
     ].flatMap((install) => [install, windows.join(install, 'Scripts')]),
   );

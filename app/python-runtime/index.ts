@@ -7,7 +7,7 @@ export {
   resolveConfiguredDataPath,
   resolveRuntimeDataPath,
 } from './folders';
-export { getPythonCandidates } from './interpreters';
+export { findSystemPythons, getPythonCandidates } from './interpreters';
 export {
   ReportedFailure,
   runPythonScript,

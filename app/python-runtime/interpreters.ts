@@ -1,10 +1,83 @@
-import { isPathLike, pathsOf, thisMachine, type Machine } from '../platform/search-path';
+import { spawnSync } from 'node:child_process';
+import {
+  buildDesktopPath,
+  getWindowsPythonFolders,
+  isPathLike,
+  pathsOf,
+  resolveExistingCommand,
+  thisMachine,
+  type Machine,
+} from '../platform/search-path';
+import { AppError } from '../shared/errors';
 import { APP_FILES_ROOT } from './folders';
 
-/** The interpreters to try, best first: those found on disk, then the bare names. */
+const PYTHON_MISSING =
+  'Nimbrel needs Python 3.9 or newer, which was not found on this computer. Install it from python.org, then try again.';
+
+const posixPythons = [
+  '/opt/homebrew/bin/python3.14',
+  '/opt/homebrew/bin/python3',
+  '/usr/local/bin/python3',
+  '/usr/bin/python3',
+  'python3',
+  'python',
+];
+
+/** `python3` comes last: it is normally the alias that offers Python in the Microsoft Store. */
+const windowsCommands = ['py', 'python', 'python3'];
+
+/** Either holds the Python that macOS's `/usr/bin/python3` stands for. Without them it asks for them. */
+const macDeveloperTools = ['/Library/Developer/CommandLineTools', '/Applications/Xcode.app'];
+
+/** The Windows commands that have run as Python. The others may yet be installed. */
+const provenCommands = new Set<string>();
+
+/** A command of Windows may be no Python but an offer to install one, so it must show that it runs. */
+function runsPython(command: string): boolean {
+  if (!provenCommands.has(command)) {
+    const { status } = spawnSync(
+      command,
+      ['-c', 'import sys; sys.exit(sys.version_info < (3, 9))'],
+      {
+        env: { ...process.env, PATH: buildDesktopPath() },
+        stdio: 'ignore',
+        timeout: 10_000,
+        windowsHide: true,
+      },
+    );
+    if (status !== 0) return false;
+    provenCommands.add(command);
+  }
+  return true;
+}
+
+/** The interpreters that somebody has installed on this computer. */
+export function findSystemPythons(
+  machine: Machine = thisMachine,
+  isPython: (command: string) => boolean = runsPython,
+): string[] {
+  const { platform, exists } = machine;
+  if (platform === 'win32') {
+    const installed = getWindowsPythonFolders(machine)
+      .map((folder) => pathsOf(machine).join(folder, 'python.exe'))
+      .filter(exists);
+    return installed.length > 0 ? installed : windowsCommands.filter(isPython);
+  }
+  const hasSystemPython = platform !== 'darwin' || macDeveloperTools.some(exists);
+  return posixPythons.filter((python) => {
+    const file = resolveExistingCommand(python, machine);
+    return file && (hasSystemPython || file !== '/usr/bin/python3');
+  });
+}
+
+/**
+ * The interpreters to try, best first: the user's own choice, the one that ships with the app, then
+ * those of the system. Throws when there is none, with what the user can do.
+ */
 export function getPythonCandidates(
   machine: Machine = thisMachine,
   filesRoot: string = APP_FILES_ROOT,
+  isPython: (command: string) => boolean = runsPython,
 ): string[] {
   const { env, platform, exists } = machine;
   const frozenRunner = pathsOf(machine).join(
@@ -15,19 +88,15 @@ export function getPythonCandidates(
     'qelt-python-runner',
   );
   const frozenRunners = [frozenRunner, `${frozenRunner}.exe`];
-  const candidates = [
+  const chosen = [
     env['QELT_PYTHON_RUNNER'],
     ...(platform === 'win32' ? frozenRunners.reverse() : frozenRunners),
     env['PYTHON_BIN'],
     env['PYTHON'],
-    '/opt/homebrew/bin/python3.14',
-    '/opt/homebrew/bin/python3',
-    '/usr/local/bin/python3',
-    '/usr/bin/python3',
-    'python3',
-    'python',
-  ].filter((candidate): candidate is string => Boolean(candidate));
-  return [...new Set(candidates)].filter(
-    (candidate) => !isPathLike(candidate) || exists(candidate),
+  ].filter(
+    (python): python is string => Boolean(python) && (!isPathLike(python!) || exists(python!)),
   );
+  const candidates = new Set([...chosen, ...findSystemPythons(machine, isPython)]);
+  if (candidates.size === 0) throw new AppError(PYTHON_MISSING, { httpStatus: 503 });
+  return [...candidates];
 }

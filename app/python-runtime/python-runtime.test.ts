@@ -44,19 +44,50 @@ describe('the folders', () => {
 
 describe('the Python interpreters', () => {
   const runner = '/app/desktop/python-runner/qelt-python-runner/qelt-python-runner';
+  const systemPython = '/usr/bin/python3';
+  const chosen = { QELT_PYTHON_RUNNER: '/gone', PYTHON_BIN: 'python3', PYTHON: systemPython };
+  const installed = 'C:\\Users\\me\\AppData\\Local\\Programs\\Python\\Python312\\python.exe';
+  const forAll = 'C:\\Program Files\\Python313\\python.exe';
 
-  it.each([
-    ['none on disk', {}, [], ['python3', 'python']],
-    ['a bare command of the user', { QELT_PYTHON_RUNNER: 'py' }, [], ['py', 'python3', 'python']],
+  it.each<[string, NodeJS.Platform, NodeJS.ProcessEnv, files: string[], expected: string[]]>([
+    ['the system has', 'linux', {}, [systemPython], [systemPython, 'python3']],
     [
-      'all kinds, each once, missing files left out',
-      { QELT_PYTHON_RUNNER: '/gone', PYTHON_BIN: 'python3', PYTHON: '/usr/bin/python3' },
-      [runner, '/usr/bin/python3'],
-      [runner, 'python3', '/usr/bin/python3', 'python'],
+      'the user chose',
+      'linux',
+      { PYTHON: 'pypy' },
+      [systemPython],
+      ['pypy', systemPython, 'python3'],
     ],
-  ])('come in order: %s', (_case, env, files: string[], expected) => {
-    const machine = machineWith({ env, exists: (file) => files.includes(file) });
-    expect(getPythonCandidates(machine, '/app')).toEqual(expected);
+    [
+      'ship with the app, each once',
+      'linux',
+      chosen,
+      [runner, systemPython],
+      [runner, 'python3', systemPython],
+    ],
+    [
+      'macOS has with its developer tools',
+      'darwin',
+      {},
+      [systemPython, '/Library/Developer/CommandLineTools'],
+      [systemPython, 'python3'],
+    ],
+    ["Python's installer put on Windows", 'win32', {}, [installed, forAll], [forAll, installed]],
+    // `python3` is the alias that only offers the Microsoft Store.
+    ['run on Windows', 'win32', {}, [], ['py', 'python']],
+  ])('are those that %s', (_case, platform, env, files, expected) => {
+    const machine = machineWith({ platform, env, exists: (file) => files.includes(file) });
+    const isPython = (command: string) => command !== 'python3';
+    expect(getPythonCandidates(machine, '/app', isPython)).toEqual(expected);
+  });
+
+  it.each<NodeJS.Platform>(['linux', 'darwin', 'win32'])('may be missing on %s', (platform) => {
+    // On macOS it is only a placeholder, which opens a window when it is run.
+    const exists = (file: string) => platform === 'darwin' && file === systemPython;
+    const machine = machineWith({ platform, exists });
+    expect(() => getPythonCandidates(machine, '/app', () => false)).toThrow(
+      'Install it from python.org',
+    );
   });
 });
 
@@ -78,14 +109,14 @@ describe('the search path', () => {
     const folders = getDesktopPathEntries(
       machineWith({ platform: 'win32', env: { ProgramFiles: 'D:\\Programs' } }),
     );
-    expect(folders).toHaveLength(15 + 24);
+    expect(folders).toHaveLength(15 + 42);
     expect(folders.slice(12, 18)).toEqual([
       'D:\\Programs\\nodejs',
       'D:\\Programs\\Git\\cmd',
       'C:\\Program Files (x86)\\Git\\cmd',
-      'C:\\Users\\me\\AppData\\Local\\Programs\\Python\\Python314',
-      'C:\\Users\\me\\AppData\\Local\\Programs\\Python\\Python314\\Scripts',
-      'D:\\Programs\\Python\\Python314',
+      'C:\\Users\\me\\AppData\\Local\\Programs\\Python\\Python315',
+      'C:\\Users\\me\\AppData\\Local\\Programs\\Python\\Python315\\Scripts',
+      'D:\\Programs\\Python315',
     ]);
   });
 });

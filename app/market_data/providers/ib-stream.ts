@@ -37,12 +37,12 @@ export function createIbRealtimeStream(handlers: RealtimeStreamHandlers): Realti
         };
       },
       onErrorOutput(text) {
-        const message = text.trim();
-        if (clientIdTaken.test(message)) {
-          logger.info(`IB transient (retrying in-process): ${message}`);
-        } else if (message) {
-          handlers.onError(new Error(message));
-        }
+        // One text may hold both, when the server was too busy to read them apart.
+        const lines = text.trim().split('\n');
+        const transient = lines.filter((line) => clientIdTaken.test(line)).join('\n');
+        if (transient) logger.info(`IB transient (retrying in-process): ${transient}`);
+        const message = lines.filter((line) => !clientIdTaken.test(line)).join('\n');
+        if (message) handlers.onError(new Error(message));
       },
     },
     handlers,

@@ -5,22 +5,16 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { runToCompletion } from '../../platform/run-to-completion';
-import { APP_FILES_ROOT, buildPythonEnv, getPythonCandidates } from '../../python-runtime';
+import {
+  APP_FILES_ROOT,
+  buildPythonEnv,
+  findSystemPythons,
+  getPythonCandidates,
+} from '../../python-runtime';
 import { errorMessage } from '../../shared/errors';
 import { readYahooStreamConfig } from './config';
 
 const PROBE_TIMEOUT_MS = 7_000;
-
-const systemPythons =
-  process.platform === 'win32'
-    ? ['python', 'python3']
-    : [
-        '/opt/homebrew/bin/python3.14',
-        '/opt/homebrew/bin/python3',
-        '/usr/local/bin/python3',
-        '/usr/bin/python3',
-        'python3',
-      ];
 
 function isThere(python: string): boolean {
   return !python.startsWith('/') || existsSync(python);
@@ -28,7 +22,7 @@ function isThere(python: string): boolean {
 
 function listCandidates(): string[] {
   const chosen = readYahooStreamConfig().interpreters;
-  const candidates = new Set([...chosen, ...systemPythons, ...getPythonCandidates()]);
+  const candidates = new Set([...chosen, ...findSystemPythons(), ...getPythonCandidates()]);
   return [...candidates].filter(isThere);
 }
 
@@ -48,7 +42,13 @@ type Answer = { python: string } | { error: string };
 /** Hands out one candidate after the other and is told why it won't do, or null when it will. */
 function* search(): Generator<string, Answer, string | null> {
   const failures: string[] = [];
-  for (const python of listCandidates()) {
+  let candidates: string[];
+  try {
+    candidates = listCandidates();
+  } catch (error) {
+    return { error: errorMessage(error, 'No Python was found.') };
+  }
+  for (const python of candidates) {
     const failure = yield python;
     if (failure === null) return { python };
     failures.push(`${python}: ${failure}`);
