@@ -76,12 +76,12 @@ async function evaluate(tick: TickContext, bars: MarketBar[]): Promise<Outcome> 
   );
   const reply = await tick.waitFor(evaluation.catch((error) => errorMessage(error, 'run failed')));
   if (typeof reply === 'string') {
-    tick.reportProblem(`error: ${reply}`.slice(0, MAX_ERROR_LINE_CHARS));
+    tick.reportProblem(reply, `error: ${reply}`.slice(0, MAX_ERROR_LINE_CHARS));
     return { error: reply };
   }
   if (reply.ok === false) {
     const error = errorMessage(reply.error, 'evaluate failed');
-    tick.reportProblem(`strategy error: ${error}`.slice(0, MAX_ERROR_LINE_CHARS));
+    tick.reportProblem(error, `strategy error: ${error}`.slice(0, MAX_ERROR_LINE_CHARS));
     return { error, kind: 'strategy_error' };
   }
   const action = await actOnDecision(tick, readRecord(reply.decision), bars);

@@ -51,7 +51,7 @@ export class TickContext {
   }
 
   /** Logs a problem and keeps it for the strategy's card. The evaluation stays due. */
-  reportProblem(problem: string, line = problem): void {
+  reportProblem(problem: string, line: string): void {
     this.log(line);
     this.state.problem = problem;
     writeRuntimeState(this.strategy.id, this.state);

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { BacktestTrade } from '../../../shared/python-strategies';
 import { backtestDateWindow } from './date-window';
-import { buildBacktestEquityCurve, chooseLabels } from './equity-curve';
+import { buildBacktestEquityCurve, labelMarkers } from './equity-curve';
 
 it.each([
   ['1d', '2024-05-31'],
@@ -34,11 +34,8 @@ it('builds a curve in order of exit, with one point per second', () => {
   expect(buildBacktestEquityCurve({ trades: [trade(null, 1)] }, 100)).toBeNull();
 });
 
-it('labels only trades that have room, the largest first', () => {
-  const markers = [5, 90, 7, 1].map((amount, index) => ({
-    ...{ time: index * 30, isGain: true, text: String(amount), amount },
-  }));
-  const chosen = chooseLabels(markers, (time) => (time < 90 ? time : null));
-  expect([...chosen].map(({ text }) => text)).toEqual(['90']);
-  expect(chooseLabels(markers, (time) => time * 2).size).toBe(4);
+it('shows the amounts that have room', () => {
+  const markers = [0, 60, 90, 150].map((time) => ({ time, isGain: true, text: `$${time}` }));
+  expect(labelMarkers(markers, (time) => time)).toEqual(['$0', '', '', '$150']);
+  expect(labelMarkers(markers, (time) => time * 2)).toEqual(['$0', '$60', '$90', '$150']);
 });

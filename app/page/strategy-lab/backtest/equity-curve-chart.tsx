@@ -6,7 +6,7 @@ import {
   LineStyle,
   tokenColor,
 } from '../../foundation/charts';
-import { chooseLabels, type EquityCurve } from './equity-curve';
+import { labelMarkers, type EquityCurve } from './equity-curve';
 
 export function EquityCurveChart({ curve, height }: { curve: EquityCurve; height: number }) {
   const place = useRef<HTMLDivElement>(null);
@@ -35,13 +35,13 @@ export function EquityCurveChart({ curve, height }: { curve: EquityCurve; height
     const markers = createSeriesMarkers(series, []);
     const timeScale = chart.timeScale();
     const drawMarkers = () => {
-      const labelled = chooseLabels(curve.markers, (time) => timeScale.timeToCoordinate(time));
+      const texts = labelMarkers(curve.markers, (time) => timeScale.timeToCoordinate(time));
       markers.setMarkers(
-        curve.markers.map((marker) => ({
-          time: marker.time,
+        curve.markers.map(({ time, isGain }, index) => ({
+          time,
+          text: texts[index]!,
           size: 0.6,
-          ...(labelled.has(marker) && { text: marker.text }),
-          ...(marker.isGain ? gain : loss),
+          ...(isGain ? gain : loss),
         })),
       );
     };

@@ -12,27 +12,23 @@ interface TradeMarker {
   time: number;
   isGain: boolean;
   text: string;
-  /** Without its sign. */
-  amount: number;
 }
 
 /** Room that an amount takes, in pixels. */
 const LABEL_WIDTH = 48;
 
-/** Returns the markers whose amounts fit beside each other, the largest amounts first. */
-export function chooseLabels(
+/** Returns the text of each marker, empty where it would overlap its neighbours. */
+export function labelMarkers(
   markers: TradeMarker[],
   toX: (time: number) => number | null,
-): Set<TradeMarker> {
-  const chosen = new Map<TradeMarker, number>();
-  for (const marker of markers.toSorted((first, second) => second.amount - first.amount)) {
-    const x = toX(marker.time);
-    if (x === null || [...chosen.values()].some((other) => Math.abs(x - other) < LABEL_WIDTH)) {
-      continue;
-    }
-    chosen.set(marker, x);
-  }
-  return new Set(chosen.keys());
+): string[] {
+  const places = markers.map(({ time }) => toX(time) ?? NaN);
+  const hasRoom = (place: number, neighbour = Infinity) =>
+    Math.abs(place - neighbour) >= LABEL_WIDTH;
+  return markers.map(({ text }, index) => {
+    const place = places[index]!;
+    return hasRoom(place, places[index - 1]) && hasRoom(place, places[index + 1]) ? text : '';
+  });
 }
 
 function keepFirst<Item>(items: Item[], keyOf: (item: Item) => unknown): Item[] {
@@ -63,7 +59,6 @@ export function buildBacktestEquityCurve(
     time: toEpochSeconds(exitDate),
     isGain: pnl >= 0,
     text: `${pnl >= 0 ? '+' : ''}$${pnl.toFixed(0)}`,
-    amount: Math.abs(pnl),
   }));
   return {
     startValue,
