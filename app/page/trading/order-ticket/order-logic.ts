@@ -180,7 +180,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     const prices = { limit: price, stop: price };
     // A message about an edited order doesn't apply to another symbol.
     const message = next.edit ? null : next.message;
-    const untouched = { prices, followsMarket: true, followsPosition: true, openExitIds: [] };
+    const untouched = { prices, followsMarket: true, followsPosition: true };
     next = { ...next, symbol, ...untouched, ...noSignal, message, edit: null };
   }
   if (next.followsPosition) {

@@ -245,8 +245,8 @@ it.each([
   const warning = page.getByText('Exits still open: SL 100 @ $95.50.');
   await expect.element(warning).toBeVisible();
   await expect.element(page.getByText(message)).toBeVisible();
-  root.render(<Host openOrders={[exit]} />);
-  await expect.element(warning).toBeVisible();
+  root.render(<Host symbol="MSFT" openOrders={[exit]} />);
+  await expect.element(page.getByText('AAPL: Exits still open: SL 100 @ $95.50.')).toBeVisible();
   root.render(<Host />);
   await expect.element(warning).not.toBeInTheDocument();
 });

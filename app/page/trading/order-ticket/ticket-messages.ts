@@ -21,7 +21,7 @@ export interface TicketMessage {
   /** A warning means that the order was accepted: resending would duplicate it. */
   tone: 'success' | 'warning' | 'error';
   write: (t: Translate) => string;
-  /** The failed order's symbol, which a broker's rejection seldom includes. */
+  /** The order's symbol where the text may lack it, as a broker's rejection does. */
   symbol?: string;
 }
 
@@ -57,7 +57,11 @@ function describeExit(order: BrokerOrder): string {
 /** Names the exits that go on working although the user closes their position. */
 export function exitsStillOpen(exits: BrokerOrder[]): TicketMessage {
   const names = exits.map(describeExit).join(', ');
-  return { tone: 'warning', write: (t) => t('tradingOrders.exitsStillOpen', { exits: names }) };
+  return {
+    tone: 'warning',
+    write: (t) => t('tradingOrders.exitsStillOpen', { exits: names }),
+    symbol: exits[0]?.symbol,
+  };
 }
 
 export function readyToModify(edit: OrderEditRequest): TicketMessage {

@@ -123,8 +123,8 @@ export const tradingOrdersTexts = defineTexts({
     he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
   },
   'tradingOrders.exitsStillOpen': {
-    en: 'Exits still open: {{exits}}. Cancel them yourself, in Portfolio under Orders. One that fills after the position is closed opens a new position.',
-    he: 'פקודות יציאה שעדיין פתוחות: {{exits}}. בטלו אותן בעצמכם, בלשונית תיק תחת פקודות. פקודה שתתבצע אחרי סגירת הפוזיציה תפתח פוזיציה חדשה.',
+    en: 'Exits still open: {{exits}}. Cancel them in Portfolio, under Orders: one that fills after the position is closed opens a new one.',
+    he: 'פקודות יציאה שעדיין פתוחות: {{exits}}. בטלו אותן בלשונית תיק, תחת פקודות: פקודה שתתבצע אחרי סגירת הפוזיציה תפתח פוזיציה חדשה.',
   },
   'tradingOrders.exit.noPosition': {
     en: 'Not sent: the strategy has no position left to close.',
