@@ -53,6 +53,8 @@ export interface BrokerOrder {
   /** `MKT`, `LMT`, `STP LMT`, `STP`, or another type of the broker's. */
   orderType: string;
   totalQuantity: number;
+  /** Dollars of an order by amount, at Alpaca: its quantity is no number of shares. */
+  notional?: number | null;
   lmtPrice: number | null;
   /** Stop price. */
   auxPrice: number | null;

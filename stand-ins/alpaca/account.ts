@@ -17,6 +17,8 @@ const money = (value: number) => value.toFixed(2);
 export function createAccount({ market, portfolio, now }: AccountOptions) {
   let lastEquity = portfolio.cash;
   let date = etDateOf(now());
+  /** Deposits of the day. */
+  let adjustments = 0;
 
   function quoteOf(symbol: string) {
     return market.quote(findAlpacaAsset(market, symbol)!, now());
@@ -48,6 +50,12 @@ export function createAccount({ market, portfolio, now }: AccountOptions) {
       if (today === date) return;
       date = today;
       lastEquity = value().equity;
+      adjustments = 0;
+    },
+
+    deposit(amount: number): void {
+      portfolio.deposit(amount);
+      adjustments += amount;
     },
 
     writeAccount(): Record<string, unknown> {
@@ -61,6 +69,7 @@ export function createAccount({ market, portfolio, now }: AccountOptions) {
         portfolio_value: money(equity),
         equity: money(equity),
         last_equity: money(lastEquity),
+        intraday_adjustments: money(adjustments),
         long_market_value: money(long),
         short_market_value: money(short),
         buying_power: money(power),

@@ -175,11 +175,52 @@ describe('the trading API', () => {
     [{ extended_hours: true }, 422, 'extended hours order must be'],
     [{ order_class: 'bracket', take_profit: { limit_price: '900' } }, 422, 'bracket orders take 2'],
     [{ qty: '100000' }, 403, 'insufficient buying power'],
+    [
+      {
+        ...{ type: 'stop_limit', stop_price: '900', limit_price: '900' },
+        ...{ order_class: 'oto', take_profit: { limit_price: '950' } },
+      },
+      422,
+      'need a market or limit order',
+    ],
+    [{ order_class: 'oto', stop_loss: { stop_price: '5000' } }, 422, 'stop_loss.stop_price must'],
   ])('refuses %j', async (terms, status, message) => {
     const answer = await call('POST', 'orders', order(terms));
     expect(answer.status).toBe(status);
     expect(answer.reply.message).toContain(message);
     expect(await listOrders()).toEqual([]);
+  });
+
+  it('refuses an order that could trade with another of its own', async () => {
+    const high = order({ side: 'sell', type: 'limit', limit_price: '900' });
+    const low = order({ type: 'limit', limit_price: '1' });
+    const waiting = await submit(low);
+    const short = await call('POST', 'orders', high);
+    expect(short.reply.message).toContain('cannot open a short sell');
+    await call('DELETE', `orders/${waiting.id}`);
+    await becomes(waiting.id, 'canceled');
+
+    const { id } = await submit({});
+    await becomes(id, 'filled');
+    await submit(high);
+    expect((await call('POST', 'orders', order({}))).reply.message).toContain('wash trade');
+    expect((await call('POST', 'orders', low)).status).toBe(200);
+  });
+
+  it('may reject an order, or a change, that it has accepted', async () => {
+    alpaca.rejectNext();
+    await becomes((await submit({})).id, 'rejected');
+
+    time = Date.parse('2026-12-16T21:30:00Z');
+    const { id } = await submit({ type: 'limit', limit_price: '1' });
+    const early = await call('PATCH', `orders/${id}`, { limit_price: '2' });
+    expect(early.reply.message).toContain('cannot replace order in accepted status');
+    time = Date.parse('2026-12-17T14:30:01Z');
+    await becomes(id, 'new');
+    alpaca.rejectNext();
+    const change = await call('PATCH', `orders/${id}`, { limit_price: '2' });
+    await becomes(change.reply.id, 'rejected');
+    expect(await read(id)).toMatchObject({ status: 'new', limit_price: '1' });
   });
 
   it('lets nobody in with wrong keys', async () => {

@@ -95,6 +95,9 @@ export function readOrderRequest(body: unknown): OrderRequest {
   if (legCount !== expected) {
     throw unprocessable(`${orderClass} orders take ${expected} of take_profit and stop_loss`);
   }
+  if (legCount > 0 && terms.type !== 'market' && terms.type !== 'limit') {
+    throw unprocessable(`${orderClass} orders need a market or limit order as their entry`);
+  }
   if (legCount > 0 && (terms.extendedHours || !['day', 'gtc'].includes(terms.timeInForce))) {
     throw unprocessable(`${orderClass} orders must be DAY or GTC orders in regular hours`);
   }

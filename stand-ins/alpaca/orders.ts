@@ -8,13 +8,23 @@ export type OrderStatus =
   /** A leg that waits for its parent, or a stop that waits beside a working limit. */
   | 'held'
   | 'partially_filled'
+  /** Works on another day, or is held up at the exchange. */
+  | 'done_for_day'
+  | 'stopped'
+  | 'suspended'
   | 'pending_cancel'
+  | 'pending_replace'
   | 'filled'
+  /** Filled, with its settlement to come. */
+  | 'calculated'
   | 'canceled'
   | 'expired'
-  | 'replaced';
+  | 'replaced'
+  | 'rejected';
 
-const endStatuses: OrderStatus[] = ['filled', 'canceled', 'expired', 'replaced'];
+const endStatuses: OrderStatus[] = [
+  ...(['filled', 'calculated', 'canceled', 'expired', 'replaced', 'rejected'] as const),
+];
 
 export type Side = 'buy' | 'sell';
 export type OrderType = 'market' | 'limit' | 'stop' | 'stop_limit';

@@ -20,6 +20,9 @@ export function createPortfolio(startingCash: number) {
     quantityOf(symbol: string): number {
       return positions.get(symbol)?.quantity ?? 0;
     },
+    deposit(amount: number): void {
+      cash += amount;
+    },
     fill(symbol: string, side: Side, quantity: number, price: number): void {
       const change = side === 'buy' ? quantity : -quantity;
       cash -= change * price;

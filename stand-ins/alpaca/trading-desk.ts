@@ -2,7 +2,14 @@ import { endOfDayOrder, findAlpacaAsset, type Market } from '../market-feed';
 import { AlpacaError, unprocessable } from './errors';
 import { readOrderRequest, readReplacement } from './order-request';
 import { mayTrade, priceFor, reachesStop } from './order-rules';
-import { createOrder, isOpen, remainingOf, type Order, type OrderTerms } from './orders';
+import {
+  createOrder,
+  isOpen,
+  remainingOf,
+  type Order,
+  type OrderStatus,
+  type OrderTerms,
+} from './orders';
 import type { Portfolio } from './portfolio';
 
 interface DeskOptions {
@@ -16,10 +23,18 @@ interface DeskOptions {
 /** A large order fills in pieces: at most this part of a day's volume at each look. */
 const depth = 1 / 20_000;
 const roundLot = 100;
+const pausedStatuses: OrderStatus[] = ['pending_replace', 'done_for_day', 'stopped', 'suspended'];
+const unreplaceableStatuses: OrderStatus[] = [
+  ...(['accepted', 'pending_new', 'pending_cancel', 'pending_replace'] as const),
+];
 
 /** Takes orders and carries them out at the market's prices. */
 export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskOptions) {
   const orders: Order[] = [];
+  /** Accepted replacements that take effect at the next look, with the status of the old order. */
+  const replacements = new Map<Order, { replaced: Order; status: OrderStatus }>();
+  const toReject = new Set<Order>();
+  let isNextRejected = false;
 
   function instrumentOf(symbol: string) {
     const instrument = findAlpacaAsset(market, symbol);
@@ -65,7 +80,35 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     }
   }
 
+  function reject(order: Order): void {
+    Object.assign(order, { status: 'rejected', updatedAt: now() });
+    for (const leg of order.legs) end(leg, 'canceled');
+  }
+
+  /** The new order starts without what the old one has filled, for the whole quantity again. */
+  function settleReplacement(successor: Order): void {
+    const { replaced, status } = replacements.get(successor)!;
+    replacements.delete(successor);
+    if (toReject.delete(successor)) {
+      reject(successor);
+      Object.assign(replaced, { status, replacedBy: null });
+      return;
+    }
+    const at = now();
+    const { legs, parent } = replaced;
+    Object.assign(replaced, { status: 'replaced', replacedAt: at, updatedAt: at, legs: [] });
+    Object.assign(successor, { status: status === 'held' ? status : 'new', legs });
+    for (const leg of legs) {
+      leg.parent = successor;
+      leg.quantity = successor.quantity;
+    }
+    if (parent) parent.legs = parent.legs.map((leg) => (leg === replaced ? successor : leg));
+  }
+
   function work(order: Order): void {
+    if (replacements.has(order)) return settleReplacement(order);
+    if (toReject.delete(order)) return reject(order);
+    if (pausedStatuses.includes(order.status)) return;
     const { parent, timeInForce } = order;
     if (!isOpen(order) || (parent && parent.status !== 'filled')) return;
     const time = now();
@@ -115,6 +158,43 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     }
   }
 
+  /** The exits of a bracket may stand on the other side. */
+  function checkOpposites({ symbol, side, type, limitPrice }: OrderTerms): void {
+    const opposites = orders.filter(
+      (order) => isOpen(order) && !order.parent && order.symbol === symbol && order.side !== side,
+    );
+    if (opposites.length === 0) return;
+    if (portfolio.quantityOf(symbol) === 0) {
+      const message =
+        side === 'buy'
+          ? 'cannot open a long buy while a short sell order is open'
+          : 'cannot open a short sell while a long buy order is open';
+      throw new AlpacaError(403, 40310000, message);
+    }
+    const direction = side === 'buy' ? 1 : -1;
+    const crosses = (other: Order) =>
+      type === 'market' ||
+      other.type === 'market' ||
+      (type === 'limit' &&
+        other.type === 'limit' &&
+        direction * (limitPrice! - other.limitPrice!) >= 0);
+    if (opposites.some(crosses)) {
+      throw unprocessable('potential wash trade detected. use complex orders');
+    }
+  }
+
+  /** The stop must be beyond the entry's price and beyond the market's. */
+  function checkStopLoss({ symbol, side, limitPrice }: OrderTerms, stopLoss: OrderTerms | null) {
+    if (!stopLoss) return;
+    const { price } = market.quote(instrumentOf(symbol), now()).trade;
+    const direction = side === 'buy' ? 1 : -1;
+    for (const base of [price, limitPrice ?? price]) {
+      if (direction * (base - stopLoss.stopPrice!) < 0.01 - 1e-9) {
+        throw unprocessable(`stop_loss.stop_price must be 0.01 or more beyond ${base}`);
+      }
+    }
+  }
+
   function checkClientOrderId(clientOrderId: string): void {
     if (orders.some((order) => order.clientOrderId === clientOrderId)) {
       throw new AlpacaError(422, 40010001, 'client_order_id must be unique');
@@ -124,6 +204,8 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
   function accept(order: Order): Order {
     if (!order.parent && !mayTrade(order, phaseOf(order), now())) order.status = 'accepted';
     orders.push(order, ...order.legs);
+    if (isNextRejected) toReject.add(order);
+    isNextRejected = false;
     return order;
   }
 
@@ -148,6 +230,8 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
       instrumentOf(terms.symbol);
       checkClientOrderId(terms.clientOrderId);
       checkMeans(terms);
+      checkOpposites(terms);
+      checkStopLoss(terms, stopLoss);
       const order = createOrder(terms, now());
       order.orderClass = orderClass;
       order.legs = [takeProfit, stopLoss]
@@ -163,31 +247,33 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
       else Object.assign(order, { status: 'pending_cancel', updatedAt: now() });
     },
 
-    /** A replacement is a new order that goes on where the old one stood. */
+    /** Accepts the next order or replacement, and rejects it at the next look. */
+    rejectNext(): void {
+      isNextRejected = true;
+    },
+
+    /** A replacement is a new order. It takes the old one's place at the next look. */
     replace(id: string, body: unknown): Order {
       const order = findOpen(id);
+      if (unreplaceableStatuses.includes(order.status)) {
+        throw unprocessable(`cannot replace order in ${order.status} status`);
+      }
+      if (order.quantity % 1 !== 0) throw unprocessable('cannot replace a fractional order');
       const terms = readReplacement(order, order.filled, body);
       checkClientOrderId(terms.clientOrderId);
       const successor: Order = {
         ...createOrder(terms, now(), order.parent),
         orderClass: order.orderClass,
-        status: order.status,
-        filled: order.filled,
-        filledValue: order.filledValue,
+        status: 'pending_new',
         replaces: order.id,
-        legs: order.legs,
       };
-      const at = now();
-      Object.assign(order, { status: 'replaced', replacedAt: at, updatedAt: at, legs: [] });
-      order.replacedBy = successor.id;
-      for (const leg of successor.legs) {
-        leg.parent = successor;
-        leg.quantity = successor.quantity;
-      }
-      const { parent } = successor;
-      if (parent) parent.legs = parent.legs.map((leg) => (leg === order ? successor : leg));
-      orders.push(successor);
-      return successor;
+      replacements.set(successor, { replaced: order, status: order.status });
+      Object.assign(order, {
+        status: 'pending_replace',
+        updatedAt: now(),
+        replacedBy: successor.id,
+      });
+      return accept(successor);
     },
 
     /** Looks at the market once and lets every open order react. */

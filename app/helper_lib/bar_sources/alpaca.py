@@ -40,7 +40,7 @@ class AlpacaSource:
             "APCA-API-SECRET-KEY": setting("API_SECRET_KEY"),
         }
         self._feed = setting("FEED", "iex")
-        self._adjustment = setting("ADJUSTMENT", "raw")
+        self._adjustment = setting("ADJUSTMENT", "split")
         self.cache_name = f"alpaca {self._feed} {self._adjustment}"
 
     def own_size(self, seconds: int) -> Optional[int]:

@@ -48,7 +48,7 @@ export function readAlpacaDataConfig(env: Environment = process.env) {
     apiSecretKey: text('ALPACA_MARKET_DATA_API_SECRET_KEY', 'ALPACA_DATA_API_SECRET_KEY'),
     baseUrl: text('ALPACA_MARKET_DATA_BASE_URL') || 'https://data.alpaca.markets',
     feed: text('ALPACA_MARKET_DATA_FEED') || 'iex',
-    adjustment: text('ALPACA_MARKET_DATA_ADJUSTMENT') || 'raw',
+    adjustment: text('ALPACA_MARKET_DATA_ADJUSTMENT') || 'split',
     delaySeconds: readEnvNumber(env['ALPACA_MARKET_DATA_DELAY_SECONDS'], 0),
     /** Where the keys are kept for those who have none in their environment. */
     documentPath:

@@ -1,9 +1,11 @@
 import type { AccountSnapshot, BrokerMeta, BrokerPosition } from '../../../shared/broker-records';
+import { OPTION_CLASS } from '../../../shared/option-contracts';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import type { AlpacaAccount, AlpacaPosition } from './records';
 
 function convertPosition(position: AlpacaPosition, account: string): BrokerPosition {
   const quantity = toFiniteNumberOrNull(position.qty) ?? 0;
+  const isOption = position.asset_class === OPTION_CLASS;
   return {
     symbol: position.symbol.toUpperCase(),
     position: position.side === 'short' ? -Math.abs(quantity) : quantity,
@@ -14,6 +16,7 @@ function convertPosition(position: AlpacaPosition, account: string): BrokerPosit
     realizedPnL: null,
     account,
     openTime: null,
+    ...(isOption && { dailyPnL: toFiniteNumberOrNull(position.unrealized_intraday_pl) }),
     assetClass: position.asset_class ?? null,
     exchange: position.exchange ?? null,
   };
@@ -28,13 +31,16 @@ export function convertAccount(
   const positions = alpacaPositions.map((position) => convertPosition(position, accountId));
   const equity = toFiniteNumberOrNull(account.equity ?? account.portfolio_value);
   const lastEquity = toFiniteNumberOrNull(account.last_equity);
+  const adjustments = toFiniteNumberOrNull(account.intraday_adjustments);
+  // Without them a deposit would pass for a profit.
+  const isDayKnown = equity !== null && lastEquity !== null && adjustments !== null;
   const buyingPower = toFiniteNumberOrNull(account.buying_power);
   return {
     success: true,
     positions,
     count: positions.length,
     netLiquidation: equity,
-    priorDayNetLiquidation: lastEquity,
+    priorDayNetLiquidation: isDayKnown ? lastEquity + adjustments : null,
     baseCurrency: account.currency ?? 'USD',
     buyingPower,
     cashBalance: toFiniteNumberOrNull(account.cash),
@@ -42,7 +48,7 @@ export function convertAccount(
     unrealizedPnL: positions.reduce((sum, { unrealizedPnL }) => sum + (unrealizedPnL ?? 0), 0),
     availableFunds: buyingPower,
     excessLiquidity: buyingPower,
-    dailyPnL: equity === null || lastEquity === null ? null : equity - lastEquity,
+    dailyPnL: isDayKnown ? equity - lastEquity - adjustments : null,
     dailyRealizedPnL: null,
     dailyUnrealizedPnL: toFiniteNumberOrNull(account.unrealized_intraday_pl),
     accountId,

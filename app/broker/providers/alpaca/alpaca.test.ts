@@ -1,44 +1,24 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { Fault } from '../../../../stand-ins/market-feed';
-import { startAlpacaStandIn, type AlpacaStandIn } from '../../../../stand-ins/alpaca';
 import type { BrokerOrder } from '../../../shared/broker-records';
-import { getBrokerConfig } from '../../config';
-import { buildManualOrderRequest } from '../../manual-order';
+import { makeAccount, makeOrder, wednesday, type TestAccount } from './make-account';
 import { buildOrderBody } from './order-body';
-import { AlpacaBrokerProvider } from './provider';
-
-/** A Wednesday at 13:30 in New York. */
-const time = Date.parse('2026-12-16T18:30:00Z');
-let references = 0;
-
-function order(terms: object) {
-  const orderRef = `test-${++references}`;
-  return buildManualOrderRequest({ symbol: 'AAPL', quantity: 10, orderRef, ...terms }, time);
-}
 
 describe('at the trading API', () => {
-  let clock: number;
-  let alpaca: AlpacaStandIn;
-  let provider: AlpacaBrokerProvider;
+  let account: TestAccount;
   beforeEach(async () => {
-    clock = time;
-    alpaca = await startAlpacaStandIn({ now: () => clock });
-    provider = new AlpacaBrokerProvider({ timeoutMs: 5_000, now: () => clock });
+    account = await makeAccount();
   });
-  afterEach(() => alpaca.stop());
+  afterEach(() => account.alpaca.stop());
 
-  const configure = (env = {}) => getBrokerConfig({ ...alpaca.environment, ...env });
-  const askOf = (symbol: string) => alpaca.market.quote(alpaca.market.find(symbol)!, clock).ask;
-  async function submit(terms: object) {
-    const { payload } = order(terms);
-    return provider.submitOrder(payload, configure());
-  }
-  const trades = () => provider.getDailyTrades(configure());
+  const submit = (terms: object) => account.submit(terms);
+  const trades = () => account.trades();
+  const positions = () => account.positions();
   const describeOrder = ({ role, orderType, status, lmtPrice, auxPrice }: BrokerOrder) =>
     [role, orderType, status, lmtPrice, auxPrice].join(' ');
 
   test('a bracket shows its exits from its submission until the position is closed', async () => {
-    const ask = askOf('WILD');
+    const ask = account.quoteOf('WILD').ask;
     const [entry, target] = [ask + 1, ask + 0.03].map((price) => Number(price.toFixed(2)));
     const submitted = await submit({
       symbol: 'WILD',
@@ -75,7 +55,7 @@ describe('at the trading API', () => {
     expect(filled.executions).toMatchObject([
       { orderId: parent!.orderId, symbol: 'WILD', action: 'BUY', quantity: 10, price: ask },
     ]);
-    expect(await provider.getPositions(configure())).toMatchObject({
+    expect(await positions()).toMatchObject({
       success: true,
       count: 1,
       positions: [{ symbol: 'WILD', position: 10, averageCost: ask, account: 'PA3LOCAL0001' }],
@@ -83,7 +63,7 @@ describe('at the trading API', () => {
       paper: true,
     });
 
-    while (alpaca.market.quote(alpaca.market.find('WILD')!, clock).bid < target!) clock += 10_000;
+    while (account.quoteOf('WILD').bid < target!) account.clock.now += 10_000;
     await expect.poll(async () => (await trades()).openOrders).toEqual([]);
     const closed = await trades();
     expect(closed.completedOrders.map(({ orderId }) => orderId)).toEqual([
@@ -94,71 +74,26 @@ describe('at the trading API', () => {
       { orderId: parent!.orderId, action: 'BUY' },
       { orderId: profit!.orderId, action: 'SELL', quantity: 10 },
     ]);
-    await expect(provider.cancelOrder(String(loss!.orderId), configure())).rejects.toThrow(
+    await expect(account.cancel(loss!.orderId)).rejects.toThrow(
       'order is already in "canceled" state',
     );
   });
 
-  test('a new price goes where the order has its price, and a new trigger takes the limit along', async () => {
-    const config = configure();
-    const low = await submit({ limitPrice: 100, takeProfitPercent: 50 });
-    const modified = await provider.modifyOrder(
-      String(low.orders[0]!.orderId),
-      { price: '101.5', quantity: 10.7 },
-      config,
-    );
-    expect(modified).toMatchObject({
-      success: true,
-      order: { lmtPrice: 101.5, auxPrice: null, totalQuantity: 10 },
-      orders: [{ role: 'parent' }, { role: 'take-profit', lmtPrice: 150 }],
-    });
-
-    const stop = await submit({ side: 'sell', orderType: 'stop', stopPrice: 200, limitPrice: 199 });
-    let id = String(stop.orders[0]!.orderId);
-    for (const [price, limit] of [
-      [199.5, 199],
-      [180, 179.5],
-    ]) {
-      const { order: changed } = await provider.modifyOrder(id, { price, quantity: 0.5 }, config);
-      expect(changed).toMatchObject({ auxPrice: price, lmtPrice: limit, totalQuantity: 10 });
-      id = String(changed!.orderId);
-    }
-
-    alpaca.failNext({ status: 500, body: '' });
-    await expect(provider.modifyOrder(id, { price: 170 }, config)).rejects.toThrow('HTTP 500');
-    expect((await trades()).openOrders.find(({ orderId }) => orderId === id)?.auxPrice).toBe(180);
-    await expect(provider.modifyOrder(id, { price: 'low', quantity: 0 }, config)).rejects.toThrow(
-      'Price or quantity is required for Alpaca order modification.',
-    );
-
-    expect(await provider.cancelOrder(id, config)).toMatchObject({
-      success: true,
-      message: `Order ${id} cancelled.`,
-      orderId: id,
-    });
-    // To the API these mean the list of all orders.
-    for (const all of ['.', '..', '', '?']) {
-      await expect(provider.cancelOrder(all, config)).rejects.toThrow('Alpaca has no order');
-    }
-    await expect.poll(async () => (await trades()).openCount).toBe(2);
-  });
-
   const DAY_MS = 86_400_000;
-  const restart = () => (provider = new AlpacaBrokerProvider({ now: () => clock }));
 
   test('the held stop of an earlier day is listed behind a page of newer orders', async () => {
     const exits = { takeProfitPrice: 9000, stopLossTriggerPrice: 1 };
     await submit({ orderType: 'market', tif: 'gtc', ...exits });
     await expect.poll(async () => (await trades()).completedCount).toBe(1);
-    restart();
+    account.reopen();
     for (let count = 0; count < 510; count += 1) {
-      clock += 1000;
+      account.clock.now += 1000;
       await submit({ symbol: 'MSFT', limitPrice: 1 });
     }
-    clock += 6 * DAY_MS;
+    account.clock.now += 6 * DAY_MS;
     await expect.poll(async () => (await trades()).openCount).toBe(2);
 
-    restart();
+    account.reopen();
     // The first read looks far back, the second only as far as the first found necessary.
     for (const read of [await trades(), await trades()]) {
       expect(read.openOrders.map(({ role }) => role).sort()).toEqual(['stop-loss', 'take-profit']);
@@ -167,34 +102,40 @@ describe('at the trading API', () => {
   });
 
   test('a fill counts on its own day, whenever its order or bracket was sent', async () => {
-    const quoteAt = (at: number) => alpaca.market.quote(alpaca.market.find('WILD')!, at);
-    const days = [1, 2, 5, 6, 7, 12, 13].map((count) => time + count * DAY_MS);
-    const later = days.find((at) => Math.abs(quoteAt(at).bid - quoteAt(time).bid) > 0.5)!;
-    const side = quoteAt(later).bid > quoteAt(time).bid ? 'buy' : 'sell';
-    const target = (quoteAt(later).bid + quoteAt(time).bid) / 2;
+    const quoteAt = (at: number) =>
+      account.alpaca.market.quote(account.alpaca.market.find('WILD')!, at);
+    const days = [1, 2, 5, 6, 7, 12, 13].map((count) => wednesday + count * DAY_MS);
+    const later = days.find((at) => Math.abs(quoteAt(at).bid - quoteAt(wednesday).bid) > 0.5)!;
+    const side = quoteAt(later).bid > quoteAt(wednesday).bid ? 'buy' : 'sell';
+    const target = (quoteAt(later).bid + quoteAt(wednesday).bid) / 2;
     const terms = { symbol: 'WILD', orderType: 'market', tif: 'gtc', takeProfitPrice: target };
     const { orders } = await submit({ ...terms, side });
     await expect.poll(async () => (await trades()).completedCount).toBe(1);
 
-    clock = later;
+    account.clock.now = later;
     const exit = [{ orderId: orders[1]!.orderId }];
     await expect.poll(trades).toMatchObject({ completedOrders: exit, executions: exit });
   });
 
   test('shares filled before an order was cancelled are a fill', async () => {
-    const price = Math.ceil(askOf('WILD')) + 1;
-    await alpaca.stop();
-    alpaca = await startAlpacaStandIn({ now: () => clock, startingCash: 1e12 });
+    const price = Math.ceil(account.quoteOf('WILD').ask) + 1;
+    await account.alpaca.stop();
+    account = await makeAccount({ startingCash: 1e12 });
     await submit({ symbol: 'WILD', quantity: 1e7, limitPrice: price, tif: 'ioc' });
     await expect.poll(async () => (await trades()).openCount).toBe(0);
-    const { positions } = await provider.getPositions(configure());
-    expect((await trades()).executions).toMatchObject([{ quantity: positions[0]!.position }]);
+    const held = (await positions()).positions[0]!.position;
+    expect((await trades()).executions).toMatchObject([{ quantity: held }]);
   });
 
   test('shares filled of an order that still works are a fill', async () => {
     const working = { id: '7', symbol: 'AAPL', side: 'buy', status: 'partially_filled' };
-    const fill = { qty: '10', filled_qty: '4', filled_avg_price: '50', updated_at: new Date(time) };
-    alpaca.failNext({ status: 200, body: JSON.stringify([{ ...working, ...fill }]) });
+    const fill = {
+      qty: '10',
+      filled_qty: '4',
+      filled_avg_price: '50',
+      updated_at: new Date(wednesday),
+    };
+    account.alpaca.failNext({ status: 200, body: JSON.stringify([{ ...working, ...fill }]) });
     expect(await trades()).toMatchObject({
       openOrders: [{ remaining: 6 }],
       completedOrders: [],
@@ -203,9 +144,9 @@ describe('at the trading API', () => {
   });
 
   test('the demo, whose prices always move, fills on a weekend', async () => {
-    clock = Date.parse('2026-12-19T18:30:00Z');
-    await alpaca.stop();
-    alpaca = await startAlpacaStandIn({ now: () => clock, alwaysOpen: true });
+    await account.alpaca.stop();
+    account = await makeAccount({ alwaysOpen: true });
+    account.clock.now = Date.parse('2026-12-19T18:30:00Z');
     await submit({ orderType: 'market' });
     await expect.poll(async () => (await trades()).completedCount).toBe(1);
   });
@@ -236,7 +177,7 @@ describe('at the trading API', () => {
   ])(
     'an order that meets %s fails, once, with what is known',
     async (_case, fault, terms, message) => {
-      if (fault) alpaca.failNext(fault);
+      if (fault) account.alpaca.failNext(fault);
       const failure = expect.objectContaining({ message }) as Error;
       await expect(submit({ orderType: 'market', ...terms })).rejects.toThrow(failure);
       const { openCount, completedCount } = await trades();
@@ -245,42 +186,43 @@ describe('at the trading API', () => {
   );
 
   test('an order of which nothing but the id is told has been placed', async () => {
-    alpaca.failNext({ status: 200, body: '{"id":"7"}' });
+    account.alpaca.failNext({ status: 200, body: '{"id":"7"}' });
     expect((await submit({ limitPrice: 1 })).orders).toMatchObject([{ orderId: '7' }]);
   });
 
   test.each(['<html>', '{}', ''])('the answer %j is no empty account', async (body) => {
-    alpaca.failNext({ status: 200, body });
-    await expect(provider.getPositions(configure())).rejects.toThrow("can't be read");
+    account.alpaca.failNext({ status: 200, body });
+    await expect(positions()).rejects.toThrow("can't be read");
   });
   test.each(['<html>', '{}', ''])('the answer %j is no day without orders', async (body) => {
-    alpaca.failNext({ status: 200, body });
+    account.alpaca.failNext({ status: 200, body });
     await expect(trades()).rejects.toThrow("can't be read");
   });
 
   test('nobody at the address is said as such', async () => {
-    await alpaca.stop();
-    await expect(provider.getPositions(configure())).rejects.toThrow(
-      "Alpaca can't be reached: connect ECONNREFUSED",
-    );
+    await account.alpaca.stop();
+    await expect(positions()).rejects.toThrow("Alpaca can't be reached: connect ECONNREFUSED");
     await expect(submit({ limitPrice: 1 })).rejects.toThrow(/ECONNREFUSED [\d.:]+$/);
   });
 
   test('real money moves only after the user has agreed; looking and cancelling always work', async () => {
     const { orders } = await submit({ limitPrice: 1 });
-    const live = configure({ ALPACA_TRADING_MODE: 'live' });
-    const { payload } = order({ limitPrice: 1 });
-    await expect(provider.submitOrder(payload, live)).rejects.toThrow(
+    const live = account.configure({ ALPACA_TRADING_MODE: 'live' });
+    const { payload } = makeOrder({ limitPrice: 1 });
+    await expect(account.provider.submitOrder(payload, live)).rejects.toThrow(
       'Alpaca live trading is blocked until ALPACA_LIVE_TRADING_ACK=true is configured.',
     );
-    expect(await provider.getDailyTrades(live)).toMatchObject({
+    expect(await account.provider.getDailyTrades(live)).toMatchObject({
       openCount: 1,
       brokerLabel: 'Alpaca Live',
       paper: false,
     });
-    await provider.cancelOrder(String(orders[0]!.orderId), live);
-    const agreed = configure({ ALPACA_TRADING_MODE: 'live', ALPACA_LIVE_TRADING_ACK: 'Yes' });
-    expect(await provider.submitOrder(payload, agreed)).toMatchObject({ success: true });
+    await account.provider.cancelOrder(String(orders[0]!.orderId), live);
+    const agreed = account.configure({
+      ALPACA_TRADING_MODE: 'live',
+      ALPACA_LIVE_TRADING_ACK: 'Yes',
+    });
+    expect(await account.provider.submitOrder(payload, agreed)).toMatchObject({ success: true });
   });
 });
 
@@ -315,7 +257,7 @@ test.each<[object, object]>([
     },
   ],
 ])('%j is asked for as %j', (terms, expected) => {
-  const body = JSON.parse(JSON.stringify(buildOrderBody(order(terms).payload))) as object;
+  const body = JSON.parse(JSON.stringify(buildOrderBody(makeOrder(terms).payload))) as object;
   expect(body).toMatchObject({ qty: '10', ...expected });
 });
 
@@ -326,5 +268,5 @@ test.each([
     'do not support extended-hours trading.',
   ],
 ])('%j is refused before anything is sent', (terms, text) => {
-  expect(() => buildOrderBody(order(terms).payload)).toThrow(text);
+  expect(() => buildOrderBody(makeOrder(terms).payload)).toThrow(text);
 });

@@ -4,10 +4,11 @@
  * matter too.
  */
 import * as z from 'zod';
+import { etDateOf, etToInstant } from '../../../shared/market-time';
 import { toMilliseconds } from '../../../shared/value-readers';
 import type { AlpacaBrokerConfig } from '../../types';
 import type { AlpacaClient } from './client';
-import { flattenOrder, isFilled, isOpen, toExecution } from './orders';
+import { flattenOrder, isFilled, isOpen, listOrderAndLegs, toExecution } from './orders';
 import { orderSchema, type AlpacaOrder } from './records';
 
 const PAGE_SIZE = 500;
@@ -15,8 +16,6 @@ const PAGE_SIZE = 500;
 const MAX_ORDER_AGE_MS = 92 * 86_400_000;
 /** `after` is exclusive, and an entry is submitted a moment before its exits. */
 const MARGIN_MS = 60_000;
-
-const withLegs = (order: AlpacaOrder) => [order, ...(order.legs ?? [])];
 
 const submittedAt = (order: AlpacaOrder) =>
   toMilliseconds(order.submitted_at ?? order.created_at) ?? Infinity;
@@ -54,7 +53,7 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
       for (const order of page) orders.set(order.id, order);
       // Pages overlap by a millisecond, which several orders may share.
       const next = earliestSubmission(page) + 1;
-      const isFull = page.flatMap(withLegs).length >= PAGE_SIZE;
+      const isFull = page.flatMap((order) => [order, ...(order.legs ?? [])]).length >= PAGE_SIZE;
       if (!isFull || next >= until || next < now() - MAX_ORDER_AGE_MS) break;
       until = next;
     }
@@ -63,10 +62,9 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
     return [...orders.values()];
   }
 
-  /** The day begins at midnight UTC. */
   return async (access: AlpacaBrokerConfig) => {
     const time = new Date(now()).toISOString();
-    const midnight = Date.parse(time.slice(0, 10));
+    const midnight = etToInstant(etDateOf(time)!)!;
     const account = `${access.baseUrl} ${access.apiKeyId}`;
     const known = horizon?.account === account ? horizon.since : null;
 
@@ -79,7 +77,9 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
     });
 
     // A leg may be listed twice, alone and under its entry. The later record counts.
-    const listed = new Map([...open, ...closed].flatMap(withLegs).map((one) => [one.id, one]));
+    const listed = new Map(
+      [...open, ...closed].flatMap(listOrderAndLegs).map((one) => [one.id, one]),
+    );
     const entries = new Map(
       [...open, ...closed].flatMap((entry) => (entry.legs ?? []).map(({ id }) => [id, entry])),
     );

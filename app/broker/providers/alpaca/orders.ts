@@ -6,6 +6,7 @@ import type {
   OrderRole,
 } from '../../../shared/broker-records';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { readReference } from './order-reference';
 import type { AlpacaOrder } from './records';
 
 const orderTypes: Record<string, string> = {
@@ -17,6 +18,8 @@ const orderTypes: Record<string, string> = {
 
 /** `partially_filled` reads `PartiallyFilled`. */
 function titleStatus(status: string): string {
+  // A filled order whose settlement is still being calculated.
+  if (status === 'calculated') return 'Filled';
   return status
     .split(/[_\-\s]+/)
     .map((word) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase())
@@ -24,7 +27,8 @@ function titleStatus(status: string): string {
 }
 
 function convertOrder(order: AlpacaOrder, role: OrderRole, parentId: string | null): BrokerOrder {
-  const total = toFiniteNumberOrNull(order.qty) ?? toFiniteNumberOrNull(order.notional) ?? 0;
+  const notional = toFiniteNumberOrNull(order.notional);
+  const total = toFiniteNumberOrNull(order.qty) ?? notional ?? 0;
   const filled = toFiniteNumberOrNull(order.filled_qty) ?? 0;
   const type = order.type ?? '';
   const orderClass = order.order_class;
@@ -36,9 +40,10 @@ function convertOrder(order: AlpacaOrder, role: OrderRole, parentId: string | nu
     action: (order.side ?? '').toUpperCase() as OrderAction,
     orderType: orderTypes[type] ?? type.toUpperCase(),
     totalQuantity: total,
+    notional,
     lmtPrice: toFiniteNumberOrNull(order.limit_price),
     auxPrice: toFiniteNumberOrNull(order.stop_price),
-    status: titleStatus(order.status ?? '') || 'Unknown',
+    status: titleStatus(order.status || 'unknown'),
     filled,
     remaining: Math.max(total - filled, 0),
     avgFillPrice: toFiniteNumberOrNull(order.filled_avg_price),
@@ -46,7 +51,7 @@ function convertOrder(order: AlpacaOrder, role: OrderRole, parentId: string | nu
     tif: (order.time_in_force ?? 'day').toUpperCase(),
     outsideRth: order.extended_hours ?? false,
     permId: null,
-    orderRef: order.client_order_id ?? null,
+    orderRef: readReference(order.client_order_id ?? '') || null,
     execTime: order.filled_at ?? null,
     orderTime: order.submitted_at ?? order.created_at ?? null,
     orderClass: orderClass === 'bracket' || orderClass === 'oto' ? orderClass : null,
@@ -54,8 +59,20 @@ function convertOrder(order: AlpacaOrder, role: OrderRole, parentId: string | nu
   };
 }
 
-/** The order, then its exits. */
+/** An order of several option legs has neither symbol nor side of its own. */
+const isSpread = ({ order_class, legs }: AlpacaOrder) => order_class === 'mleg' && legs?.length;
+
+/** The order, then its exits; for an option spread, its legs. */
+export function listOrderAndLegs(order: AlpacaOrder): AlpacaOrder[] {
+  const legs = order.legs ?? [];
+  return isSpread(order) ? legs : [order, ...legs];
+}
+
+/** The order, then its exits; for an option spread, its legs, none of which is an exit. */
 export function flattenOrder(order: AlpacaOrder): BrokerOrder[] {
+  if (isSpread(order)) {
+    return listOrderAndLegs(order).map((leg) => convertOrder(leg, 'parent', null));
+  }
   const legs = (order.legs ?? []).map((leg) => {
     const isStop = leg.type === 'stop' || leg.type === 'stop_limit';
     return convertOrder(leg, isStop ? 'stop-loss' : 'take-profit', order.id);
@@ -73,6 +90,9 @@ const openStatuses = [
   'PendingNew',
   'AcceptedForBidding',
   'PartiallyFilled',
+  'DoneForDay',
+  'Stopped',
+  'Suspended',
   'Held',
   'PendingReplace',
   'PendingCancel',
@@ -80,6 +100,9 @@ const openStatuses = [
 
 export const isOpen = ({ status }: BrokerOrder): boolean => openStatuses.includes(status);
 export const isFilled = ({ status }: BrokerOrder): boolean => status === 'Filled';
+
+const endedAt = ({ filled_at, canceled_at, expired_at, replaced_at }: AlpacaOrder) =>
+  filled_at ?? canceled_at ?? expired_at ?? replaced_at;
 
 /**
  * An order's fills so far as one, at their average price; null when nothing was filled. `now`
@@ -92,8 +115,7 @@ export function toExecution(
 ): BrokerExecution | null {
   const converted = convertOrder(order, 'parent', null);
   const { filled, avgFillPrice } = converted;
-  // The fills of a replaced order pass to its successor.
-  if (order.status === 'replaced' || filled <= 0) return null;
+  if (filled <= 0) return null;
   return {
     execId: order.id,
     orderId: order.id,
@@ -103,9 +125,9 @@ export function toExecution(
     price: avgFillPrice ?? 0,
     avgPrice: avgFillPrice ?? 0,
     cumQty: filled,
-    execTime: order.filled_at ?? order.canceled_at ?? order.expired_at ?? order.updated_at ?? now,
+    execTime: endedAt(order) ?? order.updated_at ?? now,
     commission: null,
     realizedPnL: null,
-    orderRef: entry?.client_order_id ?? converted.orderRef,
+    orderRef: readReference(entry?.client_order_id ?? '') || converted.orderRef,
   };
 }

@@ -1,4 +1,6 @@
+import { setTimeout } from 'node:timers/promises';
 import * as z from 'zod';
+import { createLogger } from '../../../platform/logger';
 import type {
   AccountSnapshot,
   BrokerActionResult,
@@ -6,11 +8,10 @@ import type {
   BrokerSubmitResult,
   DailyTradesSnapshot,
 } from '../../../shared/broker-records';
-import { AppError } from '../../../shared/errors';
-import type { ManualOrderPayload, OrderSide } from '../../../shared/manual-orders';
+import { AppError, errorMessage } from '../../../shared/errors';
+import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { toAmountOrNull, toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { readBrokerMeta } from '../../broker-meta';
-import { followTrigger } from '../../order-prices';
 import { describeSubmission } from '../../submit-result';
 import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
 import { warnOfLostOrder } from '../../unanswered';
@@ -18,15 +19,23 @@ import { convertAccount } from './account';
 import { createAlpacaClient, type AlpacaClient } from './client';
 import { createDailyTradesReader } from './daily-trades';
 import { buildOrderBody } from './order-body';
+import { assertChangeable, changePrice, countFilled } from './order-changes';
+import { renewReference } from './order-reference';
 import { flattenOrder } from './orders';
 import { accountSchema, orderSchema, positionSchema, type AlpacaOrder } from './records';
 
 const ORDERS_PATH = '/v2/orders';
+const logger = createLogger('AlpacaBroker');
+/** Alpaca may refuse an order, or a change, a moment after it has accepted it. */
+const CONFIRM_AFTER_MS = 1_000;
+/** The order is known to be accepted: its caller shouldn't wait long for more. */
+const MAX_CONFIRM_MS = 5_000;
 
 export interface AlpacaProviderOptions {
   /** Of one request, with its whole answer. */
   timeoutMs?: number;
   now?: () => number;
+  wait?: (timeoutMs: number) => Promise<unknown>;
 }
 
 /** The path of one order. An id such as `.` would name all orders, to be cancelled at once. */
@@ -35,26 +44,25 @@ function pathOf(orderId: string): string {
   return `${ORDERS_PATH}/${orderId}`;
 }
 
-/** The new price of an order, in the field in which its type has it. */
-function changePrice(order: AlpacaOrder, price: number): Record<string, string> {
-  const { type, side } = order;
-  if (type !== 'stop' && type !== 'stop_limit') return { limit_price: String(price) };
-  const triggerPrice = toFiniteNumberOrNull(order.stop_price);
-  const limitPrice = toFiniteNumberOrNull(order.limit_price);
-  if (triggerPrice === null || limitPrice === null) return { stop_price: String(price) };
-  const limit = followTrigger(side as OrderSide, { triggerPrice, limitPrice }, price);
-  return { stop_price: String(price), limit_price: String(limit) };
-}
-
 /** The user's Alpaca account, paper or live as the settings say. */
 export class AlpacaBrokerProvider implements BrokerProvider {
   readonly id = 'alpaca';
   readonly label = 'Alpaca';
   private readonly request: AlpacaClient;
+  private readonly requestSoon: AlpacaClient;
   private readonly readDailyTrades: ReturnType<typeof createDailyTradesReader>;
+  private readonly now: () => number;
+  private readonly wait: (timeoutMs: number) => Promise<unknown>;
 
-  constructor({ timeoutMs = 15_000, now = Date.now }: AlpacaProviderOptions = {}) {
+  constructor({
+    timeoutMs = 15_000,
+    now = Date.now,
+    wait = setTimeout,
+  }: AlpacaProviderOptions = {}) {
+    this.now = now;
+    this.wait = wait;
     this.request = createAlpacaClient(timeoutMs);
+    this.requestSoon = createAlpacaClient(Math.min(timeoutMs, MAX_CONFIRM_MS));
     this.readDailyTrades = createDailyTradesReader(this.request, now);
   }
 
@@ -110,12 +118,13 @@ export class AlpacaBrokerProvider implements BrokerProvider {
         'Alpaca live trading is blocked until ALPACA_LIVE_TRADING_ACK=true is configured.',
       );
     }
-    const order = await this.request(alpaca, {
+    const accepted = await this.request(alpaca, {
       method: 'POST',
       path: ORDERS_PATH,
       body: buildOrderBody(payload),
       answer: orderSchema,
     }).catch(warnOfLostOrder);
+    const order = await this.confirm(config, accepted);
     return {
       ...describeSubmission(payload, flattenOrder(order), readBrokerMeta(this.id, config)),
       // The exits always close the whole order there.
@@ -123,6 +132,38 @@ export class AlpacaBrokerProvider implements BrokerProvider {
       outsideRth: order.extended_hours ?? false,
       rawOrder: order,
     };
+  }
+
+  /** The changed order is for all shares again, also for those filled while it was changed. */
+  private async refuseRefill(
+    { id }: AlpacaOrder,
+    filled: number,
+    config: BrokerConfig,
+  ): Promise<never> {
+    const known = `${filled} shares were filled during the change, and Alpaca may fill them again.`;
+    try {
+      await this.cancelOrder(id, config);
+    } catch (error) {
+      const reason = errorMessage(error, 'no reason');
+      throw new AppError(`${known} The order couldn't be cancelled: ${reason}`, { cause: error });
+    }
+    throw new AppError(`${known} So the order was cancelled. Send the rest as a new order.`);
+  }
+
+  /** Returns the order as it stands a moment later, or as it was accepted if it can't be read. */
+  private async confirm({ alpaca }: BrokerConfig, accepted: AlpacaOrder): Promise<AlpacaOrder> {
+    await this.wait(CONFIRM_AFTER_MS);
+    try {
+      return await this.requestSoon(alpaca, {
+        method: 'GET',
+        path: pathOf(accepted.id),
+        query: { nested: 'true' },
+        answer: orderSchema,
+      });
+    } catch (error) {
+      logger.warn(`Order ${accepted.id} couldn't be confirmed:`, errorMessage(error, 'no reason'));
+      return accepted;
+    }
   }
 
   async cancelOrder(orderId: string, config: BrokerConfig): Promise<BrokerActionResult> {
@@ -151,17 +192,28 @@ export class AlpacaBrokerProvider implements BrokerProvider {
       throw new AppError('Price or quantity is required for Alpaca order modification.');
     }
     const { alpaca } = config;
-    // A stop order has its price in another field, and only Alpaca knows which order is one.
     const order = await this.request(alpaca, { method: 'GET', path, answer: orderSchema });
-    const changed = await this.request(alpaca, {
+    assertChangeable(order);
+    const isResized = quantity >= 1 && quantity !== toFiniteNumberOrNull(order.qty);
+    const accepted = await this.request(alpaca, {
       method: 'PATCH',
       path,
       body: {
         ...(price !== null && changePrice(order, price)),
-        ...(quantity >= 1 && { qty: String(quantity) }),
+        ...(isResized && { qty: String(quantity) }),
+        client_order_id: renewReference(order.client_order_id ?? '', this.now()),
       },
       answer: orderSchema,
     });
+    const [changed, replaced] = await Promise.all([
+      this.confirm(config, accepted),
+      this.confirm(config, order),
+    ]);
+    if (changed.status === 'rejected') {
+      throw new AppError('Alpaca has refused the change. The order stays as it was.');
+    }
+    const filled = countFilled(replaced);
+    if (filled > 0) await this.refuseRefill(changed, filled, config);
     const orders = flattenOrder(changed);
     return {
       success: true,

@@ -28,6 +28,7 @@ export const orderSchema = z.looseObject({
   filled_at: text,
   canceled_at: text,
   expired_at: text,
+  replaced_at: text,
   /** The exits of a bracket, beside their parent. */
   get legs() {
     return z.array(orderSchema).nullish();
@@ -43,6 +44,7 @@ export const positionSchema = z.looseObject({
   market_value: amount,
   avg_entry_price: amount,
   unrealized_pl: amount,
+  unrealized_intraday_pl: amount,
   asset_class: text,
   exchange: text,
 });
@@ -55,6 +57,8 @@ export const accountSchema = z.looseObject({
   equity: amount,
   portfolio_value: amount,
   last_equity: amount,
+  /** Deposits and withdrawals of the day. */
+  intraday_adjustments: amount,
   buying_power: amount,
   cash: amount,
   unrealized_intraday_pl: amount,

@@ -1,0 +1,48 @@
+/** For tests: an account at the stand-in, with a clock that the test moves. */
+import { startAlpacaStandIn } from '../../../../stand-ins/alpaca';
+import { getBrokerConfig } from '../../config';
+import { buildManualOrderRequest } from '../../manual-order';
+import { AlpacaBrokerProvider } from './provider';
+
+/** A Wednesday at 13:30 in New York. */
+export const wednesday = Date.parse('2026-12-16T18:30:00Z');
+let references = 0;
+
+export function makeOrder(terms: object) {
+  const orderRef = `test-${++references}`;
+  return buildManualOrderRequest({ symbol: 'AAPL', quantity: 10, orderRef, ...terms }, wednesday);
+}
+
+export async function makeAccount(options: Parameters<typeof startAlpacaStandIn>[0] = {}) {
+  const clock = { now: wednesday };
+  const now = () => clock.now;
+  const alpaca = await startAlpacaStandIn({ now, ...options });
+  /** An order is confirmed after one look of the stand-in at the market. */
+  const wait = async () => {
+    account.beforeConfirmation();
+    alpaca.look();
+  };
+  const open = () => new AlpacaBrokerProvider({ timeoutMs: 5_000, now, wait });
+  const configure = (env = {}) => getBrokerConfig({ ...alpaca.environment, ...env });
+  const account = {
+    clock,
+    alpaca,
+    provider: open(),
+    /** Set by a test. */
+    beforeConfirmation: () => {},
+    configure,
+    /** As after a restart of the app. */
+    reopen: () => void (account.provider = open()),
+    quoteOf: (symbol: string) => alpaca.market.quote(alpaca.market.find(symbol)!, clock.now),
+    submit: (terms: object) => account.provider.submitOrder(makeOrder(terms).payload, configure()),
+    modify: (orderId: string | number, change: object) =>
+      account.provider.modifyOrder(String(orderId), change, configure()),
+    cancel: (orderId: string | number) =>
+      account.provider.cancelOrder(String(orderId), configure()),
+    trades: () => account.provider.getDailyTrades(configure()),
+    positions: () => account.provider.getPositions(configure()),
+  };
+  return account;
+}
+
+export type TestAccount = Awaited<ReturnType<typeof makeAccount>>;

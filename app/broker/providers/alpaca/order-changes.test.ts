@@ -1,0 +1,114 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { makeAccount, type TestAccount } from './make-account';
+import { readReference, renewReference } from './order-reference';
+
+let account: TestAccount;
+beforeEach(async () => {
+  account = await makeAccount();
+});
+afterEach(() => account.alpaca.stop());
+
+const find = async (id: string | number) =>
+  (await account.trades()).openOrders.find(({ orderId }) => orderId === id);
+const recordOf = (id: string | number) => account.alpaca.orders.find((order) => order.id === id)!;
+
+test('a new price goes where the order has its price, and the exits stay', async () => {
+  const { orders } = await account.submit({ limitPrice: 100, takeProfitPercent: 50 });
+  const change = { price: '101.5', quantity: 10.7 };
+  expect(await account.modify(orders[0]!.orderId, change)).toMatchObject({
+    success: true,
+    order: { lmtPrice: 101.5, auxPrice: null, totalQuantity: 10 },
+    orders: [{ role: 'parent' }, { role: 'take-profit', lmtPrice: 150 }],
+  });
+});
+
+test('a new trigger takes the limit along', async () => {
+  const terms = { side: 'sell', orderType: 'stop', stopPrice: 200, limitPrice: 199 };
+  let id = (await account.submit(terms)).orders[0]!.orderId;
+  for (const [price, limit] of [
+    [199.5, 199],
+    [180, 179.5],
+  ]) {
+    account.clock.now += 1;
+    const { order: changed } = await account.modify(id, { price, quantity: 0.5 });
+    expect(changed).toMatchObject({ auxPrice: price, lmtPrice: limit, totalQuantity: 10 });
+    id = changed!.orderId;
+  }
+
+  account.alpaca.failNext({ status: 500, body: '' });
+  await expect(account.modify(id, { price: 170 })).rejects.toThrow('HTTP 500');
+  expect(await find(id)).toMatchObject({ auxPrice: 180 });
+  await expect(account.modify(id, { price: 'low', quantity: 0 })).rejects.toThrow(
+    'Price or quantity is required for Alpaca order modification.',
+  );
+
+  expect(await account.cancel(id)).toMatchObject({
+    success: true,
+    message: `Order ${id} cancelled.`,
+    orderId: id,
+  });
+  // To the API these mean the list of all orders.
+  for (const all of ['.', '..', '', '?']) {
+    await expect(account.cancel(all)).rejects.toThrow('Alpaca has no order');
+  }
+  await expect.poll(async () => (await account.trades()).openCount).toBe(0);
+});
+
+test('a changed order keeps its reference, also after a change that Alpaca refused', async () => {
+  const orderRef = `strategy:dip:AAPL:${'2026-12-16T18:30:00.000Z'.padEnd(108, '0')}`;
+  const { orders } = await account.submit({ limitPrice: 100, orderRef });
+  const id = orders[0]!.orderId;
+  account.alpaca.rejectNext();
+  await expect(account.modify(id, { price: 101 })).rejects.toThrow('The order stays as it was.');
+  expect(await find(id)).toMatchObject({ lmtPrice: 100, status: 'New', orderRef });
+
+  account.clock.now += 1;
+  const { order } = await account.modify(id, { price: 102 });
+  const [open, ...others] = (await account.trades()).openOrders;
+  expect(others).toEqual([]);
+  expect(open).toMatchObject({ orderId: order!.orderId, lmtPrice: 102 });
+  expect(open!.orderRef).toBe(orderRef.slice(0, open!.orderRef!.length));
+  expect(open!.clientOrderId).toHaveLength(128);
+});
+
+test.each(['MANUAL-1798279411304', '8f3a1b2c-5d0a-4c52-8f0e-0b6d3c9a1e55', 'r'.repeat(128)])(
+  'the reference %s is told without the endings of its changes',
+  (reference) => {
+    const first = renewReference(reference, 1_798_279_411_304);
+    const second = renewReference(first, 1_798_279_411_305);
+    expect(new Set([reference, first, second]).size).toBe(3);
+    expect(second.length).toBeLessThanOrEqual(128);
+    expect(reference.startsWith(readReference(second))).toBe(true);
+    expect(readReference(reference)).toBe(reference);
+  },
+);
+
+test.each([
+  ['partly filled', { filled: 4, status: 'partially_filled' }, '4 shares of this order are filled'],
+  ['before the open', { status: 'accepted' }, 'still waits for the market to open'],
+  ['of a part of a share', { quantity: 1.5 }, 'a part of a share'],
+] as const)('an order %s is refused, and stays', async (_name, state, message) => {
+  const { orders } = await account.submit({ limitPrice: 100 });
+  const record = Object.assign(recordOf(orders[0]!.orderId), state);
+  await expect(account.modify(record.id, { price: 101 })).rejects.toThrow(message);
+  expect(account.alpaca.orders).toEqual([record]);
+});
+
+test.each([
+  ['by amount', { notional: '1000', qty: null, type: 'limit' }, "can't change an order by amount"],
+  ['with a trailing stop', { type: 'trailing_stop', qty: '10' }, 'A trailing stop moves by itself'],
+])('an order %s is refused', async (_name, terms, message) => {
+  const body = JSON.stringify({ id: '7', symbol: 'AAPL', side: 'buy', status: 'new', ...terms });
+  account.alpaca.failNext({ status: 200, body });
+  await expect(account.modify('7', { price: 101 })).rejects.toThrow(message);
+});
+
+test('shares that fill during a change are not bought again', async () => {
+  const { orders } = await account.submit({ limitPrice: 100 });
+  const record = recordOf(orders[0]!.orderId);
+  account.beforeConfirmation = () => Object.assign(record, { filled: 4, filledValue: 400 });
+  const changing = account.modify(record.id, { price: 101 });
+  await expect(changing).rejects.toThrow('4 shares were filled during the change');
+  await expect.poll(async () => (await account.trades()).openOrders).toEqual([]);
+  expect((await account.trades()).executions).toMatchObject([{ orderId: record.id, quantity: 4 }]);
+});
