@@ -88,8 +88,8 @@ export interface RefusedOrder {
   action: OrderAction;
   quantity: number;
   role: OrderRole;
-  /** In the broker's words. */
-  reason: string;
+  /** In the broker's words; null at Alpaca, which gives none. */
+  reason: string | null;
 }
 
 /** One fill. */
@@ -165,7 +165,7 @@ export interface DailyTradesSnapshot extends BrokerMeta {
   completedOrders: BrokerOrder[];
   completedCount: number;
   executions: BrokerExecution[];
-  /** Today's. Interactive Brokers only. */
+  /** Today's. Not of the simulation, which accepts what it takes. */
   refusedOrders?: RefusedOrder[];
   /** Simulation only. */
   epochId?: string;

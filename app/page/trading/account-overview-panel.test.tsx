@@ -54,10 +54,14 @@ it.each([
     '+$10.00+0.98%',
   ],
   ['a loss', { netLiquidation: 97_500, dailyPnL: -2_500 }, '-$2.50K-2.50%'],
-  ['nothing yet', {}, '$0.000.00%'],
 ])('tells the day of an account by %s', async (_name, account, expected) => {
   show(account);
   await expect.element(dailyPnL()).toHaveTextContent(expected);
+});
+
+it('tells no result that a deposit could have made', async () => {
+  show({ broker: 'alpaca', netLiquidation: 110_000, positions: [{ ...held, dailyPnL: 5 }] });
+  await expect.element(page.getByText('—', { exact: true })).toBeVisible();
 });
 
 it('shows why it knows nothing, and keeps what it knew while the broker is away', async () => {

@@ -1,7 +1,12 @@
 import { Banknote, Scale, TrendingDown, TrendingUp, Wallet, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import type { AccountView } from '../foundation/api';
-import { formatPlainMoney, isFigure, roundHalfAwayFromZero } from '../foundation/format';
+import {
+  absentFigure,
+  formatPlainMoney,
+  isFigure,
+  roundHalfAwayFromZero,
+} from '../foundation/format';
 import { BidiText, useI18n } from '../foundation/i18n';
 import { classNames, Notice } from '../foundation/ui';
 import { gainSinceReport } from './positions/position-figures';
@@ -19,10 +24,11 @@ function formatCompactBalance(amount: number): string {
   return `${sign}$${compactFormat.format(Math.abs(amount))}`;
 }
 
-/** What was won or lost today, as far as the broker's answer tells. */
+/** What was won or lost today, as far as the broker's answer tells; else null. */
 function readDailyPnL(account: AccountView): number | null {
   const { dailyPnL, netLiquidation, priorDayNetLiquidation, positions } = account;
-  if (isFigure(dailyPnL)) return dailyPnL;
+  // Without the day's deposits nobody can tell it from Alpaca's other figures.
+  if (isFigure(dailyPnL) || account.broker === 'alpaca') return dailyPnL;
   const ofPositions = positions.map((position) => position.dailyPnL).filter(isFigure);
   if (ofPositions.length > 0) return ofPositions.reduce((sum, result) => sum + result, 0);
   if (!isFigure(netLiquidation) || !isFigure(priorDayNetLiquidation)) return null;
@@ -31,7 +37,8 @@ function readDailyPnL(account: AccountView): number | null {
 
 interface AccountStatTileProps {
   label: string;
-  amount: number;
+  /** Null when it can't be told. */
+  amount: number | null;
   /** Before the amount, which stands in short; the pointer shows it to the cent. */
   sign?: string;
   note?: string;
@@ -68,10 +75,14 @@ function AccountStatTile({
         <dd
           className={classNames('figure truncate [text-align:var(--text-start,left)]', valueClass)}
         >
-          <span className="block truncate text-lg font-semibold" title={formatPlainMoney(amount)}>
-            {sign}
-            {formatCompactBalance(amount)}
-          </span>
+          {amount === null ? (
+            <span className="block text-lg font-semibold">{absentFigure}</span>
+          ) : (
+            <span className="block truncate text-lg font-semibold" title={formatPlainMoney(amount)}>
+              {sign}
+              {formatCompactBalance(amount)}
+            </span>
+          )}
           {note && <span className="block text-xs">{note}</span>}
         </dd>
       </div>
@@ -124,13 +135,15 @@ export function AccountOverviewPanel({
     (sum, position) => sum + gainSinceReport(position, marketPricesBySymbol[symbolOf(position)]),
     0,
   );
-  const live = (reported: number | null | undefined) => (isFigure(reported) ? reported + gain : 0);
-  const netLiquidation = live(account?.netLiquidation);
+  const live = (reported: number | null | undefined) =>
+    isFigure(reported) ? reported + gain : null;
+  const netLiquidation = live(account?.netLiquidation) ?? 0;
   const dailyPnL = live(account && readDailyPnL(account));
-  const atStart = netLiquidation - dailyPnL;
-  const percent = atStart === 0 ? 0 : (dailyPnL / atStart) * 100;
-  const isLoss = roundHalfAwayFromZero(dailyPnL) < 0;
-  const resultClass = isLoss ? 'text-loss' : 'text-gain';
+  const change = dailyPnL ?? 0;
+  const atStart = netLiquidation - change;
+  const percent = roundHalfAwayFromZero(atStart === 0 ? 0 : (change / atStart) * 100);
+  const isLoss = roundHalfAwayFromZero(change) < 0;
+  const resultClass = dailyPnL === null ? 'text-muted' : isLoss ? 'text-loss' : 'text-gain';
   return (
     <dl className={frame}>
       <AccountStatTile
@@ -142,8 +155,8 @@ export function AccountOverviewPanel({
       <AccountStatTile
         label={t('portfolio.account.dailyPnl')}
         amount={dailyPnL}
-        sign={roundHalfAwayFromZero(dailyPnL) > 0 ? '+' : ''}
-        note={`${roundHalfAwayFromZero(percent) > 0 ? '+' : ''}${roundHalfAwayFromZero(percent).toFixed(2)}%`}
+        sign={roundHalfAwayFromZero(change) > 0 ? '+' : ''}
+        note={dailyPnL === null ? undefined : `${percent > 0 ? '+' : ''}${percent.toFixed(2)}%`}
         icon={isLoss ? TrendingDown : TrendingUp}
         iconClass={resultClass}
         valueClass={resultClass}

@@ -3,25 +3,6 @@ import { ORDER_TYPES, orderTypeLabels, type OrderType } from '../../shared/manua
 import { roundOrderPrice } from './order-prices';
 import type { OrderEditRequest } from './types';
 
-/** In these an order may still trade, also while it is only on its way in or out. */
-const workingStatuses = [
-  'submitted',
-  'presubmitted',
-  'new',
-  'accepted',
-  'held',
-  'partiallyfilled',
-  'pendingnew',
-  'acceptedforbidding',
-  'pendingreplace',
-  'replaced',
-  'pendingsubmit',
-  'pendingcancel',
-];
-
-export const isWorking = ({ status }: BrokerOrder) =>
-  workingStatuses.includes(status.toLowerCase());
-
 /** The ticket's type for that of a broker's order; null for one that it doesn't have. */
 function readOrderType(label: string): OrderType | null {
   // A stop order without a limit, which only the broker's own platform can place.

@@ -8,7 +8,14 @@ import { etDateOf, etToInstant } from '../../../shared/market-time';
 import { toMilliseconds } from '../../../shared/value-readers';
 import type { AlpacaBrokerConfig } from '../../types';
 import type { AlpacaClient } from './client';
-import { flattenOrder, isFilled, isOpen, listOrderAndLegs, toExecution } from './orders';
+import {
+  flattenOrder,
+  isFilled,
+  isOpen,
+  listOrderAndLegs,
+  toExecution,
+  toRefusedOrder,
+} from './orders';
 import { orderSchema, type AlpacaOrder } from './records';
 
 const PAGE_SIZE = 500;
@@ -65,6 +72,7 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
   return async (access: AlpacaBrokerConfig) => {
     const time = new Date(now()).toISOString();
     const midnight = etToInstant(etDateOf(time)!)!;
+    const isToday = (instant: string | null) => (toMilliseconds(instant) ?? 0) >= midnight;
     const account = `${access.baseUrl} ${access.apiKeyId}`;
     const known = horizon?.account === account ? horizon.since : null;
 
@@ -106,6 +114,9 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
       completedOrders,
       completedCount: completedOrders.length,
       executions,
+      refusedOrders: latest
+        .filter(({ status, orderTime }) => status === 'Rejected' && isToday(orderTime))
+        .map(toRefusedOrder),
     };
   };
 }

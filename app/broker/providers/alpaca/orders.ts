@@ -4,6 +4,7 @@ import type {
   BrokerOrder,
   OrderAction,
   OrderRole,
+  RefusedOrder,
 } from '../../../shared/broker-records';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { readReference } from './order-reference';
@@ -100,6 +101,11 @@ const openStatuses = [
 
 export const isOpen = ({ status }: BrokerOrder): boolean => openStatuses.includes(status);
 export const isFilled = ({ status }: BrokerOrder): boolean => status === 'Filled';
+
+export function toRefusedOrder(order: BrokerOrder): RefusedOrder {
+  const { orderId, symbol, action, totalQuantity: quantity, role } = order;
+  return { orderId, symbol, action, quantity, role, reason: null };
+}
 
 const endedAt = ({ filled_at, canceled_at, expired_at, replaced_at }: AlpacaOrder) =>
   filled_at ?? canceled_at ?? expired_at ?? replaced_at;

@@ -25,6 +25,20 @@ test.each(['done_for_day', 'stopped', 'suspended'] as const)(
   },
 );
 
+test('an order that is rejected after it was accepted is told as such, and listed', async () => {
+  account.alpaca.rejectNext();
+  const stopLossTriggerPrice = 1;
+  const { orders } = await account.submit({ limitPrice: 100, stopLossTriggerPrice });
+  expect(orders).toMatchObject([{ status: 'Rejected' }, { role: 'stop-loss' }]);
+  const { orderId } = orders[0]!;
+  expect(await account.trades()).toMatchObject({
+    openCount: 0,
+    refusedOrders: [{ orderId, symbol: 'AAPL', quantity: 10, role: 'parent' }],
+  });
+  account.clock.now += 86_400_000;
+  expect((await account.trades()).refusedOrders).toEqual([]);
+});
+
 test('an order whose settlement is still calculated is filled', async () => {
   await account.submit({ symbol: 'WILD', orderType: 'market' });
   await expect.poll(async () => (await account.trades()).completedCount).toBe(1);

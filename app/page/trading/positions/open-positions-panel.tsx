@@ -1,15 +1,16 @@
 import { CircleAlert, ClipboardList, Layers } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
-import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
+import type { BrokerOrder, OrderId, RefusedOrder } from '../../../shared/broker-records';
 import { isSameSymbol } from '../../../shared/symbols';
 import type { AccountView } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
 import { EmptyState, Spinner, Tabs } from '../../foundation/ui';
 import type { OrderEditRequest } from '../types';
-import { isWorking, toEditRequest } from '../working-orders';
+import { toEditRequest } from '../working-orders';
 import { OpenOrderCard } from './order-card';
 import { PositionCard } from './position-card';
 import { computePositionFigures } from './position-figures';
+import { RefusedOrderCard } from './refused-order-card';
 import { symbolOf, usePreviousCloses, type PreviousCloseSources } from './use-previous-closes';
 
 /** How long a broker may go on listing an order that it has agreed to cancel. */
@@ -34,13 +35,16 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
   externalSnapshot: AccountView | null;
   externalSnapshotLoading?: boolean;
   externalSnapshotError?: string | null;
+  /** Orders that may still trade. */
   externalOrders?: BrokerOrder[];
+  refusedOrders?: RefusedOrder[];
   marketPricesBySymbol: Readonly<Record<string, number>>;
   onEditOrder?: (order: OrderEditRequest) => void;
   onOrderCancelled: (orderId: OrderId) => void;
 }
 
 const noOrders: BrokerOrder[] = [];
+const noRefusals: RefusedOrder[] = [];
 const noPositions: AccountView['positions'] = [];
 
 /** The open positions and working orders of the account. */
@@ -51,6 +55,7 @@ export function OpenPositionsPanel({
   externalSnapshotLoading = false,
   externalSnapshotError = null,
   externalOrders = noOrders,
+  refusedOrders = noRefusals,
   marketPricesBySymbol,
   onEditOrder,
   onOrderCancelled,
@@ -63,7 +68,7 @@ export function OpenPositionsPanel({
   const positions = account?.positions ?? noPositions;
   const findClose = usePreviousCloses(positions, closeSources);
   const { isHidden, hide } = useJustCancelled();
-  const orders = externalOrders.filter((order) => isWorking(order) && !isHidden(order));
+  const orders = externalOrders.filter((order) => !isHidden(order));
 
   const isSelected = (item: { symbol: string }) => isSameSymbol(item.symbol, selectedSymbol ?? '');
 
@@ -101,6 +106,15 @@ export function OpenPositionsPanel({
     );
   });
 
+  /** Alpaca cancels a bracket's exits together; elsewhere the other one stays. */
+  const findTwin = ({ orderId, parentId }: BrokerOrder) =>
+    account?.broker === 'alpaca' && parentId !== null
+      ? orders.find((other) => other.parentId === parentId && other.orderId !== orderId)
+      : undefined;
+
+  const refusedCards = refusedOrders.map((order) => (
+    <RefusedOrderCard key={order.orderId} order={order} />
+  ));
   const orderCards = orders.map((order) => {
     const edit = toEditRequest(order);
     return (
@@ -108,6 +122,7 @@ export function OpenPositionsPanel({
         key={order.orderId}
         order={order}
         hasExits={externalOrders.some(({ parentId }) => parentId === order.orderId)}
+        twin={findTwin(order)}
         isSelected={isSelected(order)}
         onSelect={() => onSelectSymbol(order.symbol)}
         onEdit={
@@ -151,7 +166,7 @@ export function OpenPositionsPanel({
           id: 'orders',
           label: t('portfolio.ordersTab', { count: orders.length }),
           content: list(
-            orderCards,
+            [...orderCards, ...refusedCards],
             <EmptyState icon={<ClipboardList size={18} />} title={t('portfolio.emptyOrdersTitle')}>
               {t('portfolio.emptyOrdersBody')}
             </EmptyState>,

@@ -1,30 +1,23 @@
 import { useState } from 'react';
 import type { BrokerActionResult, BrokerOrder, OrderId } from '../../../shared/broker-records';
 import { apiHttp, requestErrorMessage } from '../../foundation/api';
-import { formatMoment } from '../../foundation/format';
+import { formatMoment, formatPlainMoney } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
-import { Badge, Button, classNames } from '../../foundation/ui';
+import { Button, classNames } from '../../foundation/ui';
 import { parseBrokerTime } from '../broker-time';
 import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
+import { movablePriceOf } from '../working-orders';
 import { CardFigure } from './card-figure';
+import { ActionBadge, ExitBadge } from './order-badges';
 
 const logger = createLogger('OpenPositionsPanel');
 
-const exits = {
-  parent: null,
-  'take-profit': { text: 'TP', tone: 'violet' },
-  'stop-loss': { text: 'SL', tone: 'loss' },
-} as const;
-
 const waiting = ['submitted', 'presubmitted', 'new', 'accepted', 'held', 'partiallyfilled'];
 
-function colourOf(status: string): string {
-  const word = status.toLowerCase();
-  if (waiting.includes(word)) return 'text-info';
-  return word === 'filled' ? 'text-gain' : 'text-warn';
-}
+const colourOf = (status: string) =>
+  waiting.includes(status.toLowerCase()) ? 'text-info' : 'text-warn';
 
 /** Answers why the broker hasn't taken the cancel; null when it has. */
 async function cancelOrder(orderId: OrderId): Promise<string | null> {
@@ -42,6 +35,8 @@ interface OpenOrderCardProps {
   order: BrokerOrder;
   /** Open exits that are cancelled together with the order. */
   hasExits: boolean;
+  /** The other exit of its bracket, if the broker cancels it too. */
+  twin: BrokerOrder | undefined;
   isSelected: boolean;
   onSelect: () => void;
   onEdit?: (() => void) | null;
@@ -51,6 +46,7 @@ interface OpenOrderCardProps {
 export function OpenOrderCard({
   order,
   hasExits,
+  twin,
   isSelected,
   onSelect,
   onEdit,
@@ -59,14 +55,23 @@ export function OpenOrderCard({
   const { t } = useI18n();
   const [isCancelling, setIsCancelling] = useState(false);
   const { orderId, symbol, action, orderType, totalQuantity, status, filled, role } = order;
-  const { lmtPrice, auxPrice, avgFillPrice } = order;
-  const isBuy = action === 'BUY';
+  const { notional, lmtPrice, auxPrice, avgFillPrice } = order;
   const orderedAt = parseBrokerTime(order.orderTime);
-  const exit = exits[role];
+
+  const describeExit = (exit: BrokerOrder) =>
+    t(exit.role === 'stop-loss' ? 'portfolio.stopLossAt' : 'portfolio.takeProfitAt', {
+      price: formatOrderPrice(movablePriceOf(exit)),
+    });
 
   async function cancel() {
     const id = writeOrderId(orderId);
-    const question = t('portfolio.confirmCancel', { id, symbol });
+    const question = twin
+      ? t('portfolio.confirmCancelBoth', {
+          symbol,
+          first: describeExit(order),
+          second: describeExit(twin),
+        })
+      : t('portfolio.confirmCancel', { id, symbol });
     const losesExits = hasExits && filled > 0;
     const warning = losesExits ? `\n\n${t('portfolio.confirmCancelPartlyFilled')}` : '';
     if (!window.confirm(question + warning)) return;
@@ -90,13 +95,13 @@ export function OpenOrderCard({
         className="flex w-full items-center gap-2 rounded-sm px-3 pt-2 pb-1.5 focus-visible:-outline-offset-2"
       >
         <span className="figure text-lg font-semibold">{symbol}</span>
-        <Badge tone={isBuy ? 'gain' : 'loss'}>
-          {t(isBuy ? 'portfolio.action.buy' : 'portfolio.action.sell')}
-        </Badge>
-        {exit && <Badge tone={exit.tone}>{exit.text}</Badge>}
+        <ActionBadge action={action} />
+        <ExitBadge role={role} />
         <span className="ms-auto tabular-nums">
           <span className="lang-text">
-            {t('portfolio.shares', { count: totalQuantity.toLocaleString('en-US') })}
+            {notional
+              ? formatPlainMoney(notional)
+              : t('portfolio.shares', { count: totalQuantity.toLocaleString('en-US') })}
           </span>
         </span>
       </button>
@@ -118,7 +123,8 @@ export function OpenOrderCard({
         )}
         {filled > 0 && (
           <CardFigure wide title={t('portfolio.filled')}>
-            {filled.toLocaleString('en-US')} / {totalQuantity.toLocaleString('en-US')}
+            {filled.toLocaleString('en-US')}
+            {!notional && ` / ${totalQuantity.toLocaleString('en-US')}`}
             {avgFillPrice ? ` @ ${formatOrderPrice(avgFillPrice)}` : null}
           </CardFigure>
         )}

@@ -1,6 +1,7 @@
 import { ArrowDown, ArrowUp } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { BrokerPosition } from '../../../shared/broker-records';
+import { OPTION_CLASS } from '../../../shared/option-contracts';
 import {
   absentFigure,
   formatMoment,
@@ -48,7 +49,7 @@ interface PositionCardProps {
 
 export function PositionCard({ position, figures, isSelected, onSelect }: PositionCardProps) {
   const { t } = useI18n();
-  const { symbol, position: quantity, averageCost, openTime } = position;
+  const { symbol, position: quantity, averageCost, openTime, assetClass } = position;
   const { marketValue, unrealized, daily } = figures;
   const openedAt = parseBrokerTime(openTime);
   const isLong = quantity > 0;
@@ -69,7 +70,9 @@ export function PositionCard({ position, figures, isSelected, onSelect }: Positi
         </Badge>
         <span className="ms-auto tabular-nums">
           <span className="lang-text">
-            {t('portfolio.shares', { count: Math.abs(quantity).toLocaleString('en-US') })}
+            {t(assetClass === OPTION_CLASS ? 'portfolio.contracts' : 'portfolio.shares', {
+              count: Math.abs(quantity).toLocaleString('en-US'),
+            })}
           </span>
         </span>
       </span>

@@ -63,6 +63,16 @@ it.each<Case>([
     { livePrice: 49, previousClose: 40 },
     { daily: { amount: 125, percent: 2.5 } },
   ],
+  [
+    'the broker’s own figures of an option contract',
+    { assetClass: 'us_option', position: 1, marketValue: 1250, unrealizedPnL: 250, dailyPnL: -50 },
+    { livePrice: 12.5, previousClose: 13 },
+    {
+      marketValue: 1250,
+      unrealized: { amount: 250, percent: 25 },
+      daily: { amount: -50, percent: (-50 / 1300) * 100 },
+    },
+  ],
   ['no day without a close', {}, { livePrice: 49 }, { daily: { amount: null, percent: null } }],
 ])('shows %s', (_name, position, prices, expected) => {
   const circumstances = { livePrice: null, previousClose: null, now, ...prices };

@@ -1,5 +1,6 @@
 import type { BrokerPosition } from '../../../shared/broker-records';
 import { etDateOf } from '../../../shared/market-time';
+import { OPTION_CLASS } from '../../../shared/option-contracts';
 import { isFigure, type Figure } from '../../foundation/format';
 import { parseBrokerTime } from '../broker-time';
 
@@ -33,10 +34,25 @@ export function gainSinceReport(
   return isFigure(livePrice) && isFigure(marketPrice) ? (livePrice - marketPrice) * quantity : 0;
 }
 
+/** The price is that of one share, and only the broker knows how many a contract is for. */
+function readContractFigures({ marketValue, unrealizedPnL, dailyPnL }: BrokerPosition) {
+  const measure = (told: Figure): Result => {
+    const amount = known(told);
+    const before = amount === null || !isFigure(marketValue) ? 0 : marketValue - amount;
+    return { amount, percent: before === 0 ? null : ((amount ?? 0) / Math.abs(before)) * 100 };
+  };
+  return {
+    marketValue: known(marketValue),
+    unrealized: measure(unrealizedPnL),
+    daily: measure(dailyPnL),
+  };
+}
+
 export function computePositionFigures(
   position: BrokerPosition,
   { livePrice, previousClose, now = Date.now() }: Circumstances,
 ): PositionFigures {
+  if (position.assetClass === OPTION_CLASS) return readContractFigures(position);
   const { position: quantity, averageCost, openTime } = position;
   const price = known(livePrice) ?? known(position.marketPrice);
   const inPercent = (amount: number | null, paid: Figure) =>

@@ -8,7 +8,7 @@ import {
   type ChartSeries,
   type IPriceLine,
 } from '../../foundation/charts';
-import { formatFixed } from '../../foundation/format';
+import { formatFixed, formatPlainMoney } from '../../foundation/format';
 import { movablePriceOf, toEditRequest, type OrderEditRequest } from '../../trading';
 import { createPriceLines } from './price-lines';
 import { widenRange } from './widen-range';
@@ -30,11 +30,12 @@ export interface OrderLines {
 }
 
 function describeOrder(order: BrokerOrder) {
-  const { action, orderType, totalQuantity } = order;
+  const { action, orderType, totalQuantity, notional } = order;
+  const size = notional ? formatPlainMoney(notional) : formatFixed(totalQuantity, 0);
   return {
     price: movablePriceOf(order),
     // The price stands beside it, on the axis.
-    title: `${action} ${orderType} ${formatFixed(totalQuantity, 0)}`,
+    title: `${action} ${orderType} ${size}`,
     color: tokenColor(action === 'BUY' ? 'info' : 'loss'),
     lineWidth: 1,
     lineStyle: LineStyle.Dashed,

@@ -55,7 +55,7 @@ export function describeOrder(
     symbol: order.symbol,
     action: order.action,
     orderType: order.orderType,
-    quantity: order.totalQuantity,
+    ...(order.notional ? { notional: order.notional } : { quantity: order.totalQuantity }),
     limitPrice: order.lmtPrice,
     stopPrice: order.auxPrice,
     status: order.status,

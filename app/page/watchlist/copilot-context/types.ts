@@ -18,7 +18,7 @@ type OrderInContext = Pick<
   | 'outsideRth'
   | 'orderTime'
   | 'execTime'
-> & { quantity: number; limitPrice: number | null; stopPrice: number | null };
+> & { quantity?: number; notional?: number; limitPrice: number | null; stopPrice: number | null };
 
 type AccountFigure =
   | 'netLiquidation'

@@ -62,6 +62,7 @@ export function PortfolioTab() {
         {...prices}
         selectedSymbol={selectedSymbol}
         externalOrders={broker.activeOrders}
+        refusedOrders={trades?.refusedOrders}
         fetchPreviousClose={fetchPreviousClose}
       />
     </div>

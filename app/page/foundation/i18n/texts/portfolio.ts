@@ -64,6 +64,7 @@ export const portfolioTexts = defineTexts({
   },
   'portfolio.refused.close': { en: 'Dismiss', he: 'סגירה' },
   'portfolio.shares': { en: '{{count}} shares', he: '{{count}} מניות' },
+  'portfolio.contracts': { en: 'contracts: {{count}}', he: 'חוזים: {{count}}' },
   'portfolio.opened': { en: 'Opened', he: 'נפתחה' },
   'portfolio.avgCost': { en: 'Avg Cost', he: 'עלות ממוצעת' },
   'portfolio.marketValue': { en: 'Market Value', he: 'שווי שוק' },
@@ -73,6 +74,7 @@ export const portfolioTexts = defineTexts({
   'portfolio.limitPrice': { en: 'Limit Price', he: 'מחיר לימיט' },
   'portfolio.orderTime': { en: 'Order Time', he: 'שעת הפקודה' },
   'portfolio.status': { en: 'Status', he: 'סטטוס' },
+  'portfolio.rejected': { en: 'Rejected', he: 'נדחתה' },
   'portfolio.filled': { en: 'Filled', he: 'בוצע' },
   'portfolio.edit': { en: 'Edit', he: 'עריכה' },
   'portfolio.cancel': { en: 'Cancel', he: 'ביטול' },
@@ -84,6 +86,12 @@ export const portfolioTexts = defineTexts({
     en: 'It is partly filled. Its stop-loss and take-profit are cancelled with it, so the filled shares will have no exits.',
     he: 'הפקודה בוצעה חלקית. הסטופ-לוס והטייק-פרופיט שלה מתבטלים יחד איתה, ולמניות שכבר בוצעו לא יהיו פקודות יציאה.',
   },
+  'portfolio.confirmCancelBoth': {
+    en: 'Cancel both exits for {{symbol}}: the {{first}} and the {{second}}? Alpaca cancels them together.',
+    he: 'לבטל את שתי פקודות היציאה של {{symbol}}: {{first}} ו{{second}}? Alpaca מבטלת אותן יחד.',
+  },
+  'portfolio.stopLossAt': { en: 'stop-loss at {{price}}', he: 'סטופ-לוס ב-{{price}}' },
+  'portfolio.takeProfitAt': { en: 'take-profit at {{price}}', he: 'טייק-פרופיט ב-{{price}}' },
   'portfolio.cancelFailed': {
     en: 'Failed to cancel order: {{reason}}',
     he: 'ביטול הפקודה נכשל: {{reason}}',

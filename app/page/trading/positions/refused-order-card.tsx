@@ -1,0 +1,26 @@
+import type { RefusedOrder } from '../../../shared/broker-records';
+import { BidiText, useI18n } from '../../foundation/i18n';
+import { Badge } from '../../foundation/ui';
+import { ActionBadge, ExitBadge } from './order-badges';
+
+/** An order of today that the broker had accepted and then rejected. */
+export function RefusedOrderCard({ order }: { order: RefusedOrder }) {
+  const { t } = useI18n();
+  const { symbol, action, role, quantity, reason } = order;
+  return (
+    <article className="rounded-sm border border-line bg-raised px-3 py-2">
+      <div className="flex items-center gap-2">
+        <span className="figure text-lg font-semibold">{symbol}</span>
+        <ActionBadge action={action} />
+        <ExitBadge role={role} />
+        <Badge tone="warn">{t('portfolio.rejected')}</Badge>
+        <span className="ms-auto tabular-nums">
+          <span className="lang-text">
+            {t('portfolio.shares', { count: quantity.toLocaleString('en-US') })}
+          </span>
+        </span>
+      </div>
+      {reason && <BidiText className="mt-1 text-sm break-words text-soft">{reason}</BidiText>}
+    </article>
+  );
+}
