@@ -46,7 +46,7 @@ it('prefers the keys of the environment, when both are there', async () => {
     apiSecretKey: 'also mine',
     baseUrl: 'http://127.0.0.1:1',
     feed: 'iex',
-    adjustment: 'raw',
+    adjustment: 'split',
     source: 'env',
   });
   expect(readDocument).toHaveBeenCalledOnce();
