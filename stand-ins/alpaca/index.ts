@@ -52,12 +52,12 @@ export async function startAlpacaStandIn(options: AlpacaOptions = {}) {
     },
     market,
     failNext: faults.failNext,
-    rejectNext: desk.rejectNext,
+    rejectNext: () => desk.rejectNext(),
     /** May be changed, to bring an order into a state that only an exchange does. */
     orders: desk.orders,
     /** Lets every order react to the market at once; otherwise that happens four times a second. */
-    look: desk.look,
-    deposit: account.deposit,
+    look: () => desk.look(),
+    deposit: (amount: number) => account.deposit(amount),
 
     async stop(): Promise<void> {
       clearInterval(timer);

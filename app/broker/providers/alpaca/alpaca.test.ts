@@ -1,7 +1,12 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { Fault } from '../../../../stand-ins/market-feed';
 import type { BrokerOrder } from '../../../shared/broker-records';
-import { makeAccount, makeOrder, wednesday, type TestAccount } from './make-account';
+import {
+  makeAccount,
+  makeOrder,
+  wednesday,
+  type TestAccount,
+} from '../../../../tests/helpers/alpaca-account';
 import { buildOrderBody } from './order-body';
 
 describe('at the trading API', () => {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { makeAccount, type TestAccount } from './make-account';
+import { makeAccount, type TestAccount } from '../../../../tests/helpers/alpaca-account';
 import { readReference, renewReference } from './order-reference';
 
 let account: TestAccount;

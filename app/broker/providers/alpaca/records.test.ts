@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { readBrokerMeta } from '../../broker-meta';
 import { getBrokerConfig } from '../../config';
 import { convertAccount } from './account';
-import { makeAccount, wednesday, type TestAccount } from './make-account';
+import { makeAccount, wednesday, type TestAccount } from '../../../../tests/helpers/alpaca-account';
 
 let account: TestAccount;
 beforeEach(async () => {

@@ -1,8 +1,8 @@
-/** For tests: an account at the stand-in, with a clock that the test moves. */
-import { startAlpacaStandIn } from '../../../../stand-ins/alpaca';
-import { getBrokerConfig } from '../../config';
-import { buildManualOrderRequest } from '../../manual-order';
-import { AlpacaBrokerProvider } from './provider';
+/** An account at the stand-in, with a clock that the test moves. */
+import { startAlpacaStandIn } from '../../stand-ins/alpaca';
+import { getBrokerConfig } from '../../app/broker/config';
+import { buildManualOrderRequest } from '../../app/broker/manual-order';
+import { AlpacaBrokerProvider } from '../../app/broker/providers/alpaca/provider';
 
 /** A Wednesday at 13:30 in New York. */
 export const wednesday = Date.parse('2026-12-16T18:30:00Z');
