@@ -4,7 +4,7 @@ import { RELAUNCH_EXIT_CODE } from '../app/desktop/hosts/relaunch';
 import { endProcess, startProcess, whenEnded } from '../app/platform/child-process';
 import { findAppRoot } from '../app/platform/app-root';
 import { findBrowser } from '../app/platform/find-browser';
-import { LAUNCHER_VARIABLE } from '../app/platform/launcher';
+import { END_MESSAGE, LAUNCHER_VARIABLE } from '../app/platform/launcher';
 import { isPortFree } from '../app/platform/listening';
 import { thisMachine } from '../app/platform/search-path';
 
@@ -58,10 +58,11 @@ export async function runApp({ env, port, getElectron }: AppRun): Promise<number
     const app = startProcess(command, args, {
       cwd: root,
       env: { ...env, PORT: String(port), [LAUNCHER_VARIABLE]: String(process.pid) },
-      stdio: ['ignore', 'inherit', 'inherit'],
+      stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     });
     end.onabort = () => {
-      app.kill();
+      if (process.platform === 'win32') app.send(END_MESSAGE, () => undefined);
+      else app.kill();
       setTimeout(() => endProcess(app), MAX_GOODBYE_MS).unref();
     };
     const ended = new AbortController();

@@ -76,8 +76,16 @@ export function whenEnded(child: ChildProcess): Promise<void> {
   });
 }
 
+const ended = new WeakSet<ChildProcess>();
+
+/** Whether `endProcess` was called. On Windows, where signals don't exist, the exit doesn't tell. */
+export function wasEnded(child: ChildProcess): boolean {
+  return ended.has(child);
+}
+
 /** Terminates a process tree, and kills it after `FORCED_END_MS`. */
 export function endProcess(child: ChildProcess): void {
+  ended.add(child);
   if (!signalTree(child, 'SIGTERM')) {
     owned.delete(child);
     return;

@@ -1,6 +1,9 @@
 /** Set by `npm start` and the demo to their own process id. */
 export const LAUNCHER_VARIABLE = 'NIMBREL_LAUNCHER_PID';
 
+/** Sent by a launcher that has no signals: on Windows they kill instead of asking. */
+export const END_MESSAGE = 'end';
+
 const CHECK_MS = 500;
 
 function isAlive(pid: number): boolean {
@@ -11,8 +14,21 @@ function isAlive(pid: number): boolean {
   }
 }
 
-/** Shuts this process down once its launcher is gone: a killed launcher can't forward a signal. */
+/** As a signal would, which Windows can't send. */
+function shutDown(): void {
+  if (!process.emit('SIGTERM')) process.exit();
+}
+
+/**
+ * Shuts this process down when its launcher says so, and once the launcher is gone: a killed one
+ * can't forward a signal.
+ */
 export function endWithLauncher(): void {
+  process.on('message', (message) => {
+    if (message === END_MESSAGE) shutDown();
+  });
+  // The launcher's channel alone must not keep this process alive.
+  process.channel?.unref();
   const launcher = Number(process.env[LAUNCHER_VARIABLE]);
   // Child processes must not inherit it: their parent is this process.
   delete process.env[LAUNCHER_VARIABLE];
@@ -22,6 +38,6 @@ export function endWithLauncher(): void {
     // A zombie still accepts signals until it is reaped, but its children are reparented at once.
     if (process.ppid === ppid && isAlive(launcher)) return;
     clearInterval(timer);
-    process.kill(process.pid, 'SIGTERM');
+    shutDown();
   }, CHECK_MS).unref();
 }

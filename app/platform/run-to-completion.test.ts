@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { createManualTimeout, MANUAL_TIMEOUT_MS } from '../../tests/helpers/manual-timeout';
+import { endAllProcesses } from './child-process';
 import { runToCompletion, type RunOptions } from './run-to-completion';
 
 /** Runs a piece of JavaScript in a process of its own. */
@@ -67,6 +68,12 @@ test('the time limit ends a process and its helper, also when both refuse to', a
   const result = await running;
   expect(result).toMatchObject({ timedOut: true, exitCode: null, endedBySignal: 'SIGKILL' });
   await vi.waitFor(() => expect(isProcessAlive(Number(result.stdout))).toBe(false));
+});
+
+test('a process that we ended is known, although it exits with a code of its own', async () => {
+  const code = `process.on('SIGTERM', () => process.exit(1)); setTimeout(() => {}, 60000); console.log()`;
+  const result = await run(code, { onOutput: endAllProcesses });
+  expect(result).toMatchObject({ exitCode: 1, endedBySignal: 'SIGTERM', timedOut: false });
 });
 
 test('a time limit of many weeks is no limit of a moment', async () => {

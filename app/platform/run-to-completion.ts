@@ -4,6 +4,7 @@ import {
   FORCED_END_MS,
   LAST_OUTPUT_MS,
   startProcess,
+  wasEnded,
   whenEnded,
   type StartOptions,
 } from './child-process';
@@ -27,8 +28,9 @@ export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env'> {
 }
 
 export interface RunResult {
-  /** Null when a signal ended the process. */
+  /** Null when a signal ended the process, except on Windows. */
   exitCode: number | null;
+  /** Also set when we ended the process and it exited with a code of its own. */
   endedBySignal: NodeJS.Signals | null;
   timedOut: boolean;
   stdout: string;
@@ -88,9 +90,10 @@ export async function runToCompletion(
     child.stderr?.destroy();
   }
   failure.signal.throwIfAborted();
+  const { exitCode, signalCode } = child;
   return {
-    exitCode: child.exitCode,
-    endedBySignal: child.signalCode,
+    exitCode,
+    endedBySignal: signalCode ?? (exitCode !== 0 && wasEnded(child) ? 'SIGTERM' : null),
     timedOut,
     stdout: stdout.text,
     stderr: stderr.text,

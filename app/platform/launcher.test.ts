@@ -1,0 +1,19 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { END_MESSAGE } from './launcher';
+
+test('a message of the launcher ends the app as a signal would', async () => {
+  const launcher = JSON.stringify(path.join(import.meta.dirname, 'launcher.ts'));
+  const code = `
+    import { endWithLauncher } from ${launcher};
+    process.on('SIGTERM', () => process.exit(7));
+    endWithLauncher();
+    setTimeout(() => {}, 60_000);`;
+  const app = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '--eval', code], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  });
+  app.send(END_MESSAGE);
+  expect(await once(app, 'exit')).toEqual([7, null]);
+});
