@@ -27,7 +27,8 @@ export interface BarBaseline {
 /** No baseline is calmer than this, in price. */
 export const spikeBaselineFloors = { range: 0.02, body: 0.01 };
 
-const MAX_BARS_BEFORE = 30;
+/** How many bars before a bar tell what is usual. */
+export const MAX_BARS_BEFORE = 30;
 /** When bad prints occur: as the premarket opens, and as most brokers join it. */
 const EARLY_STARTS = [4 * 60, 8 * 60];
 const EARLY_MINUTES = 7;

@@ -5,6 +5,7 @@ import {
   isEarlyPremarketBar,
   isSpikeBar,
   localBarBaseline,
+  MAX_BARS_BEFORE,
   median,
   parseBarForRepair,
   spikeBaselineFloors,
@@ -12,10 +13,18 @@ import {
   type BarForRepair,
 } from './bar-spikes';
 
-/** What is usual among all the bars, for where those before a bar tell nothing. */
-function baselineOf(bars: readonly BarForRepair[]): BarBaseline {
-  const usual = (measure: (bar: BarForRepair) => number) =>
-    median(bars.map(measure).filter((value) => value > 0)) ?? 0;
+/** A day of minutes. More would cost a second for a year of them. */
+const MAX_USUAL_BARS = 960;
+
+/** What is usual among the bars, for where those before a bar tell nothing. */
+function baselineOf(bars: readonly MarketBar[]): BarBaseline {
+  const usual = (measure: (bar: MarketBar) => number) =>
+    median(
+      bars
+        .slice(0, MAX_USUAL_BARS)
+        .map(measure)
+        .filter((value) => value > 0),
+    ) ?? 0;
   return {
     range: Math.max(
       usual(({ high, low }) => high - low),
@@ -54,6 +63,34 @@ function calm(
   }
 }
 
+/** Repairs an early premarket, which begins at `first`. Returns the indexes of what has changed. */
+function repairPremarket(
+  bars: BarForRepair[],
+  first: number,
+  priceBefore: number | null | undefined,
+  overall: BarBaseline,
+): number[] {
+  const closeBefore = (index: number) => bars[index - 1]?.close ?? priceBefore ?? bars[index]!.open;
+  const isSpike = bars.map((bar, index) => {
+    if (index < first || !isEarlyPremarketBar(bar)) return false;
+    const nextOpen = bars[index + 1]?.open ?? bar.close;
+    const baseline = localBarBaseline(bars, index, overall);
+    return isSpikeBar(bar, baseline, closeBefore(index), nextOpen);
+  });
+  const changed: number[] = [];
+  for (let index = first; index < bars.length; index += 1) {
+    if (!isSpike[index]) continue;
+    const from = index;
+    while (isSpike[index + 1]) index += 1;
+    const next = bars[index + 1];
+    const previousClose = closeBefore(from);
+    if (!next || !comesBack(bars.slice(from, index + 1), previousClose, next.open)) continue;
+    calm(bars, [from, index], previousClose, overall);
+    for (let place = from; place <= index; place += 1) changed.push(place);
+  }
+  return changed;
+}
+
 /**
  * Takes out the bad prints of the early premarket. Expects the bars in the order of time; without a
  * bad print it returns the same list. A run of bars that no other follows yet stays as it is.
@@ -61,35 +98,23 @@ function calm(
  */
 export function repairBarSpikes(bars: MarketBar[], priceBefore?: number | null): MarketBar[] {
   if (bars.length < 3 || !bars.some(isEarlyPremarketBar)) return bars;
-  const parsed = bars.map(parseBarForRepair).filter((bar) => bar !== null);
-  if (parsed.length < bars.length) return bars;
-
-  const overall = baselineOf(parsed);
-  const closeBefore = (index: number) =>
-    parsed[index - 1]?.close ?? priceBefore ?? parsed[index]!.open;
-  const isSpike = parsed.map((bar, index) => {
-    if (!isEarlyPremarketBar(bar)) return false;
-    const previousClose = closeBefore(index);
-    const nextOpen = parsed[index + 1]?.open ?? bar.close;
-    const baseline = localBarBaseline(parsed, index, overall);
-    return isSpikeBar(bar, baseline, previousClose, nextOpen);
-  });
-  if (!isSpike.includes(true)) return bars;
-
-  const repaired = [...bars];
-  for (let index = 0; index < parsed.length; index += 1) {
-    if (!isSpike[index]) continue;
-    const from = index;
-    while (isSpike[index + 1]) index += 1;
-    const run = parsed.slice(from, index + 1);
-    const next = parsed[index + 1];
-    const previousClose = closeBefore(from);
-    if (!next || !comesBack(run, previousClose, next.open)) continue;
-    calm(parsed, [from, index], previousClose, overall);
-    for (let place = from; place <= index; place += 1) {
-      const { raw, open, high, low, close, volume } = parsed[place]!;
-      repaired[place] = { ...raw, open, high, low, close, volume };
+  const overall = baselineOf(bars);
+  let repaired = bars;
+  for (let first = 0; first < bars.length; first += 1) {
+    if (!isEarlyPremarketBar(bars[first]!)) continue;
+    let end = first + 1;
+    while (end < bars.length && isEarlyPremarketBar(bars[end]!)) end += 1;
+    const start = Math.max(0, first - MAX_BARS_BEFORE);
+    const around = repaired.slice(start, end + 1);
+    const part = around.map(parseBarForRepair).filter((bar) => bar !== null);
+    const isWhole = part.length === around.length;
+    const changed = isWhole ? repairPremarket(part, first - start, priceBefore, overall) : [];
+    if (changed.length > 0 && repaired === bars) repaired = [...bars];
+    for (const index of changed) {
+      const { raw, open, high, low, close, volume } = part[index]!;
+      repaired[start + index] = { ...raw, open, high, low, close, volume };
     }
+    first = end;
   }
   return repaired;
 }
