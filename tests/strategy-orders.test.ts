@@ -8,7 +8,7 @@ import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { buildManualOrderRequest } from '../app/broker/manual-order';
 import { makeMatch, wholeDefinition, type Match } from '../app/page/strategy-engine/make-match';
-import type { AccountSnapshot } from '../app/shared/broker-records';
+import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../app/shared/strategy-evaluations';
 import type {
@@ -100,6 +100,7 @@ async function openPage() {
       const { positions } = await call<AccountSnapshot>('/api/positions');
       return positions.find((one) => one.symbol === symbol)?.position ?? 0;
     },
+    readFills: async () => (await call<DailyTradesSnapshot>('/api/orders/daily-trades')).executions,
   });
   const close = desk.open();
   return {
@@ -182,6 +183,7 @@ test('a strategy that closes its position leaves no order behind that would open
       }),
       readPosition: async () => (await account.getPositions()).positions[0]?.position ?? 0,
       readOpenOrders: openOrders,
+      readFills: async () => (await account.getTrades()).executions,
       cancelOrder: account.cancel,
     },
     () => Date.parse(clock.time),

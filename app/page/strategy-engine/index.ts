@@ -10,7 +10,7 @@ export { useClientStrategyEvaluations } from './use-client-strategy-evaluations'
 export { isEarlyPremarketBar } from './bar-spikes';
 export { repairBarSpikes } from './repair-spikes';
 export { isSameAccount, readStrategyAccount } from './execution/strategy-account';
-export type { PendingApproval } from './execution/execution-desk';
+export type { PendingApproval } from './execution/types';
 export { useClientStrategyExecution } from './execution/use-client-strategy-execution';
 export { usePreLiveRiskLimits } from './safety/risk-limits';
 export type { SignalDetails, SignalLogEntry } from './signal-log/signal-log';

@@ -1,4 +1,4 @@
-import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
+import type { BrokerExecution, BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { ManualOrderReply } from '../../../shared/manual-orders';
 import type {
   StrategyAccount,
@@ -36,6 +36,8 @@ export interface ExecutionApi {
    */
   readPosition(symbol: string, account: StrategyAccount | null): Promise<number>;
   readOpenOrders(symbol: string): Promise<BrokerOrder[]>;
+  /** Returns the active account's fills of today. */
+  readFills(): Promise<BrokerExecution[]>;
   cancelOrder(orderId: OrderId): Promise<unknown>;
 }
 
@@ -57,5 +59,6 @@ export const executionApi: ExecutionApi = {
   },
   readOpenOrders: async (symbol) =>
     (await fetchDailyTrades({ forceRefresh: true })).openOrders.filter(isOf(symbol)),
+  readFills: async () => (await fetchDailyTrades({ forceRefresh: true })).executions,
   cancelOrder,
 };

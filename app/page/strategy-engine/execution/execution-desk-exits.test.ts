@@ -179,6 +179,19 @@ describe('an exit', () => {
     expect(server.orders).toHaveLength(1);
   });
 
+  test.each([
+    ['an order of an unknown type', { orderPayload: { orderType: 'MKT' } }],
+    ['no order', undefined],
+  ])('whose action describes %s has a card', async (_, payload) => {
+    const page = await openPage();
+    const actions = [{ type: 'close_position' as const, summary: 'Out.', payload }];
+    await page.see([{ position: 100, actions }]);
+    expect(server.orders).toEqual([]);
+    expect(page.getView().failedRecords).toMatchObject([
+      { payload: { side: 'sell', quantity: 100 }, isUnsent: true },
+    ]);
+  });
+
   test('that rests until the open isn’t sent twice, and has no card', async () => {
     const page = await openPage();
     server.positions = { AAPL: 100 };

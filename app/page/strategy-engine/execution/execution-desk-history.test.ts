@@ -190,6 +190,15 @@ describe('the day’s P&L', () => {
     expect(page.getView().failedRecords).toEqual([]);
   });
 
+  test('is read again before an entry, in case a stop-loss has just filled', async () => {
+    const page = await openPage();
+    await page.see([{ symbol: 'MSFT' }]);
+    server.fills = [fill('MSFT', -200)];
+    await page.see([{}]);
+    expect(server.orders).toHaveLength(1);
+    expect(page.tell()[0]?.[1]).toContain('Max daily loss reached');
+  });
+
   test('counts what another window has sent since', async () => {
     const page = await openPage();
     const sent = ['A', 'B', 'C', 'D', 'E'].map((symbol) => ({ symbol }));

@@ -2,11 +2,9 @@
  * Turns strategy matches into approvals and orders. All state that decides on an order lives here
  * and updates synchronously, not with the next render.
  */
-import type { BrokerExecution } from '../../../shared/broker-records';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
-  StrategyAccount,
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
@@ -14,8 +12,7 @@ import { coversExit, isCoolingDown, ORDER_COOLDOWN_MS } from '../../../shared/st
 import { isRecord } from '../../../shared/value-readers';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import { createLogger } from '../../foundation/logger';
-import { buildStrategyOrder } from '../orders/build-order';
-import type { PreLiveRiskLimits } from '../safety/risk-limits';
+import { buildStrategyOrder, findUnclearExit } from '../orders/build-order';
 import { isExitResting } from './closing-orders';
 import type { ExecutionApi } from './execution-api';
 import { addOutcome, dropOutdated, findFailedOrders } from './failed-orders';
@@ -30,40 +27,11 @@ import {
   pendingIntentKey,
   strategySymbolKey,
 } from './records';
-import { createRefusalMemory, findRefusal, type Refusal } from './refusals';
+import { createRefusalMemory, findRefusal, unclearExit, type Refusal } from './refusals';
 import { isSameAccount, OtherAccountError } from './strategy-account';
+import type { ExecutionInputs, ExecutionView, PendingApproval } from './types';
 
 type Execution = StrategyExecutionRecord;
-
-export interface ExecutionInputs {
-  runs: readonly ClientStrategyEvaluation[];
-  riskLimits: PreLiveRiskLimits | null;
-  /** The active account; null while it isn't known. */
-  account: StrategyAccount | null;
-  /** Today's fills of the account; null while they can't be read. */
-  fills: readonly BrokerExecution[] | null;
-}
-
-/** An order that waits for the user. */
-export interface PendingApproval extends Execution {
-  /** It was approved while another account was active than the one that it is meant for. */
-  isForOtherAccount?: boolean;
-}
-
-export interface ExecutionView {
-  /** What happened since the page was opened, newest first. */
-  records: readonly Execution[];
-  pendingManualRecords: readonly PendingApproval[];
-  /**
-   * Orders that failed, drew a warning or have no known outcome, and exits that weren't sent, also
-   * those of earlier visits.
-   */
-  failedRecords: readonly Execution[];
-  liveTradesToday: number;
-  /** Over all client strategies; null while it isn't known. */
-  strategyDailyPnlToday: number | null;
-  executionHistoryLoaded: boolean;
-}
 
 const MAX_RECORDS = 50;
 const MAX_HISTORY = 2000;
@@ -154,11 +122,15 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     note(record);
   }
 
-  function judge(run: ClientStrategyEvaluation, record: Execution): Refusal | null {
-    const { riskLimits } = inputs;
+  function judge(
+    run: ClientStrategyEvaluation,
+    record: Execution,
+    { riskLimits, fills } = inputs,
+  ): Refusal | null {
     const riskRuntime = {
-      ...makeView(),
       liveTradesToday: sender.countToday(record.id),
+      strategyDailyPnlToday: sender.sumResultsToday(fills),
+      executionHistoryLoaded: history === 'loaded',
       overlapCooldownSeconds: ORDER_COOLDOWN_MS / 1000,
     };
     return findRefusal(run, record, { riskLimits, riskRuntime, now: now() });
@@ -182,10 +154,11 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     }
   }
 
-  /** Other windows may have traded since this one has read the log. */
+  /** Since the page last heard, another window may have traded, or a stop-loss filled. */
   async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<void> {
-    sender.takeOver(await api.loadHistory(MAX_HISTORY));
-    const refusal = judge(run, record);
+    const [entries, fills] = await Promise.all([api.loadHistory(MAX_HISTORY), api.readFills()]);
+    sender.takeOver(entries);
+    const refusal = judge(run, record, { ...inputs, fills });
     if (refusal) throw new Error(refusal.reason);
   }
 
@@ -220,10 +193,15 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const place = strategySymbolKey({ strategyId: strategy.id, symbol: context.symbol });
     if (lastTaken.get(place) === executionKey) return;
     lastTaken.set(place, executionKey);
+    const isLiveMode = strategy.definition.executionMode === 'live';
     const order = buildStrategyOrder(run, executionKey, inputs.account?.broker);
-    if (!order) return;
+    if (!order) {
+      const exit = isLiveMode && findUnclearExit(run);
+      if (exit) tellRefusal(makeRecord(run, executionKey, exit, inputs.account), unclearExit);
+      return;
+    }
     const record = makeRecord(run, executionKey, order.intent, inputs.account);
-    const isLive = strategy.definition.executionMode === 'live' && !order.needsApproval;
+    const isLive = isLiveMode && !order.needsApproval;
     const earlier = recorded.get(evaluationOfDay(record));
     if (!isLive) {
       // Without an account nobody knows what it holds, nor where an approval would go.

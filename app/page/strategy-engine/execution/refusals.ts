@@ -14,6 +14,11 @@ export interface Refusal {
   needsCard: boolean;
 }
 
+export const unclearExit: Refusal = {
+  reason: 'Order not sent. The strategy wants to close its position, but describes no valid order.',
+  needsCard: true,
+};
+
 export function findRefusal(
   run: ClientStrategyEvaluation,
   { payload }: StrategyExecutionRecord,

@@ -1,6 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { executionApi } from './execution-api';
-import { createExecutionDesk, type ExecutionInputs } from './execution-desk';
+import { createExecutionDesk } from './execution-desk';
+import type { ExecutionInputs } from './types';
 
 /** Makes approvals and orders of the strategies' matches for as long as the screen is open. */
 export function useClientStrategyExecution({ runs, riskLimits, account, fills }: ExecutionInputs) {

@@ -38,6 +38,11 @@ export function readDescription(action: StrategyAction): Described | null {
   return isRecord(described) ? described : null;
 }
 
+export function asksToClose(action: StrategyAction): boolean {
+  const intent = readText(readDescription(action)?.intent);
+  return action.type === 'close_position' || intent.trim().toLowerCase() === 'exit';
+}
+
 /** The default for an order that gives neither a quantity nor a cash amount. */
 function usualQuantity(
   { entry, ...definition }: ClientStrategyDefinition,
@@ -83,10 +88,10 @@ export function actionToOrderIntent(
 
   const position = positionOf(context);
   const named = readText(described.intent).trim();
-  const asksToClose = action.type === 'close_position' || named.toLowerCase() === 'exit';
+  const isClosing = asksToClose(action);
   const side = readChoice(
     described.side,
-    asksToClose && position > 0 ? ['sell', 'buy'] : ['buy', 'sell'],
+    isClosing && position > 0 ? ['sell', 'buy'] : ['buy', 'sell'],
   );
   // An unknown value gets no default, which could be the wrong side or a market order.
   const orderType = readChoice(described.orderType, ORDER_TYPES);
@@ -94,7 +99,7 @@ export function actionToOrderIntent(
 
   const isAgainst = isAgainstPosition(side, position);
   const isExit =
-    asksToClose ||
+    isClosing ||
     // A sell against a long position is capped at it, whatever intent the strategy names.
     (isAgainst && side === 'sell') ||
     (!named && (isAgainst || readsAsExit(action, described.reason)));

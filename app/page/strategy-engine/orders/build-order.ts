@@ -4,12 +4,12 @@ import type {
   StrategyEvaluationResult,
 } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
-import { actionToOrderIntent, readDescription } from './action-order';
+import { actionToOrderIntent, asksToClose, readDescription } from './action-order';
 import { entryRuleToOrderIntent } from './entry-rule-order';
 import { addExitRules } from './exit-rules';
 import { makeOrderRef } from './order-reference';
 import { toPositive } from './position-cash';
-import { currentPriceOf } from './position';
+import { currentPriceOf, positionOf } from './position';
 
 /** The order that follows from a match. */
 export interface StrategyOrder {
@@ -99,5 +99,24 @@ export function buildStrategyOrder(
       orderRef: order.orderRef || makeOrderRef(executionKey),
     },
     needsApproval: ofAction?.type === 'manual_approval' || ofAction?.type === 'paper_order',
+  };
+}
+
+/**
+ * For a match without an order: returns the exit that its actions ask for all the same, in terms
+ * that can't be sent, such as an unknown order type. Null if they ask for none.
+ */
+export function findUnclearExit({
+  context,
+  report,
+}: ClientStrategyEvaluation): StrategyOrderIntent | null {
+  const position = positionOf(context);
+  if (position === 0 || !report?.result.actions.some(asksToClose)) return null;
+  return {
+    symbol: context.symbol,
+    side: position > 0 ? 'sell' : 'buy',
+    intent: 'exit',
+    orderType: 'market',
+    quantity: Math.abs(position),
   };
 }
