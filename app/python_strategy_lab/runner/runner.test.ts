@@ -171,11 +171,20 @@ test('the gates hold back no new bar within a cadence of one bar, nor a fire tim
   expect(await tickAt('09:32:00')).toMatchObject({ skipped: 'cadence' });
 });
 
-test('a strategy that raises is logged, and its bar stays due', async () => {
+test('a strategy that raises or has no bars says so, and its bar stays due', async () => {
+  expect(await tickAt('09:59')).toMatchObject({ skipped: 'no-bars' });
+  expect(readActivity('s')).toContain('no bars of 1 min for SOXL from 09:30 to 16:00 ET');
+  setDeployment('s', {});
   addBar('10:00', 0);
   expect(await tickAt('10:01')).toMatchObject({ kind: 'strategy_error' });
   expect(readActivity('s')).toContain('strategy error: ZeroDivisionError');
-  expect(readRuntimeState('s')).toMatchObject({ lastBarDate: null, lastTickAt: null });
+  expect(readRuntimeState('s')).toMatchObject({
+    ...{ lastBarDate: null, lastTickAt: null },
+    problem: expect.stringContaining('ZeroDivisionError') as string,
+  });
+  bars[0]!.close = 1;
+  await tickAt('10:02');
+  expect(readRuntimeState('s').problem).toBeNull();
 });
 
 test.each<[string, () => unknown]>([

@@ -18,7 +18,7 @@ import { feedRequestOf } from './feed-request';
 import { runLiveEval, snapshotPosition } from './live-eval';
 import { NotDeployedError, TickContext } from './tick-context';
 import { reconcileBrokerClosedTrades } from './trade-reconciliation';
-import type { StrategyTickResult, TickSources } from './types';
+import type { StrategyFeedRequest, StrategyTickResult, TickSources } from './types';
 
 const MAX_ERROR_LINE_CHARS = 180;
 
@@ -27,6 +27,14 @@ type Outcome = Omit<StrategyTickResult, 'strategyId'>;
 function dropFormingBar(bars: MarketBar[], barSize: string): MarketBar[] {
   const endsAt = Date.parse(bars.at(-1)?.date ?? '') + barSizeToSeconds(barSize) * 1000;
   return Date.now() < endsAt ? bars.slice(0, -1) : bars;
+}
+
+/** Once, until there are bars again. */
+function reportMissingBars(tick: TickContext, { symbol, barSize }: StrategyFeedRequest): void {
+  if (tick.state.problem === NO_BARS) return;
+  const { sessionStart, sessionEnd } = tick.strategy.deployment;
+  const hours = isDailyBar(barSize) ? '' : ` from ${sessionStart} to ${sessionEnd} ET`;
+  tick.reportProblem(NO_BARS, `no bars of ${barSize} for ${symbol}${hours}`);
 }
 
 /** Returns the closed bars to evaluate, or why the tick is skipped. */
@@ -47,15 +55,11 @@ async function passGates(
 
   const bars = dropFormingBar(await tick.waitFor(getBars(request)), request.barSize);
   const lastBarDate = bars.at(-1)?.date;
+  if (lastBarDate && state.problem === NO_BARS) state.problem = null;
   const isSameBar = lastBarDate === state.lastBarDate;
   if (isEarly && (isSameBar || !lastBarDate)) return { skipped: 'cadence' };
   if (lastBarDate && !(isGated && isSameBar && !allowsSameBarEvaluation(params))) return bars;
-  if (!lastBarDate && state.problem !== NO_BARS) {
-    const { sessionStart, sessionEnd } = deployment;
-    const hours = isDailyBar(request.barSize) ? '' : ` from ${sessionStart} to ${sessionEnd} ET`;
-    const line = `no bars of ${request.barSize} for ${request.symbol}${hours}`;
-    tick.reportProblem(NO_BARS, line);
-  }
+  if (!lastBarDate) reportMissingBars(tick, request);
   tick.finish();
   return lastBarDate ? { skipped: 'same-bar', lastBarDate } : { skipped: 'no-bars' };
 }
