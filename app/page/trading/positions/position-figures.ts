@@ -28,13 +28,14 @@ const known = (figure: Figure): number | null => (isFigure(figure) ? figure : nu
 
 /** The broker's figures are as old as its price. Returns what the position has gained since. */
 export function gainSinceReport(
-  { position: quantity, marketPrice }: BrokerPosition,
+  { position: quantity, marketPrice, assetClass }: BrokerPosition,
   livePrice: Figure,
 ): number {
+  // The price is that of one share, and only the broker knows how many a contract is for.
+  if (assetClass === OPTION_CLASS) return 0;
   return isFigure(livePrice) && isFigure(marketPrice) ? (livePrice - marketPrice) * quantity : 0;
 }
 
-/** The price is that of one share, and only the broker knows how many a contract is for. */
 function readContractFigures({ marketValue, unrealizedPnL, dailyPnL }: BrokerPosition) {
   const measure = (told: Figure): Result => {
     const amount = known(told);
