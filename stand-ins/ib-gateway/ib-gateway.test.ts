@@ -133,11 +133,14 @@ describe('orders', () => {
     gateway.setPrice('AAPL', 99);
     expect(gateway.orders.map(({ status }) => status)).toEqual(['Held', 'Held']);
 
-    gateway.setLiquidity(60);
+    gateway.setLiquidity(0);
     ib.placeOrder(3, contract, { ...exit, orderType: OrderType.STP, auxPrice: 95 });
     const statuses = () => gateway.orders.map(({ status, filled }) => `${status} ${filled}`);
-    const partly = ['Submitted 60', 'PreSubmitted 0', 'PreSubmitted 0'];
-    await vi.waitFor(() => expect(statuses()).toEqual(partly));
+    const waiting = ['PreSubmitted 0', 'PreSubmitted 0'];
+    await vi.waitFor(() => expect(statuses()).toEqual(['Submitted 0', ...waiting]));
+    gateway.setLiquidity(60);
+    gateway.setPrice('AAPL', 99);
+    expect(statuses()).toEqual(['Submitted 60', ...waiting]);
     gateway.setLiquidity(1000);
     gateway.setPrice('AAPL', 99);
     expect(statuses()).toEqual(['Filled 100', 'Submitted 0', 'PreSubmitted 0']);

@@ -203,6 +203,7 @@ test('another account of the same login stays out of orders and fills', async ()
     ...{ prices: { AAPL: 100 }, otherAccountIds: ['DU7654321'] },
   });
   service = startService(gateway.port);
+  await service.ask('get_positions');
   await submit({ ...ticket, ...exits });
   const typed = { ...typedOrder, symbol: 'AAPL', account: 'DU7654321' };
   gateway.placeManually({ ...typed, action: 'BUY', lmtPrice: 101 });

@@ -48,6 +48,19 @@ export class LiveData {
   /** Tells what changed since the last time. */
   tell(): void {
     const now = this.now();
+    for (const [reqId, followed] of this.bars) {
+      while (followed.nextBar + barMs <= now) {
+        const { symbol, nextBar } = followed;
+        followed.nextBar += barMs;
+        const [bar] = this.market.bars(symbol, nextBar, nextBar + barMs, barMs, false);
+        const last = this.market.quote(symbol, now)?.last;
+        // Without a trade the last price stands.
+        const told = bar ?? { open: last, high: last, low: last, close: last, volume: 0 };
+        const time = nextBar / 1000;
+        const count = Math.ceil(told.volume / 100);
+        this.send(message('realtimeBar', { ...told, reqId, time, average: told.close, count }));
+      }
+    }
     for (const [reqId, { symbol, told }] of this.quotes) {
       const quote = this.market.quote(symbol, now);
       if (!quote) continue;
@@ -64,19 +77,6 @@ export class LiveData {
         this.send(message('tickText', { reqId, tickType: tradeTimeTick, value }));
       }
       Object.assign(told, quote);
-    }
-    for (const [reqId, followed] of this.bars) {
-      while (followed.nextBar + barMs <= now) {
-        const { symbol, nextBar } = followed;
-        followed.nextBar += barMs;
-        const [bar] = this.market.bars(symbol, nextBar, nextBar + barMs, barMs, false);
-        const last = this.market.quote(symbol, now)?.last;
-        // Without a trade the last price stands.
-        const told = bar ?? { open: last, high: last, low: last, close: last, volume: 0 };
-        const time = nextBar / 1000;
-        const count = Math.ceil(told.volume / 100);
-        this.send(message('realtimeBar', { ...told, reqId, time, average: told.close, count }));
-      }
     }
   }
 

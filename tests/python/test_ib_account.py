@@ -52,7 +52,7 @@ class CorrectedFills(unittest.TestCase):
                 self.assertFalse(ledger.lacks_commissions())
 
     def read_again(self, ledger, fills):
-        ledger.replace_fills(fills)
+        ledger.replace_fills(fills, ledger.known_fills())
         return ledger.executions()
 
 
@@ -96,7 +96,7 @@ class PositionSizes(unittest.TestCase):
         view.take_fills([old, new])
         view.hear("execution", new)
         self.assertEqual(view.snapshot()["positions"][0]["position"], 80)
-        view.hear("execution", {**new, "execId": "a.02.02", "shares": 40})
+        view.take_fills([old, {**new, "execId": "a.02.02", "shares": 40}, new])
         position = view.snapshot()["positions"][0]
         self.assertEqual((position["position"], position["marketValue"]), (70, 700))
 

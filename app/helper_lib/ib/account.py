@@ -26,8 +26,8 @@ _FIGURES = {
 class AccountView:
     """`on_positions_changed` fires when a quantity changes, but not on price changes.
 
-    Fills count toward the positions from the first `take_fills` on, which comes before the
-    portfolio is read: it includes the fills that were listed then.
+    Call `take_fills` before the portfolio is read: it includes the fills up to then. Later ones
+    count toward the positions at once.
     """
 
     def __init__(self, account: str, on_positions_changed: Callable[[], None]) -> None:
@@ -36,8 +36,9 @@ class AccountView:
         self._values: Dict[str, Tuple[str, str]] = {}
         self._positions: Dict[int, Record] = {}
         self._sizes: Dict[int, PositionSize] = {}
-        # The shares of each known fill; None before the first list.
-        self._fills: Optional[Dict[str, float]] = None
+        # The last correction of each fill.
+        self._fills: Dict[str, Record] = {}
+        self._knows_fills = False
         self._is_downloaded = False
         self._pnl: Record = {}
 
@@ -52,41 +53,42 @@ class AccountView:
                 self._values[key] = (record["value"], currency)
         elif name == "portfolioValue":
             self._positions[record["conId"]] = record
-            self._change_size(record, lambda size: size.report(record["position"]))
+            if self._is_downloaded:
+                self._change_size(record["conId"], lambda size: size.report(record["position"]))
+            else:
+                self._sizes[record["conId"]] = PositionSize(record["position"])
         elif name == "accountDownloadEnd":
             self._is_downloaded = True
-        elif name == "execution" and self._fills is not None:
+            self._on_positions_changed()
+        elif name == "execution":
             self._count(record)
 
     def take_fills(self, fills: List[Record]) -> None:
         """Takes the Gateway's list of the day, which has the fills of all clients."""
-        if self._fills is None:
-            self._fills = {fill_key(one): _shares_of(one) for one in fills}
-            return
         for one in fills:
             self._count(one)
+        self._knows_fills = True
         for size in self._sizes.values():
             size.settle()
 
     def _count(self, fill: Record) -> None:
-        assert self._fills is not None
+        known = self._fills.get(fill_key(fill))
+        if known and known["execId"] >= fill["execId"]:
+            return
+        self._fills[fill_key(fill)] = fill
         # A correction may change the number of shares.
-        shares = _shares_of(fill) - self._fills.get(fill_key(fill), 0)
-        self._fills[fill_key(fill)] = _shares_of(fill)
-        if not shares:
+        shares = _shares_of(fill) - (_shares_of(known) if known else 0)
+        if not shares or not self._knows_fills or not self._is_downloaded:
             return
         if not self._positions.get(fill["conId"], {}).get("position"):
             price = {"marketPrice": fill["price"], "averageCost": fill["price"]}
             results = {"marketValue": 0, "unrealizedPnL": 0, "realizedPnL": 0}
             self._positions[fill["conId"]] = {**fill, **price, **results, "position": 0}
-        self._change_size(fill, lambda size: size.fill(shares))
+        self._change_size(fill["conId"], lambda size: size.fill(shares))
 
-    def _change_size(self, record: Record, change: Callable[[PositionSize], None]) -> None:
-        size = self._sizes.get(record["conId"])
-        before = size.shares if size else None
-        if not size:
-            held_before = 0 if self._is_downloaded else record.get("position", 0)
-            size = self._sizes[record["conId"]] = PositionSize(held_before)
+    def _change_size(self, contract_id: int, change: Callable[[PositionSize], None]) -> None:
+        size = self._sizes.setdefault(contract_id, PositionSize(0))
+        before = size.shares
         change(size)
         if size.shares != before:
             self._on_positions_changed()

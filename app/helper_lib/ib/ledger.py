@@ -3,7 +3,7 @@
 from __future__ import annotations
 
 import time
-from typing import Callable, Dict, List, Optional
+from typing import Callable, Dict, List, Optional, Set
 
 from ..eastern_time import eastern_date
 
@@ -50,9 +50,14 @@ class OrderLedger:
             key = fill_key(record)
             self._keep(self._commissions, key, _merged(self._commissions.get(key), record))
 
-    def replace_fills(self, fills: List[Record]) -> None:
-        """Replaces the fills with the Gateway's list for its current day."""
-        listed: Dict[str, Record] = {}
+    def known_fills(self) -> Set[str]:
+        return set(self._fills)
+
+    def replace_fills(self, fills: List[Record], known_before: Set[str]) -> None:
+        """Replaces the fills with the Gateway's list for its current day. Those that weren't known
+        before it was requested may have come too late for it.
+        """
+        listed = {key: one for key, one in self._fills.items() if key not in known_before}
         for fill in fills:
             self._note_id(fill)
             key = fill_key(fill)
