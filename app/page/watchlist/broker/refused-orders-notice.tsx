@@ -29,7 +29,7 @@ export function RefusedOrdersNotice() {
           <p className="font-medium">
             <BidiText>{describe(t, order)}</BidiText>
           </p>
-          <p dir="auto">{order.reason}</p>
+          {order.reason && <p dir="auto">{order.reason}</p>}
         </div>
         <IconButton
           size="small"
