@@ -28,23 +28,27 @@ function findFirstDay(day: string, barSeconds: number): string {
 
 /**
  * Fetches what strategies and alerts read before live bars arrive: up to one-minute bars those of the
- * day, longer ones with earlier days. Rejects when days are missing.
+ * day, longer ones with earlier days. Rejects when days are missing. Null when no provider keeps bars
+ * that are so short.
  */
 export async function fetchBackgroundOhlc(
   symbol: string,
   day: string,
   barSize: string,
-): Promise<MarketBar[]> {
+): Promise<MarketBar[] | null> {
   const barSeconds = barSizeToSeconds(barSize) ?? MINUTE_SECONDS;
   const limit = liveBarLimit(barSize);
   if (barSeconds <= MINUTE_SECONDS) {
+    const isShort = barSeconds < MINUTE_SECONDS;
     const reply = await tradingApi.getTradingMonitorOhlc(symbol, day, {
       barSize,
       extendedHours: true,
+      allowBarSizeFallback: isShort,
       // The server answers charts first.
       priority: 'background',
     });
-    return readHistory(reply, limit);
+    const isOtherSize = reply.success && barSizeToSeconds(reply.barSize) !== barSeconds;
+    return isShort && isOtherSize ? null : readHistory(reply, limit);
   }
   const reply = await tradingApi.getHistoricalBarsForBacktest(symbol, {
     startDate: findFirstDay(day, barSeconds),

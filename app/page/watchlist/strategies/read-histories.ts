@@ -28,7 +28,8 @@ interface HistoryReading {
   socket: ApiSocket | null;
   /** By pair. Kept from one reading to the next. */
   requests: Map<string, HistoryRequest>;
-  read: (pair: StrategySubscriptionPair, day: string) => Promise<MarketBar[]>;
+  /** Null when there is none to be had, so that the live bars are all. */
+  read: (pair: StrategySubscriptionPair, day: string) => Promise<MarketBar[] | null>;
   /** The pair's live bars; undefined when nobody wants them any more. */
   getBars: (pair: StrategySubscriptionPair) => MarketBar[] | undefined;
   change: (pair: StrategySubscriptionPair, change: Partial<StrategySeries>) => void;
@@ -64,8 +65,10 @@ export function readHistories({
       const live = getBars(pair);
       // Another request has followed, since this answer lacks what was traded meanwhile.
       if (!live || requests.get(key) !== request) return;
-      request.state = history.length > 0 ? 'loaded' : 'empty';
-      const bars = joinHistory(history, { live, before, day, barSize: pair.barSize });
+      request.state = history?.length === 0 ? 'empty' : 'loaded';
+      const bars = history
+        ? joinHistory(history, { live, before, day, barSize: pair.barSize })
+        : live;
       change(pair, { bars, history: request.state, error: null });
     } catch (error) {
       if (requests.get(key) !== request) return;

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { MarketBar } from '../../../shared/market-bars';
+import type { OhlcDataReply } from '../../../shared/ohlc-data';
 import { tradingApi } from '../../foundation/api';
 import { fetchBackgroundOhlc } from './background-bars';
 import { joinHistory } from './strategy-series';
@@ -56,7 +57,9 @@ describe('the bars that strategies begin with', () => {
 
   beforeEach(() => {
     ask.mockReset();
-    ask.mockResolvedValue({ success: true, data: bars } as never);
+    ask.mockImplementation(async (_symbol, _day, request) => {
+      return { success: true, barSize: request?.barSize, data: bars } as OhlcDataReply;
+    });
   });
 
   test.each([
@@ -87,6 +90,11 @@ describe('the bars that strategies begin with', () => {
     const warnings = ['YF takes no more requests for now (HTTP 429).'];
     askPast.mockResolvedValue({ success: true, data: bars, cache, warnings } as never);
     await expect(fetchBackgroundOhlc('SPY', '2026-01-05', '1 hour')).rejects.toThrow('HTTP 429');
+  });
+
+  it('are none where a provider has only minutes', async () => {
+    ask.mockResolvedValueOnce({ success: true, barSize: '1 min', data: bars } as OhlcDataReply);
+    expect(await fetchBackgroundOhlc('SPY', '2026-01-05', '30 secs')).toBeNull();
   });
 
   it('are never an empty list in place of a refusal', async () => {
