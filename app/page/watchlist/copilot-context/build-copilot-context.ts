@@ -79,6 +79,7 @@ const describeRun = ({
   strategy,
   context,
   report,
+  waitsFor,
   evaluationKey,
 }: ClientStrategyEvaluation): WatchlistCopilotContext['strategy']['activeRuns'][number] => ({
   strategyId: strategy.id,
@@ -89,7 +90,7 @@ const describeRun = ({
   executionMode: strategy.definition?.executionMode ?? null,
   matched: report?.result.matched ?? null,
   signal: report?.result.signal ?? null,
-  summary: report?.error ?? report?.result.summary ?? null,
+  summary: report?.error ?? waitsFor ?? report?.result.summary ?? null,
   evaluationKey,
 });
 
