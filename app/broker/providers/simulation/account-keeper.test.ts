@@ -143,6 +143,44 @@ test('an account that can not be read is an error, which prices do not repeat', 
   expect(await account.getPositions()).toMatchObject({ count: 1 });
 });
 
+test('an evening belongs to the day, and the next morning begins at its close', async () => {
+  const account = openDemoAccount();
+  const readDay = async () => (await account.getPositions()).dailyPnL;
+  await account.submit('buy market', { quantity: 10, capturedPrice: 100 });
+
+  account.clock.time = '2026-03-03T20:59:00.000Z';
+  await account.price('AAPL', 105, { previousClose: 103 });
+  await account.submit('sell market', { quantity: 5 });
+  // 19:30 in New York.
+  account.clock.time = '2026-03-04T00:30:00.000Z';
+  await account.price('AAPL', 106, { previousClose: 103 });
+  expect(await readDay()).toBe(25);
+  expect((await account.getTrades()).executions).toHaveLength(1);
+
+  // Before the open the stream still tells the close before last.
+  account.clock.time = '2026-03-04T09:00:00.000Z';
+  await account.price('AAPL', 107, { previousClose: 103 });
+  await account.price('AAPL', 107, { previousClose: 105 });
+  const { saves } = account.disk;
+  await account.price('AAPL', 107, { previousClose: 105.0000076 });
+  expect(account.disk.saves).toBe(saves);
+  expect(await readDay()).toBe(10);
+  expect((await account.getTrades()).executions).toEqual([]);
+});
+
+test('a stored account whose evening has the date of the next day begins that day anew', async () => {
+  const account = openDemoAccount();
+  await account.submit('buy market', { quantity: 10, capturedPrice: 100 });
+  account.clock.time = '2026-03-04T00:30:00.000Z';
+  await account.price('AAPL', 105, { previousClose: 103 });
+  const baseline = '"dailyBaselineDate":"2026-03-0';
+  account.disk.account = account.disk.account!.replace(`${baseline}3`, `${baseline}4`);
+  account.restart();
+  account.clock.time = '2026-03-04T15:00:00.000Z';
+  for (const price of [106, 108]) await account.price('AAPL', price);
+  expect(await account.getPositions()).toMatchObject({ dailyPnL: 20 });
+});
+
 test('the day is measured from the previous close, from the first price, or from the trade', async () => {
   const account = openDemoAccount();
   const readDay = async () => {
@@ -153,10 +191,10 @@ test('the day is measured from the previous close, from the first price, or from
   await account.price('AAPL', 103, { previousClose: 90 });
   expect(await readDay()).toEqual([30, 30]);
 
-  account.clock.time = '2026-03-03T00:00:00.000Z';
+  account.clock.time = '2026-03-03T05:00:00.000Z';
   await account.price('AAPL', 105);
   // The last bar of the day before.
-  await account.price('AAPL', 104, { timestamp: '2026-03-02T23:59:00.000Z' });
+  await account.price('AAPL', 104, { timestamp: '2026-03-03T04:59:00.000Z' });
   await account.price('AAPL', 106);
   expect(await readDay()).toEqual([10, 10]);
   await account.price('AAPL', 106, { previousClose: 103 });

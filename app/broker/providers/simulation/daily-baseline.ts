@@ -1,4 +1,5 @@
 /** The price from which the result of the day is measured, for each position. */
+import { tickOf } from '../../../shared/price-decimals';
 import { withoutTrace } from './figures';
 
 type BaselineSource =
@@ -25,23 +26,47 @@ export function createBaseline(price: number, date: string, source: BaselineSour
   };
 }
 
+/** Streams repeat a close with other last digits. */
+const isOtherPrice = (price: number, present: number | null) =>
+  present === null || Math.abs(price - present) > tickOf(present) / 2;
+
 /**
  * The baseline that a price of the market gives, or null when the present one stays. The first price
- * of a day sets it; the previous close is better, but not than the price of a trade of that day.
+ * of a day sets it; the previous close is better, but not than the price of a trade of that day. In
+ * the morning a stream may still tell the close before last.
  */
 export function followMarket(
-  { dailyBaselineDate: presentDate, dailyBaselineSource: presentSource }: DailyBaseline,
+  {
+    dailyBaselinePrice: presentPrice,
+    dailyBaselineDate: presentDate,
+    dailyBaselineSource: presentSource,
+  }: DailyBaseline,
   { price, previousClose, date }: { price: number; previousClose: number | null; date: string },
 ): DailyBaseline | null {
   // A bar of yesterday may come after midnight.
   if (presentDate !== null && presentDate > date) return null;
   if (presentDate === date) {
-    const isFirm = presentSource === 'previous_close' || presentSource?.startsWith('trade_');
-    if (previousClose === null || isFirm) return null;
+    if (previousClose === null || presentSource?.startsWith('trade_')) return null;
+    const isKnown = presentSource === 'previous_close';
+    if (isKnown && !isOtherPrice(previousClose, presentPrice)) return null;
   }
   return previousClose === null
     ? createBaseline(price, date, 'market')
     : createBaseline(previousClose, date, 'previous_close');
+}
+
+/**
+ * Corrects a stored position in whose account the day began at midnight UTC: a baseline of an evening
+ * in New York has the date of the next day, which would then keep it.
+ */
+export function correctBaselineDate<Position extends DailyBaseline>(
+  position: Position,
+  savedOn: string,
+): Position {
+  const { dailyBaselineDate } = position;
+  return dailyBaselineDate !== null && dailyBaselineDate > savedOn
+    ? { ...position, dailyBaselineDate: savedOn }
+    : position;
 }
 
 /** The baseline of a position that grows: what is added counts from its own price. */

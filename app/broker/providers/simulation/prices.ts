@@ -1,5 +1,4 @@
 import type { MarketPriceEvent } from '../../../shared/live-bars';
-import { etDateOf } from '../../../shared/market-time';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { followMarket } from './daily-baseline';
 import { dateOf, type SimulationPosition, type SimulationState } from './state';
@@ -16,7 +15,7 @@ export function getTradablePrice(
 ): number | null {
   const last = state.lastPrices[canonicalSymbol(symbol)];
   if (!last) return null;
-  return (etDateOf(last.updatedAt) ?? '') < (etDateOf(time) ?? '') ? null : last.price;
+  return dateOf(last.updatedAt) < dateOf(time) ? null : last.price;
 }
 
 /** What a share of the position is worth. Until the market tells, it is worth what it cost. */

@@ -1,14 +1,16 @@
 /** The demo account as it is stored: one record that holds all. */
 import type { BrokerExecution, OrderRole } from '../../../shared/broker-records';
 import type { OrderSide, OrderType } from '../../../shared/manual-orders';
+import { etDateOf } from '../../../shared/market-time';
 import type { SimulationBrokerConfig } from '../../types';
 import type { DailyBaseline } from './daily-baseline';
 import { roundMoney } from './figures';
 
-/** Times are ISO 8601 texts in UTC with milliseconds; the account's day is the date in them. */
+/** ISO 8601 in UTC, with milliseconds. */
 type Timestamp = string;
 
-export const dateOf = (time: Timestamp): string => time.slice(0, 10);
+/** The account's day begins at midnight ET. */
+export const dateOf = (time: Timestamp): string => etDateOf(time)!;
 
 export interface SimulationPosition extends DailyBaseline {
   symbol: string;

@@ -1,4 +1,5 @@
 import { canonicalSymbol } from '../../../shared/symbols';
+import { correctBaselineDate } from './daily-baseline';
 import { tradePosition } from './position-trades';
 import { dateOf, type SimulationState } from './state';
 
@@ -17,6 +18,9 @@ export function rekeyBySymbol(state: SimulationState): SimulationState {
     delete positions[symbol];
     if (merged) positions[key] = merged;
     else delete positions[key];
+  }
+  for (const [key, position] of Object.entries(positions)) {
+    positions[key] = correctBaselineDate(position, dateOf(updatedAt));
   }
   for (const [symbol, last] of Object.entries(lastPrices)) {
     const key = canonicalSymbol(symbol);

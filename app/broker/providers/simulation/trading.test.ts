@@ -162,7 +162,7 @@ test('an order is cancelled with its exits, an exit alone', async () => {
   );
   await expect(account.cancel('SIM-9')).rejects.toThrow('Simulation order SIM-9 was not found.');
 
-  account.clock.time = '2026-03-03T00:00:00.000Z';
+  account.clock.time = '2026-03-03T05:00:00.000Z';
   expect(await account.getTrades()).toMatchObject({ completedOrders: [], executions: [] });
 });
 
