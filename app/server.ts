@@ -130,6 +130,7 @@ const marketData = createMarketDataRouter({
 });
 const ibBroker = new IBBrokerProvider(ib);
 const brokers = createBrokerRouter({
+  assertSettings: () => settings.assertInForce(),
   providers: {
     ib: ibBroker,
     alpaca: new AlpacaBrokerProvider(),

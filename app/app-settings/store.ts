@@ -4,8 +4,13 @@ import { fillUnsetVariables, parseEnvText, readEnvFile, readEnvText } from '../p
 import { replaceFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import type { SecretStore } from '../platform/secret-store';
-import { errorMessage } from '../shared/errors';
-import { SECRET_VALUE_MASK, type SettingField, type SettingsPayload } from '../shared/settings';
+import { AppError, errorMessage } from '../shared/errors';
+import {
+  SECRET_VALUE_MASK,
+  SETTINGS_UNREADABLE,
+  type SettingField,
+  type SettingsPayload,
+} from '../shared/settings';
 import { createSaveOrder } from './save-order';
 import { SECRET_SETTING_KEYS, SETTING_KEYS, SETTINGS_DEFINITIONS } from './schema';
 import { formatSettings, keepValidSettings, normalizeSettings, type SettingValues } from './values';
@@ -45,6 +50,8 @@ export function createAppSettings({
   let complaint = '';
   /** The settings that the process was started with. */
   let givenValues: SettingValues = {};
+  /** The settings couldn't be read when they were last applied. */
+  let isBlind = false;
 
   function readHeldSecret(key: string): string {
     try {
@@ -55,6 +62,34 @@ export function createAppSettings({
       complaint = reason;
       return '';
     }
+  }
+
+  /** Why the file can't be read although it exists; null when it can, or is missing. */
+  function findReadError(): AppError | null {
+    try {
+      readEnvText(settingsFile);
+      return null;
+    } catch (error) {
+      const reason = errorMessage(error, 'unknown reason');
+      return new AppError(
+        `Your settings can't be read, so no order is sent, changed or cancelled: ${reason}`,
+        { code: SETTINGS_UNREADABLE, httpStatus: 503, cause: error },
+      );
+    }
+  }
+
+  /**
+   * Throws while the settings exist but can't be read, since they name the broker. Once they can, they
+   * are applied, and the user must see the account before an order goes there.
+   */
+  function assertInForce(): void {
+    const error = findReadError();
+    if (error) throw error;
+    if (!isBlind) return;
+    applySavedSettingsToEnv();
+    throw new AppError(
+      'Your settings could be read again and are in force now. Check the account, then try again.',
+    );
   }
 
   /** By key, secrets in clear: for the server only. */
@@ -151,6 +186,9 @@ export function createAppSettings({
       fillUnsetVariables(env, saved);
     }
     fillUnsetVariables(env, readProjectEnvSettings());
+    isBlind = findReadError() !== null;
+    // Without the user's choice no real account is the active one.
+    if (isBlind) fillUnsetVariables(env, { BROKER_PROFILE: 'simulation' });
     return saved;
   }
 
@@ -165,7 +203,11 @@ export function createAppSettings({
     applySavedSettingsToEnv({ override: true });
   }
 
+  /** Throws while the settings can't be read: an empty form would hide that. */
   function getSettingsPayload(): SettingsPayload {
+    const error = findReadError();
+    if (error) throw error;
+    if (isBlind) applySavedSettingsToEnv();
     const saved = readSavedSettings();
     const ofProject = readProjectEnvSettings();
     const fields = SETTINGS_DEFINITIONS.map((definition): SettingField => {
@@ -186,6 +228,7 @@ export function createAppSettings({
   }
 
   return {
+    assertInForce,
     readSavedSettings,
     readProjectEnvSettings,
     writeSavedSettings,

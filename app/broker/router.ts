@@ -27,6 +27,8 @@ export interface BrokerProviders {
 export interface BrokerRouterOptions {
   providers: BrokerProviders;
   getConfig?: () => BrokerConfig;
+  /** Throws while the settings, which name the active broker, can't be read. */
+  assertSettings?: () => void;
   now?: () => number;
 }
 
@@ -43,8 +45,13 @@ export class BrokerRouter {
   private readonly options: Required<BrokerRouterOptions>;
   private toldPriceFailure = '';
 
-  constructor({ providers, getConfig = getBrokerConfig, now = Date.now }: BrokerRouterOptions) {
-    this.options = { providers, getConfig, now };
+  constructor({
+    providers,
+    getConfig = getBrokerConfig,
+    assertSettings = () => undefined,
+    now = Date.now,
+  }: BrokerRouterOptions) {
+    this.options = { providers, getConfig, assertSettings, now };
   }
 
   private select<Id extends BrokerId>(id: Id, config: BrokerConfig) {
@@ -68,6 +75,7 @@ export class BrokerRouter {
 
   /** A typo such as "sim" must not trade at the fallback broker, perhaps with real money. */
   private resolveForTrading(choice: BrokerChoice): [BrokerProvider, BrokerConfig] {
+    this.options.assertSettings();
     if (this.options.getConfig().isProfileInvalid && !readText(choice.broker).trim()) {
       throw new AppError('BROKER_PROFILE must be ib, alpaca or simulation.');
     }

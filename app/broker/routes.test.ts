@@ -16,6 +16,7 @@ import type { SimulationProvider } from './types';
 
 const now = Date.parse('2026-12-16T18:30:00Z');
 let env: NodeJS.ProcessEnv;
+let settingsProblem = '';
 /** What the scripted brokers were asked, and what they answer or fail with. */
 let asked: unknown[][];
 let outcome: unknown;
@@ -51,6 +52,9 @@ const router = new BrokerRouter({
     simulation: scriptBroker('simulation'),
   },
   getConfig: () => getBrokerConfig(env),
+  assertSettings() {
+    if (settingsProblem) throw new AppError(settingsProblem);
+  },
   now: () => now,
 });
 const schedule = vi.fn();
@@ -70,6 +74,7 @@ beforeAll(async () => {
 afterAll(() => void httpServer.close());
 beforeEach(() => {
   [env, asked, outcome] = [{ IB_PORT: '4001' }, [], { success: true, positions: [] }];
+  settingsProblem = '';
   schedule.mockClear();
   errors.mockClear();
   ib.clearError();
@@ -96,6 +101,15 @@ test('the named broker serves a request, otherwise the active one of this moment
     ['simulation', 'orders'],
     ['ib', 'trades'],
   ]);
+});
+
+test('while the settings cannot be read, no order is sent, changed or cancelled', async () => {
+  settingsProblem = "Your settings can't be read";
+  const order = { symbol: 'AAPL', quantity: 1, limitPrice: 5, price: 5, broker: 'simulation' };
+  for (const path of ['manual-orders', 'orders/12/modify', 'orders/12/cancel']) {
+    expect((await call(path, order)).body).toMatchObject({ error: settingsProblem });
+  }
+  expect(asked).toEqual([]);
 });
 
 test('an unknown BROKER_PROFILE reads at IB, but trades only at a broker that is named', async () => {

@@ -47,6 +47,9 @@ export interface SettingsSaveReply {
   restartRequired: true;
 }
 
+/** The code of an error reply: the settings file exists but can't be read. */
+export const SETTINGS_UNREADABLE = 'SETTINGS_UNREADABLE';
+
 /** Masks a stored secret in replies; sent back, it leaves the secret unchanged. */
 export const SECRET_VALUE_MASK = '•'.repeat(8);
 

@@ -18,7 +18,7 @@ import { useActiveCategory } from './view/use-active-category';
 export function SettingsPage() {
   const { t, textDir } = useI18n();
   const [form] = useState(createSettingsForm);
-  const { fields, values, providerConfig, loading } = useStore(form);
+  const { fields, values, providerConfig, loading, isUnreadable } = useStore(form);
   const [searchText, setSearchText] = useState('');
   const [selectedAgent, setSelectedAgent] = useState<AiProviderId>('claude');
   const { activeCategory, goToCategory } = useActiveCategory(loading);
@@ -45,7 +45,12 @@ export function SettingsPage() {
             <Spinner label={t('settings.loadingSettings')} />
           </div>
         ) : sections.length === 0 ? (
-          <EmptyState title={t('settings.noSettings')} className="h-64" />
+          <EmptyState
+            title={t(isUnreadable ? 'settings.unreadable' : 'settings.noSettings')}
+            className="h-64"
+          >
+            {isUnreadable && t('settings.unreadableHint')}
+          </EmptyState>
         ) : (
           <div className="mx-auto flex max-w-7xl items-start gap-5 py-5">
             <SettingsCategoryNav

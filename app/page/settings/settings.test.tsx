@@ -131,6 +131,14 @@ it('fills in the IB port that answered, and vouches for no other', async () => {
   await main().not.toHaveTextContent('Connection failed');
 });
 
+it('says that no order is sent while the settings cannot be read', async () => {
+  const error = "Your settings can't be read: EACCES: permission denied, open 'settings.env'";
+  replies['GET /api/settings'] = { success: false, code: 'SETTINGS_UNREADABLE', error };
+  open();
+  await main().toHaveTextContent('No order is sent, changed or cancelled until they can.');
+  await main().toHaveTextContent(error);
+});
+
 it('searches the fields of every broker, and lists unplaced ones under Other', async () => {
   open();
   await expect

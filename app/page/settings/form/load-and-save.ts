@@ -1,6 +1,7 @@
-import type { SettingsPayload } from '../../../shared/settings';
+import { SETTINGS_UNREADABLE, type SettingsPayload } from '../../../shared/settings';
 import {
   aiProviderConfigApi,
+  ApiRequestError,
   getSettings,
   putSettings,
   requestErrorMessage,
@@ -21,11 +22,15 @@ function showPayload(form: SettingsForm, { fields }: SettingsPayload): void {
 
 /** Drops unsaved edits, unless it fails. */
 export async function loadSettings(form: SettingsForm): Promise<void> {
-  form.set({ loading: true, errorMessage: null });
+  form.set({ loading: true, isUnreadable: false, errorMessage: null });
   try {
     showPayload(form, await getSettings());
   } catch (error) {
-    form.set({ errorMessage: requestErrorMessage(error, 'Failed to load settings.') });
+    const { code } = (error instanceof ApiRequestError ? error.body : {}) as { code?: string };
+    form.set({
+      isUnreadable: code === SETTINGS_UNREADABLE,
+      errorMessage: requestErrorMessage(error, 'Failed to load settings.'),
+    });
   }
   form.set({ loading: false });
 }

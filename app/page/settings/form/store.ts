@@ -12,6 +12,8 @@ interface SettingsState {
   brokerStatuses: BrokerStatuses;
   appVersion: string | null;
   loading: boolean;
+  /** The settings file exists but can't be read. */
+  isUnreadable: boolean;
   saving: boolean;
   restarting: boolean;
   xLoginBusy: boolean;
@@ -33,6 +35,7 @@ export function createSettingsForm(): SettingsForm {
     brokerStatuses: {},
     appVersion: null,
     loading: true,
+    isUnreadable: false,
     saving: false,
     restarting: false,
     xLoginBusy: false,

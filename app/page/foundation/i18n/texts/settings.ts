@@ -9,6 +9,14 @@ export const settingsTexts = defineTexts({
   'settings.languageLabel': { en: 'App language', he: 'שפת האפליקציה' },
   'settings.loadingSettings': { en: 'Loading settings...', he: 'טוען הגדרות…' },
   'settings.noSettings': { en: 'No settings available.', he: 'אין הגדרות זמינות.' },
+  'settings.unreadable': {
+    en: "Your settings can't be read. No order is sent, changed or cancelled until they can.",
+    he: 'אי אפשר לקרוא את ההגדרות שלכם. עד שיהיה אפשר, שום פקודה לא נשלחת, משתנה או מתבטלת.',
+  },
+  'settings.unreadableHint': {
+    en: 'The file may belong to another user, for example after a start with sudo, or be locked by another program. The message above names it.',
+    he: 'ייתכן שהקובץ שייך למשתמש אחר, למשל אחרי הפעלה עם sudo, או שתוכנה אחרת נועלת אותו. שמו מופיע בהודעה למעלה.',
+  },
   'settings.openXLogin': { en: 'Open X login', he: 'התחברות ל-X' },
   'settings.resetSimulation': { en: 'Reset simulation', he: 'איפוס הסימולציה' },
   'settings.restartApp': { en: 'Restart app', he: 'הפעלה מחדש' },
