@@ -94,6 +94,7 @@ export function mergeAnswers(
       misses: missingDates.length,
       errors: missingDates.length,
       missingDates,
+      lostDates: collect('lostDates').filter((date) => missingDates.includes(date)),
     },
     coverage: {
       ...last.payload.coverage,

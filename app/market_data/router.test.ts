@@ -182,6 +182,7 @@ test('where a provider has lost a single day, the next one fills that day alone'
     data: barsOf([2, 4]),
     provider: 'yf',
     warnings: yf.warnings,
+    cache: { missingDates: lost.lostDates, lostDates: lost.lostDates },
   });
 });
 

@@ -12,6 +12,7 @@ const DAY_SECONDS = 86_400;
 const SESSION_SECONDS = 6.5 * 3600;
 /** For averages of 200 days, and the highest price of a year. */
 const DAYS_OF_DAILY_BARS = 2 * 365;
+const DAYS_TO_FIND_A_LOST_ONE = 7;
 /** Enough for the usual indicators, such as an average of 200 bars. */
 const MIN_INTRADAY_BARS = 200;
 
@@ -55,7 +56,11 @@ export async function fetchBackgroundOhlc(
     endDate: day,
     barSize,
   });
-  const missing = reply.success ? (reply.cache.missingDates ?? []) : [];
+  const { missingDates = [], lostDates = [] } = reply.success ? reply.cache : {};
+  // A day that the provider lost long ago won't come back: waiting for it would never end.
+  const isGivenUp = (date: string) =>
+    lostDates.includes(date) && date < addDays(day, -DAYS_TO_FIND_A_LOST_ONE);
+  const missing = missingDates.filter((date) => !isGivenUp(date));
   if (missing.length > 0) throw new Error(reply.warnings[0] ?? `No bars for ${missing.join()}.`);
   return readHistory(reply, limit);
 }

@@ -92,6 +92,22 @@ describe('the bars that strategies begin with', () => {
     await expect(fetchBackgroundOhlc('SPY', '2026-01-05', '1 hour')).rejects.toThrow('HTTP 429');
   });
 
+  it('do without a day that the provider lost long ago', async () => {
+    const load = (date: string) => {
+      const cache = { missingDates: [date], lostDates: [date] };
+      const reply = {
+        success: true,
+        data: bars,
+        cache,
+        warnings: [`YF has no prices for ${date}.`],
+      };
+      askPast.mockResolvedValue(reply as never);
+      return fetchBackgroundOhlc('MU', '2026-01-05', '1 day');
+    };
+    await expect(load('2026-01-02')).rejects.toThrow('no prices for 2026-01-02');
+    expect(await load('2025-07-09')).toHaveLength(600);
+  });
+
   it('are none where a provider has only minutes', async () => {
     ask.mockResolvedValueOnce({ success: true, barSize: '1 min', data: bars } as OhlcDataReply);
     expect(await fetchBackgroundOhlc('SPY', '2026-01-05', '30 secs')).toBeNull();
