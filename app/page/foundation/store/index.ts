@@ -1,3 +1,4 @@
+export { claim } from './claim';
 export {
   listStoredKeys,
   readStored,

@@ -9,7 +9,7 @@ import {
 import { isFigure, type Figure } from '../../foundation/format';
 import { createLogger } from '../../foundation/logger';
 
-type FiredFields = Pick<CopilotAlert, 'firedPrice' | 'firedSummary' | 'firedDetails'>;
+export type FiredFields = Pick<CopilotAlert, 'firedPrice' | 'firedSummary' | 'firedDetails'>;
 
 const logger = createLogger('WatchList');
 

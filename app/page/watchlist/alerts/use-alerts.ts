@@ -1,12 +1,15 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { StrategyProblem } from '../../../shared/strategy-evaluations';
+import type {
+  ClientStrategyEvaluation,
+  StrategyProblem,
+} from '../../../shared/strategy-evaluations';
 import { copilotAlertToStrategyDocument, showAlertProblems } from '../../foundation/copilot';
-import { useStore } from '../../foundation/store';
+import { claim, useStore } from '../../foundation/store';
 import { findProblem, useClientStrategyEvaluations } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
 import { toSignalSide, type SignalEvent } from '../strategies/signal-events';
 import { useSymbolContexts } from '../strategies/use-symbol-contexts';
-import { describeFiring, markAlertFired } from './fire-alert';
+import { describeFiring, markAlertFired, type FiredFields } from './fire-alert';
 import { notifyAlertFired } from './notify-alert-fired';
 import { useAlertNotifications } from './use-alert-notifications';
 
@@ -45,15 +48,17 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
     audioEnabled: true,
     browserNotificationsEnabled: false,
   });
-  /** Also those that the browser had no room to store as fired. */
-  const [firedIds] = useState(() => new Set<string>());
+  /** Those that this window has fired, also if the browser had no room to store it. */
+  const [firings] = useState(() => new Map<string, FiredFields>());
   useEffect(() => {
-    for (const run of runs) {
+    async function fire(run: ClientStrategyEvaluation): Promise<void> {
       const alert = watched.find(({ document }) => document.id === run.strategy.id)?.alert;
-      const firing = alert && !firedIds.has(alert.id) && describeFiring(run, alert);
-      const fired = firing && markAlertFired(alert.id, firing);
-      if (!fired) continue;
-      firedIds.add(fired.id);
+      const firing = alert && !firings.has(alert.id) && describeFiring(run, alert);
+      // Every open window sees the same price, and one of them is to tell.
+      if (!firing || !(await claim(`copilot-alert ${alert.id}`))) return;
+      const fired = markAlertFired(alert.id, firing);
+      if (!fired) return;
+      firings.set(fired.id, firing);
       addSignal(fired.symbol, toSignalSide(run.report?.result.signal), 'COPILOT_ALERT', {
         entry: fired.firedPrice ?? undefined,
         vwap: run.context.vwap ?? undefined,
@@ -66,5 +71,14 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
       });
       notifyAlertFired(fired, playAlertSound);
     }
-  }, [runs, watched, firedIds, addSignal, playAlertSound]);
+    for (const run of runs) void fire(run);
+  }, [runs, watched, firings, addSignal, playAlertSound]);
+
+  useEffect(() => {
+    // Another window has stored an alert of its own at the same time, and this one as active.
+    for (const { alert } of watched) {
+      const firing = firings.get(alert.id);
+      if (firing) markAlertFired(alert.id, firing);
+    }
+  }, [watched, firings]);
 }

@@ -1,0 +1,95 @@
+/** Two windows of one browser share what the user watches, draws and waits for. */
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
+import { openBrowser } from './helpers/browser';
+import { startServer, type TestServer } from './helpers/server';
+
+let feed: MarketFeedStandIn;
+let server: TestServer;
+let browser: Browser;
+let windows: [Page, Page];
+
+const now = new Date().toISOString();
+/** All of them fire at the same price. */
+const alerts = ['a1', 'a2', 'a3'].map((id) => ({
+  id,
+  symbol: 'BTC-USD',
+  title: 'Any price',
+  triggerSummary: 'There is a price.',
+  timeframe: '1 min',
+  requiredConditions: [],
+  idealConditions: [],
+  warnings: [],
+  code: `module.exports = { evaluate: (context) => ({ matched: context.price > 0, signal: 'long' }) };`,
+  status: 'active',
+  createdAt: now,
+  updatedAt: now,
+  expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+}));
+
+beforeAll(async () => {
+  feed = await startMarketFeedStandIn();
+  server = await startServer({ env: feed.environment });
+  browser = await openBrowser();
+  const context = await browser.newContext({ viewport: { width: 1440, height: 960 } });
+  await context.addInitScript(`
+    window.shown = [];
+    window.nimbrelNotifications = {
+      show: async ({ tag }) => (window.shown.push(tag), { ok: true }),
+    };
+    // Pairs trade at any hour, so the tests don't depend on the day.
+    localStorage.trading_watchlist ??= '["BTC-USD","ETH-USD"]';
+  `);
+  const first = await context.newPage();
+  await first.goto(server.url);
+  await first.getByRole('button', { name: 'Continue with Google' }).click();
+  await row(first, 'BTC-USD').waitFor();
+  const second = await context.newPage();
+  await second.goto(server.url);
+  await row(second, 'BTC-USD').waitFor();
+  windows = [first, second];
+});
+afterAll(async () => {
+  await browser.close();
+  await server.stop();
+  await feed.stop();
+});
+
+const row = (page: Page, symbol: string) =>
+  page.getByRole('button', { name: new RegExp(`^${symbol}`) });
+
+async function add(page: Page, symbol: string): Promise<void> {
+  await page.getByPlaceholder('Add symbol...').fill(symbol);
+  await page.keyboard.press('Enter');
+}
+
+test('both keep what is added at once, and neither brings back what is removed', async () => {
+  await Promise.all([add(windows[0], 'SOL-USD'), add(windows[1], 'XRP-USD')]);
+  for (const page of windows) {
+    for (const symbol of ['BTC-USD', 'ETH-USD', 'SOL-USD', 'XRP-USD']) {
+      await row(page, symbol).waitFor();
+    }
+  }
+  await windows[1].getByRole('button', { name: 'Remove SOL-USD' }).click({ force: true });
+  await row(windows[0], 'SOL-USD').waitFor({ state: 'detached' });
+  await add(windows[0], 'DOGE-USD');
+  await row(windows[1], 'DOGE-USD').waitFor();
+  expect(await row(windows[1], 'SOL-USD').count()).toBe(0);
+});
+
+test('an alert is announced once', async () => {
+  await windows[0].evaluate(`
+    localStorage.watchlist_copilot_alerts_v1 = ${JSON.stringify(JSON.stringify(alerts))};
+    dispatchEvent(new Event('watchlist-copilot-alerts-change'));
+  `);
+  const readStatuses = async (page: Page) =>
+    (
+      JSON.parse(await page.evaluate('localStorage.watchlist_copilot_alerts_v1')) as typeof alerts
+    ).map(({ status }) => status);
+  for (const page of windows) {
+    await expect.poll(() => readStatuses(page)).toEqual(['fired', 'fired', 'fired']);
+  }
+  const shown = await Promise.all(windows.map((page) => page.evaluate<string[]>('window.shown')));
+  expect(shown.flat().sort()).toEqual(alerts.map(({ id }) => `copilot-alert-fired-${id}`));
+});
