@@ -14,7 +14,7 @@ import { startServer } from '../tests/helpers/server';
 import { symbols as allSymbols } from './watchlist/symbols';
 
 const SYMBOLS = 70;
-const STEPS = 12;
+const STEPS = 8;
 const STEP_SECONDS = 20;
 
 const strategy: ClientStrategyDocument = {
@@ -49,7 +49,7 @@ async function readCounts(page: Page, devTools: CDPSession): Promise<Counts> {
 
 await buildWhenStale();
 /** A Wednesday. */
-const clock = startMovedClock(Date.parse('2026-12-16T15:56:30-05:00'));
+const clock = startMovedClock(Date.parse('2026-12-16T15:57:50-05:00'));
 const feed = await startMarketFeedStandIn({ now: clock.now });
 const server = await startServer({
   cloud: { now: clock.now },
