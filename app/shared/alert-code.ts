@@ -1,7 +1,14 @@
 /** Checks the module of a copilot alert without running any of it. Server and page both use it. */
-import { parse, type AnyNode, type AssignmentExpression, type Statement } from 'acorn';
+import {
+  parse,
+  type AnyNode,
+  type AssignmentExpression,
+  type BlockStatement,
+  type Statement,
+} from 'acorn';
 import { blankStringsAndComments, findForbiddenCode, HIDDEN_GLOBALS } from './code-screen';
 import { errorMessage } from './errors';
+import { findForbiddenName } from './forbidden-names';
 
 const DOES_NOT_COMPILE = 'Alert code does not compile.';
 
@@ -22,7 +29,10 @@ export function validateWatchlistCopilotAlertCode(code: string): string | null {
     return 'Alert code must not create or reference order-routing actions.';
   }
   try {
-    return exportsEvaluate(parseModule(code))
+    const module = parseModule(code);
+    const forbiddenName = findForbiddenName(module, 'alert');
+    if (forbiddenName) return forbiddenName;
+    return exportsEvaluate(module.body)
       ? null
       : 'Alert code must export an evaluate(context, sdk) function.';
   } catch (error) {
@@ -31,7 +41,7 @@ export function validateWatchlistCopilotAlertCode(code: string): string | null {
 }
 
 /** Parses the code as the function body that the engine makes of it. Lines keep their numbers. */
-function parseModule(code: string): Statement[] {
+function parseModule(code: string): BlockStatement {
   const parameters = ['module', 'exports', ...HIDDEN_GLOBALS].join();
   const source = `function alert(${parameters}) { "use strict"; ${code}\n}`;
   const [wrapper, ...outside] = parse(source, { ecmaVersion: 'latest' }).body;
@@ -39,7 +49,7 @@ function parseModule(code: string): Statement[] {
   if (wrapper?.type !== 'FunctionDeclaration' || outside.length > 0) {
     throw new SyntaxError(DOES_NOT_COMPILE);
   }
-  return wrapper.body.body;
+  return wrapper.body;
 }
 
 function exportsEvaluate(statements: Statement[]): boolean {

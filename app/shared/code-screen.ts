@@ -3,7 +3,7 @@
  * or an agent. It isn't a security boundary: deliberate code can get around it.
  */
 
-type CodeKind = 'client strategy' | 'alert';
+export type CodeKind = 'client strategy' | 'alert';
 
 /** Page globals that are shadowed by undefined parameters inside a module. */
 export const HIDDEN_GLOBALS = [
@@ -35,13 +35,16 @@ const forbidden: [pattern: RegExp, what: string, onlyIn?: CodeKind][] = [
   [/\bFunction\s*\(/, 'Dynamic Function() creation is'],
 ];
 
+export const describeForbidden = (what: string, kind: CodeKind) =>
+  `${what} not allowed inside ${kind} code.`;
+
 /** Returns the message for the first forbidden facility outside strings and comments, or null. */
 export function findForbiddenCode(code: string, kind: CodeKind): string | null {
   const text = blankStringsAndComments(code);
   const found = forbidden.find(
     ([pattern, , onlyIn = kind]) => onlyIn === kind && pattern.test(text),
   );
-  return found ? `${found[1]} not allowed inside ${kind} code.` : null;
+  return found ? describeForbidden(found[1], kind) : null;
 }
 
 const blank = (text: string) => text.replace(/[^\n]/g, ' ');

@@ -26,6 +26,8 @@ describe('strategy code', () => {
     ['$window.x', 'window access is'],
     ['eval("1")', 'eval() is'],
     ['new Function("1")', 'Dynamic Function() creation is'],
+    ['[].at.constructor("return this")()', '"constructor" is'],
+    ['Math["__proto__"]', '"__proto__" is'],
     ['"\\"" + window.x', 'window access is'],
     ['`price ${`of ${fetch("/api")}`}`', 'Network access is'],
     ['`${{ a: { b: 1 } }.a.b} text` + window.x', 'window access is'],

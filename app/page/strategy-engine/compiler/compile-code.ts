@@ -1,5 +1,7 @@
+import { parse } from 'acorn';
 import { findForbiddenCode, HIDDEN_GLOBALS } from '../../../shared/code-screen';
 import { InvalidInputError } from '../../../shared/errors';
+import { findForbiddenName } from '../../../shared/forbidden-names';
 import { readText } from '../../../shared/value-readers';
 import { isPlainRecord } from '../plain-data';
 import type { StrategyModule, StrategyModuleMetadata } from '../types';
@@ -16,6 +18,13 @@ function readProgram(code: string): Program {
   if (!code.trim()) throw new InvalidInputError('Strategy code is empty.');
   const forbidden = findForbiddenCode(code, 'client strategy');
   if (forbidden) throw new InvalidInputError(forbidden);
+  const parsed = parse(code, {
+    ecmaVersion: 'latest',
+    sourceType: 'script',
+    allowReturnOutsideFunction: true,
+  });
+  const forbiddenName = findForbiddenName(parsed, 'client strategy');
+  if (forbiddenName) throw new InvalidInputError(forbiddenName);
 
   let check = 'checkTime';
   while (code.includes(check)) check += '_';
@@ -26,7 +35,7 @@ function readProgram(code: string): Program {
     'exports',
     check,
     ...HIDDEN_GLOBALS,
-    `'use strict';\n${addTimeChecks(code, check)}`,
+    `'use strict';\n${addTimeChecks(code, parsed, check)}`,
   ) as Program;
 }
 

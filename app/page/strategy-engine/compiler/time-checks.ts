@@ -1,4 +1,5 @@
-import { parse, type AnyNode, type Node } from 'acorn';
+import type { AnyNode, Program } from 'acorn';
+import { listChildNodes } from '../../../shared/forbidden-names';
 
 const loops = new Set([
   'ForStatement',
@@ -9,19 +10,12 @@ const loops = new Set([
 ]);
 const functions = new Set(['FunctionDeclaration', 'FunctionExpression', 'ArrowFunctionExpression']);
 
-function isNode(value: unknown): value is AnyNode {
-  return typeof value === 'object' && value !== null && 'type' in value;
-}
-
-/**
- * Puts a call of the check into every loop and function. Lines keep their numbers. The code is the
- * body of a function; it fails with a `SyntaxError` where it can't be read.
- */
-export function addTimeChecks(code: string, check: string): string {
+/** Puts a call of the check into every loop and function of the parsed code. Lines keep their numbers. */
+export function addTimeChecks(code: string, program: Program, check: string): string {
   const insertions: [position: number, text: string][] = [];
 
   function visit(node: AnyNode): void {
-    const body = 'body' in node && isNode(node.body) ? node.body : null;
+    const body = 'body' in node && node.body && !Array.isArray(node.body) ? node.body : null;
     const isLoop = loops.has(node.type);
     let closing = '';
     if (body && (isLoop || functions.has(node.type))) {
@@ -32,12 +26,12 @@ export function addTimeChecks(code: string, check: string): string {
         closing = isLoop ? '}' : ')';
       }
     }
-    for (const child of Object.values(node).flat() as unknown[]) if (isNode(child)) visit(child);
+    for (const child of listChildNodes(node)) visit(child);
     // After those of the nodes inside, which may end at the same place.
     if (body && closing) insertions.push([body.end, closing]);
   }
 
-  visit(parseBody(code));
+  visit(program);
   let result = '';
   let position = 0;
   for (const [next, text] of insertions.sort(([first], [second]) => first - second)) {
@@ -45,12 +39,4 @@ export function addTimeChecks(code: string, check: string): string {
     position = next;
   }
   return result + code.slice(position);
-}
-
-function parseBody(code: string): AnyNode & Node {
-  return parse(code, {
-    ecmaVersion: 'latest',
-    sourceType: 'script',
-    allowReturnOutsideFunction: true,
-  });
 }
