@@ -13,7 +13,7 @@ const toolDescriptions: Record<CopilotToolName, string> = {
   render_chart:
     'when the user asks to show, open or render a chart card. Arguments: symbol, timeframe (one of 1D, 5D, 1M, 6M, YTD, 1Y, 5Y), label.',
   create_strategy_draft:
-    'when the user asks to create, save or draft a new Strategy Lab strategy. Arguments: strategyName, symbol, barSize, paramsJson, description, code.',
+    'when the user asks to create, save, draft or revise a Strategy Lab draft. Arguments: strategyName, symbol, barSize, paramsJson, description, code. A new draft needs its symbol. To revise a draft, give its id and its strategyName, and a null symbol unless the user asks for another. A deployed strategy and one of another symbol are never overwritten: the draft gets an id of its own.',
   deploy_strategy:
     'only when the user explicitly asks to deploy, start, activate or run a saved strategy, by its id. Arguments: strategyId or id, and optionally barSize, evaluateEverySecs, lookbackDays, sessionStart, sessionEnd (HH:MM, ET). It is signal-only and never sends broker orders. Extended hours follow from the session times.',
   undeploy_strategy:
@@ -54,7 +54,7 @@ ALERT TOOL RULES:
 - code is plain JavaScript module text: no Markdown, no code fence.
 - It is a client alert module in the client strategy format, which exports metadata and evaluate(context, sdk) through module.exports. A whole example:
 ${EXAMPLE_ALERT_MODULE.replace(/^/gm, '    ')}
-- It must compile without imports, module loading, network fetches, page or global access, timers, storage or dynamic code evaluation.
+- It must compile without imports, module loading, network fetches, page or global access, timers, storage or dynamic code evaluation. The names constructor, prototype and __proto__ are refused.
 - Never create order, manual_approval, paper_order, live_order, cancel_order, close_position, submit_order or orderPayload actions. Use only sdk.actions.alert and, optionally, sdk.actions.log.
 - A confirmed alert runs in a runtime context for the draft's own symbol, independent of the selected chart.
 - The code must not depend on the selected symbol or on what the screen shows. An internal guard may compare context.symbol with the draft's symbol, but is no condition for the user.

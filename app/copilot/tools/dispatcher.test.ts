@@ -149,6 +149,22 @@ test('a draft replaces the strategy of its own name, and never another', () => {
   expect(save('פריצה')).toBe(first.replace('created', 'updated'));
 });
 
+test('a draft is revised in place, but a deployed strategy or another symbol never is', () => {
+  const save = (args: object, selectedSymbol = 'SOXL') => {
+    const call: Call = ['create_strategy_draft', { strategyName: 'Gap Fade', code: 'x', ...args }];
+    const strategy = dispatch([call], { selectedSymbol }).strategyLabResult?.strategy;
+    return `${strategy?.id} ${strategy?.symbol}`;
+  };
+  expect(save({})).toBe('gap-fade SOXL');
+  expect(save({}, 'NVDA')).toBe('gap-fade SOXL');
+  expect(save({ symbol: 'NVDA' })).toBe('gap-fade-2 NVDA');
+  expect(save({ symbol: 'AMD', id: 'gap-fade' })).toBe('gap-fade-3 AMD');
+  expect(save({ strategyName: 'Renamed', id: 'gap-fade' }, 'NVDA')).toBe('gap-fade SOXL');
+  dispatch([['deploy_strategy', { id: 'gap-fade-2' }]]);
+  expect(save({ symbol: 'NVDA' })).toBe('gap-fade-4 NVDA');
+  expect(save({ symbol: 'NVDA', id: 'gap-fade-2' })).toBe('gap-fade-4 NVDA');
+});
+
 test('a strategy is saved and deployed in one turn, with defaults for what is null', () => {
   const { strategyLabResult } = dispatch([
     ['create_strategy_draft', { title: 'Dip', code: 'x', paramsJson: '{"length": 3}' }],

@@ -15,6 +15,7 @@ import {
   createStrategyDraft,
   deployStrategy,
   undeployStrategy,
+  type DraftIds,
   type LabChange,
 } from './strategy-tools';
 
@@ -33,6 +34,7 @@ interface ToolOutcome extends Pick<CopilotToolResult, 'status' | 'artifact'> {
 interface Turn {
   context: CopilotContext;
   generatedAt: string;
+  draftIds: DraftIds;
 }
 
 function fail(message: string): never {
@@ -89,16 +91,17 @@ const tools: Record<CopilotToolName, (args: ToolArguments, turn: Turn) => ToolOu
     return { status: 'ready', artifact, fields: { chartRequest: request } };
   },
   create_strategy_draft: (args, turn) =>
-    reportLabChange(createStrategyDraft(args, turn.context), turn),
-  deploy_strategy: (args, turn) => reportLabChange(deployStrategy(args), turn),
+    reportLabChange(createStrategyDraft(args, turn.context, turn.draftIds), turn),
+  deploy_strategy: (args, turn) => reportLabChange(deployStrategy(args, turn.draftIds), turn),
   undeploy_strategy: (args, turn) => reportLabChange(undeployStrategy(args), turn),
 };
 
 /** Runs the calls in order, without yielding. A call that fails doesn't stop the next. */
 export function dispatchWatchlistCopilotToolCalls({
   toolCalls,
-  ...turn
-}: Turn & { toolCalls: KnownToolCall[] }): CopilotToolDispatchResult {
+  ...request
+}: Omit<Turn, 'draftIds'> & { toolCalls: KnownToolCall[] }): CopilotToolDispatchResult {
+  const turn: Turn = { ...request, draftIds: new Map() };
   const result: CopilotToolDispatchResult = {
     toolResults: [],
     portfolioIntent: 'question',

@@ -20,48 +20,83 @@ export type LabChange = Omit<StrategyLabResult, 'detectedAt'>;
 
 const MAX_NAME_CHARS = 120;
 
+interface DraftIdentity {
+  id: string;
+  name: string;
+  /** Empty when the call names none. */
+  symbol: string;
+}
+
 /**
- * Never returns the id of a strategy with another name. Names can share a slug: of a Hebrew name,
- * only the ticker is left.
+ * Returns the id of the draft that the call revises, else a free one. A deployed strategy and one of
+ * another symbol are never revised, nor is one of another name unless the call gives its id. Names
+ * can share a slug: of a Hebrew name, only the ticker is left.
  */
-function chooseId(name: string, existing: PythonStrategyMeta[]): string {
-  const hasName = (strategy: PythonStrategyMeta) =>
-    readText(strategy.name).toLowerCase() === name.toLowerCase();
+function chooseId({ id, name, symbol }: DraftIdentity, existing: PythonStrategyMeta[]): string {
+  const isRevisable = (strategy: PythonStrategyMeta) =>
+    !strategy.deployment?.active && (!symbol || !strategy.symbol || strategy.symbol === symbol);
+  const asked = existing.find((strategy) => strategy.id === id);
+  if (id && (!asked || isRevisable(asked))) return id;
+
+  const isRevised = (strategy: PythonStrategyMeta) =>
+    isRevisable(strategy) && readText(strategy.name).toLowerCase() === name.toLowerCase();
   // Without a Latin letter or digit the slug comes from the clock, and so never repeats.
-  const namesake = toStrategySlug(name) ? undefined : existing.find(hasName);
+  const namesake = toStrategySlug(name) ? undefined : existing.find(isRevised);
   if (namesake) return namesake.id;
 
   const slug = slugifyName(name);
   for (let number = 1; ; number += 1) {
-    const id = number === 1 ? slug : `${slug}-${number}`;
-    const holder = existing.find((strategy) => strategy.id === id);
-    if (!holder || hasName(holder)) return id;
+    const candidate = number === 1 ? slug : `${slug}-${number}`;
+    const holder = existing.find((strategy) => strategy.id === candidate);
+    if (!holder || isRevised(holder)) return candidate;
   }
 }
 
-export function createStrategyDraft(args: ToolArguments, context: CopilotContext): LabChange {
+/** The ids that drafts of this turn got, by those that their calls lead to expect. */
+export type DraftIds = Map<string, string>;
+
+export function createStrategyDraft(
+  args: ToolArguments,
+  context: CopilotContext,
+  draftIds: DraftIds,
+): LabChange {
   const existing = listPythonStrategies();
   const code = firstText(args['code']);
   if (!code) throw new InvalidInputError('Strategy draft code is required.');
-  const { id, params, paramsJson, strategyName, title } = args;
-  const name = firstText(strategyName, title, 'Copilot Strategy Draft').slice(0, MAX_NAME_CHARS);
+  const { params, paramsJson, strategyName, title } = args;
+  const askedId = typeof args['id'] === 'string' ? args['id'] : '';
+  const askedName = existing.find(({ id }) => id === askedId)?.name;
+  const name = firstText(strategyName, title, askedName, 'Copilot Strategy Draft').slice(
+    0,
+    MAX_NAME_CHARS,
+  );
+  const symbol = readTicker(args['symbol']);
+  const id = chooseId({ id: askedId, name, symbol }, existing);
+  const revised = existing.find((strategy) => strategy.id === id);
   const strategy = savePythonStrategy({
-    id: typeof id === 'string' && id ? id : chooseId(name, existing),
+    id,
     name,
-    symbol: readTicker(args['symbol'], context['selectedSymbol']),
-    barSize: firstText(args['barSize'], args['timeframe'], readChartBarSize(context)),
+    symbol: symbol || revised?.symbol || readTicker(context['selectedSymbol']),
+    barSize: firstText(
+      args['barSize'],
+      args['timeframe'],
+      revised?.barSize,
+      readChartBarSize(context),
+    ),
     params: isRecord(params) ? params : (parseJsonRecord(readText(paramsJson)) ?? {}),
     description: firstText(args['description'], args['summary']),
     code,
     status: 'draft',
   });
-  const isKnown = existing.some((known) => known.id === strategy.id);
-  return { change: isKnown ? 'updated' : 'created', strategy };
+  draftIds.set(askedId || slugifyName(name), id);
+  return { change: revised ? 'updated' : 'created', strategy };
 }
 
-export function deployStrategy(args: ToolArguments): LabChange {
-  const id = firstText(args['strategyId'], args['id']);
-  if (!id) throw new InvalidInputError('Strategy id is required to deploy.');
+export function deployStrategy(args: ToolArguments, draftIds: DraftIds): LabChange {
+  const askedId = firstText(args['strategyId'], args['id']);
+  if (!askedId) throw new InvalidInputError('Strategy id is required to deploy.');
+  // An agent that drafts and deploys in one answer can only guess the draft's id.
+  const id = draftIds.get(askedId) ?? askedId;
   // The registry has defaults for what is missing, and for numbers that aren't above 0.
   const strategy = setDeployment(id, {
     barSize: firstText(args['barSize']) || undefined,
