@@ -17,6 +17,8 @@ const withheldVariables = [
   'NIMBREL_GOOGLE_OAUTH_CLIENT_SECRET',
   'GOOGLE_OAUTH_CLIENT_SECRET',
   'FINNHUB_API_KEY',
+  // Where the local sign-in hands out tokens.
+  'NIMBREL_LOCAL_CLOUD',
 ];
 
 /** Python would cache bytecode beside the scripts, but a package is signed and may be read-only. */

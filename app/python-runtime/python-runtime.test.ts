@@ -128,6 +128,7 @@ describe('the environment of a child', () => {
     ALPACA_DATA_API_SECRET_KEY: 'c',
     GOOGLE_OAUTH_CLIENT_SECRET: 'd',
     FINNHUB_API_KEY: 'e',
+    NIMBREL_LOCAL_CLOUD: 'f',
   };
 
   it('holds a secret only when the caller names it', () => {
