@@ -27,6 +27,7 @@ const buildTimes = Array.from({ length: PROMPT_RUNS }, () => {
     history: [],
     language: 'en',
     generatedAt: new Date().toISOString(),
+    turnKey: 'c0ffee',
   });
   return performance.now() - start;
 });

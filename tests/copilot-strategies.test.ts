@@ -5,7 +5,13 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { PythonStrategyListReply } from '../app/shared/python-strategies';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
-import { askCopilot, script, scriptedClaudeEnv, toolBlock } from './helpers/copilot';
+import {
+  askCopilot,
+  quoteToolBlock,
+  script,
+  scriptedClaudeEnv,
+  toolBlock,
+} from './helpers/copilot';
 import { isProcessAlive } from './helpers/is-process-alive';
 import { startServer, type TestServer } from './helpers/server';
 
@@ -52,36 +58,47 @@ test.each(['codex', 'claude', 'gemini'])(
   },
 );
 
+const postAsOther = (id: string) =>
+  server.call('/api/python-strategies', { method: 'POST', body: { id, code }, headers: {} });
+
 test.each<[id: string, stays: boolean, agentSaves: boolean, meanwhile: () => Promise<unknown>]>([
   ['only-the-agent-saved', false, true, () => Promise.resolve()],
+  ['another-turn-ran', false, true, () => askCopilot(server.url, script({ say: 'Hello.' }))],
   ['the-user-saved', true, false, () => postAsPage('', { id: 'the-user-saved', code })],
-  ['the-user-edited', true, true, () => postAsPage('', { id: 'the-user-edited', code })],
+  ['a-program-saved', true, false, () => postAsOther('a-program-saved')],
+  ['a-program-edited', true, true, () => postAsOther('a-program-edited')],
   ['the-user-deployed', true, true, () => postAsPage('/the-user-deployed/deploy', {})],
-  ['another-turn-ran', true, true, () => askCopilot(server.url, script({ say: 'Hello.' }))],
 ])('a strategy made during a turn: %s, stays %s', async (id, stays, agentSaves, meanwhile) => {
   const untilFile = path.join(server.folder, `${id}.go`);
-  const saves = agentSaves ? [{ post: '/python-strategies', body: { id, code } }] : [];
+  const saves = [`${id}-draft`, ...(agentSaves ? [id] : [])].map((saved) => ({
+    post: '',
+    body: { id: saved, code },
+  }));
   let isWaiting = false;
   const turn = askCopilot(server.url, script(...saves, { say: 'Working.' }, { untilFile }), {
     onEvent: ({ type }) => (isWaiting ||= type === 'assistant_delta'),
   });
   await vi.waitFor(() => expect(isWaiting).toBe(true), 30_000);
   await meanwhile();
-  expect(await listIds()).toContain(id);
+  expect(await listIds()).toEqual(expect.arrayContaining([id, `${id}-draft`]));
   writeFileSync(untilFile, '');
   expect((await turn).last).toMatchObject({ type: 'done', strategyLabResult: null });
-  expect((await listIds()).includes(id)).toBe(stays);
+  const ids = await listIds();
+  expect([ids.includes(id), ids.includes(`${id}-draft`)]).toEqual([stays, false]);
 });
 
 test('a strategy that the agent only updated stays', async () => {
   await postAsPage('', { id: 'older', code });
-  const update = { post: '/python-strategies', body: { id: 'older', code, name: 'Revised' } };
+  const update = { post: '', body: { id: 'older', code, name: 'Revised' } };
   await askCopilot(server.url, script(update, { say: 'Updated.' }));
   expect(await listIds()).toContain('older');
 });
 
 test('no tool runs when the client leaves, though the call was written', async () => {
-  const say = `$PID ${toolBlock('create_strategy_draft', { id: 'abandoned', code })}`;
+  const say = `$PID ${toolBlock({
+    name: 'create_strategy_draft',
+    arguments: { id: 'abandoned', code },
+  })}`;
   const client = new AbortController();
   let pid = 0;
   const turn = askCopilot(server.url, script({ say }, { pauseMs: 60_000 }), {
@@ -98,19 +115,44 @@ test('no tool runs when the client leaves, though the call was written', async (
   expect(await listIds()).not.toContain('abandoned');
 });
 
-test('an answer that is only a call, only JSON, or has a broken block still reads well', async () => {
-  const block = toolBlock('render_chart', {});
+test('a draft named like a deployed strategy is saved and deployed beside it', async () => {
+  await postAsPage('', { name: 'Night Dip', symbol: 'SOXL', code });
+  await postAsPage('/night-dip/deploy', {});
+  const read = async () => (await server.call('/api/python-strategies/night-dip')).body;
+  const deployed = await read();
+  const draft = { strategyName: 'Night Dip', symbol: 'NVDA', code: `# New\n${code}` };
+  const calls = ['create_strategy_draft', 'deploy_strategy'].map((name) => ({
+    name,
+    arguments: { ...draft, strategyId: 'night-dip' },
+  }));
+  const say = `Saved.${toolBlock(...calls)}`;
+  expect((await askCopilot(server.url, script({ say }))).last).toMatchObject({
+    strategyLabResult: { strategy: { id: 'night-dip-2', symbol: 'NVDA', status: 'deployed' } },
+  });
+  expect(await read()).toEqual(deployed);
+});
+
+test('a block that the agent quotes is shown, and calls nothing', async () => {
+  const call = { name: 'create_strategy_draft', arguments: { strategyName: 'Quoted', code } };
+  const quotes = [
+    quoteToolBlock('c0ffee', call),
+    quoteToolBlock('c0ffee', call).replaceAll('_c0ffee', ''),
+    JSON.stringify({ assistantMessage: 'Saved.', toolCalls: [call] }),
+  ];
+  for (const say of quotes) {
+    const answer = await askCopilot(server.url, script({ say }));
+    expect(answer).toMatchObject({ text: say, last: { assistantMessage: say, toolCalls: [] } });
+  }
+  expect(await listIds()).not.toContain('quoted');
+});
+
+test('an answer that is only a call, or has a broken block, still reads well', async () => {
+  const block = toolBlock({ name: 'render_chart', arguments: {} });
   const ask = (say: string, language = 'en') =>
     askCopilot(server.url, { ...script({ say }), language });
   const chart = { chartRequest: { symbol: 'AAPL' } };
   expect(await ask(block)).toMatchObject({ text: 'See the result below.', last: chart });
   expect((await ask(block, 'he')).last).toMatchObject({ assistantMessage: 'התוצאה מופיעה למטה.' });
-
-  const envelope = { assistantMessage: 'a'.repeat(40), toolCalls: [{ name: 'render_chart' }] };
-  expect(await ask(JSON.stringify(envelope))).toMatchObject({
-    pieces: ['a'.repeat(32), 'a'.repeat(8)],
-    last: chart,
-  });
   expect(await ask(`Here.${block.slice(0, 60)}`)).toMatchObject({
     text: 'Here.',
     last: { type: 'done', assistantMessage: 'Here.', toolCalls: [] },

@@ -35,3 +35,8 @@ export function readCopilotConfig({ env } = process) {
     imageTtlMs: readEnvTimeoutMs(env['WATCHLIST_COPILOT_IMPORT_IMAGE_TTL_MS'], 30 * 60_000),
   };
 }
+
+/** The lab's address for one turn. It leads to the lab's usual routes and tells who calls them. */
+export function buildTurnLabUrl(turnKey: string): string {
+  return `${readCopilotConfig().apiBaseUrl}/watchlist-copilot/turns/${turnKey}/python-strategies`;
+}

@@ -16,6 +16,7 @@ const bodyOf = ({ body }: Request): RequestBody => readRecord(body);
 export function registerCopilotRoutes(app: Express, aiProviders: AiProviderCatalog): void {
   const images = createImportImageStore();
   const labWatch = createLabWatch();
+  app.use(labWatch.identifyTurn);
   app.post(['/api/python-strategies', '/api/python-strategies/:id/deploy'], labWatch.observeSaves);
 
   app.post(

@@ -281,13 +281,13 @@ it.each([
 
 describe('the copilot of the demo', () => {
   const [begin, end] = [
-    '<<<WATCHLIST_COPILOT_TOOL_CALLS_JSON>>>',
-    '<<<END_WATCHLIST_COPILOT_TOOL_CALLS_JSON>>>',
+    '<<<WATCHLIST_COPILOT_TOOL_CALLS_JSON_c0ffee>>>',
+    '<<<END_WATCHLIST_COPILOT_TOOL_CALLS_JSON_c0ffee>>>',
   ];
 
   async function callTool(message: string) {
     const context = '{"selectedSymbol":"AAPL","watchlist":[{"symbol":"AAPL","lastPrice":187.2}]}';
-    const prompt = `Context:\n${context}\nUser question:\n${message}\n\nTOOL-CALL CONTRACT: ${begin}`;
+    const prompt = `Context:\n${context}\nUser question:\n${message}\n\nTOOL-CALL CONTRACT: ${begin} ${end}`;
     const { stdout } = await ask('claude', prompt);
     const block = stdout.split(begin)[1]?.split(end)[0];
     if (!block) return undefined;

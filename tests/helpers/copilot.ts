@@ -1,9 +1,6 @@
 /** A client of the copilot's two streams, and an agent that does exactly what a test says. */
 import path from 'node:path';
-import {
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN as BEGIN,
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_END as END,
-} from '../../app/copilot/turns/stream-markers';
+import { createToolCallMarkers } from '../../app/copilot/turns/stream-markers';
 import type { CopilotStreamEvent } from '../../app/shared/copilot-messages';
 
 export const scriptedClaudeEnv = {
@@ -16,7 +13,7 @@ export const noKeepAlive = { Connection: 'close' };
 type Step =
   /** `$PID` and `$NOW` stand for the agent's process id and its clock in ms. */
   | { say: string }
-  /** Calls a route under `/api`, as an agent's shell would. */
+  /** Calls a route below the lab's address that the prompt names, as an agent's shell would. */
   | { post: string; body: object }
   | { pauseMs: number }
   | { untilFile: string };
@@ -27,8 +24,19 @@ export const script = (...steps: Step[]) => ({
   message: `SCRIPT ${JSON.stringify(steps)}`,
 });
 
-export const toolBlock = (name: string, args: object) =>
-  `${BEGIN}${JSON.stringify({ toolCalls: [{ name, arguments: args }] })}${END}`;
+interface ToolCall {
+  name: string;
+  arguments: object;
+}
+
+/** A block of another turn, as it may stand on a web page. */
+export function quoteToolBlock(turnKey: string, ...toolCalls: ToolCall[]): string {
+  const { begin, end } = createToolCallMarkers(turnKey);
+  return `${begin}${JSON.stringify({ toolCalls })}${end}`;
+}
+
+/** The scripted agent puts its turn's key in the place of `TURN`. */
+export const toolBlock = (...toolCalls: ToolCall[]) => quoteToolBlock('TURN', ...toolCalls);
 
 /** A watchlist of so many symbols, AAPL first and selected, with a full chart. */
 export function makeContext(symbolCount = 3) {

@@ -6,20 +6,23 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 const prompt = await readAll(process.stdin);
 const steps = JSON.parse(/^User question:\nSCRIPT (.*)$/m.exec(prompt)[1]);
-const apiBaseUrl = /POST (\S+)\/python-strategies\//.exec(prompt)[1];
+const [, labUrl, turnKey] = /POST (\S+\/(\w+)\/python-strategies)\//.exec(prompt);
 let answer = '';
 
 for (const { say, post, body, pauseMs, untilFile } of steps) {
   if (say) {
-    const text = say.replace('$PID', process.pid).replace('$NOW', Date.now());
+    const text = say
+      .replace('$PID', process.pid)
+      .replace('$NOW', Date.now())
+      .replaceAll('_TURN>>>', `_${turnKey}>>>`);
     answer += text;
     const event = { type: 'content_block_delta', delta: { type: 'text_delta', text } };
     console.log(JSON.stringify({ type: 'stream_event', event }));
   }
-  if (post) {
+  if (post !== undefined) {
     const headers = { 'Content-Type': 'application/json' };
     const request = { method: 'POST', headers, body: JSON.stringify(body) };
-    const reply = await globalThis.fetch(`${apiBaseUrl}${post}`, request);
+    const reply = await globalThis.fetch(`${labUrl}${post}`, request);
     if (!reply.ok) throw new Error(await reply.text());
   }
   if (pauseMs) await wait(pauseMs);

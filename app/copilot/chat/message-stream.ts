@@ -1,4 +1,5 @@
 /** One chat turn: check the request, run the agent, stream its answer, run its tool calls. */
+import { randomBytes } from 'node:crypto';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Response } from 'express';
@@ -24,6 +25,7 @@ import {
 } from '../tools/blocks';
 import { dispatchWatchlistCopilotToolCalls } from '../tools/dispatcher';
 import {
+  createToolCallMarkers,
   createWatchlistCopilotToolCallBlockFilter,
   isWatchlistCopilotMissingCliError,
   runWatchlistCopilotModel,
@@ -80,8 +82,10 @@ export function streamCopilotMessage(
   const { context, generatedAt, importImagePath } = request;
   const agent = resolveAgent(body, aiProviders);
   const { provider, model, reasoningEffort } = agent;
+  const turnKey = randomBytes(12).toString('hex');
   const prompt = buildWatchlistCopilotPrompt({
     ...request,
+    turnKey,
     context: withGeneratedAt(context, generatedAt),
   });
   const facts = {
@@ -97,14 +101,14 @@ export function streamCopilotMessage(
   logger.info('Processing stream request', JSON.stringify(facts));
 
   async function runTurn(stream: AnswerStream) {
-    const lab = labWatch.beginTurn();
+    const lab = labWatch.beginTurn(turnKey);
     try {
-      const answer = await askAgent({ agent, prompt, importImagePath }, stream);
+      const answer = await askAgent({ agent, prompt, turnKey, importImagePath }, stream);
       // The agent may have finished just as the user pressed Stop.
       stream.signal.throwIfAborted();
       const { toolCalls } = answer;
       const results = dispatchWatchlistCopilotToolCalls({ toolCalls, context, generatedAt });
-      if (!results.strategyLabResult) lab.removeDirectCreation();
+      if (!results.strategyLabResult) lab.removeDirectCreations();
       return { ...answer, ...results };
     } finally {
       lab.end();
@@ -136,12 +140,14 @@ export function streamCopilotMessage(
 
 /** Streams the visible part of the agent's answer, and returns it apart from the tool calls. */
 async function askAgent(
-  question: { agent: Agent; prompt: string; importImagePath: string | null },
+  question: { agent: Agent; prompt: string; turnKey: string; importImagePath: string | null },
   { send, signal }: AnswerStream,
 ) {
-  const { agent, prompt, importImagePath } = question;
+  const { agent, prompt, turnKey, importImagePath } = question;
   const { provider, model, reasoningEffort } = agent;
-  const filter = createWatchlistCopilotToolCallBlockFilter();
+  const markers = createToolCallMarkers(turnKey);
+  const filter = createWatchlistCopilotToolCallBlockFilter(markers);
+  let streamed = '';
   const show = (pieces: string[]) => {
     for (const content of pieces) send({ type: 'assistant_delta', content });
   };
@@ -150,20 +156,20 @@ async function askAgent(
     selection: { model, reasoningEffort },
     signal,
     workspaceDirs: importImagePath ? [path.dirname(importImagePath)] : [],
-    onProgress: (event) =>
-      event.type === 'assistant_delta' ? show(filter.push(event.content)) : send(event),
+    onProgress(event) {
+      if (event.type !== 'assistant_delta') return send(event);
+      streamed += event.content;
+      show(filter.push(event.content));
+    },
   });
   show(filter.flush());
 
-  const envelope = extractWatchlistCopilotInlineToolCalls(
-    filter.getHiddenText(),
-    run.assistantMessage,
-  );
-  const visible =
-    envelope.assistantMessage || removeWatchlistCopilotInlineToolCalls(run.assistantMessage);
+  const envelope = extractWatchlistCopilotInlineToolCalls(markers, streamed, run.assistantMessage);
   return {
-    // An envelope's own message may hold a block too.
-    assistantMessage: removeWatchlistCopilotInlineToolCalls(visible),
+    assistantMessage: removeWatchlistCopilotInlineToolCalls(
+      markers,
+      envelope.assistantMessage || run.assistantMessage,
+    ),
     toolCalls: envelope.toolCalls,
     model: run.model || model,
   };

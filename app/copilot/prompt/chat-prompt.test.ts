@@ -25,6 +25,7 @@ const build = (message: string, changes = {}) =>
     history: [],
     language: 'he',
     generatedAt: 'NOW',
+    turnKey: 'c0ffee',
     ...changes,
   });
 
@@ -83,7 +84,9 @@ test("the user's template applies at once, unless it is blank", () => {
   writeFileSync(file, ' \n');
   expect(build('hi')).toMatch(/^You are the Nimbrel Copilot/);
   writeFileSync(file, '{{PRODUCT_BRAIN_CONTEXT}}\nMine: {{USER_MESSAGE}}');
-  expect(build('hi')).toMatch(/^PRODUCT BRAIN ROUTER:.*Mine: hi\n\nDATA FETCHER ACCESS:/s);
+  expect(build('hi')).toMatch(
+    /^PRODUCT BRAIN ROUTER:.*Mine: hi\n\nOUTSIDE TEXTS:.*DATA FETCHER ACCESS:/s,
+  );
 });
 
 test('the history is cut to ten entries before any is dropped', () => {

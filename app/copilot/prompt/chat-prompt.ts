@@ -3,7 +3,7 @@ import { buildProductBrainContext } from '../../product_brain';
 import { fillTemplate } from '../../shared/agent-texts';
 import { readCopilotConfig } from '../config';
 import type { CopilotContext, Language } from '../types';
-import { ANSWER_CONTRACT, buildScreenshotSection } from './answer-sections';
+import { buildAnswerContract, buildScreenshotSection } from './answer-sections';
 import { WATCHLIST_COPILOT_FALLBACK_PROMPT } from './chat-template';
 import {
   buildCompactWatchlistCopilotContext,
@@ -18,7 +18,8 @@ import {
   stripWatchlistCopilotNewsContext,
 } from './model-context';
 import { buildWatchlistCopilotStrategyLabContext } from './strategy-lab-section';
-import { languageNames, readCustomTemplate } from './template';
+import { languageNames, OUTSIDE_TEXT_RULE, readCustomTemplate } from './template';
+import { createToolCallMarkers } from '../turns';
 import { TOOL_CONTRACT } from './tool-sections';
 
 const logger = createLogger('WatchlistCopilot');
@@ -32,12 +33,13 @@ interface PromptInput {
   history: HistoryEntry[];
   language: Language;
   generatedAt: string;
+  turnKey: string;
   importImagePath?: string | null;
 }
 
 /** The filled template, followed by the sections that no template can take away. */
 export function buildWatchlistCopilotPrompt(input: PromptInput): string {
-  const { message, history, language, generatedAt, importImagePath } = input;
+  const { message, history, language, generatedAt, turnKey, importImagePath } = input;
   const product = buildProductBrainContext({ message });
   const isCompact = shouldUseCompactWatchlistCopilotContext({
     message,
@@ -59,11 +61,12 @@ export function buildWatchlistCopilotPrompt(input: PromptInput): string {
       [PRODUCT_PLACEHOLDER, product.context],
     ]),
     !template.includes(PRODUCT_PLACEHOLDER) && product.context,
+    OUTSIDE_TEXT_RULE,
     buildWatchlistCopilotDataFetcherContext({ context, generatedAt }),
-    buildWatchlistCopilotStrategyLabContext(),
+    buildWatchlistCopilotStrategyLabContext(turnKey),
     TOOL_CONTRACT,
     importImagePath && buildScreenshotSection(importImagePath),
-    ANSWER_CONTRACT,
+    buildAnswerContract(createToolCallMarkers(turnKey)),
   ];
   return sections.filter(Boolean).join('\n\n');
 }

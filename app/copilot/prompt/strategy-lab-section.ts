@@ -1,11 +1,11 @@
 import {
-  readCopilotConfig,
+  buildTurnLabUrl,
   STRATEGY_LAB_BACKTEST_SCRIPT,
   STRATEGY_LAB_CONTRACT_FILE,
 } from '../config';
 
-export function buildWatchlistCopilotStrategyLabContext(): string {
-  const lab = `${readCopilotConfig().apiBaseUrl}/python-strategies`;
+export function buildWatchlistCopilotStrategyLabContext(turnKey: string): string {
+  const lab = buildTurnLabUrl(turnKey);
   return `STRATEGY LAB (save, backtest, tune, and deploy python strategies as approval-only signals):
 - Use the Strategy Lab to turn research into a reusable strategy, or to backtest and tune one. It is the supported path; do not use older studio flows.
 - A strategy is one Python file that exposes evaluate(bars, position, params) and returns a decision or None. The full contract is at ${STRATEGY_LAB_CONTRACT_FILE}

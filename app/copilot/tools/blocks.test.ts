@@ -1,20 +1,19 @@
 import { expect, test } from 'vitest';
-import {
-  createWatchlistCopilotToolCallBlockFilter,
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN as BEGIN,
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_END as END,
-} from '../turns';
+import { createToolCallMarkers } from '../turns';
 import { findTextAnswer } from '../turns/agent-output';
 import {
   extractWatchlistCopilotInlineToolCalls as extract,
   removeWatchlistCopilotInlineToolCalls as remove,
 } from './blocks';
 
+const markers = createToolCallMarkers('c0ffee');
+const { begin: BEGIN, end: END } = markers;
 const list = '[{"name":"render_chart"}]';
 const chart = `{"toolCalls":${list}}`;
 const cash = '{"toolCalls":[{"name":"set_simulation_cash"}]}';
 const unknown = '{"toolCalls":[{"name":"Render_Chart"}]}';
 const block = (json: string) => `${BEGIN}${json}${END}`;
+const quoted = block(chart).replaceAll('c0ffee', 'other');
 
 test.each([
   [' Just text. ', [], 'Just text.'],
@@ -25,30 +24,18 @@ test.each([
   [`A${block(`\n\`\`\`JSON\n${chart}\n\`\`\`\n`)}`, ['render_chart'], 'A'],
   [`A${block(`\`\`\`js\n${chart}\n\`\`\``)}`, [], 'A'],
   [`\u001b[1mA${block(`\u001b[0m${list}`)}`, ['render_chart'], 'A'],
-  [`{"assistantMessage":"A","toolCalls":${list}}`, ['render_chart'], 'A'],
-  [unknown, [], unknown],
-  [list, [], ''],
+  [chart, [], chart],
+  [`\`\`\`json\n${chart}\n\`\`\``, [], `\`\`\`json\n${chart}\n\`\`\``],
+  [quoted, [], quoted],
+  [`${quoted}${block(cash)}`, ['set_simulation_cash'], quoted],
 ])('%j', (answer, names, visible) => {
-  expect(extract('', answer).toolCalls.map(({ name }) => name)).toEqual(names);
-  expect(remove(answer)).toBe(visible);
-});
-
-test('nothing of a block is shown, and its call is found, wherever the text is cut twice', () => {
-  const answer = `1 << 2 <${block(chart)} after`;
-  const outcomes = new Set<string>();
-  for (let first = 0; first <= answer.length; first += 1) {
-    for (let second = first; second <= answer.length; second += 1) {
-      const filter = createWatchlistCopilotToolCallBlockFilter();
-      const pieces = [answer.slice(0, first), answer.slice(first, second), answer.slice(second)];
-      const shown = [...pieces.flatMap((piece) => filter.push(piece)), ...filter.flush()];
-      outcomes.add(`${shown.join('')}|${extract(filter.getHiddenText()).toolCalls[0]?.name}`);
-    }
-  }
-  expect([...outcomes]).toEqual(['1 << 2 < after|render_chart']);
+  expect(extract(markers, '', answer).toolCalls.map(({ name }) => name)).toEqual(names);
+  expect(remove(markers, answer)).toBe(visible);
 });
 
 test.each([
   `A\n${block('\n{"toolCalls": [\n{"name":"render_chart"}\n]}\n')}`,
+  `A\n${quoted.replaceAll(/[{[]/g, '$&\n')}`,
   `{"assistantMessage":"A","toolCalls":${list}}`,
 ])('calls that a plain-text tool prints as JSON lines are not taken for events: %j', (answer) => {
   expect(findTextAnswer(`${answer}\n{"type":"stats"}`)).toBe(answer);

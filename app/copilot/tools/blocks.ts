@@ -4,9 +4,8 @@ import { parseJson } from '../../shared/json';
 import { isRecord } from '../../shared/value-readers';
 import {
   normalizeWatchlistCopilotToolCalls,
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN as BEGIN,
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_END as END,
   type KnownToolCall,
+  type ToolCallMarkers,
 } from '../turns';
 
 interface CopilotToolCallEnvelope {
@@ -15,7 +14,8 @@ interface CopilotToolCallEnvelope {
 }
 
 /** A block that is never closed runs to the end of the text. The markers need no escaping. */
-const blockPattern = new RegExp(`${BEGIN}(.*?)(?:${END}|$)`, 'gs');
+const matchBlocks = ({ begin, end }: ToolCallMarkers) =>
+  new RegExp(`${begin}(.*?)(?:${end}|$)`, 'gs');
 
 /** Takes `{toolCalls, assistantMessage}` or a bare list of calls, also in a JSON code fence. */
 function parseWatchlistCopilotToolCallEnvelope(text: string): CopilotToolCallEnvelope {
@@ -33,26 +33,18 @@ function parseWatchlistCopilotToolCallEnvelope(text: string): CopilotToolCallEnv
   };
 }
 
-/** Returns the first envelope with a call: in each candidate its blocks, then the text as a whole. */
+/** Returns the first envelope with a call, from the blocks of each candidate in turn. */
 export function extractWatchlistCopilotInlineToolCalls(
+  markers: ToolCallMarkers,
   ...candidates: string[]
 ): CopilotToolCallEnvelope {
   const found = candidates
-    .map(removeTerminalColors)
-    .flatMap((text) => {
-      const blocks = [...text.matchAll(blockPattern)].map(([, block = '']) => block);
-      return /^\s*(?:\{|```)/.test(text) ? [...blocks, text] : blocks;
-    })
-    .map(parseWatchlistCopilotToolCallEnvelope)
+    .flatMap((text) => [...removeTerminalColors(text).matchAll(matchBlocks(markers))])
+    .map(([, block = '']) => parseWatchlistCopilotToolCallEnvelope(block))
     .find(({ toolCalls }) => toolCalls.length > 0);
   return found ?? { toolCalls: [], assistantMessage: '' };
 }
 
 /** Returns the answer as the user sees it. */
-export function removeWatchlistCopilotInlineToolCalls(answer: string): string {
-  let text = removeTerminalColors(answer);
-  // What stood around a block may join into another marker.
-  while (text.includes(BEGIN)) text = text.replace(blockPattern, '');
-  const { toolCalls, assistantMessage } = parseWatchlistCopilotToolCallEnvelope(text);
-  return toolCalls.length > 0 ? assistantMessage : text.trim();
-}
+export const removeWatchlistCopilotInlineToolCalls = (markers: ToolCallMarkers, answer: string) =>
+  removeTerminalColors(answer).replace(matchBlocks(markers), '').trim();

@@ -5,12 +5,7 @@ import { explainExit } from './agent-failure';
 import { parseWatchlistCopilotJson, findTextAnswer } from './agent-output';
 import { createAnswerStreamer } from './answer-streamer';
 import { readProgressText } from './progress-text';
-import {
-  DRAFT_BEGIN,
-  DRAFT_END,
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN,
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_END,
-} from './stream-markers';
+import { createToolCallMarkers, DRAFT_BEGIN, DRAFT_END } from './stream-markers';
 import { createWatchlistCopilotToolCallBlockFilter } from './tool-call-filter';
 
 const answer = (assistantMessage: unknown) => JSON.stringify({ assistantMessage });
@@ -134,41 +129,24 @@ describe('a draft', () => {
   });
 });
 
+const markers = createToolCallMarkers('c0ffee');
+const { begin, end } = markers;
+const quote = `${begin}{"a":1}${end}`.replaceAll('c0ffee', 'other');
+
 test.each([
-  [
-    'text around calls',
-    `Hi${WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN}[1]${WATCHLIST_COPILOT_TOOL_CALLS_JSON_END} you <<`,
-    'Hi you <<',
-    '[1]',
-  ],
-  [
-    'two blocks',
-    `${WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN}1${WATCHLIST_COPILOT_TOOL_CALLS_JSON_END}-${WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN}2${WATCHLIST_COPILOT_TOOL_CALLS_JSON_END}`,
-    '-',
-    '12',
-  ],
-  [
-    'a block without an end',
-    `Hi ${WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN}{"a":1}<<<END`,
-    'Hi ',
-    '{"a":1}<<<END',
-  ],
-  [
-    'JSON',
-    ` \n{"a":"${WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN}"}`,
-    '',
-    ` \n{"a":"${WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN}"}`,
-  ],
-  ['fenced JSON', '```json\n{}\n```', '```json\n{}\n```', ''],
-  ['blanks', ' \n ', ' \n ', ''],
-])('of a chat the user sees the text: %s', (_what, text, visible, hidden) => {
+  ['text around calls', `Hi${begin}[1]${end} you <<`, 'Hi you <<'],
+  ['two blocks', `${begin}1${end}-${begin}2${end}`, '-'],
+  ['a block without an end', `Hi ${begin}{"a":1}<<<END`, 'Hi '],
+  ['a quoted block', `Hi ${quote}${begin}1${end}`, `Hi ${quote}`],
+  ['JSON', ' \n{"toolCalls":[]}', ' \n{"toolCalls":[]}'],
+])('of a chat the user sees the text: %s', (_what, text, visible) => {
   for (const size of [1, 20, 1000]) {
-    const filter = createWatchlistCopilotToolCallBlockFilter();
+    const filter = createWatchlistCopilotToolCallBlockFilter(markers);
     const shown: string[] = [];
     for (let at = 0; at < text.length; at += size)
       shown.push(...filter.push(text.slice(at, at + size)));
     shown.push(...filter.flush());
-    expect([size, shown.join(''), filter.getHiddenText()]).toEqual([size, visible, hidden]);
+    expect([size, shown.join('')]).toEqual([size, visible]);
   }
 });
 

@@ -2,10 +2,7 @@
 import { removeTerminalColors } from '../../shared/agent-texts';
 import { parseJsonRecord } from '../../shared/json';
 import { firstPresent, isRecord, readText } from '../../shared/value-readers';
-import {
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN as BEGIN,
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_END as END,
-} from './stream-markers';
+import { anyToolCallMarker } from './stream-markers';
 import type { StructuredAnswer } from './types';
 
 /** Lines with which the tools talk about themselves. */
@@ -33,8 +30,8 @@ export function createEventParser(): (line: string) => Record<string, unknown> |
   return (line) => {
     const event = isInBlock ? null : parseJsonRecord(line);
     if (event) return 'toolCalls' in event ? null : event;
-    const [begin, end] = [line.lastIndexOf(BEGIN), line.lastIndexOf(END)];
-    if (begin !== end) isInBlock = begin > end;
+    const marker = [...line.matchAll(anyToolCallMarker)].at(-1);
+    if (marker) isInBlock = !marker[1];
     return null;
   };
 }

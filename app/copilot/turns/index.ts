@@ -6,10 +6,10 @@ export {
 } from './portfolio-drafts';
 export { runWatchlistCopilotModel } from './run-turn';
 export {
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN,
-  WATCHLIST_COPILOT_TOOL_CALLS_JSON_END,
+  createToolCallMarkers,
   DRAFT_BEGIN,
   DRAFT_END,
+  type ToolCallMarkers,
 } from './stream-markers';
 export { createWatchlistCopilotToolCallBlockFilter } from './tool-call-filter';
 export {

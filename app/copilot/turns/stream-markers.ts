@@ -4,6 +4,19 @@
 export const DRAFT_BEGIN = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_BEGIN>>>';
 export const DRAFT_END = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_END>>>';
 
-/** Around the calls of the app's tools, which follow the answer of a chat. */
-export const WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN = '<<<WATCHLIST_COPILOT_TOOL_CALLS_JSON>>>';
-export const WATCHLIST_COPILOT_TOOL_CALLS_JSON_END = '<<<END_WATCHLIST_COPILOT_TOOL_CALLS_JSON>>>';
+export interface ToolCallMarkers {
+  begin: string;
+  end: string;
+}
+
+/**
+ * Around the calls of the app's tools, which follow the answer of a chat. The turn's random key tells
+ * them from a block that the agent quotes, such as one on a web page.
+ */
+export function createToolCallMarkers(turnKey: string): ToolCallMarkers {
+  const name = `WATCHLIST_COPILOT_TOOL_CALLS_JSON_${turnKey}`;
+  return { begin: `<<<${name}>>>`, end: `<<<END_${name}>>>` };
+}
+
+/** Finds such markers, quoted ones too. Only an end marker has a first group. */
+export const anyToolCallMarker = /<<<(END_)?WATCHLIST_COPILOT_TOOL_CALLS_JSON\w*>>>/g;

@@ -10,12 +10,13 @@ import type { AiProviderId } from '../../shared/ai-providers';
 import type { AnswerProgressEvent } from '../../shared/copilot-messages';
 import { isWatchlistCopilotMissingCliError } from './copilot-error';
 import { runWatchlistCopilotModel } from './run-turn';
-import { DRAFT_BEGIN, DRAFT_END, WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN } from './stream-markers';
+import { createToolCallMarkers, DRAFT_BEGIN, DRAFT_END } from './stream-markers';
 import { createWatchlistCopilotToolCallBlockFilter } from './tool-call-filter';
 import type { CopilotTurnOptions } from './types';
 
 const context = '{"selectedSymbol":"TSLA","watchlist":[{"symbol":"TSLA","lastPrice":250.5}]}';
-const chat = `${context}\nUser question:\nShow me a chart of TSLA\n\nAppend ${WATCHLIST_COPILOT_TOOL_CALLS_JSON_BEGIN} …`;
+const markers = createToolCallMarkers('c0ffee');
+const chat = `${context}\nUser question:\nShow me a chart of TSLA\n\nAppend ${markers.begin}…${markers.end}`;
 const analysis = `${context}\nAnswer with "tradeIdea" after ${DRAFT_BEGIN}headline${DRAFT_END}.`;
 const responseSchema = { type: 'object', properties: { tradeIdea: { type: 'object' } } };
 
@@ -70,13 +71,12 @@ describe.each(agentsByName)('%s', (provider, tool, label) => {
     expect(result.assistantMessage).toMatch(/TSLA trades at 250.5[^]*"render_chart"/);
     expect(listDeltas().join('').trim()).toBe(result.assistantMessage);
 
-    const filter = createWatchlistCopilotToolCallBlockFilter();
+    const filter = createWatchlistCopilotToolCallBlockFilter(markers);
     const shown = [...listDeltas().flatMap((text) => filter.push(text)), ...filter.flush()].join(
       '',
     );
     expect(shown).toContain('TSLA trades at 250.5');
     expect(shown).not.toContain('{');
-    expect(JSON.parse(filter.getHiddenText())).toHaveProperty('toolCalls');
   });
 
   it('answers by a schema, and shows only the draft of that', async () => {

@@ -5,8 +5,6 @@ import { answerStrategyRequest } from './chat-strategies.js';
 import { answerQuestion } from './chat-topics.js';
 import { describeQuote, notice, say } from './facts.js';
 
-const endMarker = '<<<END_WATCHLIST_COPILOT_TOOL_CALLS_JSON>>>';
-
 /** All tools share one set of arguments, none of which may be left out. */
 const noArguments = {
   ...Object.fromEntries(
@@ -55,7 +53,7 @@ async function answerRequest(facts) {
   return { text: isAboutSymbol ? `${describeQuote(facts)} ${text}` : text, call };
 }
 
-export async function answerChat(facts, beginMarker) {
+export async function answerChat(facts, beginMarker, endMarker) {
   const { text, call } = answerScreenshot(facts) ??
     (await answerRequest(facts)) ?? { text: answerQuestion(facts) };
   const answer = `${text}\n\n*${notice(facts)}*`;

@@ -20,7 +20,9 @@ const structuredAnswers = {
 
 const streamBegin = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_BEGIN>>>';
 const streamEnd = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_END>>>';
-const toolCallMarker = '<<<WATCHLIST_COPILOT_TOOL_CALLS_JSON>>>';
+/** The last pair in the prompt is the turn's own. */
+const toolCallMarkers =
+  /.*(<<<WATCHLIST_COPILOT_TOOL_CALLS_JSON_\w+>>>).*(<<<END_WATCHLIST_COPILOT_TOOL_CALLS_JSON_\w+>>>)/s;
 
 export async function createAnswer({ prompt, schema, isStreamed = false }, traits) {
   if (traits.has('silent')) return '';
@@ -30,7 +32,8 @@ export async function createAnswer({ prompt, schema, isStreamed = false }, trait
   const facts = readFacts(prompt);
   const company = /^In exactly 2-3 .*? describe what (.+?) does:/.exec(prompt)?.[1];
   if (company) return describeCompany(company, prompt, facts);
-  if (!schema && prompt.includes(toolCallMarker)) return answerChat(facts, toolCallMarker);
+  const [, begin, end] = toolCallMarkers.exec(prompt) ?? [];
+  if (!schema && begin) return answerChat(facts, begin, end);
   if (!schema && /^You are an .*equity research/.test(prompt))
     return writeResearchBriefing(facts, prompt);
   const form = schema ? JSON.stringify(schema) : prompt;
