@@ -5,11 +5,14 @@ import {
   manual,
   openPage,
   paperAccount,
+  riskLimits,
   server,
+  settle,
   setUpServerAndClock,
   timeAt,
 } from '../fixtures/desk-page';
-import { wholeDefinition, type Match } from '../make-match';
+import { makeMatch, wholeDefinition, type Match } from '../make-match';
+import { createExecutionDesk } from './execution-desk';
 import { OUTCOME_UNKNOWN } from './failed-orders';
 import { OtherAccountError } from './strategy-account';
 
@@ -173,7 +176,23 @@ describe('a strategy that is paused or deleted on the server', () => {
   });
 });
 
-test('an order that another window has sent is told there', async () => {
+test('an order that another window has just sent is told there', async () => {
+  const late = await openPage();
+  const first = createExecutionDesk(server.api);
+  const close = first.open();
+  await settle();
+  const runs = [makeMatch({ time: timeAt(0) })];
+  first.follow({ runs, riskLimits, account: paperAccount, fills: [] });
+  await settle();
+  close();
+  server.positions = { AAPL: 10 };
+  vi.advanceTimersByTime(500);
+  await late.see([{}]);
+  expect(server.orders).toHaveLength(1);
+  expect(late.getView()).toMatchObject({ records: [], failedRecords: [], liveTradesToday: 1 });
+});
+
+test('the server’s word that an order was sent before is no failure', async () => {
   const page = await openPage();
   const body = { code: 'ORDER_SENT_BEFORE' };
   vi.spyOn(server.api, 'announce').mockRejectedValue(new ApiRequestError('409', 409, body));

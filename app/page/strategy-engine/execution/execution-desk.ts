@@ -2,6 +2,7 @@
  * Turns strategy matches into approvals and orders. All state that decides on an order lives here
  * and updates synchronously, not with the next render.
  */
+import { AppError } from '../../../shared/errors';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
@@ -22,6 +23,7 @@ import {
   evaluationOfDay,
   executionKeyOf,
   isSameEtDayRecord,
+  loggedAt,
   makeRecord,
   orderIntentKey,
   pendingIntentKey,
@@ -40,8 +42,9 @@ const RETRY_AFTER_MS = 30_000;
 
 const logger = createLogger('useClientStrategyExecution');
 
-/** Returns the server's code of a failed call, if any. */
+/** Returns the code of an error, or of the server's reply. */
 function codeOf(error: unknown): unknown {
+  if (error instanceof AppError) return error.code;
   return error instanceof ApiRequestError && isRecord(error.body) ? error.body['code'] : undefined;
 }
 
@@ -158,6 +161,13 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<void> {
     const [entries, fills] = await Promise.all([api.loadHistory(MAX_HISTORY), api.readFills()]);
     sender.takeOver(entries);
+    const isSent = entries.some(
+      (entry) =>
+        entry.status === 'submitting' &&
+        strategySymbolKey({ symbol: '', ...entry }) === strategySymbolKey(record) &&
+        isCoolingDown(loggedAt(entry), now()),
+    );
+    if (isSent) throw new AppError('Another window has sent it.', { code: 'ORDER_SENT_BEFORE' });
     const refusal = judge(run, record, { ...inputs, fills });
     if (refusal) throw new Error(refusal.reason);
   }

@@ -61,10 +61,10 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
         // The page's account data may be stale, so the broker is asked again.
         const position = await api.readPosition(record.symbol, record.account);
         if (recheck && !isExit) {
+          await recheck();
           if (position !== record.position?.quantity) {
             throw new Error('The position has changed meanwhile.');
           }
-          await recheck();
         }
         await api.announce({ ...record, status: 'submitting' });
         isAnnounced = true;

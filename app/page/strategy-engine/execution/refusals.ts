@@ -15,7 +15,7 @@ export interface Refusal {
 }
 
 export const unclearExit: Refusal = {
-  reason: 'Order not sent. The strategy wants to close its position, but describes no valid order.',
+  reason: "Order not sent. The strategy's action describes no valid order.",
   needsCard: true,
 };
 

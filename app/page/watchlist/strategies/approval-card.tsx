@@ -81,7 +81,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           </span>
         </div>
         {isForOtherAccount && (
-          <p role="alert" className="mt-1 text-sm text-loss">
+          <p role="alert" dir="auto" className="mt-1 text-sm text-loss">
             {t('strategyApprovals.otherAccount', {
               account: account?.brokerLabel ?? '',
               kind: t(`layout.${account?.tradingMode ?? 'unknown'}`),
@@ -102,7 +102,9 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           </p>
         )}
         {isUnsent && payload.intent === 'exit' && (
-          <p className="mt-1 text-sm text-soft">{t('strategyApprovals.exitNotSent')}</p>
+          <p dir="auto" className="mt-1 text-sm text-soft">
+            {t('strategyApprovals.exitNotSent')}
+          </p>
         )}
       </div>
       {isTaken || status === 'error' ? (
