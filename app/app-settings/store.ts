@@ -72,7 +72,7 @@ export function createAppSettings({
     } catch (error) {
       const reason = errorMessage(error, 'unknown reason');
       return new AppError(
-        `Your settings can't be read, so no order is sent, changed or cancelled: ${reason}`,
+        `Your settings can't be read, so no order is sent, changed or cancelled. ${settingsFile}: ${reason}`,
         { code: SETTINGS_UNREADABLE, httpStatus: 503, cause: error },
       );
     }

@@ -268,6 +268,7 @@ test.each<[object, object]>([
 
 test.each([
   [{ symbol: 'BTC-USD', limitPrice: 9 }, '"BTC-USD" is not a supported stock symbol.'],
+  [{ symbol: 'AAPL261218C00200000', limitPrice: 9 }, 'is not a supported stock symbol.'],
   [
     { limitPrice: 9, outsideRth: true, takeProfitPrice: 10 },
     'do not support extended-hours trading.',

@@ -3,6 +3,7 @@ import { AppError } from '../../../shared/errors';
 import type { OrderSide } from '../../../shared/manual-orders';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { followTrigger } from '../../order-prices';
+import { endedAt } from './orders';
 import type { AlpacaOrder } from './records';
 
 const SEND_ANEW = 'Cancel it and send a new order.';
@@ -24,7 +25,7 @@ export function assertChangeable(order: AlpacaOrder): void {
   const filled = countFilled(order);
   const refusal =
     (filled > 0 &&
-      status !== 'filled' &&
+      !endedAt(order) &&
       `${filled} shares of this order are filled already, and Alpaca could fill them again after a change. Cancel it and send the rest as a new order.`) ||
     unchangeableStates[status ?? ''] ||
     (notional != null && `Alpaca can't change an order by amount. ${SEND_ANEW}`) ||

@@ -107,7 +107,8 @@ export function toRefusedOrder(order: BrokerOrder): RefusedOrder {
   return { orderId, symbol, action, quantity, role, reason: null };
 }
 
-const endedAt = ({ filled_at, canceled_at, expired_at, replaced_at }: AlpacaOrder) =>
+/** When the order was filled, cancelled, expired or replaced. */
+export const endedAt = ({ filled_at, canceled_at, expired_at, replaced_at }: AlpacaOrder) =>
   filled_at ?? canceled_at ?? expired_at ?? replaced_at;
 
 /**
