@@ -42,6 +42,7 @@ describe('fundamentals', () => {
       revenueChangePct: 25,
       netIncomeChangePct: 50,
       netMarginPct: -5,
+      grossProfit: { latest: null },
       grossMarginPct: null,
     });
     expect(annual).toMatchObject({
@@ -50,31 +51,83 @@ describe('fundamentals', () => {
     });
   });
 
+  const sales = 'RevenueFromContractWithCustomerExcludingAssessedTax';
+  const fourthQuarter = row('2025-07-01', '2025-09-30', 60, '2025-11-01', '10-K');
+
   test.each([
-    [
-      {
-        LongTermDebtNoncurrent: balance(70),
-        LongTermDebt: balance(80),
-        LongTermDebtCurrent: balance(10),
-      },
-      80,
-      20,
-    ],
-    [{ LongTermDebt: balance(80), LongTermDebtCurrent: balance(10) }, 80, 20],
-    [{ LongTermDebt: balance(80), ShortTermBorrowings: balance(5) }, 85, 15],
-    [
-      { LongTermDebt: balance(80), LongTermDebtCurrent: balance(10), DebtCurrent: balance(15) },
-      85,
-      15,
-    ],
-    [{ LongTermDebt: balance(80, '2015-06-30') }, null, null],
-  ])('count each debt of the balance sheet once (%#)', (debts, totalDebt, netCash) => {
+    ['the total, not a part of it', { Revenues: [100], [sales]: [55] }, 100, null],
+    ['a bank', { RevenuesNetOfInterestExpense: [90], [sales]: [30] }, 90, null],
+    ['a new concept', { Revenues: [quarter(2018, 40)], [sales]: [55] }, 55, null],
+    ['no revenue since 2018', { Revenues: [quarter(2018, 40)], NetIncomeLoss: [7] }, null, 7],
+    ['income with minorities', { Revenues: [100], ProfitLoss: [9] }, 100, 9],
+    ['both incomes', { ProfitLoss: [9], NetIncomeLoss: [8] }, null, 8],
+    ['a fourth quarter', { Revenues: [100, fourthQuarter], NetIncomeLoss: [8] }, 60, null],
+  ])('take revenue and income of the newest quarter: %s', (_, concepts, revenue, netIncome) => {
+    const rows = Object.entries(concepts).map(([concept, values]) => [
+      concept,
+      values.map((value) => (typeof value === 'number' ? quarter(2025, value) : value)),
+    ]);
+    const { latestQuarter } = build(Object.fromEntries(rows) as Record<string, object[]>);
+    expect(latestQuarter.revenue.latest?.value ?? null).toBe(revenue);
+    expect(latestQuarter.netIncome.latest?.value ?? null).toBe(netIncome);
+  });
+
+  test('measure growth by one concept where a company changes between two', () => {
+    const { latestQuarter } = build({
+      Revenues: [quarter(2024, 100)],
+      [sales]: [quarter(2024, 50), quarter(2025, 60)],
+    });
+    expect(latestQuarter.revenueChangePct).toBe(20);
+  });
+
+  test('have no latest quarter when a company went on to report yearly', () => {
+    const { latestQuarter } = build({ Revenues: [quarter(2014, 40)], Assets: balance(500) });
+    expect(latestQuarter).toMatchObject({ periodEnd: null, revenue: { latest: null } });
+  });
+
+  const withLeases = 'LongTermDebtAndCapitalLeaseObligations';
+
+  test.each([
+    [{ LongTermDebtNoncurrent: 70, LongTermDebt: 80, LongTermDebtCurrent: 10 }, 80],
+    [{ [withLeases]: 65, DebtCurrent: 7, LongTermDebtCurrent: 5 }, 72],
+    [{ [withLeases]: 65, [`${withLeases}Current`]: 7, ShortTermBorrowings: 3 }, 75],
+    [{ LongTermDebtNoncurrent: 23, ShortTermBorrowings: 9, LongTermDebtCurrent: 9 }, 32],
+    [{ [`${withLeases}IncludingCurrentMaturities`]: 449 }, 449],
+    [{ LongTermDebt: 80, LongTermDebtCurrent: 10 }, 80],
+    [{ LongTermDebt: 80, ShortTermBorrowings: 5 }, 85],
+    [{ LongTermDebt: 80, LongTermDebtCurrent: 10, DebtCurrent: 15 }, 85],
+    [{ DebtCurrent: 15 }, null],
+  ])('count each debt of the balance sheet once: %j', (debts, totalDebt) => {
+    const amounts = Object.entries(debts).map(([concept, value]) => [concept, balance(value)]);
     const { balanceSheet } = build({
       Assets: balance(500),
       CashAndCashEquivalentsAtCarryingValue: balance(100),
-      ...debts,
+      ...(Object.fromEntries(amounts) as Record<string, object[]>),
     });
+    const netCash = totalDebt === null ? null : 100 - totalDebt;
     expect(balanceSheet).toMatchObject({ totalDebt, netCash });
+  });
+
+  test('leave what is older out of the balance sheet', () => {
+    const { balanceSheet } = build({
+      Assets: balance(500),
+      StockholdersEquity: balance(90, '2015-06-30'),
+      LongTermDebt: balance(80, '2015-06-30'),
+    });
+    expect(balanceSheet).toMatchObject({ equity: { latest: null }, totalDebt: null });
+  });
+
+  test("don't trust a cover page that counts shares in millions", () => {
+    const shares = (val: number, end: string) => ({ units: { shares: [row('', end, val)] } });
+    const { balanceSheet } = buildResearchFundamentals({
+      facts: {
+        dei: { EntityCommonStockSharesOutstanding: shares(843, '2025-07-20') },
+        'us-gaap': {
+          WeightedAverageNumberOfDilutedSharesOutstanding: shares(850_000_000, '2025-06-30'),
+        },
+      },
+    });
+    expect(balanceSheet.sharesOutstanding.latest?.value).toBe(850_000_000);
   });
 });
 

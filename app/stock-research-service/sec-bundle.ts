@@ -1,6 +1,6 @@
 /** A company's record, filings and fundamentals from SEC EDGAR. */
 import { writeJsonFile } from '../platform/files';
-import { AppError } from '../shared/errors';
+import { AppError, NotFoundError } from '../shared/errors';
 import type {
   ResearchCompany,
   ResearchFiling,
@@ -27,7 +27,8 @@ const MAX_FILINGS = 15;
 interface ResearchSecBundle {
   company: ResearchCompany;
   filings: ResearchFiling[];
-  fundamentals: ResearchFundamentals;
+  /** Null for a filer without company facts, such as a fund. */
+  fundamentals: ResearchFundamentals | null;
   raw: { submissionsFetchedAt: string; companyFactsFetchedAt: string };
 }
 
@@ -44,8 +45,14 @@ async function findListing(config: ResearchConfig, symbol: string, forceRefresh:
     list = await fetchJsonWithTimeout(secTickersUrl(sec), sec, (got) => listingsOf(got).length > 0);
     await writeJsonFile(file, list);
   }
-  const listing = listingsOf(list).find(({ ticker }) => readText(ticker).toUpperCase() === symbol);
-  if (!listing) throw new AppError(`SEC CIK mapping not found for ${symbol}`);
+  // The SEC writes share classes with a hyphen: BRK-B.
+  const ticker = symbol.replace('.', '-');
+  const listing = listingsOf(list).find((one) => readText(one['ticker']).toUpperCase() === ticker);
+  if (!listing) {
+    throw new AppError(
+      `SEC CIK mapping not found for ${symbol}. The SEC's list of companies doesn't have this symbol; most funds are missing there.`,
+    );
+  }
   return { cik: readText(listing['cik_str']).padStart(10, '0'), title: readText(listing['title']) };
 }
 
@@ -106,13 +113,16 @@ export async function fetchResearchSecBundle(
       secCompanyFactsUrl(sec, listing.cik),
       sec,
       (got) => 'cik' in got || 'facts' in got,
-    ),
+    ).catch((error: unknown) => {
+      if (error instanceof NotFoundError) return null;
+      throw error;
+    }),
   ]);
   const fetchedAt = new Date().toISOString();
   return writeJsonCache(file, {
     company: describeCompany(symbol, listing, submissions),
     filings: getLatestSecFilings(config, submissions),
-    fundamentals: buildResearchFundamentals(companyFacts),
+    fundamentals: companyFacts && buildResearchFundamentals(companyFacts),
     raw: { submissionsFetchedAt: fetchedAt, companyFactsFetchedAt: fetchedAt },
   });
 }

@@ -1,9 +1,12 @@
 /** Addresses of SEC EDGAR, and requests to it. */
-import { AppError, errorMessage } from '../shared/errors';
+import { createLogger } from '../platform/logger';
+import { AppError, errorMessage, NotFoundError } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 import type { ResearchConfig } from './config';
 
 type SecConfig = ResearchConfig['sec'];
+
+const logger = createLogger('SEC');
 
 /** The largest company facts are about a third of this. */
 const MAX_REPLY_BYTES = 25_000_000;
@@ -33,13 +36,15 @@ async function download(url: string, { userAgent, timeoutMs }: SecConfig): Promi
   const response = await fetch(url, { headers, signal: AbortSignal.timeout(timeoutMs) });
   if (!response.ok) {
     await response.body?.cancel();
-    throw new AppError(`HTTP ${response.status} from ${url}`);
+    logger.warn(`HTTP ${response.status} from ${url}`);
+    const message = `HTTP ${response.status} from the SEC`;
+    throw response.status === 404 ? new NotFoundError(message) : new AppError(message);
   }
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of (response.body ?? []) as AsyncIterable<Uint8Array>) {
     size += chunk.length;
-    if (size > MAX_REPLY_BYTES) throw new AppError(`The reply from ${url} is too large`);
+    if (size > MAX_REPLY_BYTES) throw new AppError('The reply from the SEC is too large');
     chunks.push(chunk);
   }
   return Buffer.concat(chunks).toString('utf8');
@@ -59,12 +64,12 @@ export async function fetchJsonWithTimeout(
     const { name, cause = error } = error as Error;
     throw new AppError(
       name === 'TimeoutError'
-        ? `No reply from ${url} within ${sec.timeoutMs / 1000} s`
-        : `${url} can't be reached: ${errorMessage(cause, 'network error')}`,
+        ? `No reply from the SEC within ${sec.timeoutMs / 1000} s`
+        : `The SEC can't be reached: ${errorMessage(cause, 'network error')}`,
       { cause },
     );
   }
   const reply = parseJsonRecord(text);
-  if (!reply || !isExpected(reply)) throw new AppError(`The reply from ${url} can't be read`);
+  if (!reply || !isExpected(reply)) throw new AppError("The reply from the SEC can't be read");
   return reply;
 }

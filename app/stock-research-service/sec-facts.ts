@@ -16,27 +16,35 @@ type RowFilter = (row: ResearchFactRow, start: string) => boolean;
 const DAY_MS = 86_400_000;
 const QUARTER_DAYS = [80, 120] as const;
 const YEAR_DAYS = [350, 380] as const;
+/** The statement's total first: a company may report its sales to customers beside it. */
 const REVENUE = [
-  'RevenueFromContractWithCustomerExcludingAssessedTax',
   'Revenues',
+  'RevenuesNetOfInterestExpense',
+  'RevenueFromContractWithCustomerExcludingAssessedTax',
+  'RevenueFromContractWithCustomerIncludingAssessedTax',
   'SalesRevenueNet',
 ];
+const NET_INCOME = ['NetIncomeLoss', 'ProfitLoss'];
 const CASH = [
   'CashAndCashEquivalentsAtCarryingValue',
   'CashCashEquivalentsRestrictedCashAndRestrictedCashEquivalents',
 ];
-const SHARES = [
-  'EntityCommonStockSharesOutstanding',
-  'WeightedAverageNumberOfDilutedSharesOutstanding',
-];
+const AVERAGE_SHARES = 'WeightedAverageNumberOfDilutedSharesOutstanding';
+
+const daysBetween = (from: string, to: string) => (Date.parse(to) - Date.parse(from)) / DAY_MS;
 
 function spans(from: string, to: string, [min, max]: readonly [number, number]): boolean {
-  const days = (Date.parse(to) - Date.parse(from)) / DAY_MS;
+  const days = daysBetween(from, to);
   return days >= min && days <= max;
 }
 
-const isQuarterly: RowFilter = ({ form, fp, end }, start) =>
-  (form === '10-Q' || (fp !== '' && fp !== 'FY')) && (!start || spans(start, end, QUARTER_DAYS));
+/** Proxy statements and releases repeat figures without naming a fiscal period. */
+const isOfReport = ({ form, fp }: ResearchFactRow) =>
+  fp !== '' || form === '10-Q' || form === '10-K';
+/** A 10-K may hold its fourth quarter. */
+const isQuarterly: RowFilter = (row, start) =>
+  isOfReport(row) &&
+  (start ? spans(start, row.end, QUARTER_DAYS) : row.fp !== 'FY' && row.form !== '10-K');
 const isAnnual: RowFilter = ({ form, fp, end }, start) =>
   (form === '10-K' || fp === 'FY') && (!start || spans(start, end, YEAR_DAYS));
 
@@ -65,7 +73,7 @@ function readRow(concept: string, unit: string, row: Fields): ResearchFactRow | 
 
 const newestFirst = (a: string, b: string) => Number(a < b) - Number(a > b);
 
-/** The rows of all the concepts: latest period first, and of one period the last filed. */
+/** The rows of all the concepts: latest period first, of one period in the order of the concepts, then last filed first. */
 function flattenConceptFacts(
   facts: unknown,
   concepts: string[],
@@ -83,44 +91,57 @@ function flattenConceptFacts(
         }),
     );
   });
-  return rows.sort((a, b) => newestFirst(a.end, b.end) || newestFirst(a.filed, b.filed));
+  return rows.sort(
+    (a, b) =>
+      newestFirst(a.end, b.end) ||
+      concepts.indexOf(a.concept) - concepts.indexOf(b.concept) ||
+      newestFirst(a.filed, b.filed),
+  );
 }
 
-function pickLatestFact(rows: ResearchFactRow[]): ResearchFactPick {
-  const [latest = null] = rows;
-  const previous = latest && rows.find(({ end }) => spans(end, latest.end, YEAR_DAYS));
+/** The newest end of several figures: companies give concepts up, and the old rows stay. */
+const newestEnd = (...figures: ResearchFactRow[][]) =>
+  figures.map(([row]) => row?.end ?? '').sort(newestFirst)[0] || null;
+
+/** The figure of the period that ends at `end`, and that of a year before, by the same concept if it has one. */
+function pickFact(rows: ResearchFactRow[], end: string | null): ResearchFactPick {
+  const latest = rows.find((row) => row.end === end) ?? null;
+  const yearBefore = latest ? rows.filter((row) => spans(row.end, latest.end, YEAR_DAYS)) : [];
+  const previous = yearBefore.find(({ concept }) => concept === latest?.concept) ?? yearBefore[0];
   return { latest, previous: previous ?? null };
 }
 
-function yearOnYear(rows: ResearchFactRow[]): number | null {
-  const { latest, previous } = pickLatestFact(rows);
-  return pctChange(latest?.value, previous?.value);
-}
+const yearOnYear = ({ latest, previous }: ResearchFactPick) =>
+  pctChange(latest?.value, previous?.value);
 
-/** Companies give concepts up, and the old rows stay: figures that are combined share one date. */
-const rowAt = (rows: ResearchFactRow[], end: string | undefined) =>
-  rows.find((row) => row.end === end);
-
-function buildLatestQuarter(facts: unknown): ResearchFundamentals['latestQuarter'] {
+/** `balanceEnd` tells old quarters from latest ones: some companies went on to report yearly. */
+function buildLatestQuarter(
+  facts: unknown,
+  balanceEnd: string | null,
+): ResearchFundamentals['latestQuarter'] {
   const read = (concepts: string[], units = ['USD']) =>
     flattenConceptFacts(facts, concepts, units, isQuarterly);
-  const revenue = read(REVENUE);
-  const grossProfit = read(['GrossProfit']);
-  const operatingIncome = read(['OperatingIncomeLoss']);
-  const netIncome = read(['NetIncomeLoss']);
-  const [sales] = revenue;
-  const margin = (rows: ResearchFactRow[]) => {
-    const row = rowAt(rows, sales?.end);
-    return row && sales?.value ? toDecimals((row.value / sales.value) * 100, 2) : null;
-  };
+  const revenueRows = read(REVENUE);
+  const netIncomeRows = read(NET_INCOME);
+  const newest = newestEnd(revenueRows, netIncomeRows);
+  const isOld = newest && balanceEnd && daysBetween(newest, balanceEnd) > YEAR_DAYS[1];
+  const end = isOld ? null : newest;
+  const revenue = pickFact(revenueRows, end);
+  const netIncome = pickFact(netIncomeRows, end);
+  const grossProfit = pickFact(read(['GrossProfit']), end);
+  const operatingIncome = pickFact(read(['OperatingIncomeLoss']), end);
+  const margin = ({ latest }: ResearchFactPick) =>
+    latest && revenue.latest?.value
+      ? toDecimals((latest.value / revenue.latest.value) * 100, 2)
+      : null;
   return {
-    periodEnd: (sales ?? netIncome[0])?.end ?? null,
-    filed: (sales ?? netIncome[0])?.filed || null,
-    revenue: pickLatestFact(revenue),
-    grossProfit: pickLatestFact(grossProfit),
-    operatingIncome: pickLatestFact(operatingIncome),
-    netIncome: pickLatestFact(netIncome),
-    epsDiluted: pickLatestFact(read(['EarningsPerShareDiluted'], ['USD/shares', 'USD / shares'])),
+    periodEnd: end,
+    filed: (revenue.latest ?? netIncome.latest)?.filed || null,
+    revenue,
+    grossProfit,
+    operatingIncome,
+    netIncome,
+    epsDiluted: pickFact(read(['EarningsPerShareDiluted'], ['USD/shares', 'USD / shares']), end),
     revenueChangePct: yearOnYear(revenue),
     netIncomeChangePct: yearOnYear(netIncome),
     grossMarginPct: margin(grossProfit),
@@ -129,50 +150,84 @@ function buildLatestQuarter(facts: unknown): ResearchFundamentals['latestQuarter
   };
 }
 
-/** `LongTermDebtCurrent` is part of both `LongTermDebt` and `DebtCurrent`, and counts once. */
-function sumDebt(
-  currentRows: ResearchFactRow[],
-  longTerm: ResearchFactRow | undefined,
-  end: string | undefined,
-): number {
-  const rows = currentRows.filter((row) => row.end === end);
-  if (longTerm?.concept !== 'LongTermDebt') return (rows[0]?.value ?? 0) + (longTerm?.value ?? 0);
-  const maturing = rows.find(({ concept }) => concept === 'LongTermDebtCurrent');
-  const current = rows.find(({ concept }) => concept !== 'LongTermDebtCurrent');
-  const overlap = current?.concept === 'DebtCurrent' ? (maturing?.value ?? 0) : 0;
-  return longTerm.value + (current?.value ?? 0) - overlap;
+function buildAnnual(facts: unknown): ResearchFundamentals['annual'] {
+  const read = (concepts: string[]) => flattenConceptFacts(facts, concepts, ['USD'], isAnnual);
+  const rows = read(REVENUE);
+  const revenue = pickFact(rows, newestEnd(rows, read(NET_INCOME)));
+  return { revenue, revenueChangePct: yearOnYear(revenue) };
+}
+
+/** Null without a long-term figure: the short part alone would pass for the whole. */
+function sumDebt(amountOf: (concept: string) => number | undefined): number | null {
+  const maturing =
+    amountOf('LongTermDebtCurrent') ?? amountOf('LongTermDebtAndCapitalLeaseObligationsCurrent');
+  const borrowings = amountOf('ShortTermBorrowings') ?? 0;
+  // Some report their maturing debt a second time as borrowings.
+  const otherBorrowings = borrowings === maturing ? 0 : borrowings;
+  const current = amountOf('DebtCurrent') ?? (maturing ?? 0) + otherBorrowings;
+  const longTerm =
+    amountOf('LongTermDebtNoncurrent') ?? amountOf('LongTermDebtAndCapitalLeaseObligations');
+  if (longTerm !== undefined) return longTerm + current;
+
+  const withMaturing =
+    amountOf('LongTermDebt') ??
+    amountOf('LongTermDebtAndCapitalLeaseObligationsIncludingCurrentMaturities');
+  if (withMaturing === undefined) return null;
+  return withMaturing + (maturing === undefined ? otherBorrowings : current - maturing);
+}
+
+/** Without the counts that a cover page gives in thousands or millions. */
+function readShareCounts(facts: unknown): ResearchFactRow[] {
+  const [average] = flattenConceptFacts(facts, [AVERAGE_SHARES], ['shares']);
+  return flattenConceptFacts(
+    facts,
+    ['EntityCommonStockSharesOutstanding', AVERAGE_SHARES],
+    ['shares'],
+  ).filter(({ value }) => value * 100 > (average?.value ?? 0));
 }
 
 function buildBalanceSheet(facts: unknown): ResearchFundamentals['balanceSheet'] {
   const read = (...concepts: string[]) => flattenConceptFacts(facts, concepts, ['USD']);
-  const assets = read('Assets');
-  const cash = read(...CASH);
-  const debtCurrent = read('ShortTermBorrowings', 'DebtCurrent', 'LongTermDebtCurrent');
-  const debtLongTerm = read('LongTermDebtNoncurrent', 'LongTermDebt');
-  const end = assets[0]?.end;
-  const totalDebt = sumDebt(debtCurrent, rowAt(debtLongTerm, end), end);
-  const cashRow = rowAt(cash, end);
+  const assetRows = read('Assets');
+  const end = newestEnd(assetRows);
+  const pick = (...concepts: string[]) => pickFact(read(...concepts), end);
+  const assets = pickFact(assetRows, end);
+  const cash = pick(...CASH);
+  const totalDebt = sumDebt((concept) => pick(concept).latest?.value);
+  const shares = readShareCounts(facts);
+  // The cover page counts the shares some weeks after the period.
+  const sharesEnd = newestEnd(shares);
   return {
-    periodEnd: end ?? null,
-    filed: assets[0]?.filed || null,
-    assets: pickLatestFact(assets),
-    liabilities: pickLatestFact(read('Liabilities')),
-    equity: pickLatestFact(read('StockholdersEquity')),
-    cash: pickLatestFact(cash),
-    debtCurrent: pickLatestFact(debtCurrent),
-    debtLongTerm: pickLatestFact(debtLongTerm),
+    periodEnd: end,
+    filed: assets.latest?.filed || null,
+    assets,
+    liabilities: pick('Liabilities'),
+    equity: pick('StockholdersEquity'),
+    cash,
+    debtCurrent: pick(
+      'DebtCurrent',
+      'ShortTermBorrowings',
+      'LongTermDebtCurrent',
+      'LongTermDebtAndCapitalLeaseObligationsCurrent',
+    ),
+    debtLongTerm: pick(
+      'LongTermDebtNoncurrent',
+      'LongTermDebtAndCapitalLeaseObligations',
+      'LongTermDebt',
+      'LongTermDebtAndCapitalLeaseObligationsIncludingCurrentMaturities',
+    ),
     totalDebt: totalDebt || null,
-    netCash: cashRow && totalDebt ? toDecimals(cashRow.value - totalDebt, 2) : null,
-    sharesOutstanding: pickLatestFact(flattenConceptFacts(facts, SHARES, ['shares'])),
+    netCash: cash.latest && totalDebt ? toDecimals(cash.latest.value - totalDebt, 2) : null,
+    sharesOutstanding: pickFact(shares, sharesEnd && end && sharesEnd < end ? null : sharesEnd),
   };
 }
 
 export function buildResearchFundamentals({ facts }: Fields): ResearchFundamentals {
-  const annualRevenue = flattenConceptFacts(facts, REVENUE, ['USD'], isAnnual);
+  const balanceSheet = buildBalanceSheet(facts);
   return {
     currency: 'USD',
-    latestQuarter: buildLatestQuarter(facts),
-    annual: { revenue: pickLatestFact(annualRevenue), revenueChangePct: yearOnYear(annualRevenue) },
-    balanceSheet: buildBalanceSheet(facts),
+    latestQuarter: buildLatestQuarter(facts, balanceSheet.periodEnd),
+    annual: buildAnnual(facts),
+    balanceSheet,
   };
 }

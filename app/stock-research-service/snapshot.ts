@@ -61,6 +61,9 @@ async function buildResearchSnapshot(
   }
   const sec = unwrap('SEC', secResult);
   const market = unwrap('Market', marketResult);
+  if (sec && !sec.fundamentals) {
+    warnings.push(`The SEC has no company figures for ${symbol}, as for most funds.`);
+  }
 
   const company = sec?.company ?? describeCompany(symbol);
   const filings = sec?.filings ?? [];
@@ -75,7 +78,7 @@ async function buildResearchSnapshot(
     fundamentals: sec?.fundamentals ?? null,
     earnings: {
       latestResultsFiling: results[0] ?? null,
-      latestQuarter: sec?.fundamentals.latestQuarter ?? null,
+      latestQuarter: sec?.fundamentals?.latestQuarter ?? null,
     },
     filings,
     news,

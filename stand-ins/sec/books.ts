@@ -83,6 +83,8 @@ export function listFacts(cik: string, company: Company, now: number) {
     dei: { EntityCommonStockSharesOutstanding: balance(shares, 'shares') },
     'us-gaap': {
       Revenues: flow(1),
+      // Only a part of the total, as at many.
+      RevenueFromContractWithCustomerExcludingAssessedTax: flow(0.8),
       GrossProfit: flow(0.25 + 1.3 * netMargin),
       OperatingIncomeLoss: flow(1.25 * netMargin),
       NetIncomeLoss: flow(netMargin),

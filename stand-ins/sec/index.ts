@@ -6,6 +6,9 @@ import { listFacts, listRecentFilings } from './books';
 
 const FIRST_CIK = 900_001;
 
+/** Reports yearly in its own currency, by foreign rules. */
+const FOREIGN_FILER = 'TSM';
+
 /** Plays SEC EDGAR for the market feed's companies. `environment` points the app at it. */
 export async function startSecStandIn({ market = createMarket(), now = Date.now } = {}) {
   // As at the real one, SPY is listed but has no company facts, and most funds are missing.
@@ -45,13 +48,19 @@ export async function startSecStandIn({ market = createMarket(), now = Date.now 
       tickers: [filer.symbol],
       exchanges: ['Nasdaq'],
       fiscalYearEnd: '1231',
-      filings: { recent: listRecentFilings(filer.cik, now()) },
+      filings: {
+        recent: filer.symbol === FOREIGN_FILER ? {} : listRecentFilings(filer.cik, now()),
+      },
     });
   });
   app.get('/api/xbrl/companyfacts/:file', ({ params }, response, next) => {
     const filer = findFiler(params.file);
     if (!filer?.company) return next();
-    response.json({ cik: Number(filer.cik), facts: listFacts(filer.cik, filer.company, now()) });
+    const facts =
+      filer.symbol === FOREIGN_FILER
+        ? { 'ifrs-full': {} }
+        : listFacts(filer.cik, filer.company, now());
+    response.json({ cik: Number(filer.cik), facts });
   });
   app.use((_, response) => {
     response.status(404).type('xml').send('<Error><Code>NoSuchKey</Code></Error>');

@@ -9,6 +9,7 @@ import { formatFilingDate, formatLargeUsd, withDollar } from '../parts/formatter
 import { MetricTile } from '../parts/metric-tile';
 import { Caption, Placeholder, Section, TabPanel } from '../parts/tab-panel';
 import { FilingLink, FilingListItem } from './filing-list-item';
+import { NoQuarterNote } from './no-quarter-note';
 
 const MAX_TIMELINE_ENTRIES = 8;
 
@@ -28,9 +29,7 @@ function LatestResults(props: { quarter: ResearchQuarter; filing: ResearchFiling
         <div>
           <Caption className="text-gain">Latest Results</Caption>
           <p className="text-lg font-semibold">
-            {quarter.periodEnd
-              ? `Quarter ending ${formatFilingDate(quarter.periodEnd)}`
-              : 'Most recent quarter'}{' '}
+            Quarter ending {formatFilingDate(quarter.periodEnd)}{' '}
             {quarter.filed && (
               <span className="ms-1 text-sm font-normal text-muted">
                 filed {formatFilingDate(quarter.filed)}
@@ -97,7 +96,8 @@ export function EarningsTimelinePanel({ snapshot, loading }: EarningsTimelinePan
       {snapshot && !quarter && reports.length === 0 && (
         <Placeholder>No earnings data found.</Placeholder>
       )}
-      {quarter && (
+      {quarter && !quarter.periodEnd && <NoQuarterNote />}
+      {quarter?.periodEnd && (
         <LatestResults quarter={quarter} filing={snapshot.earnings.latestResultsFiling} />
       )}
       {reports.length > 0 && (

@@ -10,6 +10,7 @@ import {
   sourceLabelOf,
   ValuationTiles,
 } from './fundamentals-tiles';
+import { NoQuarterNote } from './no-quarter-note';
 
 function Figures(props: { snapshot: ResearchSnapshot; ibAug: FundamentalsAugmentation | null }) {
   const { ibAug } = props;
@@ -20,11 +21,22 @@ function Figures(props: { snapshot: ResearchSnapshot; ibAug: FundamentalsAugment
     <>
       {classification.some(Boolean) && <Tags tags={[...classification, company.exchanges[0]]} />}
       <div className="grid grid-cols-2 gap-2 lg:grid-cols-5">
-        <MarketTiles market={market} />
+        <MarketTiles
+          market={market}
+          marketCap={ibAug?.marketCap}
+          sharesOutstanding={fundamentals?.balanceSheet.sharesOutstanding.latest?.value}
+        />
         {ibAug && <ValuationTiles ibAug={ibAug} />}
       </div>
-      {fundamentals?.latestQuarter && <QuarterTiles quarter={fundamentals.latestQuarter} />}
-      {fundamentals?.balanceSheet && <BalanceSheetTiles sheet={fundamentals.balanceSheet} />}
+      {fundamentals &&
+        (fundamentals.latestQuarter.periodEnd ? (
+          <QuarterTiles quarter={fundamentals.latestQuarter} />
+        ) : (
+          <NoQuarterNote />
+        ))}
+      {fundamentals?.balanceSheet.periodEnd && (
+        <BalanceSheetTiles sheet={fundamentals.balanceSheet} />
+      )}
       <footer className="text-sm text-muted">
         {joinFacts(
           'SEC EDGAR',

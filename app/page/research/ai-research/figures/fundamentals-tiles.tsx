@@ -29,13 +29,22 @@ const percentLine = (percent: Figure, suffix = '') =>
 export const sourceLabelOf = ({ source }: FundamentalsAugmentation): string =>
   source === 'yfinance' ? 'Yahoo' : 'IB';
 
-export function MarketTiles({ market }: { market: ResearchMarketSnapshot }) {
-  const { low52Week: low, high52Week: high } = market;
+interface MarketTilesProps {
+  market: ResearchMarketSnapshot;
+  /** Of the valuation. */
+  marketCap: Figure;
+  sharesOutstanding: Figure;
+}
+
+export function MarketTiles({ market, marketCap, sharesOutstanding }: MarketTilesProps) {
+  const { low52Week: low, high52Week: high, lastPrice } = market;
+  const pricedShares =
+    isFigure(lastPrice) && isFigure(sharesOutstanding) ? lastPrice * sharesOutstanding : null;
   return (
     <>
       <MetricTile
         label="Market Cap"
-        value={market.marketCapFormatted || formatLargeNumber(market.marketCap)}
+        value={formatAmount(marketCap ?? market.marketCap ?? pricedShares)}
       />
       <MetricTile
         label="52W Range"
@@ -95,7 +104,7 @@ function GrowthTile(props: { label: string; amount: Figure; changePct: Figure })
 
 export function QuarterTiles({ quarter }: { quarter: ResearchQuarter }) {
   return (
-    <Section caption={`Latest Quarter (${quarter.periodEnd || 'unknown period'})`}>
+    <Section caption={`Latest Quarter (${quarter.periodEnd})`}>
       <div className={SECTION_GRID}>
         <GrowthTile
           label="Revenue"
@@ -121,7 +130,7 @@ export function QuarterTiles({ quarter }: { quarter: ResearchQuarter }) {
 
 export function BalanceSheetTiles({ sheet }: { sheet: ResearchFundamentals['balanceSheet'] }) {
   return (
-    <Section caption={`Balance Sheet (${sheet.periodEnd || 'unknown'})`}>
+    <Section caption={`Balance Sheet (${sheet.periodEnd})`}>
       <div className={SECTION_GRID}>
         <MetricTile label="Cash" value={formatAmount(sheet.cash.latest?.value)} />
         <MetricTile label="Total Debt" value={formatAmount(sheet.totalDebt)} />

@@ -21,7 +21,8 @@ interface SecFilingsPanelProps {
 
 export function SecFilingsPanel({ symbol, snapshot, loading }: SecFilingsPanelProps) {
   const [filter, setFilter] = useState('all');
-  const filings = (snapshot?.filings ?? [])
+  const latest = snapshot?.filings ?? [];
+  const filings = latest
     .filter(({ form }) => filter === 'all' || form === filter)
     .slice(0, MAX_LISTED_FILINGS);
   return (
@@ -40,7 +41,13 @@ export function SecFilingsPanel({ symbol, snapshot, loading }: SecFilingsPanelPr
       }
     >
       {!snapshot && loading && <Placeholder loading>Fetching filings from SEC EDGAR…</Placeholder>}
-      {snapshot && filings.length === 0 && <Placeholder>No filings of this type.</Placeholder>}
+      {snapshot && filings.length === 0 && (
+        <Placeholder>
+          {latest.length > 0
+            ? `None among the ${latest.length} latest 10-K, 10-Q and 8-K filings.`
+            : 'No 10-K, 10-Q or 8-K filings found.'}
+        </Placeholder>
+      )}
       {filings.length > 0 && (
         <ul className="-my-2.5 divide-y divide-line">
           {filings.map((filing) => (

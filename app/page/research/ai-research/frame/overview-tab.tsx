@@ -1,5 +1,6 @@
 import { PriceActionChart } from '../../../ai-panels';
 import { Panel } from '../../../foundation/ui';
+import { formatYearEnd } from '../parts/formatters';
 import { Tags } from '../parts/tab-panel';
 import type { CompanyData } from '../state/company-data';
 
@@ -23,7 +24,7 @@ export function OverviewTab({ symbol, data }: { symbol: string; data: CompanyDat
               tags={[
                 company.exchanges.join(', '),
                 company.sicDescription,
-                company.fiscalYearEnd && `FY ends ${company.fiscalYearEnd}`,
+                company.fiscalYearEnd && `FY ends ${formatYearEnd(company.fiscalYearEnd)}`,
               ]}
             />
           )}

@@ -55,6 +55,14 @@ export function formatFilingDate(
   return formatCalendarDate(date, { month: 'short', day, year: 'numeric' });
 }
 
+/** `Dec 31` for the SEC's `1231`. */
+export function formatYearEnd(monthAndDay: string): string {
+  // Any leap year has all the days.
+  const date = monthAndDay.replace(/^(\d\d)(\d\d)$/, '2024-$1-$2');
+  if (parseCalendarDate(date) === null) return monthAndDay;
+  return formatCalendarDate(date, { month: 'short', day: 'numeric' });
+}
+
 /** A date-time text; by default with date and time, in the user's locale and time zone. */
 export function formatInstant(
   text: string | null,

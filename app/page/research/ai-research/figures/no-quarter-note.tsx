@@ -1,0 +1,6 @@
+/** In place of a quarter's figures. */
+export const NoQuarterNote = () => (
+  <p className="text-soft">
+    No quarterly figures: this company reports yearly, or in another currency than US dollars.
+  </p>
+);
