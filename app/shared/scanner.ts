@@ -55,7 +55,7 @@ export interface ScannerRow {
   distanceFromLow: number | null;
   dayHigh: number | null;
   dayLow: number | null;
-  /** 0 to 100. */
+  /** 0 to 100: how much favours a buyer. */
   opportunityScore: number;
   signal: ScannerSignal;
   alertLevel: ScannerAlertLevel;

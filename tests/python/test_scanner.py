@@ -55,9 +55,11 @@ class Indicators(unittest.TestCase):
 
     def test_rating(self):
         busy = {"volumeRatio": 3, "changePercent": 9, "distanceFromHigh": 0}
+        crash = {**busy, "changePercent": -9, "distanceFromHigh": -60, "distanceFromLow": 0}
         for closes, figures, expected in (
             (range(41, 101), {**busy, "price": 100}, (95, "STRONG_BUY", "CRITICAL")),
-            (range(100, 40, -1), {"price": 41}, (30, "SELL", "LOW")),
+            (range(100, 40, -1), {"price": 41}, (0, "SELL", "LOW")),
+            (range(100, 40, -1), {**crash, "price": 41}, (0, "STRONG_SELL", "CRITICAL")),
             ([], {}, (0, "NEUTRAL", "LOW")),
         ):
             row = {**read_quote(QUOTE), **figures, "indicators": compute_indicators(bars(closes))}

@@ -14,7 +14,7 @@ from ..yahoo_finance import (
     run_parallel,
 )
 from .rows import add_indicators, add_profile, read_quote
-from .scoring import score_quote
+from .scoring import score_activity, score_quote
 
 SCREENERS = (
     "most_actives",
@@ -99,14 +99,16 @@ def scan(yahoo: YahooClient, filters: Filters) -> Record:
         return row[filters.sort_by]
 
     candidates = [r for r in _find_candidates(yahoo, filters, problems) if _passes(r, filters)]
-    promise = score_quote if filters.sort_by == "opportunityScore" else sort_value
+    promise, rank = sort_value, sort_value
+    if filters.sort_by == "opportunityScore":
+        promise, rank = score_quote, score_activity
     candidates = _best(candidates, promise, max(filters.deep_limit, filters.limit))
 
     results = run_parallel(lambda row: add_indicators(yahoo, row), candidates)
     problems.note("Price histories", results)
     # A row without its history would be ranked on half a score.
     rated = [row for row, error in zip(candidates, results) if error is None]
-    rows = _best(rated, sort_value, filters.limit)
+    rows = _best(_best(rated, rank, filters.limit), sort_value, filters.limit)
 
     results = run_parallel(lambda row: add_profile(yahoo, row, not filters.summary_only), rows)
     problems.note("Company profiles", results)

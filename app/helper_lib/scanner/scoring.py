@@ -44,16 +44,33 @@ def score_quote(row: Record, atr_percent: Optional[float] = TYPICAL_ATR_PERCENT)
     return 30 * _share(row["volumeRatio"], 2.5) + 25 * move + 10 * (1 - nearest)
 
 
+def _score_history(votes: int, rsi: Optional[float]) -> float:
+    """The other 35 points: the trend, and the RSI's distance from 50."""
+    return 25 * _share(votes, 5) + (0 if rsi is None else 10 * _share(rsi - 50, 20))
+
+
+def score_activity(row: Record) -> float:
+    """How much happens, up or down. It selects the rows, or sells would vanish from a scan."""
+    indicators = row["indicators"]
+    quote_points = score_quote(row, indicators["atrPercent"])
+    return round(quote_points + _score_history(_trend_votes(row), indicators["rsi"]), 1)
+
+
+def _score_opportunity(row: Record) -> float:
+    """The same sum of only what favours a buyer: volume, for one, counts on a rising day."""
+    indicators = row["indicators"]
+    upside = {**row, "distanceFromLow": None}
+    if (row["changePercent"] or 0) <= 0:
+        upside.update(changePercent=None, volumeRatio=None)
+    rsi = max(indicators["rsi"] or 50, 50)
+    quote_points = score_quote(upside, indicators["atrPercent"])
+    return round(quote_points + _score_history(max(_trend_votes(row), 0), rsi), 1)
+
+
 def rate(row: Record) -> Record:
-    rsi, votes = row["indicators"]["rsi"], _trend_votes(row)
-    score = round(
-        score_quote(row, row["indicators"]["atrPercent"])
-        + 25 * _share(votes, 5)
-        + (0 if rsi is None else 10 * _share(rsi - 50, 20)),
-        1,
-    )
+    votes, activity = _trend_votes(row), score_activity(row)
     signal = "NEUTRAL" if abs(votes) < MIN_SIGNAL_VOTES else "BUY" if votes > 0 else "SELL"
-    if abs(votes) >= MIN_STRONG_VOTES and score >= MIN_STRONG_SCORE:
+    if abs(votes) >= MIN_STRONG_VOTES and activity >= MIN_STRONG_SCORE:
         signal = f"STRONG_{signal}"
-    level = next(name for lowest, name in ALERT_LEVELS if score >= lowest)
-    return {"opportunityScore": score, "signal": signal, "alertLevel": level}
+    level = next(name for lowest, name in ALERT_LEVELS if activity >= lowest)
+    return {"opportunityScore": _score_opportunity(row), "signal": signal, "alertLevel": level}

@@ -55,7 +55,10 @@ export function summarizeRows(rows: ScannerRow[]) {
     highOpportunity: scores.filter((score) => score >= HIGH_OPPORTUNITY_SCORE).length,
     meanScore:
       scores.length > 0 ? scores.reduce((sum, score) => sum + score) / scores.length : null,
-    topScore: findHighest(rows, (row) => row.opportunityScore),
+    topScore: findHighest(
+      rows.filter((row) => !isBearishSignal(row)),
+      (row) => row.opportunityScore,
+    ),
     topMover: findHighest(rows, ({ changePercent }) => changePercent && Math.abs(changePercent)),
     topVolume: findHighest(rows, (row) => row.volumeRatio),
     oversold: findHighest(rows, ({ indicators: { rsi } }) =>

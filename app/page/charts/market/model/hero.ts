@@ -43,7 +43,8 @@ function detectRegime(rows: MarketRow[]): MarketRegime {
 }
 
 function scoreConfidence(rows: MarketRow[]): number {
-  const meanScore = meanOf(rows, (row) => row.opportunityScore);
+  // A sell signal is no reason for confidence, however well its row scores.
+  const meanScore = meanOf(rows, (row) => (isBearishSignal(row) ? 0 : row.opportunityScore));
   return Math.round(clamp(38 + 0.45 * meanScore + 24 * shareOf(rows, isBullishSignal), 8, 99));
 }
 

@@ -90,7 +90,6 @@ describe('picks and watch items', () => {
     expect(aiWatch.map(({ symbol, insight }) => `${symbol}: ${insight}`)).toEqual([
       'HIGH: Approaching resistance near $245',
       'TOP: Becoming extremely extended',
-      'VOL: Unusual buying pressure detected',
       'MOM: Momentum accelerating',
       'DIP: Testing support, oversold',
     ]);
@@ -106,12 +105,26 @@ describe('picks and watch items', () => {
     const model = buildMarketIntelligence([
       null,
       { symbol: ' ' },
-      { symbol: ' abc ', price: null },
+      { symbol: ' abc ', price: null, signal: 'BUY' },
     ]);
-    expect(model.opportunities.map(({ symbol }) => symbol)).toEqual(Array(5).fill('ABC'));
+    expect(model.opportunities.map(({ symbol }) => symbol)).toEqual(['ABC', 'ABC', 'ABC']);
     expect(model.aiWatch).toEqual([
       { symbol: 'ABC', insight: 'Unusual buying pressure detected', severity: 'positive' },
     ]);
+  });
+
+  it('never praise a sell, however much it trades, and leave out what fits no row', () => {
+    const crash = { signal: 'STRONG_SELL', volumeRatio: 4, opportunityScore: 99 };
+    const { hero, opportunities, aiWatch } = buildMarketIntelligence([
+      row('CRASH', -9, { ...crash, indicators: { rsi: 22, momentum: 12 } }),
+      row('BOUNCE', 4, { ...crash, fiftyTwoWeekHigh: 90, indicators: { momentum: 30 } }),
+      row('FLAT', -1, { indicators: { momentum: -2 }, distanceFromHigh: -30 }),
+    ]);
+    expect(opportunities).toEqual([]);
+    expect(aiWatch).toEqual([
+      { symbol: 'CRASH', insight: 'Testing support, oversold', severity: 'caution' },
+    ]);
+    expect(hero).toMatchObject({ regime: 'risk_off', confidence: 38 });
   });
 });
 

@@ -1,15 +1,18 @@
-import { isBullishSignal } from '../../../../shared/scanner';
+import { isBearishSignal } from '../../../../shared/scanner';
 import type { MarketRow, OpportunityCategory, OpportunityPick } from '../types';
-import { rankBy } from './rows';
+import { favoursBuyer, rankBy } from './rows';
 
 interface CategoryRule {
   key: OpportunityCategory;
   label: string;
   rank: (row: MarketRow) => number;
   tieBreak?: (row: MarketRow) => number;
-  qualifies?: (row: MarketRow) => boolean;
+  qualifies: (row: MarketRow) => boolean;
   reasons: (row: MarketRow) => [string, string];
 }
+
+/** Farther below its 52-week high a stock isn't near it. */
+const MAX_BREAKOUT_DISTANCE_PERCENT = 5;
 
 /** In the order of the cards, which is also the order in which they claim symbols. */
 const categoryRules: CategoryRule[] = [
@@ -18,6 +21,7 @@ const categoryRules: CategoryRule[] = [
     label: 'Highest Momentum',
     rank: (row) => row.momentum,
     tieBreak: (row) => row.changePercent,
+    qualifies: (row) => row.momentum >= 0,
     reasons: (row) => [
       row.momentum > 0 ? 'Momentum accelerating' : 'Momentum building',
       row.rsi >= 55 ? 'Strong RSI trend' : 'Volume confirming move',
@@ -27,6 +31,7 @@ const categoryRules: CategoryRule[] = [
     key: 'volume',
     label: 'Volume Explosion',
     rank: (row) => row.volumeRatio,
+    qualifies: (row) => row.volumeRatio > 1,
     reasons: (row) => [
       `${row.volumeRatio.toFixed(1)}x average volume`,
       row.changePercent >= 0 ? 'Relative strength' : 'Heavy two-way flow',
@@ -36,7 +41,10 @@ const categoryRules: CategoryRule[] = [
     key: 'breakout',
     label: 'Fresh Breakout',
     rank: (row) => row.distanceFromHigh,
-    qualifies: (row) => row.changePercent >= 0,
+    qualifies: (row) =>
+      row.changePercent >= 0 &&
+      row.fiftyTwoWeekHigh > 0 &&
+      row.distanceFromHigh >= -MAX_BREAKOUT_DISTANCE_PERCENT,
     reasons: (row) => [
       row.distanceFromHigh >= -0.5 ? 'New 52-week high' : 'Near 52-week high',
       row.percentB > 0.8 ? 'Breaking upper band' : 'Strong momentum',
@@ -47,9 +55,7 @@ const categoryRules: CategoryRule[] = [
     label: 'High Conviction Pullback',
     rank: (row) => row.opportunityScore,
     tieBreak: (row) => -row.changePercent,
-    qualifies: (row) =>
-      (isBullishSignal(row) || row.opportunityScore >= 60) &&
-      (row.changePercent < 0 || row.rsi <= 55),
+    qualifies: (row) => favoursBuyer(row) && (row.changePercent < 0 || row.rsi <= 55),
     reasons: (row) => [
       'Pullback to support',
       row.opportunityScore >= 70 ? 'High-conviction setup' : 'Constructive base',
@@ -59,20 +65,26 @@ const categoryRules: CategoryRule[] = [
     key: 'ai',
     label: 'AI Pick',
     rank: (row) => row.opportunityScore,
+    qualifies: favoursBuyer,
     reasons: (row) => [
-      row.volumeRatio >= 1.5 ? 'Institutional accumulation' : 'AI leadership',
+      row.volumeRatio >= 1.5 && row.changePercent > 0
+        ? 'Institutional accumulation'
+        : 'AI leadership',
       row.opportunityScore >= 75 ? 'Top opportunity score' : 'Trend intact',
     ],
   },
 ];
 
-/** One pick for each category, of different symbols as far as the rows allow. */
+/**
+ * One pick for each category that has a fitting row, of different symbols as far as those allow.
+ * A row with a sell signal fits none.
+ */
 export function pickTopOpportunities(rows: MarketRow[]): OpportunityPick[] {
+  const candidates = rows.filter((row) => !isBearishSignal(row));
   const used = new Set<string>();
   return categoryRules.flatMap(({ key, label, rank, tieBreak, qualifies, reasons }) => {
-    const ranked = rankBy(rows, rank, tieBreak);
-    const qualified = qualifies ? ranked.filter(qualifies) : ranked;
-    const row = qualified.find(({ symbol }) => !used.has(symbol)) ?? qualified[0] ?? ranked[0];
+    const ranked = rankBy(candidates.filter(qualifies), rank, tieBreak);
+    const row = ranked.find(({ symbol }) => !used.has(symbol)) ?? ranked[0];
     if (!row) return [];
     used.add(row.symbol);
     return {

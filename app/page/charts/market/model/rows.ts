@@ -1,4 +1,5 @@
 import { clamp } from '../../../../shared/clamp';
+import { isBearishSignal, isBullishSignal } from '../../../../shared/scanner';
 import { readList, readRecord, toAmountOrNull } from '../../../../shared/value-readers';
 import type { MarketRow } from '../types';
 
@@ -32,6 +33,10 @@ export function normalizeRows(rows: unknown): MarketRow[] {
     };
   });
 }
+
+/** Whether the row may be praised as a strong one. */
+export const favoursBuyer = (row: MarketRow): boolean =>
+  isBullishSignal(row) || (row.opportunityScore >= 60 && !isBearishSignal(row));
 
 type Rank = (row: MarketRow) => number;
 

@@ -1,5 +1,6 @@
+import { isBearishSignal } from '../../../../shared/scanner';
 import type { AiWatchItem, MarketRow } from '../types';
-import { rankBy } from './rows';
+import { favoursBuyer, rankBy } from './rows';
 
 const MAX_ITEMS = 5;
 
@@ -9,7 +10,7 @@ function roundLevel(price: number): number {
   return price >= 50 ? Math.round(price) : Math.round(price * 10) / 10;
 }
 
-/** Each symbol appears once, with the first insight that applies to it. */
+/** Each symbol appears once, with the first insight that applies to it. A row with a sell signal gets only warnings. */
 export function buildAiWatchList(rows: MarketRow[]): AiWatchItem[] {
   const items: AiWatchItem[] = [];
   function add(row: MarketRow | undefined, insight: string, severity: AiWatchItem['severity']) {
@@ -19,9 +20,13 @@ export function buildAiWatchList(rows: MarketRow[]): AiWatchItem[] {
     items.push({ symbol: row.symbol, insight, severity });
   }
 
+  const unsold = rows.filter((row) => !isBearishSignal(row));
+  const rising = unsold.filter((row) => row.changePercent >= 0);
   // A row without a 52-week high has no resistance to name.
-  const rising = rows.filter((row) => row.changePercent >= 0 && row.fiftyTwoWeekHigh > 0);
-  const [nearHigh] = rankBy(rising, (row) => row.distanceFromHigh);
+  const [nearHigh] = rankBy(
+    rising.filter((row) => row.fiftyTwoWeekHigh > 0),
+    (row) => row.distanceFromHigh,
+  );
   if (nearHigh) {
     add(nearHigh, `Approaching resistance near $${roundLevel(nearHigh.fiftyTwoWeekHigh)}`, 'info');
   }
@@ -29,14 +34,16 @@ export function buildAiWatchList(rows: MarketRow[]): AiWatchItem[] {
   const [hottest] = rankBy(rows, (row) => row.rsi);
   if (hottest && hottest.rsi >= 68) add(hottest, 'Becoming extremely extended', 'caution');
 
-  add(rankBy(rows, (row) => row.volumeRatio)[0], 'Unusual buying pressure detected', 'positive');
-  add(rankBy(rows, (row) => row.momentum)[0], 'Momentum accelerating', 'positive');
+  const [busiest] = rankBy(rising, (row) => row.volumeRatio);
+  add(busiest, 'Unusual buying pressure detected', 'positive');
+  const [fastest] = rankBy(unsold, (row) => row.momentum);
+  if (fastest && fastest.momentum > 0) add(fastest, 'Momentum accelerating', 'positive');
 
   const [weakest] = rankBy(rows, (row) => -row.changePercent);
   const isOversold = weakest && weakest.rsi <= 35;
   add(weakest, isOversold ? 'Testing support, oversold' : 'Pulling back from highs', 'caution');
 
-  for (const row of rankBy(rows, (row) => row.opportunityScore)) {
+  for (const row of rankBy(rows.filter(favoursBuyer), (row) => row.opportunityScore)) {
     add(row, 'On the radar — strong setup', 'info');
   }
   return items;
