@@ -97,7 +97,7 @@ export function EarningsTimelinePanel({ snapshot, loading }: EarningsTimelinePan
         <Placeholder>No earnings data found.</Placeholder>
       )}
       {quarter && !quarter.periodEnd && <NoQuarterNote />}
-      {quarter?.periodEnd && (
+      {snapshot && quarter?.periodEnd && (
         <LatestResults quarter={quarter} filing={snapshot.earnings.latestResultsFiling} />
       )}
       {reports.length > 0 && (
