@@ -348,7 +348,8 @@ test('shutdown ends everything, and nothing is started again', () => {
 });
 
 test.each([
-  [{ symbol: '*', barSize: '1 min' }, 'Symbol and barSize are required for live subscription.'],
+  [{ symbol: '', barSize: '1 min' }, 'Symbol and barSize are required for live subscription.'],
+  [{ symbol: '*', barSize: '1 min' }, '"*" is not a symbol'],
   [{ symbol: 'AAPL', barSize: '' }, 'Symbol and barSize are required for live subscription.'],
   [{ symbol: 'AAPL', barSize: '7 fortnights' }, 'Unsupported bar size: 7 fortnights'],
   [bar, 'Interactive Brokers: down; YF: down'],
