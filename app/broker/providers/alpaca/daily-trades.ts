@@ -115,7 +115,13 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
       completedCount: completedOrders.length,
       executions,
       refusedOrders: latest
-        .filter(({ status, orderTime }) => status === 'Rejected' && isToday(orderTime))
+        .filter(
+          ({ orderId, status, orderTime }) =>
+            status === 'Rejected' &&
+            isToday(orderTime) &&
+            // After a refused change the order itself still stands.
+            !listed.get(String(orderId))?.replaces,
+        )
         .map(toRefusedOrder),
     };
   };

@@ -61,6 +61,7 @@ test('a changed order keeps its reference, also after a change that Alpaca refus
   account.alpaca.rejectNext();
   await expect(account.modify(id, { price: 101 })).rejects.toThrow('The order stays as it was.');
   expect(await find(id)).toMatchObject({ lmtPrice: 100, status: 'New', orderRef });
+  expect(await account.trades()).toMatchObject({ refusedOrders: [] });
 
   account.clock.now += 1;
   const { order } = await account.modify(id, { price: 102 });

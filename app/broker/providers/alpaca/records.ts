@@ -29,6 +29,8 @@ export const orderSchema = z.looseObject({
   canceled_at: text,
   expired_at: text,
   replaced_at: text,
+  /** The id of the order that this one changes. */
+  replaces: text,
   /** The exits of a bracket, beside their parent. */
   get legs() {
     return z.array(orderSchema).nullish();
