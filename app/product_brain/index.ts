@@ -1,2 +1,2 @@
 export { buildProductBrainContext } from './build-context';
-export type { ProductIntent } from './intents';
+export { isProductQuestion } from './product-question';

@@ -33,11 +33,14 @@ const contextOf = (prompt: string) =>
   JSON.parse(/^Current Watchlist context:\n(.*)$/m.exec(prompt)![1]!) as Record<string, unknown>;
 
 test.each([
-  ['hi', true],
-  ['what are supports?', true],
-  ['what is the price now', false],
-  ['show me NVDA 5 day Chart', false],
-  ['backtest this', false],
+  ['How do I change the language in the settings?', true],
+  ['What can you do?', true],
+  ['איפה נמצאות ההגדרות?', true],
+  ['hi', false],
+  ['what are supports?', false],
+  ['What is the RSI of NVDA on this screen?', false],
+  ['Do I have a stop on NVDA?', false],
+  ['איך הפוזיציה שלי במסך הזה?', false],
 ])('"%s" gets the compact context: %s', (message, isCompact) => {
   expect('contextScope' in contextOf(build(message))).toBe(isCompact);
 });
@@ -59,7 +62,7 @@ test('the full context has its bars in columns and no news; the compact one has 
     },
     watchlist: [{ ticker: 'A', lastPrice: 0, close: 5 }],
   });
-  expect(contextOf(build('hi'))).toMatchObject({
+  expect(contextOf(build('What can you do?'))).toMatchObject({
     chart: { latestBar: null, omittedBars: { visibleBars: 0, recentBars: 2 } },
     watchlist: [{ symbol: 'A', price: 0, changePercent: null }],
     portfolio: null,

@@ -1,14 +1,11 @@
 import { createLogger } from '../../platform/logger';
-import { buildProductBrainContext } from '../../product_brain';
+import { buildProductBrainContext, isProductQuestion } from '../../product_brain';
 import { fillTemplate } from '../../shared/agent-texts';
 import { readCopilotConfig } from '../config';
 import type { CopilotContext, Language } from '../types';
 import { buildAnswerContract, buildScreenshotSection } from './answer-sections';
 import { WATCHLIST_COPILOT_FALLBACK_PROMPT } from './chat-template';
-import {
-  buildCompactWatchlistCopilotContext,
-  shouldUseCompactWatchlistCopilotContext,
-} from './compact-context';
+import { buildCompactWatchlistCopilotContext } from './compact-context';
 import { buildWatchlistCopilotDataFetcherContext } from './data-fetcher-section';
 import type { HistoryEntry } from './history';
 import {
@@ -41,11 +38,9 @@ interface PromptInput {
 export function buildWatchlistCopilotPrompt(input: PromptInput): string {
   const { message, history, language, generatedAt, turnKey, importImagePath } = input;
   const product = buildProductBrainContext({ message });
-  const isCompact = shouldUseCompactWatchlistCopilotContext({
-    message,
-    productBrainIntent: product.intent,
-  });
-  const chosen = isCompact ? buildCompactWatchlistCopilotContext(input.context) : input.context;
+  const chosen = isProductQuestion(message)
+    ? buildCompactWatchlistCopilotContext(input.context)
+    : input.context;
   const context = compactWatchlistCopilotChartBars(stripWatchlistCopilotNewsContext(chosen));
   const template =
     readCustomTemplate(readCopilotConfig().chatPromptFile, logger) ??

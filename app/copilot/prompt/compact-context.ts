@@ -1,14 +1,9 @@
 /** A question about the product itself needs counts, not bars, orders and signals. */
-import type { ProductIntent } from '../../product_brain';
 import { firstPresent, isRecord, readList, readRecord } from '../../shared/value-readers';
 import type { CopilotContext } from '../types';
 
 const MAX_QUOTES = 30;
 const MAX_POSITIONS = 20;
-
-const productIntents: ProductIntent[] = ['learn_platform', 'get_help', 'unknown'];
-const marketWord =
-  /\b(?:chart|price|vwap|ema|support|resistance|breakout|momentum|volume|tape|today|now|current market|selected symbol|position|portfolio|cash|pnl|alert|close above|close below)\b/;
 
 const portfolioFields = [
   'broker',
@@ -23,16 +18,6 @@ const portfolioFields = [
 ];
 
 type Fields = Record<string, unknown>;
-
-export function shouldUseCompactWatchlistCopilotContext({
-  message,
-  productBrainIntent,
-}: {
-  message: string;
-  productBrainIntent: ProductIntent;
-}): boolean {
-  return productIntents.includes(productBrainIntent) && !marketWord.test(message.toLowerCase());
-}
 
 function pick(value: unknown, keys: string[]): Fields | null {
   return isRecord(value) ? Object.fromEntries(keys.map((key) => [key, value[key] ?? null])) : null;
