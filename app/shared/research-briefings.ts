@@ -20,6 +20,8 @@ export interface ResearchBriefingRecord {
   briefingMarkdown: string;
   citations: BriefingCitation[];
   requestContextSummary: unknown;
+  /** What had not loaded when the briefing was written. Older briefings don't say. */
+  missingData?: string[];
 }
 
 export interface ResearchBriefingJob extends BriefingJob<ResearchBriefingRecord> {

@@ -1,6 +1,7 @@
 import { readPromptTemplate, renderPrompt } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
+import { readTextList } from '../../shared/agent-texts';
 import type { ResearchBriefingRecord } from '../../shared/research-briefings';
 import { readOverviewSettings, writeOverview } from '../../symbol-analysis';
 import { readResearchBriefingConfig } from '../config';
@@ -10,6 +11,8 @@ import { extractBriefingCitations } from './citations';
 import { buildResearchBriefingId, persistResearchBriefing } from './history';
 
 const logger = createLogger('AIResearch');
+
+const MAX_MISSING_DATA = 5;
 
 const FALLBACK_PROMPT =
   'You are an institutional-grade equity research assistant. Write a deep, sourced research briefing in Markdown for the symbol, from the structured context and a search of the recent web. Write in {{OUTPUT_LANGUAGE}}. Context JSON: {{CONTEXT_JSON}} Focus of the user: {{CUSTOM_TEXT}}';
@@ -63,6 +66,7 @@ export async function runResearchBriefingPipeline(
     wordCount: text.match(/\S+/g)?.length ?? 0,
     briefingMarkdown: text,
     citations: extractBriefingCitations(text),
+    missingData: readTextList(context['missingData'], MAX_MISSING_DATA),
     requestContextSummary: {
       snapshot: symbolSnapshot,
       sessionContext,

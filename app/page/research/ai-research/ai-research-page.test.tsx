@@ -21,7 +21,7 @@ interface Call {
 let root: Root;
 let calls: Call[];
 /** The page's delayed agent runs, which start only when the test says so. */
-let delayedSteps: Map<number, () => void>;
+let delayedSteps: Map<number, { step: () => void; delayMs: number }>;
 
 beforeEach(() => {
   localStorage.clear();
@@ -34,8 +34,8 @@ beforeEach(() => {
   const [realSet, realClear] = [setTimeout, clearTimeout];
   let lastId = 0;
   vi.stubGlobal('setTimeout', (step: () => void, delayMs: number) => {
-    if (delayMs !== 2_000 && delayMs !== 3_000) return realSet(step, delayMs);
-    delayedSteps.set(--lastId, step);
+    if (![2_000, 3_000, 30_000].includes(delayMs)) return realSet(step, delayMs);
+    delayedSteps.set(--lastId, { step, delayMs });
     return lastId;
   });
   vi.stubGlobal('clearTimeout', (id: number) => delayedSteps.delete(id) || realClear(id));
@@ -87,9 +87,12 @@ async function select(symbol: string) {
   await expect.element(page.getByRole('heading', { name: symbol, exact: true })).toBeVisible();
 }
 
-function runDelayedSteps() {
-  for (const step of delayedSteps.values()) step();
-  delayedSteps.clear();
+function runDelayedSteps(...delaysMs: number[]) {
+  for (const [id, { step, delayMs }] of delayedSteps) {
+    if (!delaysMs.includes(delayMs)) continue;
+    delayedSteps.delete(id);
+    step();
+  }
 }
 
 const barsAt = (close: number) => ({
@@ -106,8 +109,9 @@ const snapshotOf = (name: string) => ({
   warnings: [],
 });
 
-const endOfJob = (briefingMarkdown: string, citations: object[] = []) => {
-  const job = { status: 'completed', result: { id: 'new', briefingMarkdown, citations } };
+const endOfJob = (briefingMarkdown: string, citations: object[] = [], extra = {}) => {
+  const result = { id: 'new', briefingMarkdown, citations, ...extra };
+  const job = { status: 'completed', result };
   return `event: end\ndata: ${JSON.stringify({ job })}\n\n`;
 };
 
@@ -133,7 +137,7 @@ it('shows only the last of five symbols whose replies come in reverse, despite a
     expect.stringContaining('/EE?companyName=EE+Inc.'),
   ]);
 
-  runDelayedSteps();
+  runDelayedSteps(2_000, 3_000);
   await expect.poll(() => callsTo('/jobs')).toHaveLength(1);
   expect(await reply('/jobs', { job: { id: '1' } })).toMatchObject({
     symbol: 'EE',
@@ -142,10 +146,35 @@ it('shows only the last of five symbols whose replies come in reverse, despite a
   expect(callsTo('news-catalyst')).toMatchObject([{ body: { symbol: 'EE' } }]);
 });
 
+it('waits for the three loads before it writes a briefing, and names what is missing', async () => {
+  open('/ai-research/AA');
+  await showTab('AI Brief');
+  runDelayedSteps(2_000);
+  await reply('historical-bars', barsAt(200));
+  await reply('/snapshot', { error: 'SEC down' }, 500);
+  await sees('Last$200.00');
+  expect(callsTo('/jobs')).toEqual([]);
+  await reply('research-fundamentals', { success: true, beta: 1 });
+  const missingData = ['SEC figures and filings'];
+  expect(await reply('/jobs', { job: { id: '1' } })).toMatchObject({ context: { missingData } });
+  await reply('stream/1', endOfJob('About AA', [], { missingData, language: 'he' }));
+  await sees('Written without SEC figures and filings.About AA');
+  await expect.element(page.getByRole('article')).toHaveAttribute('dir', 'rtl');
+
+  // The longest wait passes, but there is a briefing already.
+  runDelayedSteps(30_000);
+  await select('BB');
+  runDelayedSteps(30_000);
+  expect(await reply('/jobs', { job: { id: '2' } })).toMatchObject({
+    symbol: 'BB',
+    context: { missingData: [{}, {}, {}].map(() => expect.any(String) as string) },
+  });
+});
+
 it("drops the previous symbol's job and saved briefing", async () => {
   open('/ai-research/aa');
   await showTab('AI Brief');
-  runDelayedSteps();
+  await click('Generate Briefing');
   await click('History');
   await reply('history/AA', { items: [{ id: 'old', wordCount: 12 }] });
   await page.getByText('12 words').click();
@@ -196,7 +225,7 @@ it("shows each source's failure in the server's words", async () => {
   await reply('historical-bars', { error: 'Feed down' }, 502);
   await reply('/snapshot', { error: 'SEC down' }, 500);
   await reply('research-fundamentals', { error: 'Rate limited' }, 429);
-  runDelayedSteps();
+  runDelayedSteps(2_000, 3_000);
   await reply('/jobs', { error: 'No agent' }, 500);
   await reply('news-catalyst', { error: 'No news' }, 500);
   await sees('Feed downLast—Change—Volume—Prev Close—');
@@ -243,7 +272,7 @@ it('starts over with another news agent, from damaged preferences', async () => 
   await sees('About AA');
   const preferences = { language: 'en', provider: 'gemini', newsProvider: 'claude' };
   expect([readStored(PREFERENCES_KEY), readStoredText(AGENT_KEY)]).toEqual([preferences, 'claude']);
-  runDelayedSteps();
+  runDelayedSteps(2_000, 3_000);
   expect(await reply('news-catalyst', {}, 500)).toMatchObject({ provider: 'claude' });
 });
 

@@ -18,14 +18,23 @@ function summarizeSeries(bars: MarketBar[]): string {
 
 export type ResearchBriefingContext = ReturnType<typeof buildBriefingContext>;
 
+/** The page's three loads that have given nothing, or not yet. */
+function listMissingData({ quote, snapshot, augmentation }: CompanyData): string[] {
+  const sources = {
+    'the price and bars': quote,
+    'SEC figures and filings': snapshot,
+    'valuation and analyst targets': augmentation,
+  };
+  return Object.entries(sources).flatMap(([name, data]) => (data ? [] : name));
+}
+
 /** What the agent is told about the symbol: as much as has loaded so far. */
-export function buildBriefingContext(
-  { quote, series, snapshot, augmentation }: CompanyData,
-  news: NewsCatalystReply | null,
-) {
+export function buildBriefingContext(data: CompanyData, news: NewsCatalystReply | null) {
+  const { quote, series, snapshot, augmentation } = data;
   const fundamentals = snapshot?.fundamentals ?? null;
   const company = snapshot?.company ?? null;
   return {
+    missingData: listMissingData(data),
     symbolSnapshot: quote,
     signalBars: (series[0]?.bars ?? [])
       .slice(-MAX_SIGNAL_BARS)

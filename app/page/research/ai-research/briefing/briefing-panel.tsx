@@ -84,7 +84,7 @@ export function ResearchBriefingPanel({ symbol, briefing, choices }: ResearchBri
         </Placeholder>
       )}
       {loading && <BriefingProgress provider={provider} phase={phase} />}
-      {shown && <BriefingText record={shown} {...{ citations, provider, language }} />}
+      {shown && <BriefingText record={shown} citations={citations} />}
       {historyOpen && <BriefingHistoryDrawer symbol={symbol} briefing={briefing} />}
     </TabPanel>
   );

@@ -116,6 +116,12 @@ export function createBriefing({ symbol, choices, signal, readContext }: Briefin
     }
   }
 
+  /** For the start without a click: does nothing once there is a job or a saved briefing. */
+  function generateFirstBriefing(): void {
+    const { loading, phase, record } = store.get();
+    if (!signal.aborted && !loading && !phase && !record) void generateResearchBriefing();
+  }
+
   async function loadBriefingHistory(): Promise<void> {
     store.set({ historyOpen: true, historyLoading: true, historyError: null });
     try {
@@ -153,5 +159,12 @@ export function createBriefing({ symbol, choices, signal, readContext }: Briefin
 
   const closeHistory = () => store.set({ historyOpen: false });
 
-  return { store, generateResearchBriefing, loadBriefingHistory, openSavedBriefing, closeHistory };
+  return {
+    store,
+    generateResearchBriefing,
+    generateFirstBriefing,
+    loadBriefingHistory,
+    openSavedBriefing,
+    closeHistory,
+  };
 }

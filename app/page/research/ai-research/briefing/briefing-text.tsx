@@ -6,7 +6,7 @@ import type {
 import { createLogger } from '../../../foundation/logger';
 import { Button, ExternalLink } from '../../../foundation/ui';
 import { joinFacts } from '../parts/formatters';
-import { Section } from '../parts/tab-panel';
+import { Notice, Section } from '../parts/tab-panel';
 import { formatBriefingTime, formatWordCount } from './briefing-facts';
 import { MarkdownView } from './markdown-view';
 
@@ -18,16 +18,22 @@ async function copyToClipboard(text: string): Promise<void> {
   }
 }
 
-interface BriefingTextProps extends Pick<ResearchBriefingRecord, 'provider' | 'language'> {
-  record: ResearchBriefingRecord;
+interface BriefingTextProps {
+  /** A saved one may lack fields. */
+  record: Partial<ResearchBriefingRecord>;
   citations: BriefingCitation[];
 }
 
 /** A finished briefing with its sources and footer. */
-export function BriefingText({ record, citations, provider, language }: BriefingTextProps) {
+export function BriefingText({ record, citations }: BriefingTextProps) {
+  const { briefingMarkdown = '', generatedAt = null, provider, language, missingData } = record;
   return (
     <>
-      <MarkdownView text={record.briefingMarkdown} rtl={language === 'he'} />
+      <Notice
+        tone="warning"
+        text={missingData?.length ? `Written without ${missingData.join(', ')}.` : null}
+      />
+      <MarkdownView text={briefingMarkdown} rtl={language === 'he'} />
       {citations.length > 0 && (
         <Section caption={`Sources (${citations.length})`}>
           <div className="flex flex-wrap gap-1.5">
@@ -46,16 +52,16 @@ export function BriefingText({ record, citations, provider, language }: Briefing
       )}
       <footer className="flex items-center justify-between gap-3 border-t border-line pt-3 text-sm text-muted">
         {joinFacts(
-          `Generated ${formatBriefingTime(record.generatedAt, 'numeric')} ET`,
+          `Generated ${formatBriefingTime(generatedAt, 'numeric')} ET`,
           record.model,
           provider,
-          language.toUpperCase(),
-          formatWordCount(record.wordCount),
+          language?.toUpperCase(),
+          formatWordCount(record.wordCount ?? null),
         )}
         <Button
           size="small"
           icon={<Copy size={12} />}
-          onClick={() => void copyToClipboard(record.briefingMarkdown)}
+          onClick={() => void copyToClipboard(briefingMarkdown)}
         >
           Copy markdown
         </Button>

@@ -6,6 +6,8 @@ import { createCompanyData } from './company-data';
 
 /** Agent runs cost time and tokens, so they start only if the user stays on the symbol. */
 const BRIEFING_DELAY_MS = 2_000;
+/** Then the briefing starts with what has loaded. */
+const MAX_BRIEFING_WAIT_MS = 30_000;
 const NEWS_DELAY_MS = 3_000;
 
 export type SymbolResearch = ReturnType<typeof startSymbolResearch>;
@@ -24,11 +26,15 @@ export function startSymbolResearch(symbol: string, choices: ResearchChoices, si
     readContext: () => buildBriefingContext(company.store.get(), news.store.get().result),
   });
 
-  void company.loadResearchBars();
-  void company.loadResearchSnapshot(false);
-  void company.loadResearchFundamentals(false);
+  const loads = Promise.all([
+    company.loadResearchBars(),
+    company.loadResearchSnapshot(false),
+    company.loadResearchFundamentals(false),
+  ]);
+  const startBriefing = () => briefing.generateFirstBriefing();
   const timers = [
-    setTimeout(() => void briefing.generateResearchBriefing(), BRIEFING_DELAY_MS),
+    setTimeout(() => void loads.then(startBriefing), BRIEFING_DELAY_MS),
+    setTimeout(startBriefing, MAX_BRIEFING_WAIT_MS),
     setTimeout(() => void news.loadNewsCatalysts(false, choices.get().newsProvider), NEWS_DELAY_MS),
   ];
   signal.addEventListener('abort', () => timers.forEach(clearTimeout));
