@@ -164,6 +164,8 @@ describe('the IB test', () => {
       ...{ port: 7496, attemptedPorts: [4002, 7497, 7496], persisted: false },
       sample: 'Detected port 7496 · live account',
     });
+    const sample = 'Detected port 7497 · paper account';
+    expect(await post('ib/test', { sample })).toMatchObject({ success: true, persisted: false });
     expect(settings.readSavedSettings()).toEqual({});
 
     await post('ib/test');

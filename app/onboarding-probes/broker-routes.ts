@@ -106,14 +106,18 @@ export function registerBrokerTestRoutes(
       return;
     }
 
-    const { port, attemptedPorts, latencyMs, sample, python } = found;
+    const { port, attemptedPorts, latencyMs, sample: account, python } = found;
+    const sample = [`Detected port ${port}`, account].filter(Boolean).join(' · ');
+    const wantedSample = readText(body['sample']);
     const connectionBefore = describeIbConnection();
-    const persisted = persist({ BROKER_PROFILE: 'ib', IB_HOST: host, IB_PORT: String(port) });
+    const persisted =
+      (!wantedSample || wantedSample === sample) &&
+      persist({ BROKER_PROFILE: 'ib', IB_HOST: host, IB_PORT: String(port) });
     if (describeIbConnection() !== connectionBefore) {
       resetIBService('IB settings changed during onboarding.');
     }
     if (persisted) {
-      options.noteIbTradingMode(sample === 'paper account' ? 'paper' : 'live');
+      options.noteIbTradingMode(account === 'paper account' ? 'paper' : 'live');
       refreshRuntime();
     }
     reply.json({
@@ -122,7 +126,7 @@ export function registerBrokerTestRoutes(
       latencyMs,
       port,
       attemptedPorts,
-      sample: [`Detected port ${port}`, sample].filter(Boolean).join(' · '),
+      sample,
       python,
       persisted,
       restartRequired: false,

@@ -67,6 +67,8 @@ export interface IbTestRequest {
   port?: number;
   clientId: number;
   persist: boolean;
+  /** Saves only what an earlier test described so: another account may answer by now. */
+  sample?: string;
 }
 
 export interface IbTestReply extends ConnectionTestReply {

@@ -27,6 +27,10 @@ interface ConnectionState {
   status: ConnectionStatus;
   latencyMs?: number;
   error?: string;
+  /** What the server reported, below the error. */
+  details?: string;
+  /** The server trades there: an "ok" alone is only a passed test. Not kept over a restart. */
+  isSaved?: boolean;
 }
 
 export interface IbConnectionState extends ConnectionState {

@@ -36,7 +36,6 @@ function InstallNote({ agent }: { agent: AiAgentId }) {
         <p className="text-soft">
           {t(`onboarding.ai.installStartedBody${installTextNames[agent]}`)}
         </p>
-        <p className="text-muted">{t('onboarding.ai.installOptional')}</p>
       </div>
       <Button
         icon={<RefreshCw size={14} />}
@@ -53,7 +52,9 @@ export function AiAgentsStep() {
   const { t } = useI18n();
   const { agents } = useOnboardingState();
   const setup = useAgentSetup();
-  const isChecking = aiAgentIds.some((agent) => agentCardState(agents, agent) === 'checking');
+  const states = aiAgentIds.map((agent) => agentCardState(agents, agent));
+  const isChecking = states.includes('checking');
+  const hasNone = states.every((state) => state === 'missing');
 
   function moveOn(): void {
     saveAiAuthoringProvider(agents.selected);
@@ -67,7 +68,10 @@ export function AiAgentsStep() {
         <StepHeading
           lead={t('onboarding.ai.headlineLead')}
           accent={t('onboarding.ai.headlineBrand')}
-          lines={[t('onboarding.ai.subheadLine1'), t('onboarding.ai.subheadLine2')]}
+          lines={[
+            t('onboarding.ai.subheadLine1'),
+            t(`onboarding.ai.${hasNone ? 'installOptional' : 'subheadLine2'}`),
+          ]}
         />
         <div className="grid w-full gap-4 sm:grid-cols-3">
           {aiAgentIds.map((agent) => (

@@ -22,14 +22,27 @@ function edit(change: Partial<OnboardingState['alpaca']>): void {
   }));
 }
 
-function ConnectionStatusLine({ status, error }: AlpacaConnectionState) {
+interface ConnectionStatusLineProps {
+  connection: AlpacaConnectionState;
+  mode: TradingMode;
+}
+
+function ConnectionStatusLine({ connection, mode }: ConnectionStatusLineProps) {
   const { t } = useI18n();
+  const { status, error } = connection;
   if (status === 'idle') return null;
   if (status === 'verifying') {
     return <ResultLine result="running" text={t('onboarding.connect.statusVerifying')} />;
   }
-  if (status === 'ok')
-    return <ResultLine result="passed" text={t('onboarding.connect.statusOk')} />;
+  if (status === 'ok') {
+    const hints = [t('onboarding.connect.continueHint')];
+    if (mode === 'live') {
+      const setting = t('settings.field.ALPACA_LIVE_TRADING_ACK.label');
+      hints.push(t('onboarding.connect.alpaca.liveOrdersWait', { setting }));
+    }
+    const text = t('onboarding.connect.statusOk');
+    return <ResultLine result="passed" text={text} detail={hints.join('\n')} />;
+  }
   return <ResultLine result="failed" text={error || t('onboarding.connect.statusError')} />;
 }
 
@@ -144,7 +157,7 @@ export function AlpacaConnectForm() {
           </Button>
         </div>
         <div className="min-h-5">
-          <ConnectionStatusLine {...connection} />
+          <ConnectionStatusLine connection={connection} mode={mode} />
         </div>
       </form>
     </div>

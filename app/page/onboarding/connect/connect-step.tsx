@@ -1,4 +1,5 @@
 import { ShieldCheck } from 'lucide-react';
+import { useState } from 'react';
 import { BrokerMark } from '../../foundation/brand/broker-mark';
 import { useI18n } from '../../foundation/i18n';
 import {
@@ -11,6 +12,7 @@ import { Button } from '../../foundation/ui';
 import { ForwardButton, StepColumn, StepHeading, TrustNote } from '../frame/step-parts';
 import { trackOnboardingAction } from '../track-action';
 import { AlpacaConnectForm } from './alpaca-connect-form';
+import { runAlpacaConnectionTest, runIbConnectionTest } from './connection-tests';
 import { IbConnectPanel } from './ib-connect-panel';
 
 function SelectedBrokerChip({ broker }: { broker: 'alpaca' | 'ib' }) {
@@ -34,12 +36,25 @@ function SelectedBrokerChip({ broker }: { broker: 'alpaca' | 'ib' }) {
   );
 }
 
-/** Neither way on calls the server: a passed test has saved the broker, and a skip changes none. */
-function ConnectActionBar({ canContinue }: { canContinue: boolean }) {
+const runTest = { alpaca: runAlpacaConnectionTest, ib: runIbConnectionTest };
+
+/** Only "Continue" makes the broker the active one. "Back" and "Skip for now" change nothing. */
+function ConnectActionBar({ broker, hasPassed }: { broker: 'alpaca' | 'ib'; hasPassed: boolean }) {
   const { t } = useI18n();
-  function moveOn(): void {
-    if (canContinue) trackOnboardingAction('continue', 'connect', { status: 'success' });
-    else trackOnboardingAction('skip', 'connect', { status: 'skipped' });
+  const [isSaving, setIsSaving] = useState(false);
+  // While saving, a second click must not become a skip.
+  const canContinue = hasPassed || isSaving;
+
+  async function saveAndMoveOn(): Promise<void> {
+    setIsSaving(true);
+    const isSaved = await runTest[broker](t, { persist: true });
+    setIsSaving(false);
+    if (!isSaved) return;
+    trackOnboardingAction('continue', 'connect', { status: 'success' });
+    nextOnboardingStep();
+  }
+  function skip(): void {
+    trackOnboardingAction('skip', 'connect', { status: 'skipped' });
     nextOnboardingStep();
   }
   return (
@@ -47,9 +62,15 @@ function ConnectActionBar({ canContinue }: { canContinue: boolean }) {
       <Button size="large" tone="quiet" onClick={previousOnboardingStep}>
         {t('onboarding.connect.back')}
       </Button>
-      <ForwardButton onClick={moveOn} {...(!canContinue && { tone: 'plain', icon: null })}>
-        {t(canContinue ? 'onboarding.connect.continue' : 'onboarding.connect.skip')}
-      </ForwardButton>
+      {canContinue ? (
+        <ForwardButton busy={isSaving} onClick={() => void saveAndMoveOn()}>
+          {t('onboarding.connect.continue')}
+        </ForwardButton>
+      ) : (
+        <ForwardButton tone="plain" icon={null} onClick={skip}>
+          {t('onboarding.connect.skip')}
+        </ForwardButton>
+      )}
     </div>
   );
 }
@@ -74,7 +95,7 @@ export function ConnectStep() {
         title={t(`${texts}.footerTitle`)}
         body={t(`${texts}.footerBody`)}
       />
-      <ConnectActionBar canContinue={state[broker].connection.status === 'ok'} />
+      <ConnectActionBar broker={broker} hasPassed={state[broker].connection.status === 'ok'} />
     </StepColumn>
   );
 }

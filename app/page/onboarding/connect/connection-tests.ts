@@ -1,7 +1,11 @@
-/** The broker tests of the connect step. A passed test is saved by the server; one runs at a time. */
+/**
+ * The broker tests of the connect step. A test changes no setting; "Continue" repeats the passed one
+ * and saves it. One runs at a time.
+ */
 import { requestErrorMessage } from '../../foundation/api';
 import type { Translate } from '../../foundation/i18n';
 import {
+  formatPortErrors,
   getOnboardingState,
   postAlpacaTest,
   postIbTest,
@@ -16,79 +20,111 @@ const setConnection = { alpaca: setAlpacaConnection, ib: setIbConnection };
 
 let runningTest: AbortController | undefined;
 
-/** Aborts the running test, so that the server saves nothing. Also clears a restored "verifying". */
+/**
+ * Aborts the running test, so that the server saves nothing, and forgets a passed one that wasn't
+ * saved. Also clears such results from before a restart.
+ */
 export function giveUpConnectionTest(): void {
   runningTest?.abort();
   for (const broker of ['alpaca', 'ib'] as const) {
-    const { status } = getOnboardingState()[broker].connection;
-    if (status === 'verifying') setConnection[broker]('idle');
+    const { status, isSaved } = getOnboardingState()[broker].connection;
+    if (status === 'verifying' || (status === 'ok' && !isSaved)) setConnection[broker]('idle');
   }
+}
+
+interface Failure {
+  error: string;
+  details?: string;
 }
 
 interface ConnectionTest<Reply> {
   broker: keyof typeof setConnection;
+  /** Saves the broker after the test. */
+  persist: boolean;
   send: (signal: AbortSignal) => Promise<Reply>;
-  onSaved: (reply: Reply) => void;
-  /** For a refusal, and for a failed request, that come without a text. */
-  fallbacks: { refused: string; unreachable: string };
+  onPassed: (reply: Reply) => void;
+  onRefused: (error?: string) => Failure;
+  /** For a failed request that comes without a text. */
+  unreachable: string;
 }
 
+/** Returns whether the test has passed and, if wanted, saved the broker. */
 async function runTest<Reply extends { success: boolean; persisted: boolean; error?: string }>(
-  { broker, send, onSaved, fallbacks }: ConnectionTest<Reply>,
+  { broker, persist, send, onPassed, onRefused, unreachable }: ConnectionTest<Reply>,
   t: Translate,
-): Promise<void> {
+): Promise<boolean> {
   giveUpConnectionTest();
   const { signal } = (runningTest = new AbortController());
   const track = (status: string) =>
     trackOnboardingAction('connection_test', 'connect', { broker, status });
-  function fail(error: string): void {
-    setConnection[broker]('hard_fail', { error });
+  function fail(failure: Failure): false {
+    setConnection[broker]('hard_fail', failure);
     track('hard_fail');
+    return false;
   }
 
   track('verifying');
   setConnection[broker]('verifying');
   try {
     const reply = await send(signal);
-    if (!reply.success) return fail(reply.error || fallbacks.refused);
-    // A later choice was saved first: this broker is not the one in use.
-    if (!reply.persisted) return fail(t('onboarding.connect.notSaved'));
-    noteBrokerSaved(broker);
-    onSaved(reply);
+    if (!reply.success) return fail(onRefused(reply.error));
+    // Another account answered, or a later choice was saved first.
+    if (persist && !reply.persisted) return fail({ error: t('onboarding.connect.notSaved') });
+    if (persist) noteBrokerSaved(broker);
+    onPassed(reply);
     track('ok');
+    return true;
   } catch (failure) {
-    if (!signal.aborted) fail(requestErrorMessage(failure, fallbacks.unreachable));
+    return !signal.aborted && fail({ error: requestErrorMessage(failure, unreachable) });
   }
 }
 
-export function runAlpacaConnectionTest(t: Translate): Promise<void> {
+interface TestOptions {
+  persist: boolean;
+}
+
+export function runAlpacaConnectionTest(
+  t: Translate,
+  { persist }: TestOptions = { persist: false },
+): Promise<boolean> {
   const { apiKey, secretKey, mode } = getOnboardingState().alpaca;
   return runTest(
     {
       broker: 'alpaca',
-      send: (signal) => postAlpacaTest({ apiKey, secretKey, mode, persist: true }, signal),
-      onSaved: ({ latencyMs, accountId }) => setAlpacaConnection('ok', { latencyMs, accountId }),
-      fallbacks: {
-        refused: t('onboarding.connect.alpaca.invalidCredentials'),
-        unreachable: t('onboarding.connect.alpaca.connectError'),
-      },
+      persist,
+      send: (signal) => postAlpacaTest({ apiKey, secretKey, mode, persist }, signal),
+      onPassed: ({ latencyMs, accountId }) =>
+        setAlpacaConnection('ok', { latencyMs, accountId, isSaved: persist }),
+      onRefused: (error) => ({
+        error: error || t('onboarding.connect.alpaca.invalidCredentials'),
+      }),
+      unreachable: t('onboarding.connect.alpaca.connectError'),
     },
     t,
   );
 }
 
-export function runIbConnectionTest(t: Translate): Promise<void> {
-  const { host, port, clientId } = getOnboardingState().ib;
-  const unreachable = t('onboarding.connect.ib.connectError');
+export function runIbConnectionTest(
+  t: Translate,
+  { persist }: TestOptions = { persist: false },
+): Promise<boolean> {
+  const { host, port, clientId, connection } = getOnboardingState().ib;
+  const shown = persist ? { sample: connection.sample } : {};
   return runTest(
     {
       broker: 'ib',
-      send: (signal) => postIbTest({ host, port, clientId, persist: true }, signal),
-      onSaved({ port: foundPort, latencyMs, sample }) {
+      persist,
+      send: (signal) => postIbTest({ host, port, clientId, persist, ...shown }, signal),
+      onPassed({ port: foundPort, latencyMs, sample }) {
         updateOnboardingState(({ ib }) => ({ ib: { ...ib, port: foundPort || ib.port } }));
-        setIbConnection('ok', { latencyMs, sample });
+        setIbConnection('ok', { latencyMs, sample, isSaved: persist });
       },
-      fallbacks: { refused: unreachable, unreachable },
+      // What to do comes first: the ports' own errors say little to a newcomer.
+      onRefused: (error) => ({
+        error: t('onboarding.connect.ib.notReady'),
+        details: formatPortErrors(error),
+      }),
+      unreachable: t('onboarding.connect.ib.connectError'),
     },
     t,
   );

@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import {
-  formatPortErrors,
   IbAccountBadge,
   useOnboardingState,
   type IbConnectionState,
@@ -12,18 +11,23 @@ import { IbAdvancedSettings } from './ib-advanced-settings';
 import { IbGatewayLauncher } from './ib-gateway-launcher';
 import { IbStepCard } from './ib-step-card';
 
-function IbStatusBox({ status, error, sample }: IbConnectionState) {
+function IbStatusBox({ status, error, details, sample }: IbConnectionState) {
   const { t } = useI18n();
   if (status === 'verifying') {
     return <ResultLine isBoxed result="running" text={t('onboarding.connect.statusVerifying')} />;
   }
   if (status === 'hard_fail') {
-    const text = t('onboarding.connect.statusError');
-    return <ResultLine isBoxed result="failed" text={text} detail={formatPortErrors(error)} />;
+    const text = error || t('onboarding.connect.statusError');
+    return <ResultLine isBoxed result="failed" text={text} detail={details} />;
   }
   if (status === 'ok') {
     return (
-      <ResultLine isBoxed result="passed" text={t('onboarding.connect.ib.successTitle')}>
+      <ResultLine
+        isBoxed
+        result="passed"
+        text={t('onboarding.connect.ib.successTitle')}
+        detail={t('onboarding.connect.continueHint')}
+      >
         <IbAccountBadge sample={sample} />
       </ResultLine>
     );

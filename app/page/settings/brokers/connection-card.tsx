@@ -32,8 +32,9 @@ function BrokerLinks({ broker, isLive }: { broker: 'ib' | 'alpaca'; isLive: bool
   );
 }
 
-function TestOutcome({ passed, detail, portErrors, sample }: TestResult) {
+function TestOutcome({ passed, detail, portErrors, sample, caution }: TestResult) {
   const { t } = useI18n();
+  const nextSteps = [t('settings.connection.saveHint'), caution].filter(Boolean).join('\n');
   const verdict = t(passed ? 'settings.connection.ok' : 'settings.connection.failed');
   return (
     <ResultLine
@@ -46,7 +47,7 @@ function TestOutcome({ passed, detail, portErrors, sample }: TestResult) {
           <bdi>{detail}</bdi>
         </>
       }
-      detail={passed ? t('settings.connection.saveHint') : portErrors}
+      detail={passed ? nextSteps : portErrors}
     >
       <IbAccountBadge sample={sample} />
     </ResultLine>

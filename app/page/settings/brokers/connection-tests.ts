@@ -20,6 +20,8 @@ export interface TestResult {
   portErrors?: string;
   /** Says whether a paper or a live IB account answered. */
   sample?: string | undefined;
+  /** What still keeps live orders from being sent. */
+  caution?: string;
   /** Settings that the test found out, to become unsaved edits. */
   found?: SettingValues;
 }
@@ -63,7 +65,10 @@ async function testAlpaca({ values, isSecretSaved, signal, t }: TestInput): Prom
     signal,
   );
   if (!success) return { passed: false, detail: error || t('settings.connection.failed') };
-  return { passed: true, detail: describePass(accountId, latencyMs) };
+  const passed = { passed: true, detail: describePass(accountId, latencyMs) };
+  if (alpacaMode(values) === 'paper' || values['ALPACA_LIVE_TRADING_ACK'] === 'true') return passed;
+  const setting = t('settings.field.ALPACA_LIVE_TRADING_ACK.label');
+  return { ...passed, caution: t('onboarding.connect.alpaca.liveOrdersWait', { setting }) };
 }
 
 /** Each broker's test, and the settings that it reads. */
@@ -71,6 +76,11 @@ export const connectionTests = {
   ib: { run: testIb, keys: ['IB_HOST', 'IB_PORT'] },
   alpaca: {
     run: testAlpaca,
-    keys: ['ALPACA_API_KEY_ID', 'ALPACA_API_SECRET_KEY', 'ALPACA_TRADING_MODE'],
+    keys: [
+      'ALPACA_API_KEY_ID',
+      'ALPACA_API_SECRET_KEY',
+      'ALPACA_TRADING_MODE',
+      'ALPACA_LIVE_TRADING_ACK',
+    ],
   },
 };

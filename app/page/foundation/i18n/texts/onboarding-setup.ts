@@ -89,8 +89,12 @@ export const onboardingSetupTexts = defineTexts({
   'onboarding.connect.statusOk': { en: 'Connection verified', he: 'החיבור תקין' },
   'onboarding.connect.statusError': { en: 'Connection failed', he: 'החיבור נכשל' },
   'onboarding.connect.notSaved': {
-    en: 'The connection works, but other broker settings were saved meanwhile. Test it again to use it.',
-    he: 'החיבור תקין, אבל בינתיים נשמרו הגדרות ברוקר אחרות. בדקו אותו שוב כדי להשתמש בו.',
+    en: 'Not saved: meanwhile another account answered, or other broker settings were saved. Test the connection again.',
+    he: 'לא נשמר: בינתיים ענה חשבון אחר, או נשמרו הגדרות ברוקר אחרות. בדקו את החיבור שוב.',
+  },
+  'onboarding.connect.continueHint': {
+    en: '"Continue" sends your orders to this account.',
+    he: '"המשך" ישלח את הפקודות שלכם לחשבון הזה.',
   },
   'onboarding.connect.hideSecretKey': { en: 'Hide secret key', he: 'הסתרת Secret Key' },
   'onboarding.connect.showSecretKey': { en: 'Show secret key', he: 'הצגת Secret Key' },
@@ -138,6 +142,10 @@ export const onboardingSetupTexts = defineTexts({
   'onboarding.connect.alpaca.connectError': {
     en: 'Could not connect to Alpaca.',
     he: 'לא הצלחנו להתחבר ל-Alpaca.',
+  },
+  'onboarding.connect.alpaca.liveOrdersWait': {
+    en: 'Live orders are refused until "{{setting}}" is True in Settings.',
+    he: 'פקודות Live יידחו עד שתבחרו "כן" תחת "{{setting}}" בהגדרות.',
   },
   'onboarding.connect.ib.brand': 'Interactive Brokers',
   'onboarding.connect.ib.subhead': {
@@ -211,6 +219,10 @@ export const onboardingSetupTexts = defineTexts({
   'onboarding.connect.ib.footerBody': {
     en: 'Your cash and positions stay with Interactive Brokers. IBKR credentials stay inside IB Gateway, not in Nimbrel.',
     he: 'המזומן והפוזיציות נשארים ב-Interactive Brokers. פרטי הכניסה ל-IBKR נשארים ב-IB Gateway ולא ב-Nimbrel.',
+  },
+  'onboarding.connect.ib.notReady': {
+    en: 'IB Gateway is not ready. Open it, sign in, and allow API clients in its settings. Then try again.',
+    he: 'IB Gateway לא מוכן. פתחו אותו, התחברו ואשרו חיבורי API בהגדרות שלו. אחר כך נסו שוב.',
   },
   'onboarding.connect.ib.connectError': {
     en: 'Could not reach IB Gateway.',
