@@ -110,6 +110,19 @@ test.each([
   expect(gateway.orders).toHaveLength(1);
 });
 
+test('a look at a live account leaves orders in the simulation', async () => {
+  const gateway = stopLater(await startIbGatewayStandIn({ accountId: 'U1234567' }));
+  const env = { IB_PORT: String(gateway.port), BROKER_PROFILE: 'simulation' };
+  const { page } = await beginFirstRun(env, /^Interactive Brokers/);
+  await page.getByText('Live account').waitFor();
+  await press(page, 'Back');
+  await press(page, /^Alpaca/);
+  await press(page, 'Continue');
+  await press(page, 'Skip for now');
+  await enterAndOrder(page, 'Simulation');
+  expect(gateway.orders).toEqual([]);
+});
+
 testWithKeychain('with Alpaca, whose secret only the keychain gets', async () => {
   const keychain = stopLater(await startKeychain());
   const alpaca = stopLater(await startAlpacaStandIn({ alwaysOpen: true }));

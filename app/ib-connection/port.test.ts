@@ -64,6 +64,16 @@ test.each<[string, string, typeof listening, number | null]>([
   expect(saved).toEqual(expected === null || expected === Number(port) ? [] : [expected]);
 });
 
+test('before the user has chosen a broker, only a paper account is taken', async () => {
+  vi.stubEnv('BROKER_PROFILE', '');
+  listening = { 7497: 'live', 4001: 'live' };
+  expect(await finder.find()).toBe(null);
+  finder.forgetFailure();
+  listening = { 7497: 'live', 4002: 'paper' };
+  expect(await finder.find()).toBe(4002);
+  expect(saved).toEqual([4002]);
+});
+
 test.each([
   ['paper', { 7496: 'live' }],
   ['live', { 7497: 'paper' }],

@@ -44,11 +44,14 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
   /**
    * A search never switches between paper and live ports: orders would go to another account
    * than the user means, and exits would leave their positions behind. What the settings say and the
-   * account that was there last must both allow another port.
+   * account that was there last must both allow another port. Before the user has chosen a broker or
+   * a port, only a paper account is taken.
    */
   async function detect(host: string, configuredPort: number): Promise<IbDiscovery> {
     const chosenPort = isIbPortSet() ? configuredPort : null;
-    const known = [readIbTradingMode(), lastFound?.port === configuredPort ? lastFound.mode : null];
+    const isUntouched = !isIbPortSet() && !process.env['BROKER_PROFILE']?.trim();
+    const chosenMode = readIbTradingMode() ?? (isUntouched ? 'paper' : null);
+    const known = [chosenMode, lastFound?.port === configuredPort ? lastFound.mode : null];
     const isAllowed = (mode: TradingMode) => known.every((one) => one === null || one === mode);
     const excludedPorts = tradingModes
       .filter((mode) => !isAllowed(mode))

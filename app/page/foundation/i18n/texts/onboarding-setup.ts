@@ -222,7 +222,7 @@ export const onboardingSetupTexts = defineTexts({
   },
   'onboarding.connect.ib.notReady': {
     en: 'IB Gateway is not ready. Open it, sign in, and allow API clients in its settings. Then try again.',
-    he: 'IB Gateway לא מוכן. פתחו אותו, התחברו ואשרו חיבורי API בהגדרות שלו. אחר כך נסו שוב.',
+    he: 'הכינו קודם את IB Gateway: פתחו אותו, התחברו ואשרו חיבורי API בהגדרות שלו. אחר כך נסו שוב.',
   },
   'onboarding.connect.ib.connectError': {
     en: 'Could not reach IB Gateway.',
