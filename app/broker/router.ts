@@ -58,7 +58,12 @@ export class BrokerRouter {
     const { providers } = this.options;
     const provider = Object.hasOwn(providers, id) ? providers[id] : undefined;
     if (!provider) throw new AppError(`Unknown broker provider: ${id}`);
-    const { available, error } = provider.health(config);
+    const { configured, available, error } = provider.health(config);
+    if (!configured) {
+      throw new AppError(
+        `${provider.label} is not connected. Connect it, or choose another broker, in Settings.`,
+      );
+    }
     if (!available) throw new AppError(error || `${provider.label} is unavailable.`);
     return provider;
   }

@@ -144,7 +144,11 @@ const lists = { openOrders: [], completedOrders: [], openCount: 0, completedCoun
 test.each([
   ['positions?broker=Robin', 'Unknown broker provider: robin', { positions: [] }],
   ['positions?broker=constructor', 'Unknown broker provider: constructor', { positions: [] }],
-  ['orders?broker=alpaca', 'Missing ALPACA_API_KEY_ID, ALPACA_API_SECRET_KEY', { orders: [] }],
+  [
+    'orders?broker=alpaca',
+    'Alpaca is not connected. Connect it, or choose another broker, in Settings.',
+    { orders: [] },
+  ],
   ['orders/daily-trades', 'IB is asleep', lists],
 ])('%s that fails says %s', async (path, error, nothing) => {
   outcome = new Error('IB is asleep');

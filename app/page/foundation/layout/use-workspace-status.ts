@@ -1,6 +1,6 @@
 import { tradingApi } from '../api';
 import { useI18n } from '../i18n';
-import { useIsFeedDown } from '../live';
+import { useFeedHealth } from '../live';
 import {
   summarizeAccountMode,
   summarizeBrokerStatus,
@@ -25,12 +25,12 @@ export function useWorkspaceStatus(now: Date): WorkspaceStatus {
   const broker = usePolled(tradingApi.getBrokerStatus, 'Unable to read broker status.');
   const market = usePolled(tradingApi.getMarketDataProviders, 'Unable to read market data status.');
   const marketData = summarizeMarketDataStatus(market.report, market.error, t);
-  const isFeedDown = useIsFeedDown();
+  const feedHealth = useFeedHealth();
   return {
     broker: summarizeBrokerStatus(broker.report, broker.error, t),
     account: summarizeAccountMode(broker.report, broker.error, t),
     marketData,
-    marketFeed: summarizeMarketFeed(market.report, marketData, t, isFeedDown),
+    marketFeed: summarizeMarketFeed(market.report, marketData, t, feedHealth),
     marketSession: summarizeMarketSession(now, t),
   };
 }

@@ -121,7 +121,7 @@ it('reports a dead feed while all followed streams are in error, and no longer',
   const { socket, setConnected, tell, answer, takeAsked } = openFakeSocket();
   const subscriptions = createLiveSubscriptions();
   const stop = subscriptions.serve(socket);
-  const isDead = () => streamHealth.get().haveAllFailed;
+  const readFeed = () => streamHealth.get().feed;
   const spy = { symbol: 'SPY', barSize: '1 min', provider: 'yf' };
   setConnected(true);
   subscriptions.follow(minute('SPY'));
@@ -130,20 +130,20 @@ it('reports a dead feed while all followed streams are in error, and no longer',
   await takeAsked();
   answer('NONE 1 min', { success: false, error: 'No provider' });
   tell('live-bar-status', { ...spy, status: 'error' });
-  expect(isDead()).toBe(false);
+  expect(readFeed()).toBe('unknown');
   leaveQuiet();
   await takeAsked();
-  expect(isDead()).toBe(true);
+  expect(readFeed()).toBe('down');
 
   for (const [event, details, expected] of [
-    ['live-bar-status', { status: 'streaming' }, false],
-    ['live-bar-status', { status: 'stopped' }, true],
-    ['live-tick', {}, false],
-    ['live-bar-status', { status: 'error' }, true],
+    ['live-bar-status', { status: 'streaming' }, 'working'],
+    ['live-bar-status', { status: 'stopped' }, 'down'],
+    ['live-tick', {}, 'working'],
+    ['live-bar-status', { status: 'error' }, 'down'],
   ] as const) {
     tell(event, { ...spy, ...details });
-    expect([event, details, isDead()]).toEqual([event, details, expected]);
+    expect([event, details, readFeed()]).toEqual([event, details, expected]);
   }
   stop();
-  expect(isDead()).toBe(false);
+  expect(readFeed()).toBe('unknown');
 });

@@ -53,7 +53,9 @@ export function createLiveSubscriptions(): LiveSubscriptions {
   function reportHealth(): void {
     const symbols = new Set([...followers].flatMap(({ pairs }) => pairs.map((one) => one.symbol)));
     for (const symbol of failed) if (!symbols.has(symbol)) failed.delete(symbol);
-    streamHealth.set({ haveAllFailed: failed.size > 0 && failed.size === symbols.size });
+    const { feed } = streamHealth.get();
+    if (failed.size > 0 && failed.size === symbols.size) streamHealth.set({ feed: 'down' });
+    else if (feed === 'down' || symbols.size === 0) streamHealth.set({ feed: 'unknown' });
   }
 
   function markFailed({ symbol }: LiveBarsRequest): void {
@@ -62,7 +64,8 @@ export function createLiveSubscriptions(): LiveSubscriptions {
   }
 
   function markWorking({ symbol }: LiveBarsRequest): void {
-    if (failed.delete(symbol)) reportHealth();
+    failed.delete(symbol);
+    if (streamHealth.get().feed !== 'working') streamHealth.set({ feed: 'working' });
   }
 
   function lose(pair: LiveBarsRequest): void {
@@ -120,7 +123,7 @@ export function createLiveSubscriptions(): LiveSubscriptions {
       const forget = () => {
         held.clear();
         failed.clear();
-        reportHealth();
+        streamHealth.set({ feed: 'unknown' });
       };
       const takeStatus = ({ status, provider, ...pair }: LiveBarStatusEvent) => {
         // An error without a provider means that the server has dropped the subscription.

@@ -34,9 +34,7 @@ export function summarizeBrokerStatus(
   }
   const name = brokerName(broker);
   if (!broker.configured) {
-    const missing = `Missing ${broker.missingCredentials.join(', ') || 'credentials'}`;
-    const detail = clampStatusDetail(broker.error, missing);
-    return summary(t('layout.notConfigured'), detail, 'offline');
+    return summary(t('layout.notConnected'), t('layout.connectInSettings', { name }), 'offline');
   }
   if (!broker.operational) {
     const detail = clampStatusDetail(broker.error, `${name} runtime is not ready.`);
@@ -52,7 +50,7 @@ export function summarizeBrokerStatus(
 }
 
 /**
- * Summarizes the account mode: live, paper or simulation. Keeps the last known one until a new
+ * Summarizes the account mode: live, paper, simulation or not connected yet. Keeps the last known one until a new
  * report arrives.
  */
 export function summarizeAccountMode(
@@ -71,6 +69,13 @@ export function summarizeAccountMode(
     return summary(t('layout.unknown'), `Route: ${report.activeBroker || 'unknown'}`, 'warning');
   }
   const name = brokerName(broker);
+  if (!broker.configured) {
+    const detail = t('layout.connectInSettings', { name });
+    return {
+      ...summary(t('layout.notConnected'), detail, 'offline', name),
+      path: '/settings',
+    };
+  }
   // The broker's name would only repeat the mode.
   if (broker.tradingMode === 'simulation') return summary(t('layout.simulation'), name, 'online');
   return broker.paper || report.paper

@@ -1,5 +1,6 @@
 import type { MarketDataStatusReport } from '../../../shared/market-data-providers';
 import type { Translate } from '../i18n';
+import type { FeedHealth } from '../live';
 import { clampStatusDetail, summaryOf, type StatusSummary } from './status-summary';
 
 type Provider = MarketDataStatusReport['providers'][number];
@@ -58,12 +59,12 @@ export function summarizeMarketDataStatus(
     : summary(t('layout.streaming'), mode, 'online');
 }
 
-/** Summarizes the source and delay of the displayed prices. `isDown` is the page's own view. */
+/** Summarizes the source and delay of the displayed prices. `health` is the page's own view. */
 export function summarizeMarketFeed(
   report: MarketDataStatusReport | null,
   marketData: StatusSummary,
   t: Translate,
-  isDown = false,
+  health: FeedHealth = 'unknown',
 ): StatusSummary {
   const summary = summaryOf('marketFeed');
   if (!report) {
@@ -73,10 +74,12 @@ export function summarizeMarketFeed(
   const { chosen } = findRealtimeProviders(report);
   if (!chosen) return summary(t('layout.noProvider'), t('layout.data'), 'offline');
   const name = chosen.label || t('layout.data');
-  if (isDown || !chosen.available) {
+  if (health === 'down' || !chosen.available) {
     const intent = chosen.operational ? 'offline' : 'warning';
     return summary(t('layout.unavailable'), name, intent, name);
   }
   const isLive = chosen.dataMode === 'realtime' && chosen.dataDelay <= 0;
-  return summary(describeMode(chosen, t), name, isLive ? 'online' : 'paper', name);
+  // Green is only for prices that do arrive: the server can't tell whether it has internet.
+  const liveIntent = health === 'working' ? 'online' : 'neutral';
+  return summary(describeMode(chosen, t), name, isLive ? liveIntent : 'paper', name);
 }

@@ -76,8 +76,8 @@ describe('the broker', () => {
     [
       unconfigured,
       null,
-      'offline: Not configured / Missing IB_PORT',
-      'paper: Paper / Interactive Brokers',
+      'offline: Not connected / Connect Interactive Brokers, or choose another broker, in Settings.',
+      'offline: Not connected / Connect Interactive Brokers, or choose another broker, in Settings.',
     ],
     [
       { operational: false, error: 'x'.repeat(73) },
@@ -195,8 +195,16 @@ describe('market data', () => {
   ])('%s', (_, report, error, marketData, feed) => {
     const summary = summarizeMarketDataStatus(report, error, t);
     expect(textOf(summary)).toBe(marketData);
-    expect(textOf(summarizeMarketFeed(report, summary, t))).toBe(feed);
+    expect(textOf(summarizeMarketFeed(report, summary, t, 'working'))).toBe(feed);
   });
+});
+
+it('shows realtime prices as arriving only when they do', () => {
+  const summary = summarizeMarketDataStatus(marketReport({}), null, t);
+  const read = (health: 'unknown' | 'down') =>
+    textOf(summarizeMarketFeed(marketReport({}), summary, t, health));
+  expect(read('unknown')).toBe('neutral: Realtime / Interactive Brokers');
+  expect(read('down')).toBe('offline: Unavailable / Interactive Brokers');
 });
 
 it.each([

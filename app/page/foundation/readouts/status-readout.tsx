@@ -1,3 +1,4 @@
+import { Link } from 'react-router';
 import { useI18n } from '../i18n';
 import { classNames, StatusDot, toneText } from '../ui';
 import { shortProviderName } from './provider-name';
@@ -15,7 +16,7 @@ interface StatusReadoutProps {
 /** One status of the workspace. Render it inside a `<dl>`. */
 export function StatusReadout({ summary, compact = false }: StatusReadoutProps) {
   const { t } = useI18n();
-  const { kind, label, detail, intent, provider } = summary;
+  const { kind, label, detail, intent, provider, path } = summary;
   const title = t(`layout.${kind}`);
   const isSession = kind === 'marketSession';
   const name = provider === undefined ? label : shortProviderName(provider);
@@ -29,6 +30,30 @@ export function StatusReadout({ summary, compact = false }: StatusReadoutProps) 
   // "Alpaca Paper · Paper" must fit the smallest window: it says whether orders are real.
   const width = kind === 'account' ? 'w-44 xl:w-48' : 'w-36 xl:w-48';
 
+  const content = (
+    <>
+      <span className="ms-1 flex">
+        <StatusDot tone={tone} live={intent === 'online'} />
+      </span>
+      <span className={classNames('truncate', provider ? 'figure' : 'lang-text')}>{name}</span>
+      {!isSame(status, name) && (
+        <>
+          <span className="-mx-1 text-dim">·</span>
+          <span
+            className={classNames(
+              'shrink-4 truncate',
+              isSession ? 'figure' : 'lang-text',
+              toneText[tone],
+            )}
+          >
+            {status}
+          </span>
+        </>
+      )}
+    </>
+  );
+  const row = 'flex items-center gap-2';
+
   return (
     <div
       title={`${title}: ${label}${detail && ` - ${detail}`}`}
@@ -39,27 +64,20 @@ export function StatusReadout({ summary, compact = false }: StatusReadoutProps) 
       </dt>
       <dd
         className={classNames(
-          'flex items-center gap-2 font-medium whitespace-nowrap tabular-nums',
+          row,
+          'font-medium whitespace-nowrap tabular-nums',
           compact && 'text-sm',
         )}
       >
-        <span className="ms-1 flex">
-          <StatusDot tone={tone} live={intent === 'online'} />
-        </span>
-        <span className={classNames('truncate', provider ? 'figure' : 'lang-text')}>{name}</span>
-        {!isSame(status, name) && (
-          <>
-            <span className="-mx-1 text-dim">·</span>
-            <span
-              className={classNames(
-                'shrink-4 truncate',
-                isSession ? 'figure' : 'lang-text',
-                toneText[tone],
-              )}
-            >
-              {status}
-            </span>
-          </>
+        {path ? (
+          <Link
+            to={path}
+            className={classNames(row, 'min-w-0 border-b border-current/50 hover:border-current')}
+          >
+            {content}
+          </Link>
+        ) : (
+          content
         )}
       </dd>
     </div>

@@ -11,6 +11,8 @@ export interface StatusSummary {
   intent: StatusIntent;
   /** The broker or data provider, if known. */
   provider?: string;
+  /** The screen where the user can mend it. */
+  path?: string;
 }
 
 export const intentTones: Readonly<Record<StatusIntent, Tone>> = {

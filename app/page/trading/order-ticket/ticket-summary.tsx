@@ -2,7 +2,7 @@ import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { isSameSymbol } from '../../../shared/symbols';
 import { absentFigure, formatFixed, formatInteger } from '../../foundation/format';
-import { BidiText, useI18n } from '../../foundation/i18n';
+import { BidiText, useI18n, type Translate } from '../../foundation/i18n';
 import { Badge, Button, classNames } from '../../foundation/ui';
 import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
@@ -23,6 +23,21 @@ function describePrice({ orderType, locksPrice }: Ticket, { price }: TicketFigur
     case 'stop':
       return `STP LMT ${words}`;
   }
+}
+
+/** Why the order can't be sent yet, or null. */
+function describeObstacle(
+  t: Translate,
+  { ticket, figures, account, symbol }: TicketSummaryProps,
+): string | null {
+  if (account.kind === 'notConnected')
+    return t('layout.connectInSettings', { name: account.label });
+  if (figures.isComplete) return null;
+  if (figures.quantity === 0) return t('tradingOrders.needsQuantity');
+  if (figures.notional > 0) return t('tradingOrders.needsExits');
+  return ticket.orderType === 'market'
+    ? t('tradingOrders.needsMarketPrice', { symbol })
+    : t('tradingOrders.needsPrice');
 }
 
 function Row({ title, children }: { title: string; children: ReactNode }) {
@@ -79,20 +94,14 @@ interface TicketSummaryProps extends Pick<
 }
 
 /** The order summary and the submit button, kept together for a last check. */
-export function TicketSummary({
-  ticket,
-  figures,
-  account,
-  isSending,
-  send,
-  symbol,
-  editedOrderId,
-}: TicketSummaryProps) {
+export function TicketSummary(props: TicketSummaryProps) {
+  const { ticket, figures, account, isSending, send, symbol, editedOrderId } = props;
   const { t } = useI18n();
   const press = useSinglePress(send);
   const { side } = ticket;
   const { quantity, notional, takeProfit, stopLoss } = figures;
   const kind = accountKinds[account.kind ?? 'unknown'];
+  const obstacle = describeObstacle(t, props);
 
   const label = () => {
     if (editedOrderId !== null) {
@@ -155,11 +164,12 @@ export function TicketSummary({
         {...press}
         tone={side === 'buy' ? 'primary' : 'danger'}
         size="large"
-        disabled={!figures.isComplete}
+        disabled={obstacle !== null}
         className="w-full min-w-0 [&>span]:truncate"
       >
         {label()}
       </Button>
+      {obstacle && <BidiText className="text-sm text-soft">{obstacle}</BidiText>}
     </>
   );
 }

@@ -8,10 +8,10 @@ export interface TradingAccount {
   broker: BrokerId;
   label: string;
   /** Null when unknown. */
-  kind: BrokerMeta['tradingMode'] | null;
+  kind: BrokerMeta['tradingMode'] | 'notConnected' | null;
 }
 
-/** How often an unknown account is asked for again. */
+/** How often an account that can't take orders yet is asked for again. */
 const RETRY_MS = 10_000;
 
 const unknownAccount: TradingAccount = { broker: 'ib', label: 'Interactive Brokers', kind: null };
@@ -20,17 +20,18 @@ async function readAccount(): Promise<TradingAccount> {
   const { activeBroker, tradingMode, providers } = await tradingApi.getBrokerStatus();
   const provider = providers.find(({ id }) => id === activeBroker);
   const label = provider?.brokerLabel || provider?.label || activeBroker;
-  return { broker: activeBroker, label, kind: tradingMode };
+  const kind = provider?.configured === false ? 'notConnected' : tradingMode;
+  return { broker: activeBroker, label, kind };
 }
 
 export function useTradingAccount() {
   const [account, setAccount] = useState(unknownAccount);
-  const isUnknown = account.kind === null;
+  const isAwaited = account.kind === null || account.kind === 'notConnected';
   const isServerAway = useStore(serverLink, ({ isUnreachable }) => isUnreachable);
 
   // A known account changes under the user's eyes only when an order is held back for it.
   useEffect(() => {
-    if (!isUnknown || isServerAway) return;
+    if (!isAwaited || isServerAway) return;
     let isCurrent = true;
     const read = () =>
       readAccount().then(
@@ -43,7 +44,7 @@ export function useTradingAccount() {
       isCurrent = false;
       clearInterval(timer);
     };
-  }, [isUnknown, isServerAway]);
+  }, [isAwaited, isServerAway]);
 
   /**
    * Re-reads the account, since settings may have changed in another window. Returns and displays

@@ -2,7 +2,7 @@ import type { LiveBarEvent, LiveBarStatusEvent, LiveTickEvent } from '../../../.
 import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf } from '../../../../shared/market-time';
 import type { ApiSocket } from '../../../foundation/api';
-import { listen, streamHealth } from '../../../foundation/live';
+import { listen, streamHealth, type FeedHealth } from '../../../foundation/live';
 import { lastPriceTime, mergeLiveBar, mergeLivePrice } from '../../../watchlist';
 import { logger } from '../config';
 import type { ChartLiveConfig, ChartLiveSubscription, StudioStore } from '../types';
@@ -11,7 +11,7 @@ import { matchesChartLiveBar, matchesChartLiveStatus } from './live-matching';
 import { filterValidBars } from './valid-bars';
 
 /** For the Market Feed readout: this screen follows one stream. */
-const reportFailed = (haveAllFailed: boolean) => streamHealth.set({ haveAllFailed });
+const reportFeed = (feed: FeedHealth) => streamHealth.set({ feed });
 
 /** Loads today's bars and continues them with at most one live subscription. */
 export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => number) {
@@ -23,7 +23,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   function subscribeLiveFeed({ symbol, barSize }: ChartLiveConfig): void {
     const held: ChartLiveSubscription = { symbol, barSize, provider: null };
     subscription = held;
-    reportFailed(false);
+    reportFeed('unknown');
     store.set({ liveStatus: 'connecting', error: null });
     logger.info('Subscribing to live feed:', held);
     socket?.emit('subscribe-live-bars', { symbol, barSize }, (answer) => {
@@ -41,7 +41,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   function loseFeed(): void {
     subscription = null;
     // No stream is followed now, so the readout must recover with the server.
-    reportFailed(false);
+    reportFeed('unknown');
     store.set({ liveStatus: 'error' });
   }
 
@@ -49,7 +49,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   function stopLiveFeed(): void {
     if (subscription) socket?.emit('unsubscribe-live-bars', subscription);
     subscription = null;
-    reportFailed(false);
+    reportFeed('unknown');
     store.set({ liveStatus: 'idle' });
   }
 
@@ -94,7 +94,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   }
 
   function showUpdate(bars: MarketBar[], date: string): void {
-    reportFailed(false);
+    reportFeed('working');
     // The server's clock may be behind that of the ticks.
     const known = store.get().lastLiveUpdate;
     const lastLiveUpdate = known && Date.parse(known) > Date.parse(date) ? known : date;
@@ -117,7 +117,8 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
     if (!subscription || !matchesChartLiveStatus(event, subscription)) return;
     const { status, provider } = event;
     if (provider) subscription.provider = provider;
-    reportFailed(status === 'error' || status === 'stopped');
+    if (status === 'streaming') reportFeed('working');
+    else if (status === 'error' || status === 'stopped') reportFeed('down');
     // An error without a provider means that the server has given the subscription up.
     if (status === 'stopped' || (status === 'error' && !provider)) {
       store.set({ liveStatus: 'error' });

@@ -154,9 +154,9 @@ describe('the live feed', () => {
     ];
     const seen = steps.map((step) => {
       step();
-      return streamHealth.get().haveAllFailed;
+      return streamHealth.get().feed;
     });
-    expect(seen).toEqual([true, false, true, false]);
+    expect(seen).toEqual(['down', 'working', 'down', 'unknown']);
   });
 
   it('shows a refusal, but not that of a former subscription', async () => {

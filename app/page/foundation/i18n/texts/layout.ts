@@ -34,7 +34,11 @@ export const layoutTexts = defineTexts({
   },
   'layout.notifications': { en: 'Notifications', he: 'התראות' },
   'layout.noProvider': { en: 'No provider', he: 'אין ספק נתונים' },
-  'layout.notConfigured': { en: 'Not configured', he: 'לא מוגדר' },
+  'layout.notConnected': { en: 'Not connected', he: 'לא מחובר' },
+  'layout.connectInSettings': {
+    en: 'Connect {{name}}, or choose another broker, in Settings.',
+    he: 'חברו את {{name}} בהגדרות, או בחרו שם ברוקר אחר.',
+  },
   'layout.openNavigation': { en: 'Open navigation', he: 'פתיחת התפריט' },
   'layout.paper': 'Paper',
   'layout.readingAccountMode': { en: 'Reading account mode', he: 'בודק את סוג החשבון' },

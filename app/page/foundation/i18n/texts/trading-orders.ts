@@ -77,6 +77,16 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.modifying': { en: 'Modifying...', he: 'מעדכן…' },
   'tradingOrders.routing': { en: 'Routing...', he: 'שולח…' },
   'tradingOrders.modifyOrder': { en: 'Modify Order {{id}}', he: 'עדכון פקודה {{id}}' },
+  'tradingOrders.needsQuantity': { en: 'Enter a quantity.', he: 'הזינו כמות.' },
+  'tradingOrders.needsPrice': { en: 'Enter a price.', he: 'הזינו מחיר.' },
+  'tradingOrders.needsMarketPrice': {
+    en: 'No price for {{symbol}} has arrived yet, and the order needs one. Check your internet connection.',
+    he: 'עדיין לא הגיע מחיר של {{symbol}}, והפקודה צריכה אותו. בדקו את החיבור לאינטרנט.',
+  },
+  'tradingOrders.needsExits': {
+    en: 'Enter the stop loss and the take profit in percent, or turn them off.',
+    he: 'הזינו את הסטופ-לוס ואת הטייק-פרופיט באחוזים, או כבו אותם.',
+  },
   'tradingOrders.routeBuy': { en: 'Route Buy Order', he: 'שליחת פקודת קנייה' },
   'tradingOrders.routeSell': { en: 'Route Sell Order', he: 'שליחת פקודת מכירה' },
   'tradingOrders.readyToModify': {
