@@ -131,7 +131,9 @@ it('says first what to do when IB Gateway is missing', async () => {
   restore({ step: 'connect', broker: { selected: 'ib' } });
   const error = '7497: [Errno 111] Connect call failed | 4002: [Errno 111] Connect call failed';
   (await takeRequest('ib/test')).answer({ success: false, persisted: false, error });
-  await expect.element(page.getByRole('alert')).toHaveTextContent(/^IB Gateway is not ready.*7497:/);
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent(/^IB Gateway is not ready.*7497:/);
 });
 
 it('locks the Alpaca form only while its request runs, and stores no key', async () => {
