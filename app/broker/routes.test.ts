@@ -32,8 +32,10 @@ function scriptBroker(id: BrokerId): SimulationProvider {
   return {
     id,
     label: id,
-    health: (config) =>
-      ({ id, available: true, ...readBrokerMeta(id, config) }) as Partial<BrokerHealth> as never,
+    health: (config) => {
+      const health = { id, configured: true, available: true, ...readBrokerMeta(id, config) };
+      return health as Partial<BrokerHealth> as never;
+    },
     getPositions: () => answer('positions')(),
     getOrders: () => answer('orders')(),
     getDailyTrades: () => answer('trades')(),
