@@ -8,7 +8,6 @@ import { startServer, type TestServer } from './helpers/server';
 let feed: MarketFeedStandIn;
 let server: TestServer;
 let browser: Browser;
-let windows: [Page, Page];
 
 const now = new Date().toISOString();
 /** All of them fire at the same price. */
@@ -32,6 +31,14 @@ beforeAll(async () => {
   feed = await startMarketFeedStandIn();
   server = await startServer({ env: feed.environment });
   browser = await openBrowser();
+});
+afterAll(async () => {
+  await browser.close();
+  await server.stop();
+  await feed.stop();
+});
+
+async function openWindows(): Promise<[Page, Page]> {
   const context = await browser.newContext({ viewport: { width: 1440, height: 960 } });
   await context.addInitScript(`
     window.shown = [];
@@ -48,13 +55,8 @@ beforeAll(async () => {
   const second = await context.newPage();
   await second.goto(server.url);
   await row(second, 'BTC-USD').waitFor();
-  windows = [first, second];
-});
-afterAll(async () => {
-  await browser.close();
-  await server.stop();
-  await feed.stop();
-});
+  return [first, second];
+}
 
 const row = (page: Page, symbol: string) =>
   page.getByRole('button', { name: new RegExp(`^${symbol}`) });
@@ -65,6 +67,7 @@ async function add(page: Page, symbol: string): Promise<void> {
 }
 
 test('both keep what is added at once, and neither brings back what is removed', async () => {
+  const windows = await openWindows();
   await Promise.all([add(windows[0], 'SOL-USD'), add(windows[1], 'XRP-USD')]);
   for (const page of windows) {
     for (const symbol of ['BTC-USD', 'ETH-USD', 'SOL-USD', 'XRP-USD']) {
@@ -79,6 +82,7 @@ test('both keep what is added at once, and neither brings back what is removed',
 });
 
 test('an alert is announced once', async () => {
+  const windows = await openWindows();
   await windows[0].evaluate(`
     localStorage.watchlist_copilot_alerts_v1 = ${JSON.stringify(JSON.stringify(alerts))};
     dispatchEvent(new Event('watchlist-copilot-alerts-change'));
