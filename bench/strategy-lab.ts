@@ -88,7 +88,7 @@ function deploy(count: number, code: string) {
   const runner = lab.createPythonStrategyRunner({
     barFeed,
     getBars: (request) => barFeed.getBars(request),
-    getAccount: async () => ({ positions: [], trades }),
+    getAccount: async () => ({ accountId: null, positions: [], trades }),
     onSignal: () => events.emit('signal'),
   });
   function closeBar(minute: number): void {

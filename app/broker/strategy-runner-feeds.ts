@@ -44,6 +44,7 @@ export interface StrategyRunnerFeeds {
 
 /** The account at one moment: the positions include these fills. */
 export interface StrategyAccount {
+  accountId: string | null;
   positions: BrokerPosition[];
   trades: DailyTradesSnapshot;
 }
@@ -103,12 +104,15 @@ export function createStrategyRunnerFeeds({
   /** Reads again after a new fill: shares that only one of the lists has would seem the user's. */
   async function readAccount(): Promise<StrategyAccount> {
     for (let reads = 1; ; reads += 1) {
-      const { positions } = await readBroker('position', router.getPositions());
+      const account = await readBroker('position', router.getPositions());
       const trades = await readBroker('daily trades', router.getDailyTrades());
+      if (account.broker !== trades.broker || account.tradingMode !== trades.tradingMode) {
+        throw new AppError('The account was changed while it was read.');
+      }
       const fills = listFills(trades);
       const isSettled = fills === (knownFills ?? fills) || reads === MAX_ACCOUNT_READS;
       knownFills = fills;
-      if (isSettled) return { positions, trades };
+      if (isSettled) return { accountId: account.accountId, positions: account.positions, trades };
       await new Promise((resolve) => setTimeout(resolve, POSITION_DELAY_MS));
     }
   }

@@ -22,13 +22,21 @@ export interface RunnerPosition {
   entry_signal_id?: string | null;
 }
 
-/** `runtime.json`: what the runner remembers of one deployment. */
-export interface RunnerRuntimeState {
+/** What a strategy holds in one symbol of one account. */
+export interface StrategyHolding {
   position: RunnerPosition;
   /** The broker quantity that `ignoreOpenPosition` leaves out. */
   ignoredBrokerPosition: number | null;
   /** The day's fills in the symbol that this state accounts for. */
   countedFills: FilledShares;
+}
+
+/** `runtime.json`: what the runner remembers of one deployment. */
+export interface RunnerRuntimeState extends StrategyHolding {
+  /** Where the position is held, as `toHoldingKey` writes it; null before the first reading. */
+  heldIn: string | null;
+  /** Positions that wait until the user returns to their account, by `toHoldingKey`. */
+  heldElsewhere: Record<string, StrategyHolding>;
   lastBarDate: string | null;
   lastTickAt: string | null;
   /** Why the latest evaluation failed or didn't take place; null once one succeeds. */

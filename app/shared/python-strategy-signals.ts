@@ -1,4 +1,5 @@
-import type { BrokerOrder } from './broker-records';
+import type { AccountSnapshot, BrokerOrder } from './broker-records';
+import { canonicalSymbol } from './symbols';
 
 export type StrategySignalStatus = 'pending' | 'approved' | 'dismissed' | 'expired' | 'superseded';
 
@@ -30,9 +31,17 @@ export interface StrategySignal {
   entrySignalId?: string | null;
   /** Only for an exit: the day's fills in the symbol that its quantity accounts for. */
   countedFills?: FilledShares;
+  /** Only for an exit: where its position is held, as `toHoldingKey` writes it. */
+  heldIn?: string | null;
   expiredAt?: string;
   acknowledgedAt?: string;
 }
+
+/** Names a symbol in one account. The same symbol in another account holds other shares. */
+export const toHoldingKey = (
+  { broker, accountId }: { [Field in 'broker' | 'accountId']: AccountSnapshot[Field] | null },
+  symbol: string,
+) => [broker, accountId, canonicalSymbol(symbol)].join(' ');
 
 /** How many signals the server keeps, of all strategies together. */
 export const MAX_SIGNALS = 500;

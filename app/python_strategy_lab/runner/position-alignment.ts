@@ -1,10 +1,14 @@
 /** Keeps the runner's position in line with what the broker holds. */
 import type { MarketBar } from '../../shared/market-bars';
-import { MAX_SIGNALS, type StrategySignal } from '../../shared/python-strategy-signals';
+import {
+  MAX_SIGNALS,
+  toHoldingKey,
+  type StrategySignal,
+} from '../../shared/python-strategy-signals';
 import { listOwnedFills, type OwnedFill } from '../../shared/signal-fills';
 import { isSameSymbol } from '../../shared/symbols';
 import { listDeployments } from '../storage/deployments';
-import { flatPosition, readRuntimeState } from '../storage/runtime-state';
+import { flatPosition, readRuntimeState, withHoldingAt } from '../storage/runtime-state';
 import { listSignals } from '../storage/signals';
 import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
 import { findOwnShares, isFillOf, readHolding, sumFills, withoutCounted } from './own-shares';
@@ -61,10 +65,12 @@ interface AlignmentOptions {
 export function alignPosition(
   strategy: DeployedStrategy,
   state: RunnerRuntimeState,
-  { positions, trades }: BrokerAccount,
+  { accountId, positions, trades }: BrokerAccount,
   { latest, isEntering = false }: AlignmentOptions,
 ): void {
   const symbol = strategy.symbol ?? '';
+  const place = toHoldingKey({ broker: trades.broker, accountId }, symbol);
+  Object.assign(state, withHoldingAt(state, place));
   const fills = listOwnedFills(symbol, trades, listSignals({ limit: MAX_SIGNALS }));
   const others = listDeployments().filter(
     (other) => other.id !== strategy.id && isSameSymbol(other.symbol ?? '', symbol),
@@ -80,7 +86,10 @@ export function alignPosition(
     const ownShares = findOwnShares(strategy, state, {
       reported: positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? 0,
       heldByOthers: others
-        .map((other) => readHolding(other, readRuntimeState(other.id), fills).shares)
+        .map(
+          (other) =>
+            readHolding(other, withHoldingAt(readRuntimeState(other.id), place), fills).shares,
+        )
         .reduce((total, held) => total + held, 0),
       heldByStrategy: shares,
       tradedByUser: sumFills(withoutCounted(fills, state.countedFills).filter(isByHand)),

@@ -20,6 +20,7 @@ export type BrokerTrades = Pick<
 
 /** The positions include the fills of `trades`. */
 export interface BrokerAccount {
+  accountId: string | null;
   positions: Pick<BrokerPosition, 'symbol' | 'position'>[];
   trades: BrokerTrades;
 }

@@ -1,4 +1,4 @@
-import type { RunnerPosition, RunnerRuntimeState } from '../types';
+import type { RunnerPosition, RunnerRuntimeState, StrategyHolding } from '../types';
 import { readStrategyRecord, writeStrategyFile } from './strategy-files';
 
 export function flatPosition(): RunnerPosition {
@@ -12,11 +12,17 @@ export function flatPosition(): RunnerPosition {
   };
 }
 
+const emptyHolding = (): StrategyHolding => ({
+  position: flatPosition(),
+  ignoredBrokerPosition: null,
+  countedFills: {},
+});
+
 export function flatRuntimeState(): RunnerRuntimeState {
   return {
-    position: flatPosition(),
-    ignoredBrokerPosition: null,
-    countedFills: {},
+    ...emptyHolding(),
+    heldIn: null,
+    heldElsewhere: {},
     lastBarDate: null,
     lastTickAt: null,
     problem: null,
@@ -31,4 +37,15 @@ export function readRuntimeState(id: string): RunnerRuntimeState {
 
 export function writeRuntimeState(id: string, state: RunnerRuntimeState): void {
   writeStrategyFile(id, 'runtime.json', state);
+}
+
+/** Returns the state with what the strategy holds at `place`, and puts aside what it holds elsewhere. */
+export function withHoldingAt(state: RunnerRuntimeState, place: string): RunnerRuntimeState {
+  const { heldIn, position, ignoredBrokerPosition, countedFills } = state;
+  if (heldIn === null || heldIn === place) return { ...state, heldIn: place };
+  const { [place]: holding = emptyHolding(), ...heldElsewhere } = state.heldElsewhere;
+  if (position.side !== 'flat') {
+    heldElsewhere[heldIn] = { position, ignoredBrokerPosition, countedFills };
+  }
+  return { ...state, ...holding, heldIn: place, heldElsewhere };
 }

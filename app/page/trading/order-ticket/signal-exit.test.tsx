@@ -13,7 +13,7 @@ const prefill: OrderPrefill = {
 };
 const orb = { strategyId: 'orb', side: 'buy' };
 const signals = [
-  { ...orb, id: 'out', kind: 'exit', countedFills: { entry: 10, tp: -3 } },
+  { ...orb, id: 'out', kind: 'exit', countedFills: { entry: 10, tp: -3 }, heldIn: 'ib U1 BRK.B' },
   { ...orb, id: 'earlier', kind: 'exit' },
   { ...orb, id: 'in', kind: 'entry' },
   { ...orb, id: 'theirs', kind: 'entry', strategyId: 'other' },
@@ -38,6 +38,7 @@ const restingExit = (totalQuantity: number, filled = 0): BrokerOrder => ({
 });
 
 interface Broker {
+  accountId?: string;
   position: number;
   open: BrokerOrder[];
   /** Shares that the take-profit has sold today. */
@@ -63,7 +64,10 @@ async function openTicket(broker: Broker): Promise<string[]> {
     if (path === '/api/broker-status')
       return { activeBroker: 'simulation', tradingMode: 'simulation', providers: [] };
     if (path === '/api/python-strategies/signals') return { signals };
-    if (path === '/api/positions') return { positions: [{ symbol: 'BRK.B', position }] };
+    if (path === '/api/positions') {
+      const { accountId = 'U1' } = broker;
+      return { broker: 'ib', accountId, positions: [{ symbol: 'BRK.B', position }] };
+    }
     if (path === '/api/orders/daily-trades') {
       if (broker.isUnreadable) return { success: false, error: 'Broker is down' };
       const fill = { symbol: 'BRK.B', orderId: 'tp', action: 'SELL', quantity: broker.target ?? 3 };
@@ -115,6 +119,7 @@ it.each<[string, Broker, string[], RegExp]>([
     /Sell 10 /,
   ],
   ['needs a position', { position: 0, open: ibBracket }, [], /no position left to close\.$/],
+  ['stays in its account', { accountId: 'U2', position: 10, open: [] }, [], /no position left/],
   ['does not add to a short', { position: -10, open: [] }, [], /no position left/],
   [
     'replaces its own bracket only',

@@ -7,6 +7,7 @@ import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import {
   MAX_SIGNALS,
   readSignalReference,
+  toHoldingKey,
   type StrategySignal,
 } from '../../../shared/python-strategy-signals';
 import { createSignalFinder, listOwnedFills } from '../../../shared/signal-fills';
@@ -70,10 +71,16 @@ function countUnfilledShares(orders: BrokerOrder[], side: SignalExit['side']): n
     .reduce((sum, { totalQuantity, filled }) => sum + totalQuantity - filled, 0);
 }
 
-/** Returns the whole shares that an order on this side would close. */
-async function readClosableShares(symbol: string, side: SignalExit['side']): Promise<number> {
-  const { positions } = await fetchPositions({ forceRefresh: true });
-  const held = positions.find((position) => isSameSymbol(position.symbol, symbol))?.position ?? 0;
+/** Returns the whole shares that an order on this side would close, none in another account. */
+async function readClosableShares(
+  symbol: string,
+  side: SignalExit['side'],
+  heldIn: StrategySignal['heldIn'],
+): Promise<number> {
+  const account = await fetchPositions({ forceRefresh: true });
+  if (heldIn && heldIn !== toHoldingKey(account, symbol)) return 0;
+  const held =
+    account.positions.find((position) => isSameSymbol(position.symbol, symbol))?.position ?? 0;
   return Math.max(0, Math.floor(side === 'sell' ? held : -held));
 }
 
@@ -105,11 +112,13 @@ export async function prepareSignalExit(
   const signals = await fetchStrategySignals({ limit: MAX_SIGNALS });
   // Orders before the position, so that an order which fills in between shows in the position.
   const orders = await readOrders(symbol, exit, signals);
-  const held = await readClosableShares(symbol, exit.side);
+  const { signalId } = readSignalReference(orderRef);
+  const signal = signals.find(({ id }) => id === signalId);
+  const readHeld = () => readClosableShares(symbol, exit.side, signal?.heldIn);
+  const held = await readHeld();
 
   // The strategy's stop or target may have filled since its signal. What is left isn't its own.
-  const { signalId } = readSignalReference(orderRef);
-  const counted = signals.find(({ id }) => id === signalId)?.countedFills;
+  const counted = signal?.countedFills;
   const closedSince = orders.fills
     .map(({ orderId, quantity }) => (counted ? quantity - (counted[orderId] ?? 0) : 0))
     .reduce((sum, shares) => sum + Math.max(0, exit.side === 'sell' ? -shares : shares), 0);
@@ -137,7 +146,7 @@ export async function prepareSignalExit(
   );
   if (!areGone) return { refusal: 'cancelFailed' };
   // An exit may have filled before its cancel arrived. Other shares aren't sold in its place.
-  const closedMeanwhile = Math.max(0, held - (await readClosableShares(symbol, exit.side)));
+  const closedMeanwhile = Math.max(0, held - (await readHeld()));
   return quantity > closedMeanwhile
     ? { quantity: quantity - closedMeanwhile }
     : { refusal: 'noPosition' };
