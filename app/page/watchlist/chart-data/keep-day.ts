@@ -80,6 +80,8 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
     const now = Date.now();
     const date = currentTradingDate(symbol);
     begin(date);
+    // With a new day also the scale of its prices may be new.
+    void refreshPreviousClose(desk, symbol);
     logger.info(`Fetching historical bars for ${symbol} (${date})`);
     try {
       const request = { barSize, forceRefresh: true, allowBarSizeFallback: true } as const;
@@ -125,7 +127,6 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
   }
 
   void load();
-  void refreshPreviousClose(desk, symbol);
   return () => {
     isOver = true;
     clearTimeout(timer);
