@@ -14,7 +14,7 @@ import {
   resolveDecisionSignalBar,
   withDecisionLevels,
 } from './decision';
-import { listActiveEntrySignals } from './position-alignment';
+import { hasOpenEntry, listActiveEntrySignals } from './position-alignment';
 import { describePosition, type TickContext } from './tick-context';
 import type { StrategyDecision } from './types';
 
@@ -79,6 +79,11 @@ async function signalEntry(
 
   const { date, price, isNamed } = resolveDecisionSignalBar(decision, bars);
   const detail = decisionActivityDetail(decision);
+  const account = await tick.readAccount();
+  if (tick.isFlat && account && hasOpenEntry(id, account.trades)) {
+    tick.log(`hold · flat · an earlier entry order is still open${detail}`);
+    return true;
+  }
   const isDuplicate =
     isNamed &&
     listSignals({ strategyId: id, limit: MAX_SIGNALS }).some(

@@ -5,14 +5,15 @@ import {
   toHoldingKey,
   type StrategySignal,
 } from '../../shared/python-strategy-signals';
-import { listOwnedFills, type OwnedFill } from '../../shared/signal-fills';
+import { createSignalFinder, listOwnedFills, type OwnedFill } from '../../shared/signal-fills';
+import { hasOrderEnded } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { listDeployments } from '../storage/deployments';
 import { flatPosition, readRuntimeState, withHoldingAt } from '../storage/runtime-state';
 import { listSignals } from '../storage/signals';
 import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
 import { findOwnShares, isFillOf, readHolding, sumFills, withoutCounted } from './own-shares';
-import type { BrokerAccount } from './types';
+import type { BrokerAccount, BrokerTrades } from './types';
 
 const MAX_SIGNALS_SEARCHED = 50;
 
@@ -28,6 +29,17 @@ function isActiveEntrySignal({ kind, status, expiresAt }: StrategySignal): boole
 /** Newest first. */
 export function listActiveEntrySignals(strategyId: string): StrategySignal[] {
   return listSignals({ strategyId, limit: MAX_SIGNALS_SEARCHED }).filter(isActiveEntrySignal);
+}
+
+/** Whether an entry still rests at the broker, as a limit order can after its signal has expired. */
+export function hasOpenEntry(strategyId: string, trades: BrokerTrades): boolean {
+  const findSignal = createSignalFinder(trades, listSignals({ strategyId, limit: MAX_SIGNALS }));
+  return trades.openOrders.some(
+    (order) =>
+      order.role === 'parent' &&
+      !hasOrderEnded(order.status) &&
+      findSignal(order)?.kind === 'entry',
+  );
 }
 
 /** Returns the position to hold, given the signed broker quantity that counts for the strategy. */

@@ -2,7 +2,7 @@
 import { existsSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { BrokerExecution } from '../../shared/broker-records';
+import type { BrokerExecution, BrokerOrder } from '../../shared/broker-records';
 import type { MarketBar } from '../../shared/market-bars';
 import { etToInstant } from '../../shared/market-time';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
@@ -30,10 +30,11 @@ let bars: MarketBar[];
 let held: number | null;
 let accountId: string;
 let executions: BrokerExecution[];
+let openOrders: BrokerOrder[];
 const getBars = () => Promise.resolve(bars);
 async function getAccount(): Promise<BrokerAccount> {
   if (held === null) throw new Error('The broker is away.');
-  const trades: BrokerTrades = { broker: 'ib', openOrders: [], completedOrders: [], executions };
+  const trades: BrokerTrades = { broker: 'ib', openOrders, completedOrders: [], executions };
   return { accountId, positions: [{ symbol: 'SOXL', position: held }], trades };
 }
 const runner = createPythonStrategyRunner({ getBars, getAccount });
@@ -64,7 +65,7 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: instant('09:00') });
   for (const stored of [STRATEGIES_ROOT, SIGNALS_FILE])
     rmSync(stored, { recursive: true, force: true });
-  [bars, held, accountId, executions] = [[], 0, 'DU1', []];
+  [bars, held, accountId, executions, openOrders] = [[], 0, 'DU1', [], []];
   savePythonStrategy({ id: 's', symbol: 'SOXL', code });
   setDeployment('s', {});
 });
@@ -142,6 +143,19 @@ test('strategies in one symbol hold what their own orders filled', async () => {
   setDeployment('u', {});
   addBar('10:03', 100);
   expect(await tickAt('10:04')).toMatchObject({ strategyId: 'u', signals: [{ kind: 'entry' }] });
+});
+
+test('an entry order that outlasts its signal keeps the next one back', async () => {
+  addBar('10:00', 100);
+  const entry = (await tickAt('10:01'))?.signals?.[0];
+  const orderRef = `PYSTRAT-${entry?.id}`;
+  openOrders = [{ role: 'parent', symbol: 'SOXL', status: 'Submitted', orderRef } as BrokerOrder];
+  addBar('10:09', 100);
+  expect((await tickAt('10:10'))?.signals).toEqual([]);
+  expect(readActivity('s')).toContain('an earlier entry order is still open');
+  openOrders = [];
+  addBar('10:10', 100);
+  expect((await tickAt('10:11'))?.signals).toMatchObject([{ kind: 'entry' }]);
 });
 
 test('a position stays in its account while the user trades in another one', async () => {

@@ -215,6 +215,17 @@ it.each([
   expect(sent.map(({ body }) => 'orderRef' in (body as object))).toEqual([true, false]);
 });
 
+it('sends no second order for a signal, as from another window', async () => {
+  await button('Hand over a signal').click();
+  const order = { role: 'parent', orderRef: 'PYSTRAT-abc', status: 'Submitted', filled: 0 };
+  answer = (path) =>
+    path === '/api/orders/daily-trades' ? Response.json({ openOrders: [order] }) : accepted(path);
+  await button('Route Buy Order').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('already has the order');
+  await expect.element(button('Route Buy Order')).toBeDisabled();
+  expect(sent).toEqual([]);
+});
+
 it.each([
   ['closed', null],
   ['covered', <Host isShown={false} />],

@@ -18,6 +18,7 @@ import {
   type TicketHost,
 } from './order-logic';
 import { findOpenExits } from './open-exits';
+import { hasSentEntry } from './signal-entry';
 import { prepareSignalExit } from './signal-exit';
 import {
   accountChanged,
@@ -129,6 +130,11 @@ export function useOrderTicket(host: OrderTicketProps) {
     const { signalExit, side } = ticket;
     // With the side switched, the order no longer closes the strategy's position.
     const exit = signalExit?.side === side ? signalExit : null;
+    if (!exit && ticket.orderRef && (await hasSentEntry(ticket.orderRef))) {
+      // The button now sends an order of the user's own, which a second click must not repeat.
+      setTicket((current) => ({ ...consumeSignal(current), quantity: '' }));
+      return failure((t) => t('tradingOrders.signalAlreadySent'));
+    }
     if (!exit) change({ openExitIds: findOpenExits(host, request).map(({ orderId }) => orderId) });
     const message = await (exit ? submitExit(request, exit) : submit(request));
     if (message.tone !== 'error') {

@@ -136,6 +136,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Exits still open: {{exits}}. Cancel them in Portfolio, under Orders: one that fills after the position is closed opens a new one.',
     he: 'פקודות יציאה שעדיין פתוחות: {{exits}}. בטלו אותן בלשונית תיק, תחת פקודות: פקודה שתתבצע אחרי סגירת הפוזיציה תפתח פוזיציה חדשה.',
   },
+  'tradingOrders.signalAlreadySent': {
+    en: 'Not sent: the broker already has the order for this signal.',
+    he: 'הפקודה לא נשלחה: הפקודה של איתות זה כבר נמצאת אצל הברוקר.',
+  },
   'tradingOrders.exit.noPosition': {
     en: 'Not sent: the strategy has no position left to close.',
     he: 'הפקודה לא נשלחה: לאסטרטגיה לא נותרה פוזיציה לסגירה.',
