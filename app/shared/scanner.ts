@@ -1,5 +1,7 @@
 /** The opportunity scanner. A figure that the source doesn't report is null. */
 
+import { toMilliseconds } from './value-readers';
+
 export const SCANNER_SORT_KEYS = ['opportunityScore', 'volumeRatio', 'changePercent'] as const;
 export type ScannerSortKey = (typeof SCANNER_SORT_KEYS)[number];
 export type ScannerSignal = 'STRONG_BUY' | 'BUY' | 'NEUTRAL' | 'SELL' | 'STRONG_SELL';
@@ -62,7 +64,14 @@ export interface ScannerRow {
   indicators: ScannerIndicators;
   /** Summary rows lack it. */
   news?: ScannerNewsItem[];
-  timestamp: string;
+  /** When the price was made: before an open it is that of the last session's close. */
+  timestamp: string | null;
+}
+
+/** When the newest of the prices was made, in epoch milliseconds. */
+export function newestPriceTime(rows: Pick<ScannerRow, 'timestamp'>[]): number | null {
+  const times = rows.flatMap(({ timestamp }) => toMilliseconds(timestamp) ?? []);
+  return times.length > 0 ? Math.max(...times) : null;
 }
 
 export function isScannerAlert({ alertLevel }: Pick<ScannerRow, 'alertLevel'>): boolean {

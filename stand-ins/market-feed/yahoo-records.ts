@@ -1,5 +1,7 @@
 /** Quotes, summaries and news in the form of Yahoo's services. */
 import { addDays } from '../../app/shared/calendar-dates';
+import { etDateOf } from '../../app/shared/market-time';
+import { regularCloseOn, sessionMinutes } from '../../app/shared/trading-calendar';
 import { companyOf } from './companies';
 import { yahooQuoteTypes, type Instrument } from './instruments';
 import type { Market } from './market';
@@ -8,6 +10,9 @@ import { dateAt } from './price-path';
 import { uniform } from './random';
 
 const daySeconds = 86_400;
+
+const sessionLengthMs = (opening: number) =>
+  (regularCloseOn(etDateOf(opening)!) - sessionMinutes.regularOpen) * 60_000;
 
 export type YahooQuote = ReturnType<typeof describeQuote>;
 
@@ -21,6 +26,8 @@ export function describeQuote(market: Market, instrument: Instrument, now: numbe
     ? { session: open, previousClose: before, changeBase: base }
     : market.quote(instrument, Date.parse(`${dateAt(instrument, now)}T06:00Z`));
   const { close, high, low, volume } = session!;
+  const pricedAt =
+    trade.phase === 'regular' ? trade.at : session!.startsAt + sessionLengthMs(session!.startsAt);
   const company = companyOf(instrument);
   const today = dateAt(instrument, now);
   const year = Array.from({ length: 365 }, (_, days) =>
@@ -34,6 +41,7 @@ export function describeQuote(market: Market, instrument: Instrument, now: numbe
     marketState: { pre: 'PRE', regular: 'REGULAR', post: 'POST' }[trade.phase],
     regularMarketPrice: close,
     regularMarketPreviousClose: previousClose,
+    regularMarketTime: Math.floor(pricedAt / 1000),
     regularMarketChange: close - changeBase,
     regularMarketChangePercent: (close / changeBase - 1) * 100,
     regularMarketDayHigh: high,

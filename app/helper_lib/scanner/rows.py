@@ -2,7 +2,6 @@
 
 from __future__ import annotations
 
-import time
 from typing import List, Optional
 
 from ..bars import Bar
@@ -46,6 +45,7 @@ def read_quote(quote: Record) -> Optional[Record]:
     average = positive(quote.get("averageDailyVolume3Month"))
     high, low = positive(quote.get("fiftyTwoWeekHigh")), positive(quote.get("fiftyTwoWeekLow"))
     cap = positive(quote.get("marketCap"))
+    priced_at = positive(quote.get("regularMarketTime"))
     return {
         "symbol": symbol,
         "name": text(quote.get("longName")) or text(quote.get("shortName")) or symbol,
@@ -67,7 +67,7 @@ def read_quote(quote: Record) -> Optional[Record]:
         "distanceFromLow": rounded(percent_change(price, low)),
         "dayHigh": positive(quote.get("regularMarketDayHigh")),
         "dayLow": positive(quote.get("regularMarketDayLow")),
-        "timestamp": iso_time(time.time()),
+        "timestamp": priced_at and iso_time(priced_at),
     }
 
 

@@ -74,11 +74,15 @@ it.each<[string, Props, boolean]>([
   ['a refresh found no session', { errorCode: 'x_login_required' }, true],
   ['a publisher is chosen', { setup: setupIn('error'), selectedPublisherId: 'wire' }, false],
   ['still loading', { setup: setupIn('error'), loading: true }, false],
-])('chooses between tape and setup, and shows the error, when %s', async (_, props, isSetup) => {
-  await open({ error: 'It failed.', ...props });
-  expect(page.getByText('Add live X headlines').query() !== null).toBe(isSetup);
-  expect(page.getByRole('alert').element().textContent).toBe('It failed.');
-});
+])(
+  'shows the headlines that there are, the setup below, and the error, when %s',
+  async (_, props, isSetup) => {
+    await open({ error: 'It failed.', ...props });
+    expect(page.getByText('Add live X headlines').query() !== null).toBe(isSetup);
+    expect(page.getByRole('heading', { name: 'First' }).query() !== null).toBe(!props.items);
+    expect(page.getByRole('alert').element().textContent).toBe('It failed.');
+  },
+);
 
 it('saves only valid accounts, and keeps an edit while the saved ones are unchanged', async () => {
   const onSetupSave = vi.fn();

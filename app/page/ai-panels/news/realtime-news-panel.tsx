@@ -5,6 +5,7 @@ import type {
   RealtimeNewsItem,
   RealtimeNewsSetupStatus,
 } from '../../../shared/realtime-news';
+import { toMilliseconds } from '../../../shared/value-readers';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, Notice, SelectField, StatusDot } from '../../foundation/ui';
 import { Prose } from '../parts/prose';
@@ -34,6 +35,8 @@ interface RealtimeNewsPanelProps {
   onSetupConnect: (handles: string[]) => void;
   onOpenSettings: () => void;
 }
+
+const HOUR_MS = 3_600_000;
 
 /** Starts closed, and opens when a new headline takes the lead from a known one. */
 function useExpanded(leadUid: string | undefined) {
@@ -82,6 +85,8 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
     !selectedPublisherId &&
     !loading &&
     (needsSetup || !lead || props.errorCode === 'x_login_required');
+  const publishedAt = toMilliseconds(lead?.publishedAtUtc) ?? 0;
+  const isLive = times.now - publishedAt < HOUR_MS;
   const emptyText = needsSetup ? 'realtimeNews.connectX' : 'realtimeNews.emptyLoaded';
 
   const header = (
@@ -93,7 +98,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
     >
       <span className="relative shrink-0 text-muted">
         <Newspaper size={16} aria-hidden />
-        {setup?.state === 'connected' && lead && (
+        {isLive && (
           <span className="absolute -top-1 -right-1 flex">
             <StatusDot tone="gain" live />
           </span>
@@ -153,7 +158,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
     </div>
   );
 
-  const body = showsSetup ? (
+  const setupCard = showsSetup && (
     <RealtimeNewsSetupCard
       setup={setup}
       busy={props.setupBusy || refreshing}
@@ -163,11 +168,13 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
       onRefresh={props.onRefresh}
       onOpenSettings={props.onOpenSettings}
     />
-  ) : (
+  );
+
+  const tape = (lead || !showsSetup) && (
     <>
       {isBriefShown && <NewsBrief {...{ brief, inHebrew, refreshing, times }} />}
       {toolbar}
-      {error && <Notice>{error}</Notice>}
+      {error && !showsSetup && <Notice>{error}</Notice>}
       <NewsTape
         items={shownItems}
         loading={loading}
@@ -184,7 +191,12 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
       className="overflow-clip rounded-md border border-line bg-card shadow-card"
     >
       {header}
-      {isOpen && <div className="flex flex-col gap-3 border-t border-line p-3">{body}</div>}
+      {isOpen && (
+        <div className="flex flex-col gap-3 border-t border-line p-3">
+          {tape}
+          {setupCard}
+        </div>
+      )}
     </section>
   );
 }

@@ -3,6 +3,7 @@ import { useMinuteClock } from '../../foundation/layout';
 import { formatNewsTimestamp, formatRelativeTime } from './news-texts';
 
 export interface NewsTimes {
+  now: number;
   relative: (time: string | null) => string;
   local: (time: string | null) => string;
 }
@@ -12,6 +13,7 @@ export function useNewsTimes(): NewsTimes {
   const { t, language } = useI18n();
   const now = useMinuteClock().getTime();
   return {
+    now,
     relative: (time) => formatRelativeTime(time, now, t),
     local: (time) => formatNewsTimestamp(time, t, language === 'he' ? 'he-IL' : undefined),
   };

@@ -1,9 +1,10 @@
 import { useMemo } from 'react';
 import type { AiProviderId } from '../../../shared/ai-providers';
-import type { ScannerRow } from '../../../shared/scanner';
+import { newestPriceTime, type ScannerRow } from '../../../shared/scanner';
 import { useI18n } from '../../foundation/i18n';
 import { buildMarketIntelligence } from './model/market-intelligence';
 import { mergeOverview } from './model/merge-overview';
+import { noDataCopy } from './model/regime-copy';
 import { AiWatchPanel } from './panels/ai-watch-panel';
 import { CapitalFlowPanel } from './panels/capital-flow-panel';
 import { CrossAssetDashboard } from './panels/cross-asset-dashboard';
@@ -13,6 +14,7 @@ import { MarketMoversPanel } from './panels/market-movers-panel';
 import { MarketOverviewPanel } from './panels/market-overview-panel';
 import { CalendarPanel, WhatToWatchPanel } from './panels/outlook-panels';
 import { ScannerHandoffBanner } from './panels/scanner-handoff-banner';
+import { ScanError } from './panels/scan-error';
 import { SectorHeatmap } from './panels/sector-heatmap';
 import { SessionPulseChart } from './panels/session-pulse-chart';
 import { TopOpportunities } from './panels/top-opportunities';
@@ -27,7 +29,9 @@ interface MarketIntelligencePageProps {
   stocks: ScannerRow[];
   /** Whether a scan is running. */
   loading: boolean;
-  /** The time of the rows. */
+  /** Why the last scan failed. */
+  error: string | null;
+  /** Names the session of the rows' prices. */
   asOfLabel: string | null;
   /** The agent that writes the story. */
   aiProvider: AiProviderId;
@@ -35,10 +39,17 @@ interface MarketIntelligencePageProps {
   onContinueToScanner: () => void;
 }
 
+/** Yahoo's prices are up to 15 minutes late. */
+const MAX_LIVE_AGE_MS = 20 * 60_000;
+
+const priceStatus = (stocks: ScannerRow[]) =>
+  Date.now() - (newestPriceTime(stocks) ?? 0) < MAX_LIVE_AGE_MS ? 'live' : 'lastSession';
+
 /** Today's Market: a rule-based reading of the scanner's rows, under the overview and the AI story. */
 export function MarketIntelligencePage({
   stocks,
   loading,
+  error,
   asOfLabel,
   aiProvider,
   onOpenSymbol,
@@ -56,6 +67,7 @@ export function MarketIntelligencePage({
     buildContext: () => buildMarketStoryContext(stocks, model, market),
   });
 
+  const hero = model.hasLiveData || loading ? model.hero : { ...model.hero, ...noDataCopy };
   const storyWatch = pack?.watch.length ? pack.watch : null;
   const ruleWatchSource = researching ? strings.watchSourceUpdating : strings.watchSourceRule;
 
@@ -66,13 +78,14 @@ export function MarketIntelligencePage({
       className="@container mx-auto flex max-w-[110rem] flex-col gap-4 p-4"
     >
       <MarketHeader
-        status={model.hasLiveData ? 'live' : loading ? 'scanning' : 'waiting'}
+        status={model.hasLiveData ? priceStatus(stocks) : loading ? 'scanning' : 'waiting'}
         researching={researching}
       />
+      {error && <ScanError text={error} />}
       <div className="grid items-start gap-4 @5xl:grid-cols-[minmax(0,1fr)_320px]">
         <div className="@container flex flex-col gap-4">
           <MarketStoryHero
-            hero={overlayStory(model.hero, pack?.story)}
+            hero={overlayStory(hero, pack?.story)}
             asOfLabel={asOfLabel}
             aiStatus={researching ? 'researching' : pack ? 'ai' : 'none'}
             onRefreshAi={model.hasLiveData ? refresh : undefined}
@@ -91,7 +104,12 @@ export function MarketIntelligencePage({
             onOpenSymbol={onOpenSymbol}
           />
           <CapitalFlowPanel items={market.capitalFlow} />
-          <TopOpportunities picks={model.opportunities} loading={loading} onOpen={onOpenSymbol} />
+          <TopOpportunities
+            picks={model.opportunities}
+            hasRows={model.hasLiveData}
+            loading={loading}
+            onOpen={onOpenSymbol}
+          />
           <ScannerHandoffBanner
             count={model.liveCount}
             loading={loading}

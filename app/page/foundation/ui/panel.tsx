@@ -8,15 +8,19 @@ interface PanelProps {
   actions?: ReactNode;
   /** Lets a table or chart reach the panel's edges. */
   flush?: boolean;
+  /** For a panel that turns with the language; others keep the page's layout. */
+  dir?: 'ltr' | 'rtl';
   className?: string;
   children: ReactNode;
 }
 
-export function Panel({ title, note, actions, flush = false, className, children }: PanelProps) {
+export function Panel(props: PanelProps) {
+  const { title, note, actions, flush = false, dir, className, children } = props;
   const titleId = useId();
   return (
     <section
       aria-labelledby={titleId}
+      dir={dir}
       className={classNames(
         'flex min-w-0 flex-col overflow-clip rounded-md border border-line bg-card shadow-card',
         className,

@@ -26,9 +26,13 @@ interface StepProgressProps {
 }
 
 export function OnboardingStepProgress({ current, completed, steps, onJump }: StepProgressProps) {
-  const { t } = useI18n();
+  const { t, textDir } = useI18n();
   return (
-    <ol aria-label={t('onboarding.progress.setupProgress')} className="flex items-center gap-2">
+    <ol
+      dir={textDir}
+      aria-label={t('onboarding.progress.setupProgress')}
+      className="flex items-center gap-2"
+    >
       {steps.map((step, index) => {
         const name = textNames[step];
         const state = step === current ? 'current' : completed.includes(step) ? 'visited' : 'ahead';

@@ -1,4 +1,5 @@
 /** How the scanner writes and colours figures. A missing one is a dash, and has no colour. */
+import { MARKET_TIME_ZONE } from '../../../shared/market-time';
 import { localeForLanguage, pickByLanguage } from '../../charts';
 import {
   absentFigure,
@@ -56,6 +57,17 @@ export function formatScanTime(time: number, language: Language): string {
         minute: '2-digit',
       });
 }
+
+/** `Thu, Dec 24, 4:00 PM ET`: names the session that a price belongs to. */
+export const formatPriceTime = (time: number, language: Language): string =>
+  `${new Date(time).toLocaleString(localeForLanguage(language), {
+    weekday: 'short',
+    month: 'short',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+    timeZone: MARKET_TIME_ZONE,
+  })} ET`;
 
 /** `59m`, `1h`, `3d`; empty for what isn't a time. */
 export function formatRelativeAge(time: string | null, language: Language): string {

@@ -1,4 +1,4 @@
-import { mentionsRateLimit, type ScannerScanReply } from '../../../shared/scanner';
+import { mentionsRateLimit, newestPriceTime, type ScannerScanReply } from '../../../shared/scanner';
 import { toMilliseconds } from '../../../shared/value-readers';
 import { fetchScannerScan, requestErrorMessage } from '../../foundation/api';
 import { trackEvent } from '../../foundation/telemetry';
@@ -28,11 +28,15 @@ function applyReply(
   } else if (cache?.stale) {
     store.set({ error: warnings.at(-1) ?? null });
   }
-  const dataTime = toMilliseconds(reply.timestamp ?? reply.serverTimestamp);
-  const scannedAt = cache?.stale ? dataTime : Date.now();
+  const fetchedAt = toMilliseconds(reply.timestamp ?? reply.serverTimestamp);
   store.set({
     rows,
-    lastScan: { criteria, scannedAt, dataTime, fromCache: cache?.fromCache ?? false },
+    lastScan: {
+      criteria,
+      scannedAt: cache?.stale ? fetchedAt : Date.now(),
+      dataTime: newestPriceTime(rows),
+      fromCache: cache?.fromCache ?? false,
+    },
   });
 }
 

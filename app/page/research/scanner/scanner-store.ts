@@ -13,7 +13,8 @@ export type ScannerStore = Store<ScannerState>;
 export function createScannerStore(): ScannerStore {
   return createStore<ScannerState>({
     rows: [],
-    isScanning: false,
+    // The page scans as it opens.
+    isScanning: true,
     error: null,
     lastScan: null,
     criteria: loadCriteria(),

@@ -213,14 +213,15 @@ describe('the scanner', () => {
 
   it('lets old rows keep their age and criteria', async () => {
     const timestamp = new Date(2020, 2, 5, 11, 15).toISOString();
-    replies['/scan'] = scanOf(rows, {
+    const priced = rows.map((row) => ({ ...row, timestamp: '2020-03-04T21:00:01Z' }));
+    replies['/scan'] = scanOf(priced, {
       timestamp,
       cache: { stale: true },
       warnings: ['First', 'Older scan'],
     });
     await openGrid();
     await expect.element(page.getByRole('alert')).toHaveTextContent('Older scan');
-    expect(pageText().match(/Mar 5, 11:15/g)).toHaveLength(2);
+    expect(pageText()).toMatch(/prices of Wed, Mar 4, 4:00\sPM ET.*Mar 5, 11:15/);
 
     replies['/scan'] = scanOf([], {
       timestamp: new Date().toISOString(),
@@ -230,7 +231,7 @@ describe('the scanner', () => {
     await click('Re-scan');
     await see('Market data is rate limiting');
     await see('Re-scan');
-    expect(pageText().match(/Mar 5, 11:15/g)).toHaveLength(2);
+    expect(pageText()).toMatch(/prices of Wed, Mar 4, 4:00\sPM ET.*Mar 5, 11:15/);
 
     replies['/scan'] = undefined;
     await click('Re-scan');

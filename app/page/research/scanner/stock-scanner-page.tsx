@@ -6,7 +6,7 @@ import { abortAiStockRead } from './ai-read/ai-reads';
 import { useScannerAlerts } from './alerts';
 import { AUTO_SCAN_INTERVAL_MS, resolveScannerAiProvider } from './config';
 import { ScanResultDetail } from './detail/scan-result-detail';
-import { formatScanTime } from './figures';
+import { formatPriceTime, formatScanTime } from './figures';
 import { StockScannerView } from './grid/stock-scanner-view';
 import { Notices } from './notices';
 import { runStockScan } from './run-scan';
@@ -35,7 +35,8 @@ export function StockScannerPage() {
   const root = useRef<HTMLDivElement>(null);
   const rows = useStore(store, (state) => state.rows);
   const isScanning = useStore(store, (state) => state.isScanning);
-  const scannedAt = useStore(store, (state) => state.lastScan?.scannedAt);
+  const lastScan = useStore(store, (state) => state.lastScan);
+  const error = useStore(store, (state) => state.error);
   const selectedRow = useStore(store, (state) => findRow(state, state.selectedSymbol));
   useScannerAlerts(store);
   useScans(store);
@@ -50,20 +51,25 @@ export function StockScannerPage() {
     root.current?.scrollIntoView();
   }
 
-  const asOfLabel = scannedAt ? formatScanTime(scannedAt, language) : null;
+  const { scannedAt, dataTime } = lastScan ?? {};
   return (
     <div ref={root} dir={textDir}>
       {view === 'today' ? (
         <MarketIntelligencePage
           stocks={rows}
           loading={isScanning}
-          asOfLabel={asOfLabel}
+          error={error}
+          asOfLabel={dataTime ? formatPriceTime(dataTime, language) : null}
           aiProvider={resolveScannerAiProvider()}
           onOpenSymbol={(symbol) => openSymbol(store, symbol)}
           onContinueToScanner={() => showView('scanner')}
         />
       ) : (
-        <StockScannerView store={store} asOfLabel={asOfLabel} onBack={() => showView('today')} />
+        <StockScannerView
+          store={store}
+          asOfLabel={scannedAt ? formatScanTime(scannedAt, language) : null}
+          onBack={() => showView('today')}
+        />
       )}
       {/* The detail is modal, so it shows the notices itself. The key keeps bars with their symbol. */}
       {selectedRow ? (

@@ -57,7 +57,7 @@ export const scannerStrings = bilingualStrings({
   bearish: ['bearish', 'דוביות'],
   highOpp: ['high opp', 'בציון גבוה'],
   avg: ['avg', 'ממוצע'],
-  data: ['data', 'נתונים'],
+  prices: ['prices of', 'מחירי'],
   cached: ['cached', 'מהמטמון'],
   scanDirtyTitle: [
     'Scan criteria changed - re-scan to apply',

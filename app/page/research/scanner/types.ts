@@ -32,6 +32,7 @@ export interface LastScan {
   criteria: ScanCriteria;
   /** When the reply came; for a stale reply, the time of its data. */
   scannedAt: number | null;
+  /** Of the newest price. */
   dataTime: number | null;
   fromCache: boolean;
 }

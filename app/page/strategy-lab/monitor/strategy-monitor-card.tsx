@@ -49,6 +49,7 @@ export function StrategyMonitorCard({
   return (
     <Panel
       flush
+      dir={textDir}
       className="@container"
       title={t('strategyMonitor.title')}
       note={t('strategyMonitor.subtitle', { count: deployments.length })}
@@ -67,7 +68,7 @@ export function StrategyMonitorCard({
           {t('strategyMonitor.emptyHint')}
         </EmptyState>
       ) : (
-        <ul dir={textDir} className="divide-y divide-line">
+        <ul className="divide-y divide-line">
           {deployments.map((strategy) => (
             <MonitorRow key={strategy.id} monitor={monitor} strategy={strategy} />
           ))}

@@ -49,6 +49,14 @@ it('reads once more for all who ask meanwhile, and drops news of another publish
   expect(desk.news.get().publishers).toEqual([{ id: 'b', label: 'b' }]);
 });
 
+it('reads the headlines that a refresh stored although X refused', async () => {
+  const code = 'x_login_required';
+  refresh.mockRejectedValueOnce(refusal({ error: 'Sign in', code }));
+  read.mockResolvedValueOnce(reply([item('a')]));
+  await fetchRealtimeNewsFeed(desk, { runFetcher: true });
+  expect(desk.news.get()).toMatchObject({ items: [{ sourceId: 'a' }], errorCode: code });
+});
+
 it('keeps its news through a failure, and takes over what the reply says of X', async () => {
   read.mockResolvedValueOnce(reply([item('a')]));
   await fetchRealtimeNewsFeed(desk);

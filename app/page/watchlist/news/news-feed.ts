@@ -1,4 +1,5 @@
 import type {
+  RealtimeNewsFeedReply,
   RealtimeNewsItem,
   RealtimeNewsRefreshReply,
   RealtimeNewsSetupStatus,
@@ -44,13 +45,11 @@ async function readFeed({ news }: Desk, runFetcher: boolean): Promise<void> {
   news.set({ isLoading: updatedAt === null, isRefreshing: updatedAt !== null });
   const query = { limit: SHOWN_ITEMS, sourceId: selectedPublisherId || undefined };
   let change: Partial<NewsState>;
-  try {
-    const reply = await (runFetcher
-      ? tradingApi.refreshRealtimeNewsFeed(query)
-      : tradingApi.getRealtimeNewsFeed(query));
+
+  function describeReply(reply: RealtimeNewsFeedReply): Partial<NewsState> {
     const { items, brief, setup } = reply;
     const { refreshedAt } = reply as Partial<RealtimeNewsRefreshReply>;
-    change = {
+    return {
       items,
       brief,
       setup,
@@ -59,9 +58,21 @@ async function readFeed({ news }: Desk, runFetcher: boolean): Promise<void> {
       error: null,
       errorCode: null,
     };
+  }
+
+  try {
+    const reply = await (runFetcher
+      ? tradingApi.refreshRealtimeNewsFeed(query)
+      : tradingApi.getRealtimeNewsFeed(query));
+    change = describeReply(reply);
   } catch (error) {
     logger.error('Failed to fetch realtime news feed:', error);
     change = describeFailure(error, 'Failed to load realtime news feed');
+    if (runFetcher && change.errorCode === 'x_login_required') {
+      // Only X refused: the headlines of the other feeds were stored.
+      const reply = await tradingApi.getRealtimeNewsFeed(query).catch(() => null);
+      if (reply) change = { ...describeReply(reply), ...change };
+    }
   }
   // News of another publisher than the chosen one are of no use.
   const isWanted = news.get().selectedPublisherId === selectedPublisherId;

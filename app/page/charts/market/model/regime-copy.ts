@@ -11,10 +11,16 @@ export const loadingCopy: HeroCopy = {
   ],
 };
 
+export const noDataCopy: HeroCopy = {
+  themeLabel: 'No Market Data',
+  headline: ['No market data', 'from the last scan.'],
+  narrative: ["Open the scanner to scan again, or to widen the scan's criteria."],
+};
+
 export const marketRegimeCopy: Record<MarketRegime, HeroCopy> = {
   ai_infrastructure: {
     themeLabel: 'AI Infrastructure',
-    headline: ['AI Infrastructure', 'continues driving', "today's market."],
+    headline: ['AI Infrastructure', 'continues driving', 'the market.'],
     narrative: [
       'Institutions keep buying AI and data-center stocks.',
       'Quality names are breaking out.',
@@ -41,7 +47,7 @@ export const marketRegimeCopy: Record<MarketRegime, HeroCopy> = {
   },
   volatility: {
     themeLabel: 'Volatility',
-    headline: ['Volatility is', 'driving', "today's market."],
+    headline: ['Volatility is', 'driving', 'the market.'],
     narrative: [
       'Intraday ranges are wide.',
       'Positions shift with every headline.',
@@ -59,7 +65,7 @@ export const marketRegimeCopy: Record<MarketRegime, HeroCopy> = {
   },
   earnings: {
     themeLabel: 'Earnings',
-    headline: ['Earnings season', 'is steering', "today's market."],
+    headline: ['Earnings season', 'is steering', 'the market.'],
     narrative: [
       'Single stocks matter more than the index.',
       'Results are setting the tone of each sector.',

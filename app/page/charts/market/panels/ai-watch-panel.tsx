@@ -27,7 +27,13 @@ export function AiWatchPanel({
       flush
       title={strings.aiWatchTitle}
       note={sourceLabel}
-      actions={asOfLabel && <bdi className="px-2 text-xs text-muted tabular-nums">{asOfLabel}</bdi>}
+      actions={
+        asOfLabel && (
+          <BidiText as="span" className="px-2 text-xs text-muted tabular-nums">
+            {asOfLabel}
+          </BidiText>
+        )
+      }
       className="[&_h2]:shrink-0 [&_h2]:text-accent"
     >
       <div className="flex flex-col p-2">
@@ -46,7 +52,9 @@ export function AiWatchPanel({
             </span>
             <span className="flex min-w-0 flex-col items-start">
               <span className="figure font-semibold">{symbol}</span>
-              <span className="text-sm text-soft">{localizeReason(insight, language)}</span>
+              <BidiText as="span" className="text-sm text-soft">
+                {localizeReason(insight, language)}
+              </BidiText>
               {evidence && (
                 <BidiText as="span" className="text-xs text-muted tabular-nums">
                   {evidence}

@@ -3,6 +3,7 @@ import { useMarketTexts } from '../texts/localize';
 
 const statusLooks = {
   live: { tone: 'gain', text: 'statusLive' },
+  lastSession: { tone: 'neutral', text: 'statusLastSession' },
   scanning: { tone: 'warn', text: 'statusScanning' },
   waiting: { tone: 'neutral', text: 'statusWaiting' },
 } as const;
@@ -15,7 +16,7 @@ function LiveStatusBeacon({ status }: { status: MarketStatus }) {
   return (
     <Badge tone={tone}>
       <span role="status" className="flex items-center gap-2 ps-0.5">
-        <StatusDot tone={tone} live={status !== 'waiting'} />
+        <StatusDot tone={tone} live={status === 'live' || status === 'scanning'} />
         {strings[text]}
       </span>
     </Badge>

@@ -1,5 +1,6 @@
 import type { MarketCatalyst } from '../../../../shared/market-story';
 import type { RealtimeNewsItem } from '../../../../shared/realtime-news';
+import { BidiText } from '../../../foundation/i18n';
 import { Button, EmptyState, Panel, StatusDot } from '../../../foundation/ui';
 import { formatEtStamp } from '../figures';
 import { catalystConfidenceLabel, useMarketTexts } from '../texts/localize';
@@ -22,12 +23,16 @@ function CatalystCard({ catalyst, onOpenSymbol }: CatalystCardProps) {
       <DirectionGlyph direction={catalyst.direction} />
       <div className="min-w-0 flex-1">
         <div className="flex items-baseline justify-between gap-3">
-          <h3 className="font-medium">{catalyst.title}</h3>
+          <BidiText as="h3" className="font-medium">
+            {catalyst.title}
+          </BidiText>
           <span className="shrink-0 text-xs text-muted">
             {catalystConfidenceLabel(catalyst.confidence, language)}
           </span>
         </div>
-        <p className="mt-0.5 text-sm text-soft">{catalyst.summary}</p>
+        <BidiText as="p" className="mt-0.5 text-sm text-soft">
+          {catalyst.summary}
+        </BidiText>
         <div className="mt-2 flex flex-wrap gap-1.5 empty:hidden">
           {catalyst.tickers.map((ticker, index) => (
             <Button key={index} size="small" onClick={() => onOpenSymbol(ticker)}>

@@ -1,6 +1,7 @@
 /** What the story sees ahead: its risks and its calendar. */
 import { CalendarDays, TriangleAlert } from 'lucide-react';
 import type { MarketCalendarItem, MarketRiskItem } from '../../../../shared/market-story';
+import { BidiText } from '../../../foundation/i18n';
 import { Badge, Panel, type Tone } from '../../../foundation/ui';
 import { calendarTypeLabel, useMarketTexts } from '../texts/localize';
 
@@ -21,8 +22,14 @@ export function WhatToWatchPanel({ items }: { items: MarketRiskItem[] }) {
       <ul className="space-y-3">
         {items.map(({ title, detail }, index) => (
           <li key={index}>
-            <p className="font-semibold">{title}</p>
-            {detail && <p className="text-sm text-soft">{detail}</p>}
+            <BidiText as="p" className="font-semibold">
+              {title}
+            </BidiText>
+            {detail && (
+              <BidiText as="p" className="text-sm text-soft">
+                {detail}
+              </BidiText>
+            )}
           </li>
         ))}
       </ul>
@@ -45,8 +52,12 @@ export function CalendarPanel({ items }: { items: MarketCalendarItem[] }) {
               {calendarTypeLabel(item.type, language)}
             </Badge>
             <div>
-              <p>{item.label}</p>
-              {item.timing && <p className="text-sm text-muted">{item.timing}</p>}
+              <BidiText as="p">{item.label}</BidiText>
+              {item.timing && (
+                <BidiText as="p" className="text-sm text-muted">
+                  {item.timing}
+                </BidiText>
+              )}
             </div>
           </li>
         ))}

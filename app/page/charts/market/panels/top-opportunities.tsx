@@ -4,7 +4,6 @@ import { changeColor, classNames, EmptyState, Spinner } from '../../../foundatio
 import { localizeReason, useMarketTexts } from '../texts/localize';
 import type { OpportunityPick } from '../types';
 import { ForwardButton } from './forward-button';
-import { PseudoSparkline } from './pseudo-sparkline';
 
 const categoryLooks = {
   momentum: { color: 'text-gain', Icon: TrendingUp },
@@ -55,7 +54,9 @@ function OpportunityCard({ opp, onOpen }: { opp: OpportunityPick; onOpen: OnOpen
   return (
     <li
       className={classNames(
-        'row-span-6 grid min-w-0 grid-cols-1 grid-rows-subgrid gap-2 rounded-md border border-line bg-card p-3 shadow-card',
+        'row-span-5 grid min-w-0 grid-cols-1 grid-rows-subgrid gap-2 rounded-md border border-line bg-card p-3 shadow-card',
+        // A faint glow in the category's colour.
+        'bg-radial-[at_100%_0%] from-current/8 to-transparent to-70%',
         color,
       )}
     >
@@ -86,7 +87,6 @@ function OpportunityCard({ opp, onOpen }: { opp: OpportunityPick; onOpen: OnOpen
           {opp.price ? formatMoney(opp.price) : absentFigure}
         </span>
       </p>
-      <PseudoSparkline symbol={opp.symbol} positive={opp.positive} />
       <ul className="space-y-1 text-xs text-soft">
         {opp.reasons.map((reason) => (
           <li key={reason} className="flex gap-1.5">
@@ -109,12 +109,15 @@ function OpportunityCard({ opp, onOpen }: { opp: OpportunityPick; onOpen: OnOpen
 
 interface TopOpportunitiesProps {
   picks: OpportunityPick[];
+  hasRows: boolean;
   loading: boolean;
   onOpen: OnOpen;
 }
 
-export function TopOpportunities({ picks, loading, onOpen }: TopOpportunitiesProps) {
+export function TopOpportunities({ picks, hasRows, loading, onOpen }: TopOpportunitiesProps) {
   const { strings } = useMarketTexts();
+  const idleTitle = hasRows ? strings.noOpportunities : strings.noValidatedRows;
+  const emptyTitle = loading ? strings.scanningForValidated : idleTitle;
   return (
     <section aria-label={strings.topOpportunities}>
       <div className="mb-2 flex items-center gap-3">
@@ -130,11 +133,8 @@ export function TopOpportunities({ picks, loading, onOpen }: TopOpportunitiesPro
           ))}
         </ul>
       ) : (
-        <EmptyState
-          title={loading ? strings.scanningForValidated : strings.noValidatedRows}
-          className="rounded-md border border-line bg-card"
-        >
-          {strings.runScannerToPopulate}
+        <EmptyState title={emptyTitle} className="rounded-md border border-line bg-card">
+          {hasRows ? strings.noneFavoursBuyer : strings.runScannerToPopulate}
         </EmptyState>
       )}
     </section>

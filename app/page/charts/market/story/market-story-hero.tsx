@@ -1,4 +1,6 @@
 import { RefreshCw, Sparkles } from 'lucide-react';
+import { absentFigure } from '../../../foundation/format';
+import { BidiText } from '../../../foundation/i18n';
 import { Badge, Button, classNames } from '../../../foundation/ui';
 import { CONFIDENCE_SEGMENTS } from '../model/hero';
 import { ForwardButton } from '../panels/forward-button';
@@ -9,6 +11,7 @@ import { RegimeBackdrop } from './regime-backdrop';
 function confidenceColor(confidence: number): string {
   if (confidence >= 80) return 'text-gain';
   if (confidence >= 65) return 'text-[#34e8a4]';
+  if (confidence === 0) return 'text-muted';
   return confidence >= 50 ? 'text-warn' : 'text-loss';
 }
 
@@ -23,9 +26,9 @@ function Confidence({ hero }: { hero: MarketHero }) {
           confidenceColor(hero.confidence),
         )}
       >
-        {hero.confidence}
+        {hero.confidence || absentFigure}
       </p>
-      <p className="mt-1 font-medium">{hero.confidenceLabel}</p>
+      {hero.confidence > 0 && <p className="mt-1 font-medium">{hero.confidenceLabel}</p>}
       <div aria-hidden className="mt-3 flex gap-1">
         {Array.from({ length: CONFIDENCE_SEGMENTS }, (_, index) => (
           <span
@@ -71,7 +74,10 @@ export function MarketStoryHero({
           <span className="font-medium text-soft">{strings.marketStory}</span>
           {asOfLabel && (
             <>
-              • <bdi className="tabular-nums">{asOfLabel}</bdi>
+              •{' '}
+              <BidiText as="span" className="tabular-nums">
+                {asOfLabel}
+              </BidiText>
             </>
           )}
           {aiStatus === 'researching' && (
@@ -100,14 +106,16 @@ export function MarketStoryHero({
               className="text-2xl font-semibold tracking-tight @3xl:text-3xl"
             >
               {shown.headline.map((line, index) => (
-                <span key={index} className="block first:text-accent">
+                <BidiText as="span" key={index} className="block first:text-accent">
                   {line}
-                </span>
+                </BidiText>
               ))}
             </h2>
             <div className="mt-3 mb-5 max-w-xl space-y-0.5 text-soft">
               {shown.narrative.map((sentence, index) => (
-                <p key={index}>{sentence}</p>
+                <BidiText as="p" key={index}>
+                  {sentence}
+                </BidiText>
               ))}
             </div>
             <ForwardButton tone="primary" onClick={onExplore}>

@@ -1,4 +1,5 @@
-import type { ScannerRow } from '../../../../shared/scanner';
+import { etDateOf } from '../../../../shared/market-time';
+import { newestPriceTime, type ScannerRow } from '../../../../shared/scanner';
 import { isFigure, type Figure } from '../../../foundation/format';
 import { figureOrNull } from '../figures';
 import type { MarketData } from '../model/merge-overview';
@@ -34,6 +35,8 @@ export function buildMarketStoryContext(
 ) {
   const vix = indices.find(({ label }) => /vix/i.test(label));
   return {
+    /** The trading day of the prices: before an open, the one before. */
+    sessionDate: etDateOf(newestPriceTime(stocks)),
     deterministicRegime: model.hero.regime,
     deterministicConfidence: model.hero.confidence,
     breadth,

@@ -10,9 +10,14 @@ export const marketThemeHebrewCopy: Record<string, HeroCopy> = {
       'זרימת ההון, מעקב ה-AI ורוחב השוק יישארו ניטרליים עד שיגיעו נתוני שוק אמיתיים.',
     ],
   },
+  'No Market Data': {
+    themeLabel: 'אין נתוני שוק',
+    headline: ['אין נתוני שוק', 'מהסריקה האחרונה.'],
+    narrative: ['פתח את הסורק כדי לסרוק שוב או להרחיב את קריטריוני הסריקה.'],
+  },
   'AI Infrastructure': {
     themeLabel: 'תשתיות AI',
-    headline: ['תשתיות AI', 'ממשיכות להוביל', 'את השוק היום.'],
+    headline: ['תשתיות AI', 'ממשיכות להוביל', 'את השוק.'],
     narrative: [
       'המוסדיים ממשיכים לקנות מניות AI ומרכזי נתונים.',
       'מניות איכותיות פורצות.',
@@ -39,7 +44,7 @@ export const marketThemeHebrewCopy: Record<string, HeroCopy> = {
   },
   Volatility: {
     themeLabel: 'תנודתיות',
-    headline: ['תנודתיות', 'מניעה', 'את השוק היום.'],
+    headline: ['תנודתיות', 'מניעה', 'את השוק.'],
     narrative: [
       'הטווחים התוך-יומיים רחבים.',
       'הפוזיציות משתנות עם כל כותרת.',

@@ -4,6 +4,7 @@ import { bilingualStrings } from './bilingual';
 export const marketIntelStrings = bilingualStrings({
   pageTitle: ["Today's Market", 'השוק היום'],
   statusLive: ['Live', 'חי'],
+  statusLastSession: ['Last session', 'המסחר האחרון'],
   statusScanning: ['Scanning', 'סורק'],
   statusWaiting: ['Waiting', 'ממתין'],
   aiResearching: ['AI researching', 'ה-AI חוקר'],
@@ -12,6 +13,11 @@ export const marketIntelStrings = bilingualStrings({
   scanningMarkets: ['Scanning markets...', 'סורק את השווקים...'],
   scanningForValidated: ['Scanning for validated opportunities', 'מחפש הזדמנויות מאומתות'],
   noValidatedRows: ['No validated scanner rows yet', 'עדיין אין תוצאות סורק מאומתות'],
+  noOpportunities: ['No opportunities in the last scan', 'אין הזדמנויות בסריקה האחרונה'],
+  noneFavoursBuyer: [
+    'Its stocks are falling or give no clear signal.',
+    'המניות שנסרקו יורדות או לא נותנות איתות ברור.',
+  ],
   runScannerToPopulate: [
     'Run or refresh the scanner to populate this section with live candidates.',
     'הרץ או רענן את הסורק כדי לראות כאן מועמדות עדכניות.',

@@ -1,4 +1,5 @@
 import { memo, type ReactNode } from 'react';
+import { BidiText } from '../../../foundation/i18n';
 import { classNames, ExternalLink } from '../../../foundation/ui';
 import { parseMarkdownBlocks, type MarkdownBlock } from './markdown-blocks';
 
@@ -40,17 +41,31 @@ const headings = [
   ['h5', 'text-lg'],
 ] as const;
 
-function Block({ block }: { block: MarkdownBlock }) {
-  if (block.kind === 'paragraph') return <p>{renderInlineMarkdown(block.text)}</p>;
+function Block({ block, dir }: { block: MarkdownBlock; dir: 'ltr' | 'rtl' }) {
+  if (block.kind === 'paragraph') {
+    return (
+      <BidiText as="p" dir={dir}>
+        {renderInlineMarkdown(block.text)}
+      </BidiText>
+    );
+  }
   if (block.kind === 'heading') {
     const [Heading, size] = headings[block.level - 1] ?? headings[2];
     return (
-      <Heading className={classNames('font-semibold text-ink not-first:mt-3', size)}>
+      <BidiText
+        as={Heading}
+        dir={dir}
+        className={classNames('font-semibold text-ink not-first:mt-3', size)}
+      >
         {renderInlineMarkdown(block.text)}
-      </Heading>
+      </BidiText>
     );
   }
-  const items = block.items.map((item, index) => <li key={index}>{renderInlineMarkdown(item)}</li>);
+  const items = block.items.map((item, index) => (
+    <BidiText as="li" key={index} dir={dir}>
+      {renderInlineMarkdown(item)}
+    </BidiText>
+  ));
   return block.kind === 'numbers' ? (
     <ol start={block.start} className="list-decimal space-y-1 ps-6">
       {items}
@@ -62,13 +77,14 @@ function Block({ block }: { block: MarkdownBlock }) {
 
 /** Memoized, since typing in the focus field re-renders the panel around it. */
 export const MarkdownView = memo(function MarkdownView(props: { text: string; rtl: boolean }) {
+  const dir = props.rtl ? 'rtl' : 'ltr';
   return (
     <article
-      dir={props.rtl ? 'rtl' : 'ltr'}
+      dir={dir}
       className="mx-auto flex w-full max-w-3xl flex-col gap-2.5 py-2 text-lg leading-relaxed text-soft"
     >
       {parseMarkdownBlocks(props.text).map((block, index) => (
-        <Block key={index} block={block} />
+        <Block key={index} block={block} dir={dir} />
       ))}
     </article>
   );

@@ -1,9 +1,9 @@
 import { ArrowLeft, RefreshCw, Timer } from 'lucide-react';
-import { useI18n } from '../../../foundation/i18n';
+import { BidiText, useI18n } from '../../../foundation/i18n';
 import { useStore } from '../../../foundation/store';
 import { Badge, Button, StatusDot } from '../../../foundation/ui';
 import { isSameScan } from '../criteria';
-import { formatFigure, formatScanTime } from '../figures';
+import { formatFigure, formatPriceTime } from '../figures';
 import type { RowSummary } from '../refine';
 import { runStockScan } from '../run-scan';
 import type { ScannerStore } from '../scanner-store';
@@ -63,7 +63,8 @@ export function ScannerHeader({
             </Badge>
             {lastScan?.dataTime != null && (
               <Badge>
-                {strings.data} {formatScanTime(lastScan.dataTime, language)}
+                {strings.prices}{' '}
+                <BidiText as="span">{formatPriceTime(lastScan.dataTime, language)}</BidiText>
                 {lastScan.fromCache && ` · ${strings.cached}`}
               </Badge>
             )}

@@ -1,5 +1,5 @@
-import { TriangleAlert } from 'lucide-react';
 import { useMemo } from 'react';
+import { ScanError } from '../../../charts';
 import { useStore } from '../../../foundation/store';
 import { EmptyState, Spinner } from '../../../foundation/ui';
 import { refineRows, summarizeRows } from '../refine';
@@ -40,15 +40,7 @@ export function StockScannerView({ store, asOfLabel, onBack }: StockScannerViewP
       </div>
       {hasRows && <Highlights summary={summary} onOpen={(symbol) => openSymbol(store, symbol)} />}
       <AlertsStrip store={store} />
-      {error && (
-        <p
-          role="alert"
-          className="flex items-center gap-2 rounded-sm border border-loss/25 bg-loss/8 px-3 py-2 text-loss"
-        >
-          <TriangleAlert size={14} aria-hidden className="shrink-0" />
-          <bdi>{error}</bdi>
-        </p>
-      )}
+      {error && <ScanError text={error} />}
       <div className="overflow-clip rounded-md border border-line bg-card shadow-card">
         {refined.length > 0 ? (
           <ResultsGrid store={store} rows={refined} />
