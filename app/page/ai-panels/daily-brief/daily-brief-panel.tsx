@@ -22,7 +22,7 @@ function Header({ record, brief, jobPhase, isCollapsed, toggle }: HeaderProps) {
       type="button"
       aria-expanded={!isCollapsed}
       onClick={toggle}
-      className="flex h-10 w-full items-center gap-2.5 overflow-hidden px-4 text-start -outline-offset-2 hover:bg-white/2"
+      className="sticky top-0 z-10 flex h-10 w-full items-center gap-2.5 overflow-hidden bg-card px-4 text-start -outline-offset-2 hover:bg-raised"
     >
       <Newspaper size={15} className="shrink-0 text-violet" />
       <span className="shrink-0 font-semibold">{t('briefing.title')}</span>

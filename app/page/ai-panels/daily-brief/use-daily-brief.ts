@@ -81,8 +81,9 @@ export function useDailyBrief(buildBriefingContext: () => object) {
     if (signal.aborted) return;
     const record = job?.result;
     if (!record) return brief.set({ jobPhase: null, error: job?.error || t('briefing.error') });
-    brief.set({ jobPhase: null, record, newerPhase: null, isCollapsed: false });
-    saveDailyBriefingReadState({ briefingId: record.id, collapsed: false });
+    brief.set({ jobPhase: null, record, newerPhase: null });
+    // The user may have closed the card meanwhile.
+    saveDailyBriefingReadState({ briefingId: record.id, collapsed: brief.get().isCollapsed });
   }
 
   function toggle(): void {

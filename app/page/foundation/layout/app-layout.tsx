@@ -40,7 +40,7 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
   }
 
   return (
-    <div className="flex h-dvh flex-col">
+    <div className="flex h-dvh flex-col overflow-clip">
       <TopBar
         status={status}
         onOpenNavigation={() => setNavigationOpen(true)}
@@ -66,7 +66,7 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
         <div className="flex min-w-0 flex-1 flex-col">
           {/* Remounts on each ET day: the app may stay open over a weekend. */}
           <MarketClosedBanner key={etDateOf(now)} />
-          <main className="min-h-0 flex-1 overflow-y-auto">{children}</main>
+          <main className="relative min-h-0 flex-1 overflow-y-auto">{children}</main>
         </div>
       </div>
       {navigationOpen && (

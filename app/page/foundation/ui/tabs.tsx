@@ -87,7 +87,7 @@ export function Tabs<Id extends string>({
             id={`${baseId}-${id}`}
             aria-labelledby={`${baseId}-${id}-tab`}
             hidden={!shown}
-            className="min-h-0 flex-1 overflow-y-auto"
+            className="relative min-h-0 flex-1 overflow-y-auto"
           >
             {(shown || keepMounted) && content}
           </div>

@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from 'react';
 import { useStore } from '../../foundation/store';
 import { DailyTradesPanel } from '../../trading';
 import { BrokerBanner } from '../broker/broker-banner';
@@ -8,6 +9,7 @@ import { StrategyDesk } from '../strategies/strategy-desk';
 import { ChartCard } from './chart-card';
 import { DailyBrief } from './daily-brief';
 import { Direction } from './direction';
+import { holdChart } from './hold-chart';
 import { News } from './news';
 import { StrategyMonitor } from './strategy-lab';
 
@@ -27,13 +29,34 @@ function DailyTrades() {
 }
 
 export function MainColumn() {
+  const column = useRef<HTMLDivElement>(null);
+  const briefing = useRef<HTMLDivElement>(null);
+  const notices = useRef<HTMLDivElement>(null);
+  const chart = useRef<HTMLDivElement>(null);
+  useLayoutEffect(
+    () => holdChart(column.current!, [briefing.current!, notices.current!], chart.current!),
+    [],
+  );
   return (
-    <div className="@container-size flex min-w-0 flex-1 flex-col gap-3 overflow-y-auto p-3 *:shrink-0">
-      <DailyBrief />
-      <BrokerBanner />
-      <RefusedOrdersNotice />
-      <StrategyDesk />
-      <ChartCard />
+    <div
+      ref={column}
+      className="@container-size relative flex min-w-0 flex-1 flex-col gap-3 overflow-y-auto p-3 *:shrink-0"
+    >
+      <div ref={briefing} className="[overflow-anchor:none]">
+        <DailyBrief />
+      </div>
+      {/* In sight wherever the column is scrolled to. */}
+      <div
+        ref={notices}
+        className="sticky top-0 z-20 flex flex-col gap-3 rounded-md bg-page [overflow-anchor:none] empty:hidden"
+      >
+        <BrokerBanner />
+        <RefusedOrdersNotice />
+        <StrategyDesk />
+      </div>
+      <div ref={chart}>
+        <ChartCard />
+      </div>
       <StrategyMonitor />
       <News />
       <Direction />

@@ -25,7 +25,7 @@ export function WatchlistLayout() {
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
   return (
     <>
-      <div className="relative flex h-full">
+      <div className="relative flex h-full overflow-clip">
         <LeftColumn />
         <MainColumn />
         {selectedSymbol && <Rail symbol={selectedSymbol} />}

@@ -1,0 +1,35 @@
+/**
+ * Keeps the chart where it is in the window while something opens by itself above it, such as a
+ * finished briefing or a broker's notice: the column scrolls along. What the user opens may push it.
+ * Returns the cleanup.
+ */
+export function holdChart(column: HTMLElement, above: HTMLElement[], chart: HTMLElement) {
+  let chartTop = chart.offsetTop;
+  let scrollAtPress: number | null = null;
+
+  function onResize() {
+    const growth = chart.offsetTop - chartTop;
+    chartTop += growth;
+    if (growth <= 0) return;
+    if (scrollAtPress !== null) column.scrollTop = scrollAtPress;
+    // The browser's own scroll anchoring does the rest, but never at the very top.
+    else if (column.scrollTop === 0) column.scrollTop = growth;
+  }
+  function onClick() {
+    scrollAtPress = column.scrollTop;
+    // After the frame that shows what was opened.
+    requestAnimationFrame(() => setTimeout(() => (scrollAtPress = null)));
+  }
+
+  const observer = new ResizeObserver(onResize);
+  for (const element of above) {
+    observer.observe(element);
+    element.addEventListener('click', onClick, { capture: true });
+  }
+  return () => {
+    observer.disconnect();
+    for (const element of above) {
+      element.removeEventListener('click', onClick, { capture: true });
+    }
+  };
+}
