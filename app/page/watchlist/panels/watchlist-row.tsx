@@ -18,8 +18,9 @@ const dotColours: Record<LiveStatus, string> = {
   idle: 'bg-track',
 };
 
-/** By the figure as it is written, so that a loss too small to be seen isn't red. */
-const colourOf = (written: string) => (written.startsWith('-') ? 'text-loss' : 'text-gain');
+/** By the sign that is written, so that a move too small to be seen has no colour. */
+const colourOf = (written: string) =>
+  ({ '-': 'text-loss', '+': 'text-gain' })[written.charAt(0)] ?? 'text-muted';
 
 const withPercent = (change: number, percent: number, price: number) =>
   `${formatPriceMove(change, price)} (${formatSignedPercent(percent)})`;
@@ -31,8 +32,8 @@ interface DayChangeProps {
 }
 
 function DayChange({ change, percent, price }: DayChangeProps) {
-  const Trend = change < 0 ? TrendingDown : TrendingUp;
   const written = withPercent(change, percent, price);
+  const Trend = written.startsWith('-') ? TrendingDown : TrendingUp;
   return (
     <span className={classNames('figure flex items-center gap-1 text-xs', colourOf(written))}>
       <Trend size={12} aria-hidden />
@@ -41,7 +42,7 @@ function DayChange({ change, percent, price }: DayChangeProps) {
   );
 }
 
-/** Beside the day's figures: what happens outside of the regular session, else the last move. */
+/** Under the symbol: what happens outside of the regular session, else the last move. */
 function Beside({ item }: { item: WatchlistItem }) {
   const { showExtendedQuote, ...quote } = getQuoteDisplay(item);
   const { secondaryPrice: price, secondaryChange: change } = quote;
@@ -53,7 +54,9 @@ function Beside({ item }: { item: WatchlistItem }) {
   }
   return (
     <>
-      {price !== null && <span className="figure text-soft">{formatOrderPrice(price)}</span>}
+      {price !== null && (
+        <span className="figure leading-4 text-soft">{formatOrderPrice(price)}</span>
+      )}
       {percent !== null && (
         <span
           className={classNames(
@@ -102,35 +105,33 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
         aria-pressed={isSelected}
         onClick={() => selectSymbol(desk, symbol)}
         className={classNames(
-          'block w-full rounded-sm border px-3 py-1.5 text-left transition-colors focus-visible:-outline-offset-2',
+          'grid w-full grid-cols-[1fr_auto] gap-x-2 rounded-sm border px-3 py-1.5 text-left transition-colors focus-visible:-outline-offset-2',
           isSelected
             ? 'border-accent/40 bg-accent/8 shadow-[0_0_16px_rgb(0_217_113/0.08)]'
             : 'border-transparent hover:bg-white/4',
         )}
       >
-        <span className="flex items-center gap-2">
+        <span className="flex min-w-0 items-center gap-2">
           <span className="figure truncate font-semibold">{symbol}</span>
           <span
             aria-hidden
             className={classNames('size-1.5 shrink-0 rounded-full', dotColours[item.status])}
           />
         </span>
-        <span className="flex items-end justify-between gap-2" dir="ltr">
-          <span className="flex flex-col">
-            <span className="figure text-lg leading-5 font-medium">
-              {primaryPrice === null ? absentFigure : formatOrderPrice(primaryPrice)}
-            </span>
-            {primaryChange !== null && primaryChangePercent !== null && (
-              <DayChange
-                change={primaryChange}
-                percent={primaryChangePercent}
-                price={primaryPrice ?? 1}
-              />
-            )}
-          </span>
-          <span className="flex flex-col items-end">
-            <Beside item={item} />
-          </span>
+        <span className="figure text-right text-lg leading-5 font-medium">
+          {primaryPrice === null ? absentFigure : formatOrderPrice(primaryPrice)}
+        </span>
+        <span className="col-start-2 row-start-2 flex h-4 justify-end">
+          {primaryChange !== null && primaryChangePercent !== null && (
+            <DayChange
+              change={primaryChange}
+              percent={primaryChangePercent}
+              price={primaryPrice ?? 1}
+            />
+          )}
+        </span>
+        <span className="col-start-1 row-start-2 flex h-4 items-center gap-1.5">
+          <Beside item={item} />
         </span>
       </button>
       <IconButton
@@ -141,7 +142,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
           focusNeighbour(currentTarget);
           removeSymbol(desk, symbol);
         }}
-        className="absolute top-1 right-1 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+        className="absolute top-0.5 right-29 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
       >
         <X size={13} />
       </IconButton>

@@ -91,7 +91,7 @@ describe('the list', () => {
     show(null, null, null);
     expect(read()).toBe('SPY—+0.25');
     show(1234.5, -0.004, -0.0003);
-    expect(read()).toBe('SPY$1,234.50+0.00 (+0.00%)+0.25');
+    expect(read()).toBe('SPY$1,234.500.00 (0.00%)+0.25');
     show(1234.5, -0.006, null);
     expect(read()).toBe('SPY$1,234.50+0.25');
     show(0.135, -0.0027, -2);
