@@ -252,7 +252,7 @@ function Figures({ texts }: { texts: KitTexts }) {
       <p className="lang-text text-sm text-muted">{texts.netProfit}</p>
       <Money value={12480.5} form="signed" coloured className="text-3xl font-semibold" />
       <dl className="mt-3 flex gap-6">
-        <Money value={-12.5} form="statement" />
+        <Money value={-12.5} />
         <Money value={-1250} form="compact" coloured />
         <Money value={null} />
         <Money value={1111.11} />

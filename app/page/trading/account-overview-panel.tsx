@@ -1,12 +1,7 @@
 import { Banknote, Scale, TrendingDown, TrendingUp, Wallet, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import type { AccountView } from '../foundation/api';
-import {
-  absentFigure,
-  formatPlainMoney,
-  isFigure,
-  roundHalfAwayFromZero,
-} from '../foundation/format';
+import { absentFigure, formatMoney, isFigure, roundHalfAwayFromZero } from '../foundation/format';
 import { BidiText, useI18n } from '../foundation/i18n';
 import { classNames, Notice } from '../foundation/ui';
 import { gainSinceReport } from './positions/position-figures';
@@ -78,7 +73,7 @@ function AccountStatTile({
           {amount === null ? (
             <span className="block text-lg font-semibold">{absentFigure}</span>
           ) : (
-            <span className="block truncate text-lg font-semibold" title={formatPlainMoney(amount)}>
+            <span className="block truncate text-lg font-semibold" title={formatMoney(amount)}>
               {sign}
               {formatCompactBalance(amount)}
             </span>

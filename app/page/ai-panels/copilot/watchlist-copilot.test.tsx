@@ -265,7 +265,7 @@ describe('a portfolio draft', () => {
     const artifact = { type: 'portfolioCashDraft', draft: { cashBalance: 0, warnings: [] } };
     await converse('No cash', { toolResults: [{ artifact }] });
     reply.resolve({ success: true, importedCount: 1 });
-    await sees('Saved 1 positions into the Simulation workspace.');
+    await sees('Saved 1 position into the Simulation workspace.');
     await sees('Your active broker is not Simulation');
     const prices = { averageCost: 180, marketPrice: null, previousClose: 190 };
     expect(stage.requestsTo('import-portfolio').map(({ body }) => body)).toEqual([

@@ -1,12 +1,6 @@
 import { ArrowDown, ArrowUp, MessageCircle } from 'lucide-react';
 import type { ReactNode } from 'react';
-import {
-  formatFixed,
-  formatMoney,
-  isFigure,
-  roundHalfAwayFromZero,
-  type Figure,
-} from '../../foundation/format';
+import { formatMoney, isFigure, roundHalfAwayFromZero, type Figure } from '../../foundation/format';
 import { BidiText, useI18n } from '../../foundation/i18n';
 import { FigureTile } from '../parts/figure-tile';
 import type { Briefing } from './read-briefing';
@@ -31,11 +25,7 @@ function PnlStat({ label, value }: { label: string; value: Figure }) {
   const isZero = roundHalfAwayFromZero(value) === 0;
   const tone = value > 0 ? 'gain' : 'loss';
   return (
-    <FigureTile
-      label={label}
-      value={formatMoney(value, !isZero)}
-      tone={isZero ? undefined : tone}
-    />
+    <FigureTile label={label} value={formatMoney(value, true)} tone={isZero ? undefined : tone} />
   );
 }
 
@@ -48,7 +38,7 @@ function PortfolioStats({ dailyPnL, unrealizedPnL, netLiquidation }: PortfolioFi
       {isFigure(netLiquidation) && (
         <FigureTile
           label={t('briefing.stats.netLiquidation')}
-          value={`$${formatFixed(netLiquidation, 0)}`}
+          value={formatMoney(netLiquidation, false, 0)}
         />
       )}
     </div>

@@ -12,10 +12,11 @@ export {
   formatMoment,
   localDateString,
 } from './dates';
-export { formatCompactUsd, formatMoney, formatPlainMoney } from './money';
+export { formatCompactUsd, formatMoney } from './money';
 export {
   absentFigure,
   formatCompact,
+  formatCount,
   formatFixed,
   formatInteger,
   formatPercent,

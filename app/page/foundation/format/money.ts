@@ -13,19 +13,12 @@ const dollarSteps: readonly CompactStep[] = [
   [1_000, 1, 'k'],
 ];
 
-/** Signed: +$12.50 or -$12.50. Unsigned: $12.50, and a negative amount in parentheses. */
-export function formatMoney(value: Figure, signed = false): string {
+/** $12.50 or -$12.50. `signed`, for P&L, adds the plus: +$12.50. Zero has no sign. */
+export function formatMoney(value: Figure, signed = false, decimals = 2): string {
   if (!isFigure(value)) return absentFigure;
-  const negative = roundHalfAwayFromZero(value) < 0;
-  const amount = `$${formatFixed(Math.abs(value))}`;
-  if (signed) return (negative ? '-' : '+') + amount;
-  return negative ? `(${amount})` : amount;
-}
-
-/** $12.50 or -$12.50. A missing amount counts as zero. */
-export function formatPlainMoney(value: Figure): string {
-  const amount = isFigure(value) ? value : 0;
-  return `${roundHalfAwayFromZero(amount) < 0 ? '-' : ''}$${formatFixed(Math.abs(amount))}`;
+  const rounded = roundHalfAwayFromZero(value, decimals);
+  const sign = rounded < 0 ? '-' : signed && rounded > 0 ? '+' : '';
+  return `${sign}$${formatFixed(Math.abs(rounded), decimals)}`;
 }
 
 /** For narrow places: $950, $1.3k, -$2.5M. */

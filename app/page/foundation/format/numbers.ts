@@ -39,14 +39,19 @@ export function formatFixed(value: number, decimals = 2): string {
   return formatterFor(decimals, true).format(asWritten(roundHalfAwayFromZero(value, decimals)));
 }
 
-/** Always signed, after rounding: -0.004 becomes +0.00. No thousands separators. */
+/** +1.25 or -1.25. What rounds to zero has no sign. No thousands separators. */
 export function formatSignedFixed(value: number, decimals = 2): string {
   const rounded = roundHalfAwayFromZero(value, decimals);
-  return (rounded < 0 ? '' : '+') + formatterFor(decimals, false).format(asWritten(rounded));
+  return (rounded > 0 ? '+' : '') + formatterFor(decimals, false).format(asWritten(rounded));
 }
 
 export function formatInteger(value: Figure): string {
   return formatFixed(isFigure(value) ? value : 0, 0);
+}
+
+/** An English count: 1 trade, 2,500 trades. */
+export function formatCount(count: Figure, singular: string): string {
+  return `${formatInteger(count)} ${singular}${count === 1 ? '' : 's'}`;
 }
 
 export function formatPercent(value: Figure, decimals = 1): string {

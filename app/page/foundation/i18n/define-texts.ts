@@ -1,9 +1,11 @@
 /** One text in both languages. A plain string is the same in both, such as a name. */
 export type Entry = string | { en: string; he: string };
 
-/** The names of a text's `{{name}}` placeholders. */
+/** The names of a text's placeholders: `{{count}}`, and `{{count|trade|trades}}` for the plural. */
 export type PlaceholderIn<Text extends string> =
-  Text extends `${string}{{${infer Name}}}${infer Rest}` ? Name | PlaceholderIn<Rest> : never;
+  Text extends `${string}{{${infer Placeholder}}}${infer Rest}`
+    ? (Placeholder extends `${infer Name}|${string}` ? Name : Placeholder) | PlaceholderIn<Rest>
+    : never;
 
 type Checked<Texts> = {
   [Key in keyof Texts]: Texts[Key] extends {

@@ -11,6 +11,11 @@ describe('translate', () => {
     );
     expect(english('portfolio.positionsTab', { count: 0 })).toBe('Positions (0)');
     expect(hebrew('portfolio.positionsTab', { count: 3 })).toBe('פוזיציות (3)');
+    expect([0, 1, 2].map((count) => english('portfolio.shares', { count }))).toEqual([
+      '0 shares',
+      '1 share',
+      '2 shares',
+    ]);
     expect(english('briefing.staleHint', { phase: null })).toBe(
       'This briefing is from earlier today. The market has moved on to .',
     );

@@ -32,7 +32,13 @@ export function isTextKey<Key extends string>(key: Key): key is Key & TextKey {
 }
 
 function fill(text: string, values: Partial<Record<string, Value>>): string {
-  return text.replace(/\{\{(\w+)\}\}/g, (_, name: string) => String(values[name] ?? ''));
+  return text.replace(
+    /\{\{(\w+)(?:\|([^|}]*)\|([^|}]*))?\}\}/g,
+    (_, name: string, singular?: string, plural?: string) => {
+      const value = values[name];
+      return String((singular === undefined ? value : value === 1 ? singular : plural) ?? '');
+    },
+  );
 }
 
 /** An unknown key, built from unexpected data, is returned unchanged. */

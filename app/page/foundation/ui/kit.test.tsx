@@ -194,7 +194,7 @@ describe('Figures', () => {
       </p>,
     );
     const [loss, nothing] = page.getByText('$').elements() as [HTMLElement, HTMLElement];
-    expect([loss.textContent, nothing.textContent]).toEqual(['-$1,234.50', '+$0.00']);
+    expect([loss.textContent, nothing.textContent]).toEqual(['-$1,234.50', '$0.00']);
     expect(getComputedStyle(loss).color).toBe('rgb(255, 85, 119)');
     expect(getComputedStyle(nothing).color).not.toBe('rgb(255, 85, 119)');
     const placeOf = (index: number) => {

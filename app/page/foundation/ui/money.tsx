@@ -2,7 +2,6 @@ import {
   absentFigure,
   formatCompactUsd,
   formatMoney,
-  formatPlainMoney,
   isFigure,
   roundHalfAwayFromZero,
   type Figure,
@@ -10,12 +9,10 @@ import {
 import { classNames } from './class-names';
 
 const forms = {
-  /** -$12.50: balances, prices. */
-  plain: formatPlainMoney,
+  /** $12.50 or -$12.50: balances, prices. */
+  plain: (value: number) => formatMoney(value),
   /** +$12.50 or -$12.50: P&L. */
   signed: (value: number) => formatMoney(value, true),
-  /** ($12.50) below zero: statements. */
-  statement: (value: number) => formatMoney(value),
   /** $1.3k: calendars and narrow columns. */
   compact: formatCompactUsd,
 };

@@ -15,8 +15,8 @@ export const toneText = {
 
 export type Tone = keyof typeof toneText;
 
-/** The text class of a change: green from zero up, red below, grey when missing. */
+/** The text class of a change: green above zero, red below, else grey. */
 export function changeColor(change: Figure): string {
-  if (!isFigure(change)) return 'text-muted';
-  return change >= 0 ? toneText.gain : toneText.loss;
+  if (!isFigure(change) || change === 0) return 'text-muted';
+  return change > 0 ? toneText.gain : toneText.loss;
 }

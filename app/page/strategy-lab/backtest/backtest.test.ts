@@ -30,7 +30,7 @@ it('builds a curve in order of exit, with one point per second', () => {
     '20 112.4',
     '30 117.2',
   ]);
-  expect(curve?.markers.map(({ text }) => text)).toEqual(['+$12', '$-12', '+$5']);
+  expect(curve?.markers.map(({ text }) => text)).toEqual(['+$12', '-$12', '+$5']);
   expect(buildBacktestEquityCurve({ trades: [trade(null, 1)] }, 100)).toBeNull();
 });
 

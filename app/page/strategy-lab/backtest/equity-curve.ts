@@ -1,5 +1,6 @@
 import type { BacktestReply } from '../../../shared/python-strategies';
 import { toEpochSeconds } from '../../../shared/value-readers';
+import { formatMoney } from '../../foundation/format';
 
 /** Times are whole seconds since 1970, ascending. */
 export interface EquityCurve {
@@ -58,7 +59,7 @@ export function buildBacktestEquityCurve(
   const markers = closed.map(({ exitDate, pnl }) => ({
     time: toEpochSeconds(exitDate),
     isGain: pnl >= 0,
-    text: `${pnl >= 0 ? '+' : ''}$${pnl.toFixed(0)}`,
+    text: formatMoney(pnl, true, 0),
   }));
   return {
     startValue,

@@ -1,11 +1,15 @@
-import { formatMoney } from '../../foundation/format';
+import { formatMoney, roundHalfAwayFromZero } from '../../foundation/format';
 
 /** The amount without its sign: $1,234.50. */
 export const formatUsd = (amount: number) => formatMoney(Math.abs(amount));
 
-/** The sign is that of the unrounded amount, like the colour of `toneOfPnl`. */
-export const formatSignedUsd = (amount: number) => (amount >= 0 ? '+' : '-') + formatUsd(amount);
+export const formatSignedUsd = (amount: number) => formatMoney(amount, true);
 
-export const toneOfPnl = (amount: number) => (amount >= 0 ? 'pos' : 'neg');
+/** Follows the sign that is written, so that what rounds to zero is neutral. */
+export function toneOfPnl(amount: number) {
+  const cents = roundHalfAwayFromZero(amount);
+  if (cents === 0) return 'neutral';
+  return cents > 0 ? 'pos' : 'neg';
+}
 
-export const pnlColors = { pos: 'text-gain', neg: 'text-loss' };
+export const pnlColors = { pos: 'text-gain', neg: 'text-loss', neutral: '' };

@@ -1,7 +1,7 @@
 import { classNames } from '../../foundation/ui';
 import { formatSignedUsd, pnlColors, toneOfPnl } from './money';
 
-type StatTone = 'pos' | 'neg' | 'neutral';
+type StatTone = keyof typeof pnlColors;
 
 interface StatCellProps {
   label: string;
@@ -22,12 +22,7 @@ export function StatCell({
   return (
     <div className="min-w-0 rounded-sm bg-raised px-3 py-2">
       <dt className="truncate text-xs text-muted">{label}</dt>
-      <dd
-        className={classNames(
-          'truncate font-semibold tabular-nums',
-          tone !== 'neutral' && pnlColors[tone],
-        )}
-      >
+      <dd className={classNames('truncate font-semibold tabular-nums', pnlColors[tone])}>
         <bdi>{value}</bdi>
       </dd>
       {sub && (

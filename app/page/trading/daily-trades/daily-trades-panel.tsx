@@ -6,7 +6,6 @@ import {
   formatClock,
   formatMoney,
   formatPercent,
-  formatPlainMoney,
   roundHalfAwayFromZero,
 } from '../../foundation/format';
 import { BidiText, useI18n } from '../../foundation/i18n';
@@ -101,7 +100,7 @@ function useColumns(): Column<DailyTradeGroup>[] {
       key: 'commission',
       title: t('dailyTrades.column.commission'),
       figures: true,
-      cell: ({ commission }) => (commission > 0 ? formatPlainMoney(commission) : absentFigure),
+      cell: ({ commission }) => (commission > 0 ? formatMoney(commission) : absentFigure),
     },
     {
       key: 'result',
@@ -152,8 +151,8 @@ export function DailyTradesPanel({
       flush
       title={t('dailyTrades.title')}
       note={t('dailyTrades.summary', {
-        executions: groups.length,
-        closing: totals.closingCount,
+        orders: groups.length,
+        closed: totals.closingCount,
       })}
       actions={
         <IconButton
@@ -174,7 +173,7 @@ export function DailyTradesPanel({
           {formatPercent(totals.winRate)}
         </Total>
         <Total title={t('dailyTrades.commission')} className="text-warn">
-          {formatPlainMoney(totals.commission)}
+          {formatMoney(totals.commission)}
         </Total>
         <Total title={t('dailyTrades.realizedPnl')} className={resultColour(totals.realizedPnL)}>
           {formatMoney(totals.realizedPnL, true)}

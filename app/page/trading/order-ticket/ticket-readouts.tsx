@@ -64,7 +64,6 @@ export function TicketReadouts({ market, figures, side, outsideRth }: TicketRead
         }
         note={
           <span className="lang-text">
-            {t('tradingOrders.session')} ·{' '}
             {t(outsideRth ? 'tradingOrders.outsideRth' : 'tradingOrders.rth')}
           </span>
         }

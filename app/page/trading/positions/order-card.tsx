@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { BrokerActionResult, BrokerOrder, OrderId } from '../../../shared/broker-records';
 import { apiHttp, requestErrorMessage } from '../../foundation/api';
-import { formatMoment, formatPlainMoney } from '../../foundation/format';
+import { formatMoment, formatMoney } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { Button, classNames } from '../../foundation/ui';
@@ -100,7 +100,7 @@ export function OpenOrderCard({
         <span className="ms-auto tabular-nums">
           <span className="lang-text">
             {notional
-              ? formatPlainMoney(notional)
+              ? formatMoney(notional)
               : t('portfolio.shares', { count: totalQuantity.toLocaleString('en-US') })}
           </span>
         </span>

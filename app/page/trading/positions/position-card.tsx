@@ -6,7 +6,6 @@ import {
   absentFigure,
   formatMoment,
   formatMoney,
-  formatPlainMoney,
   formatSignedPercent,
   isFigure,
   roundHalfAwayFromZero,
@@ -87,7 +86,7 @@ export function PositionCard({ position, figures, isSelected, onSelect }: Positi
           {isFigure(averageCost) ? formatOrderPrice(averageCost) : absentFigure}
         </Entry>
         <Entry title={t('portfolio.marketValue')}>
-          {marketValue === null ? absentFigure : formatPlainMoney(marketValue)}
+          {marketValue === null ? absentFigure : formatMoney(marketValue)}
         </Entry>
       </span>
       {openedAt !== null && (

@@ -1,4 +1,4 @@
-import { formatCompactUsd } from '../../foundation/format';
+import { formatCompactUsd, formatCount } from '../../foundation/format';
 import { classNames, Money, Panel } from '../../foundation/ui';
 import { monthLabel } from './labels';
 import {
@@ -86,7 +86,7 @@ function CalendarWeekRow({ week, selectedDate, onSelect }: CalendarWeekRowProps)
       <div className="flex flex-col items-end justify-center text-xs text-muted">
         <span>{label}</span>
         <Money value={netPnl} coloured className="text-sm font-semibold" />
-        <span className="figure">{trades} trades</span>
+        <span className="figure">{formatCount(trades, 'order')}</span>
       </div>
     </div>
   );
@@ -120,7 +120,7 @@ function DayCell({ day: { date, inMonth, result }, isSelected, onSelect }: DayCe
         </span>
         {result && (
           <span className={classNames('figure truncate', colourOf(result.netPnl))}>
-            {result.netPnl >= 0 && '+'}
+            {result.netPnl > 0 && '+'}
             {formatCompactUsd(result.netPnl)}
           </span>
         )}
@@ -137,9 +137,7 @@ function DayFigures({ netPnl, aggregatedTrades }: DayResult) {
   return (
     <>
       <Money value={netPnl} coloured className="truncate text-sm font-semibold" />
-      <span className="figure text-muted">
-        {aggregatedTrades} {aggregatedTrades === 1 ? 'trade' : 'trades'}
-      </span>
+      <span className="figure text-muted">{formatCount(aggregatedTrades, 'order')}</span>
     </>
   );
 }

@@ -63,19 +63,19 @@ function DailySnapshot({ figures, date }: { figures: SymbolMetrics | null; date:
     <Panel title="Daily Snapshot" note={<Badge tone="info">{dayLabel(date)}</Badge>}>
       <dl className="grid grid-cols-2 gap-2">
         <Figure label="Realized P&L">
-          <Money value={figures?.realizedPnl ?? 0} form="statement" coloured />
+          <Money value={figures?.realizedPnl ?? 0} coloured />
         </Figure>
         <Figure label="Net P&L">
-          <Money value={figures?.netPnl ?? 0} form="statement" coloured />
+          <Money value={figures?.netPnl ?? 0} coloured />
         </Figure>
         <Figure label="Commissions" className="text-soft">
-          <Money value={figures?.commissions ?? 0} form="statement" />
+          <Money value={figures?.commissions ?? 0} />
         </Figure>
         <Figure label="Win Rate" className={winRate >= 50 ? 'text-gain' : 'text-warn'}>
           {formatPercent(winRate)}
         </Figure>
         <Figure label="Avg Trade">
-          <Money value={figures?.avgTradePnl ?? 0} form="statement" coloured />
+          <Money value={figures?.avgTradePnl ?? 0} coloured />
         </Figure>
         <Figure label="Best / Worst" className="text-soft">
           {formatCompactUsd(figures?.bestTrade ?? 0)} / {formatCompactUsd(figures?.worstTrade ?? 0)}
@@ -99,7 +99,7 @@ const symbolColumns: Column<DailySymbolSummary>[] = [
   },
   {
     key: 'trades',
-    title: 'Trd',
+    title: 'Fills',
     figures: true,
     cell: ({ totalExecutions }) => totalExecutions,
   },

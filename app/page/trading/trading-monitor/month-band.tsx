@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
-import { absentFigure, formatInteger, formatPercent } from '../../foundation/format';
+import { absentFigure, formatCount, formatPercent } from '../../foundation/format';
 import { Badge, IconButton, Money, SelectField } from '../../foundation/ui';
 import { EquitySparkline } from './equity-sparkline';
 import { monthLabel } from './labels';
@@ -33,7 +33,7 @@ export function MonthBand({ state, store, daily }: MonthBandProps) {
           className="mt-1 block text-4xl font-semibold tracking-tight"
         />
         <div className="mt-3 flex gap-1.5">
-          <Badge tone="violet">{formatInteger(totals?.closingTrades)} trades</Badge>
+          <Badge tone="violet">{formatCount(totals?.closingTrades, 'closed trade')}</Badge>
           <Badge tone={(totals?.winRate ?? 0) >= 50 ? 'gain' : 'warn'}>
             {formatPercent(totals?.winRate)} win
           </Badge>

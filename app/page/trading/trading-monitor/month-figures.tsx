@@ -29,10 +29,10 @@ export function MonthFigures({ totals }: { totals: TradeAggregate | undefined })
     <div className="@container">
       <dl className="grid grid-cols-4 gap-2 @min-[1256px]:grid-cols-8">
         <Figure label="Gross P&L">
-          <Money value={of('grossPnl')} form="statement" coloured />
+          <Money value={of('grossPnl')} coloured />
         </Figure>
         <Figure label="Avg Winner" className="text-gain">
-          <Money value={of('avgWinner')} form="statement" />
+          <Money value={of('avgWinner')} />
         </Figure>
         <Figure label="Avg Loser" className="text-loss">
           <Money value={of('avgLoser')} form="signed" />
@@ -42,23 +42,23 @@ export function MonthFigures({ totals }: { totals: TradeAggregate | undefined })
           className="text-warn"
           note={formatPercent(totals?.riskPercent)}
         >
-          <Money value={Math.abs(of('riskPerTrade'))} form="statement" />
+          <Money value={Math.abs(of('riskPerTrade'))} />
         </Figure>
         <Figure
           label="Avg Position"
           className="text-info"
           note={`${formatInteger(totals?.averagePositionShares)} sh`}
         >
-          <Money value={of('averagePositionSize')} form="statement" />
+          <Money value={of('averagePositionSize')} />
         </Figure>
         <Figure label="Commissions" className="text-soft">
-          <Money value={Math.abs(of('commissions'))} form="statement" />
+          <Money value={Math.abs(of('commissions'))} />
         </Figure>
         <Figure label="Best Trade" className="text-gain">
-          <Money value={of('bestTrade')} form="statement" />
+          <Money value={of('bestTrade')} />
         </Figure>
         <Figure label="Worst Trade" className="text-loss">
-          <Money value={of('worstTrade')} form="statement" />
+          <Money value={of('worstTrade')} />
         </Figure>
       </dl>
     </div>

@@ -103,16 +103,16 @@ describe('the trading monitor', () => {
     expect(page.getByText('Loading trading performance…').element()).toBeVisible();
     await expect.element(page.getByText('+$1,234.50')).toBeVisible();
     expect(textOf('region', 'March 2026')).toContain(
-      ['Net P&L+$1,234.50', '3 trades', '66.7% win', '2 green', '1 red'].join(''),
+      ['Net P&L+$1,234.50', '3 closed trades', '66.7% win', '2 green', '1 red'].join(''),
     );
     expect(figures()).toMatchObject({
       ...{ 'Gross P&L': '$1,240.00', 'Avg Loser': '-$165.50', 'Risk / Trade': '$55.17 | 1.5%' },
-      ...{ 'Avg Position': '$3,678.00 | 20 sh', 'Worst Trade': '($165.50)' },
-      ...{ 'Win Rate': '40.0%', 'Best / Worst': '$1.3k / -$13', Commissions: '($1.00)' },
+      ...{ 'Avg Position': '$3,678.00 | 20 sh', 'Worst Trade': '-$165.50' },
+      ...{ 'Win Rate': '40.0%', 'Best / Worst': '$1.3k / -$13', Commissions: '-$1.00' },
     });
     const cell = (text: string) => page.getByRole('button', { name: text, exact: true });
-    await expect.element(cell('2 +$1.3k $1,250.00 1 trade')).toBeVisible();
-    await expect.element(cell('4 -$166 -$165.50 2 trades')).toBeVisible();
+    await expect.element(cell('2 +$1.3k $1,250.00 1 order')).toBeVisible();
+    await expect.element(cell('4 -$166 -$165.50 2 orders')).toBeVisible();
     await expect.element(cell('3 No trades')).toBeEnabled();
     expect(textOf('table', 'Symbol Overview')).toContain('AAPL$150367%-$50');
 
@@ -147,7 +147,7 @@ describe('the trading monitor', () => {
     open();
     await expect.element(page.getByText('Calendar · Select Month')).toBeVisible();
     expect(figures()).toMatchObject({
-      ...{ 'Gross P&L': '$0.00', 'Avg Loser': '+$0.00', 'Risk / Trade': '$0.00 | —' },
+      ...{ 'Gross P&L': '$0.00', 'Avg Loser': '$0.00', 'Risk / Trade': '$0.00 | —' },
       ...{ 'Avg Position': '$0.00 | 0 sh', 'Day:': '—' },
     });
     for (const text of ['— win', 'Not enough days yet', 'No symbols', 'No symbols traded.']) {

@@ -5,7 +5,7 @@ import {
   updateFromLast,
   type MarketChart,
 } from '../../foundation/charts';
-import { formatPlainMoney } from '../../foundation/format';
+import { formatMoney } from '../../foundation/format';
 import type { ComparisonState } from '../desk/states';
 import { followBars } from './follow-bars';
 
@@ -15,7 +15,11 @@ export type Comparison = Pick<ComparisonState, 'symbol' | 'color' | 'bars'>;
 export function addComparisonLine(chart: MarketChart): (comparison: Comparison) => void {
   const line = addLineSeries(chart, {
     priceScaleId: 'left',
-    priceFormat: { type: 'custom', minMove: 0.01, formatter: formatPlainMoney },
+    priceFormat: {
+      type: 'custom',
+      minMove: 0.01,
+      formatter: (price: number) => formatMoney(price),
+    },
   });
   line.priceScale().applyOptions({ scaleMargins: { top: 0.12, bottom: 0.22 } });
   const setBars = followBars({

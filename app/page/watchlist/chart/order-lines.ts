@@ -8,7 +8,7 @@ import {
   type ChartSeries,
   type IPriceLine,
 } from '../../foundation/charts';
-import { formatFixed, formatPlainMoney } from '../../foundation/format';
+import { formatFixed, formatMoney } from '../../foundation/format';
 import { movablePriceOf, toEditRequest, type OrderEditRequest } from '../../trading';
 import { createPriceLines } from './price-lines';
 import { widenRange } from './widen-range';
@@ -31,7 +31,7 @@ export interface OrderLines {
 
 function describeOrder(order: BrokerOrder) {
   const { action, orderType, totalQuantity, notional } = order;
-  const size = notional ? formatPlainMoney(notional) : formatFixed(totalQuantity, 0);
+  const size = notional ? formatMoney(notional) : formatFixed(totalQuantity, 0);
   return {
     price: movablePriceOf(order),
     // The price stands beside it, on the axis.

@@ -5,7 +5,7 @@ import type {
   PortfolioRemoveDraft,
 } from '../../../../shared/copilot-messages';
 import { apiHttp, requestErrorMessage } from '../../../foundation/api';
-import { formatPlainMoney, isFigure, type Figure } from '../../../foundation/format';
+import { formatMoney, isFigure, type Figure } from '../../../foundation/format';
 import type { Copilot } from '../types';
 import { appendMessage } from './conversation';
 
@@ -15,7 +15,7 @@ export const priceOrNull = (value: Figure): number | null =>
   isFigure(value) && value > 0 ? value : null;
 
 export const formatUsdAmount = (value: Figure): string =>
-  isFigure(value) ? formatPlainMoney(value) : '-';
+  isFigure(value) ? formatMoney(value) : '-';
 
 const toTicker = (symbol: string | null) => symbol?.trim().toUpperCase() ?? '';
 

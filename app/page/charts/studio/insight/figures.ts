@@ -1,7 +1,7 @@
 /** The studio's number formats. A missing number reads "--", and zero has no sign. */
 import {
   formatPercent,
-  formatPlainMoney,
+  formatMoney,
   isFigure,
   roundHalfAwayFromZero,
   type Figure,
@@ -16,7 +16,7 @@ const compactFormat = new Intl.NumberFormat('en-US', {
 
 const plus = (value: Figure) => (isFigure(value) && roundHalfAwayFromZero(value) > 0 ? '+' : '');
 
-export const usd = (value: Figure) => (isFigure(value) ? formatPlainMoney(value) : ABSENT);
+export const usd = (value: Figure) => (isFigure(value) ? formatMoney(value) : ABSENT);
 export const signedUsd = (value: Figure) => plus(value) + usd(value);
 export const percent = (value: Figure, decimals = 2) =>
   isFigure(value) ? formatPercent(value, decimals) : ABSENT;

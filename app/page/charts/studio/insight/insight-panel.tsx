@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { etTimeOf } from '../../../../shared/market-time';
-import { formatInteger } from '../../../foundation/format';
+import { formatCount } from '../../../foundation/format';
 import { Badge, classNames, toneText } from '../../../foundation/ui';
 import type { BarsApi } from '../state/historical-load';
 import type { LoadedChartInfo, StudioState } from '../types';
@@ -102,7 +102,7 @@ export function InsightPanel({ api, state }: { api: BarsApi; state: StudioState 
           <h2 className="font-semibold">Session Insight</h2>
           <p className="text-xs text-muted tabular-nums">{stats ? barWindow(stats) : emptyText}</p>
         </div>
-        {stats && <Badge>{formatInteger(stats.barCount)} bars</Badge>}
+        {stats && <Badge>{formatCount(stats.barCount, 'bar')}</Badge>}
       </header>
       {stats && loadedInfo ? (
         <SessionFigures

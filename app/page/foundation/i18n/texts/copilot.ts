@@ -143,8 +143,8 @@ export const copilotTexts = defineTexts({
     he: 'ההסרה תחול רק על הסימולציה, ורק אחרי אישורכם.',
   },
   'copilot.import.removeSuccess': {
-    en: 'Removed {{count}} positions from the Simulation workspace.',
-    he: '{{count}} פוזיציות הוסרו מהסימולציה.',
+    en: 'Removed {{count}} {{count|position|positions}} from the Simulation workspace.',
+    he: '{{count}} {{count|פוזיציה הוסרה|פוזיציות הוסרו}} מהסימולציה.',
   },
   'copilot.import.removing': { en: 'Removing...', he: 'מסיר…' },
   'copilot.import.simulationOnly': {
@@ -152,8 +152,8 @@ export const copilotTexts = defineTexts({
     he: 'הייבוא הוא לסימולציה בלבד. דבר לא ישתנה בחשבון ברוקר מחובר.',
   },
   'copilot.import.success': {
-    en: 'Saved {{count}} positions into the Simulation workspace.',
-    he: '{{count}} פוזיציות נשמרו בסימולציה.',
+    en: 'Saved {{count}} {{count|position|positions}} into the Simulation workspace.',
+    he: '{{count}} {{count|פוזיציה נשמרה|פוזיציות נשמרו}} בסימולציה.',
   },
   'copilot.import.successBrokerNote': {
     en: 'Your active broker is not Simulation, so the visible broker portfolio may not change until you switch broker mode to Simulation.',

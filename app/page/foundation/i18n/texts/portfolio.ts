@@ -3,8 +3,8 @@ import { defineTexts } from '../define-texts';
 export const portfolioTexts = defineTexts({
   'dailyTrades.title': { en: 'Daily Trades', he: 'עסקאות היום' },
   'dailyTrades.summary': {
-    en: '{{executions}} executions · {{closing}} closing',
-    he: 'ביצועים: {{executions}} · סגירות: {{closing}}',
+    en: '{{orders}} {{orders|order|orders}} · {{closed}} {{closed|closed trade|closed trades}}',
+    he: '{{orders}} {{orders|פקודה|פקודות}} · {{closed}} {{closed|עסקה סגורה|עסקאות סגורות}}',
   },
   'dailyTrades.winRate': { en: 'Win Rate', he: 'אחוז הצלחה' },
   'dailyTrades.commission': { en: 'Commission', he: 'עמלות' },
@@ -63,7 +63,10 @@ export const portfolioTexts = defineTexts({
     he: 'ל-{{symbol}} אין טייק-פרופיט: הברוקר דחה את הפקודה.',
   },
   'portfolio.refused.close': { en: 'Dismiss', he: 'סגירה' },
-  'portfolio.shares': { en: '{{count}} shares', he: '{{count}} מניות' },
+  'portfolio.shares': {
+    en: '{{count}} {{count|share|shares}}',
+    he: '{{count}} {{count|מניה|מניות}}',
+  },
   'portfolio.contracts': { en: 'contracts: {{count}}', he: 'חוזים: {{count}}' },
   'portfolio.opened': { en: 'Opened', he: 'נפתחה' },
   'portfolio.avgCost': { en: 'Avg Cost', he: 'עלות ממוצעת' },

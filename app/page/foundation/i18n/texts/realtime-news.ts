@@ -2,7 +2,10 @@ import { defineTexts } from '../define-texts';
 
 export const realtimeNewsTexts = defineTexts({
   'realtimeNews.title': { en: 'Realtime News Feed', he: 'חדשות בזמן אמת' },
-  'realtimeNews.feeds': { en: '{{count}} feeds', he: '{{count}} מקורות' },
+  'realtimeNews.feeds': {
+    en: '{{count}} {{count|feed|feeds}}',
+    he: '{{count}} {{count|מקור|מקורות}}',
+  },
   'realtimeNews.setup': { en: 'Set up', he: 'הגדרה' },
   'realtimeNews.loadingTape': { en: 'Loading the live tape...', he: 'טוען מבזקים…' },
   'realtimeNews.connectX': {
@@ -53,8 +56,14 @@ export const realtimeNewsTexts = defineTexts({
   'realtimeNews.minutesAgo': { en: '{{count}}m ago', he: 'לפני {{count}} דק׳' },
   'realtimeNews.hoursAgo': { en: '{{count}}h ago', he: 'לפני {{count}} שע׳' },
   'realtimeNews.daysAgo': { en: '{{count}}d ago', he: 'לפני {{count}} ימ׳' },
-  'realtimeNews.briefSourceCount': { en: '{{count}} feeds', he: '{{count}} מקורות' },
-  'realtimeNews.briefHeadlineCount': { en: '{{count}} headlines', he: '{{count}} כותרות' },
+  'realtimeNews.briefSourceCount': {
+    en: '{{count}} {{count|feed|feeds}}',
+    he: '{{count}} {{count|מקור|מקורות}}',
+  },
+  'realtimeNews.briefHeadlineCount': {
+    en: '{{count}} {{count|headline|headlines}}',
+    he: '{{count}} {{count|כותרת|כותרות}}',
+  },
   'realtimeNews.briefLatestPerFeed': { en: '{{count}}/feed', he: '{{count}} למקור' },
 
   'realtimeNews.setup.state.notStarted': { en: 'Not set up', he: 'לא הוגדר' },

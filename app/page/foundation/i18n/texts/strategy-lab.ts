@@ -71,8 +71,8 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.card.view': { en: 'View', he: 'הצגה' },
   'strategyLab.card.backtestCta': { en: 'Backtest', he: 'בקטסט' },
   'strategyLab.card.perfLine': {
-    en: '{{wins}}/{{trades}} trades won',
-    he: '{{wins}}/{{trades}} עסקאות ברווח',
+    en: '{{wins}}/{{trades}} {{trades|trade|trades}} won',
+    he: '{{wins}}/{{trades}} {{trades|עסקה|עסקאות}} ברווח',
   },
 
   'strategyLab.backtest.run': { en: 'Run', he: 'הרצה' },
@@ -92,12 +92,12 @@ export const strategyLabTexts = defineTexts({
     he: 'בדיקה על נתוני עבר בלבד. גם אסטרטגיות פעילות רק מציגות איתותים לבדיקה; הן אף פעם לא סוחרות לבד.',
   },
   'strategyLab.backtest.verdictProfit': {
-    en: 'Would have made {{pnl}} over {{trades}} trades ({{winRate}}% wins)',
-    he: 'הייתה מרוויחה {{pnl}} ב-{{trades}} עסקאות ({{winRate}}% הצלחה)',
+    en: 'Would have made {{pnl}} over {{trades}} {{trades|trade|trades}} ({{winRate}}% wins)',
+    he: 'הייתה מרוויחה {{pnl}} ב-{{trades}} {{trades|עסקה|עסקאות}} ({{winRate}}% הצלחה)',
   },
   'strategyLab.backtest.verdictLoss': {
-    en: 'Would have lost {{pnl}} over {{trades}} trades ({{winRate}}% wins)',
-    he: 'הייתה מפסידה {{pnl}} ב-{{trades}} עסקאות ({{winRate}}% הצלחה)',
+    en: 'Would have lost {{pnl}} over {{trades}} {{trades|trade|trades}} ({{winRate}}% wins)',
+    he: 'הייתה מפסידה {{pnl}} ב-{{trades}} {{trades|עסקה|עסקאות}} ({{winRate}}% הצלחה)',
   },
   'strategyLab.backtest.verdictNoTrades': {
     en: 'No trades in this window — try a longer period.',

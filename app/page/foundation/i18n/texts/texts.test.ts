@@ -10,14 +10,16 @@ const names = new Set(
   alpaca gateway cash remove sudo env bps client v`.split(/\s+/),
 );
 
+const placeholder = /\{\{\w+(\|[^{|}]+\|[^{|}]+)?\}\}/g;
+
 function faultIn(entry: Entry): string | undefined {
   const { en, he } = typeof entry === 'string' ? { en: entry, he: null } : entry;
-  const words = `${en} ${he ?? ''}`.replace(/\{\{\w+\}\}/g, '');
+  const words = `${en} ${he ?? ''}`.replace(placeholder, '');
   if (!en.trim()) return 'no English text';
   if (/[{}]/.test(words)) return 'a placeholder that is never filled';
   if (he === null) return;
   if (!/[א-ת]/.test(he)) return 'no Hebrew text';
-  const foreign = he.replace(/\{\{\w+\}\}/g, '').match(/[A-Za-z]\w*/g) ?? [];
+  const foreign = he.replace(placeholder, '').match(/[A-Za-z]\w*/g) ?? [];
   return foreign.find((word) => !names.has(word) && word !== word.toUpperCase());
 }
 

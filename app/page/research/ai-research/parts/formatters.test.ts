@@ -4,7 +4,7 @@ import { formatFilingDate, formatLargeNumber, formatLargeUsd } from './formatter
 afterEach(() => vi.unstubAllEnvs());
 
 it.each([
-  [-3.2e9, '-3.20B', '$-3.20B'],
+  [-3.2e9, '-3.20B', '-$3.20B'],
   [1e12, '1.00T', '$1.00T'],
   [950_000, '950.0K', '$950000.00'],
   [0.5, '0.50', '$0.50'],

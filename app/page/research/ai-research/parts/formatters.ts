@@ -21,14 +21,15 @@ function formatInSteps(value: Figure, steps: readonly CompactStep[]): string {
   return (value / divisor).toFixed(decimals) + letter;
 }
 
-/** Prefixes a formatted number with a dollar sign, and leaves a dash alone. */
-export const withDollar = (text: string): string => (text === absentFigure ? text : `$${text}`);
+/** Adds the dollar sign to a formatted number, after its minus, and leaves a dash alone. */
+export const withDollar = (text: string): string =>
+  text === absentFigure ? text : text.replace(/^-?/, '$&$$');
 
 /** `-3.20B`, `2.5K`, `12.00`. */
 export const formatLargeNumber = (value: Figure): string =>
   formatInSteps(value, [...largeSteps, [1e3, 1, 'K']]);
 
-/** `$1.20B`, `$-2.50M`, `$950000.00`. */
+/** `$1.20B`, `-$2.50M`, `$950000.00`. */
 export const formatLargeUsd = (value: Figure): string =>
   withDollar(formatInSteps(value, largeSteps));
 
