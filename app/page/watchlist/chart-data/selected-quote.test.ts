@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { AccountView } from '../../foundation/api';
 import { createDesk, type Desk } from '../desk/desk';
-import { changeItem } from '../list/list-changes';
+import { addSymbol, changeItem } from '../list/list-changes';
 import { getSelectedQuote } from './selected-quote';
 
 let desk: Desk;
@@ -22,6 +22,16 @@ it('counts the change of a price from its close, also in the evening', () => {
     ...{ lastPrice: 104, previousClose: 100, change: 4, changePercent: 4, volume: 70 },
     status: 'streaming',
   });
+});
+
+it('counts the change of a pair from 24 hours ago, as its row does', () => {
+  addSymbol(desk.list, 'BTC-USD');
+  desk.list.set({ selectedSymbol: 'BTC-USD' });
+  changeItem(desk.list, 'BTC-USD', (item) => ({
+    ...item,
+    ...{ lastPrice: 90, previousClose: 89, change: -10, changePercent: -10 },
+  }));
+  expect(getSelectedQuote(desk)).toMatchObject({ change: -10, changePercent: -10 });
 });
 
 it('asks the positions and the chart where the row knows nothing', () => {
