@@ -8,7 +8,7 @@ export type ChartLiveStatus = 'idle' | 'connecting' | 'streaming' | 'error';
 export type IndicatorKey = 'vwap' | 'sma9' | 'sma20' | 'sma50' | 'ema9' | 'ema21' | 'bb' | 'rsi';
 export type IndicatorFlags = Record<IndicatorKey, boolean>;
 
-/** What the page's address asks for. An empty date means yesterday. */
+/** What the page's address asks for. An empty date means the last trading day before today. */
 export interface ChartQuery {
   symbol: string;
   date: string;

@@ -1,7 +1,6 @@
 /** The dates of a historical load, as YYYY-MM-DD, and the bar sizes that their span allows. */
 import { parseCalendarDate } from '../../../../shared/calendar-dates';
 import { historicalRangeLimit } from '../../../../shared/historical-range-limit';
-import { etDateOf } from '../../../../shared/market-time';
 import { chartBarSizeValues } from '../config';
 
 export interface DateRange {
@@ -10,8 +9,6 @@ export interface DateRange {
 }
 
 export const isCalendarDate = (text: string): boolean => parseCalendarDate(text) !== null;
-
-export const yesterdayEt = (nowMs: number): string => etDateOf(nowMs - 86_400_000)!;
 
 /** DD/MM/YYYY. Text that isn't a date is returned unchanged. */
 export function isoToDisplayDate(text: string): string {

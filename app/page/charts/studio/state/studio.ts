@@ -1,8 +1,10 @@
+import { addDays } from '../../../../shared/calendar-dates';
 import { etDateOf } from '../../../../shared/market-time';
+import { latestTradingDay } from '../../../../shared/trading-calendar';
 import { createStore } from '../../../foundation/store';
 import { defaultChartIndicators } from '../chart/indicator-definitions';
 import type { ChartQuery, StudioControls, StudioState } from '../types';
-import { clampStartToEnd, pickAllowedBarSize, yesterdayEt } from './date-range';
+import { clampStartToEnd, pickAllowedBarSize } from './date-range';
 import { loadHistoricalBars, type BarsApi } from './historical-load';
 import { createLiveFeed } from './live-feed';
 
@@ -23,7 +25,7 @@ export function createStudio(query: ChartQuery, api: BarsApi, now: () => number 
   const today = etDateOf(now())!;
 
   function controlsOf({ symbol, date, mode }: ChartQuery) {
-    const day = clampStartToEnd(date || yesterdayEt(now()), today);
+    const day = clampStartToEnd(date || latestTradingDay(addDays(today, -1)), today);
     return { symbol, mode, startDate: day, endDate: day };
   }
 
