@@ -91,6 +91,7 @@ process.exitCode = await runApp({
   },
   port,
   getElectron: async () => findElectron(),
+  readyText: `To see the first-run wizard, open http://127.0.0.1:${port}/?onboarding=fresh in any browser.`,
 });
 agentTools.stop();
 await Promise.all([

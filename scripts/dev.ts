@@ -8,14 +8,14 @@ import { fileURLToPath } from 'node:url';
 import { createServer } from 'vite';
 import { readServerConfig } from '../app/server-core/config';
 import { addLocalCloud } from '../app/server-core';
-import { pointAtCloud, runFolder, startCloudWhereNeeded } from './local-cloud';
+import { pointAtOwnCloud, runFolder, startCloudWhereNeeded } from './local-cloud';
 import { applyProjectVariables } from './project-variables';
 
 const root = path.resolve(import.meta.dirname, '..');
 
 applyProjectVariables();
 const cloud = await startCloudWhereNeeded();
-if (cloud) Object.assign(process.env, pointAtCloud(cloud));
+if (cloud) Object.assign(process.env, pointAtOwnCloud(cloud));
 const { localCloud } = readServerConfig();
 
 const page = await createServer({

@@ -18,6 +18,8 @@ export interface AppRun {
   port: number;
   /** Gives the path of Electron's runtime, or null. Asked only when a window can be shown. */
   getElectron: () => Promise<string | null>;
+  /** Printed once the app answers. */
+  readyText?: string;
 }
 
 const { ppid } = process;
@@ -38,7 +40,7 @@ function watchForEnd(): AbortSignal {
  * Runs the built app until it or this process is to end: in Electron, else in the window of an
  * installed browser, else without a window. Answers its exit code.
  */
-export async function runApp({ env, port, getElectron }: AppRun): Promise<number> {
+export async function runApp({ env, port, getElectron, readyText = '' }: AppRun): Promise<number> {
   const end = watchForEnd();
   // Until the app runs there may be a download to end, which this process takes with it.
   end.onabort = () => process.exit(0);
@@ -66,7 +68,12 @@ export async function runApp({ env, port, getElectron }: AppRun): Promise<number
       setTimeout(() => endProcess(app), MAX_GOODBYE_MS).unref();
     };
     const ended = new AbortController();
-    if (isWithoutWindow) void announceAddress(port, ended.signal);
+    const address = `http://127.0.0.1:${port}`;
+    const withoutWindow =
+      'A window needs a display and an installed Chrome, Edge or Chromium.' +
+      `\nOpen ${address} in any browser instead. Ctrl+C ends the app.`;
+    const text = [isWithoutWindow && withoutWindow, readyText].filter(Boolean).join('\n');
+    if (text) void printWhenReady(address, `\n${text}\n`, ended.signal);
     await whenEnded(app);
     ended.abort();
     exitCode = app.exitCode;
@@ -92,18 +99,14 @@ async function chooseShell(
   return [process.execPath, serverAlone];
 }
 
-async function announceAddress(port: number, ended: AbortSignal): Promise<void> {
-  const address = `http://127.0.0.1:${port}`;
+async function printWhenReady(address: string, text: string, ended: AbortSignal): Promise<void> {
   while (!ended.aborted) {
     const isReady = await fetch(`${address}/api/health`, { signal: ended }).then(
       ({ ok }) => ok,
       () => false,
     );
     if (isReady) {
-      console.log(
-        '\nA window needs a display and an installed Chrome, Edge or Chromium.' +
-          `\nOpen ${address} in any browser instead. Ctrl+C ends the app.\n`,
-      );
+      console.log(text);
       return;
     }
     await wait(100);

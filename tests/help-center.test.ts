@@ -110,7 +110,7 @@ test('a ticket arrives once and without secrets; a failed one keeps its text', a
   await page.getByText('may have arrived').waitFor();
 
   await create.dblclick();
-  const receipt = await page.getByText('Issue received.').innerText();
+  const receipt = await page.getByText('Ticket ID:').innerText();
   const [, stored = '', ...others] = sent;
   expect(others).toEqual([]);
   expect(receipt).toContain(stored.split('/')[1]?.slice(0, 8).toUpperCase());

@@ -119,6 +119,7 @@ describe('a setting', () => {
     ['IB_PORT', '0', 'IB_PORT must be an integer port between 1 and 65535.'],
     ['IB_PORT', '4002.5', 'IB_PORT must be an integer port between 1 and 65535.'],
     ['IB_PORT', '65536', 'IB_PORT must be an integer port between 1 and 65535.'],
+    ['SIM_ACCOUNT_STARTING_CASH', '-5', 'Simulation Starting Cash must be at least 0.'],
     ['BROKER_PROFILE', 'IB', 'Active Broker must be one of: ib, alpaca, simulation.'],
     [
       'AI_NEWS_CODEX_REASONING_EFFORT',

@@ -20,8 +20,15 @@ const logger = createLogger('Settings');
 /** Names the settings that the user's own environment holds. */
 const GIVEN_SETTINGS = 'NIMBREL_GIVEN_SETTINGS';
 
-/** These decide whether Alpaca orders are live, so an emptied one must not stay in force. */
-const LIVE_TRADING_KEYS = ['ALPACA_TRADING_MODE', 'ALPACA_LIVE_TRADING_ACK'];
+/**
+ * An emptied one takes its default at once. The first two decide whether Alpaca orders are live; the
+ * simulation's are no more than numbers. Another broker must not become active in that way.
+ */
+const RESET_AT_ONCE_KEYS = [
+  'ALPACA_TRADING_MODE',
+  'ALPACA_LIVE_TRADING_ACK',
+  ...[...SETTING_KEYS].filter((key) => key.startsWith('SIM_')),
+];
 
 /** The demo is started with its stand-in's address in these, and no save replaces it. */
 const DEMO_PINNED_KEYS = ['IB_HOST', 'IB_PORT'];
@@ -165,7 +172,7 @@ export function createAppSettings({
 
   function overrideEnv(saved: SettingValues): void {
     Object.assign(env, saved);
-    const emptied = LIVE_TRADING_KEYS.filter((key) => !saved[key]);
+    const emptied = RESET_AT_ONCE_KEYS.filter((key) => !saved[key]);
     for (const key of [...emptied, ...(isDemoRun(env) ? DEMO_PINNED_KEYS : [])]) {
       if (givenValues[key]) env[key] = givenValues[key];
       else delete env[key];
@@ -175,7 +182,7 @@ export function createAppSettings({
   /**
    * Gives the environment the saved settings, then the project's. At the start, variables that are
    * set win; after a save the settings do (`override`). A removed setting stays until a restart,
-   * except for `LIVE_TRADING_KEYS`.
+   * except for `RESET_AT_ONCE_KEYS`.
    */
   function applySavedSettingsToEnv({ override = false } = {}): Record<string, string> {
     const saved = readSavedSettings();
@@ -196,7 +203,8 @@ export function createAppSettings({
   function mergeAndWriteSettings(values: SettingValues): void {
     const changes = Object.entries(values).filter(([, value]) => value.trim());
     // Left out, a held secret is kept without a write to the keychain, which may refuse.
-    const kept = Object.entries(readSavedSettings()).filter(
+    // An invalid one, as an older version or an edit by hand may have left, must not stop this save.
+    const kept = Object.entries(keepValidSettings(readSavedSettings())).filter(
       ([key]) => !SECRET_SETTING_KEYS.includes(key),
     );
     writeSavedSettings(Object.fromEntries([...kept, ...changes]));

@@ -7,9 +7,19 @@ import { SETTINGS_DEFINITIONS } from './schema';
 
 export type SettingValues = Readonly<Record<string, string>>;
 
+/** The lowest value that the simulation can work with. */
+const MINIMA: Readonly<Record<string, number>> = {
+  SIM_ACCOUNT_STARTING_CASH: 0,
+  SIM_BUYING_POWER_MULTIPLIER: 1,
+  SIM_COMMISSION_PER_SHARE: 0,
+  SIM_SLIPPAGE_BPS: 0,
+};
+
 function checkNumber({ key, label }: SettingDefinition, text: string): string {
   const number = Number(text);
   if (!Number.isFinite(number)) throw new InvalidInputError(`${label} must be a valid number.`);
+  const minimum = MINIMA[key] ?? -Infinity;
+  if (number < minimum) throw new InvalidInputError(`${label} must be at least ${minimum}.`);
   // The server refuses to start with any other port.
   if (key === 'IB_PORT' && !isPort(number)) {
     throw new InvalidInputError('IB_PORT must be an integer port between 1 and 65535.');

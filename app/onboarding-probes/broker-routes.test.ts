@@ -217,12 +217,23 @@ test('a switch to the simulation that cannot be saved says so', async () => {
   expect(process.env['BROKER_PROFILE']).toBe('');
 });
 
-test("an emptied Alpaca mode or acknowledgement returns to the start's value at once", async () => {
+test("an emptied Alpaca mode or simulation setting returns to the start's value at once", async () => {
   vi.stubEnv('ALPACA_TRADING_MODE', 'paper');
   settings.applySavedSettingsToEnv();
-  const values = { ALPACA_TRADING_MODE: 'live', ALPACA_LIVE_TRADING_ACK: 'true' };
+  const values = {
+    ...{ ALPACA_TRADING_MODE: 'live', ALPACA_LIVE_TRADING_ACK: 'true' },
+    ...{ SIM_SLIPPAGE_BPS: '500', BROKER_PROFILE: 'simulation' },
+  };
   await send('PUT', '/api/settings', { values });
   expect(process.env).toMatchObject(values);
   await send('PUT', '/api/settings', { values: {} });
-  expect(Object.keys(values).map((key) => process.env[key])).toEqual(['paper', undefined]);
+  // Orders would go to another broker, perhaps with real money.
+  const left = ['paper', undefined, undefined, 'simulation'];
+  expect(Object.keys(values).map((key) => process.env[key])).toEqual(left);
+});
+
+test('a switch to the simulation succeeds beside a setting that is no longer valid', async () => {
+  writeFileSync(inFolder('settings.env'), 'SIM_ACCOUNT_STARTING_CASH=-5\nIB_PORT=4002\n');
+  expect(await post('simulation/apply')).toMatchObject({ success: true });
+  expect(settings.readSavedSettings()).toEqual({ BROKER_PROFILE: 'simulation', IB_PORT: '4002' });
 });

@@ -19,6 +19,8 @@ const localCloudSchema = z.object({
   firebaseOptions: z.object({ apiKey: text, authDomain: text, projectId: text, appId: text }),
   googleClientId: text,
   googleCredentialUrl: text,
+  file: text.optional(),
+  userName: text.optional(),
   firstWatchlist: z.array(text).optional(),
   skipsOnboarding: z.boolean().optional(),
 }) satisfies z.ZodType<LocalCloud>;

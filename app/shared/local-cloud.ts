@@ -10,6 +10,10 @@ export interface LocalCloud {
   googleClientId: string;
   /** A POST returns a Google credential, `{ idToken, accessToken }`, for a page in a browser. */
   googleCredentialUrl: string;
+  /** Where its documents are kept, such as support tickets; none when they end with the process. */
+  file?: string | undefined;
+  /** The user that this computer signs in. Without it, the sign-in is that of the demo. */
+  userName?: string | undefined;
   /** A new user's watchlist, in place of the default three symbols. */
   firstWatchlist?: string[] | undefined;
   /** The page begins at the sign-in, unless its address asks for the first-run wizard. */

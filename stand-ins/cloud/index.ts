@@ -9,7 +9,7 @@ import { idTokenClaims, recordSignIn } from './identity';
 import { createSigner } from './signer';
 import { openState } from './state';
 
-export { demoAccount } from './accounts';
+export { demoAccount, type GoogleAccount } from './accounts';
 
 export interface CloudOptions {
   /** A free one by default. */
@@ -38,6 +38,8 @@ export interface CloudAddresses {
   googleCredentialUrl: string;
   /** The keys with which the server checks ID tokens. */
   tokenKeysUrl: string;
+  /** Where users and documents are kept, if they outlive the process. */
+  file?: string;
 }
 
 const projectId = 'nimbrel-local';
@@ -88,6 +90,7 @@ export async function startCloudStandIn(options: CloudOptions = {}) {
     googleTokenUrl: `${url}/token`,
     googleCredentialUrl: `${url}/google-credential`,
     tokenKeysUrl: `${url}/token-keys`,
+    ...(state.file && { file: state.file }),
   };
 
   return {

@@ -33,7 +33,7 @@ export function openState(folder?: string) {
   }
 
   if (!saved) save();
-  return { privateKey, users, documents, save };
+  return { file, privateKey, users, documents, save };
 }
 
 export type CloudState = ReturnType<typeof openState>;

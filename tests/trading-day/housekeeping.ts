@@ -30,5 +30,5 @@ export async function sendSupportTicket(page: Page): Promise<void> {
   await page.getByLabel('Title').fill('A question about slippage');
   await page.getByRole('dialog').getByLabel('Description').fill('Does it apply to limit orders?');
   await button(page, 'Create ticket').click();
-  await see(page, 'Issue received.');
+  await see(page, 'Kept on this computer.');
 }

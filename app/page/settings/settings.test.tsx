@@ -213,8 +213,13 @@ it('asks before a restart or a reset, and shows a failed restart', async () => {
   expect(restartApp).not.toHaveBeenCalled();
   expect(sent('POST /api/simulation-broker/reset')).toEqual([]);
 
-  confirm.mockReturnValue(true);
+  let shown = '';
+  confirm.mockImplementation(() => {
+    shown = page.getByRole('button', { name: /Sav/ }).element().parentElement!.innerText;
+    return true;
+  });
   await button('Save changes').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Relaunch refused.');
   expect(confirm).toHaveBeenLastCalledWith(expect.stringContaining('Restart Nimbrel now?'));
+  expect(shown).not.toMatch(/unsaved|Saving/);
 });

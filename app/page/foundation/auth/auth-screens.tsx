@@ -111,6 +111,25 @@ export function WelcomeScreen() {
     setBusy(false);
   }
 
+  if (localCloud?.userName) {
+    return (
+      <Screen
+        title="Welcome to Nimbrel"
+        text="This computer signs you in. You need no Google account."
+      >
+        {error && <Notice className="mb-4">{error}</Notice>}
+        <Button
+          size="large"
+          tone="primary"
+          busy={busy}
+          onClick={() => void signIn()}
+          className="h-12 w-full"
+        >
+          {`Continue as ${localCloud.userName}`}
+        </Button>
+      </Screen>
+    );
+  }
   return (
     <Screen
       title="Welcome to Nimbrel"

@@ -1,6 +1,7 @@
 import { CircleCheck, X } from 'lucide-react';
 import { useId, useState } from 'react';
 import { buildSettings } from '../../foundation/build-settings';
+import { localCloud } from '../../foundation/firebase';
 import { createLogger } from '../../foundation/logger';
 import { openExternalLink } from '../../foundation/open-external-link';
 import { Button, EmptyState, Modal } from '../../foundation/ui';
@@ -60,13 +61,24 @@ function openSupportChat(url: string): void {
   });
 }
 
+function describeNext(chatUrl?: string): string {
+  if (localCloud) {
+    const place = localCloud.file ? ` It is in ${localCloud.file}` : '';
+    return `This copy has no support service, so nobody receives the ticket.${place}`;
+  }
+  return chatUrl
+    ? 'Use this ID if you continue the conversation in Telegram.'
+    : 'Keep this ID in case support asks for it.';
+}
+
 function TicketReceipt({ shortId, onClose }: { shortId: string; onClose: () => void }) {
   const chatUrl = buildSettings.supportChatUrl;
+  const place = localCloud ? 'Kept on this computer' : 'Issue received';
   return (
     <div role="status">
       <EmptyState
         icon={<CircleCheck size={20} className="text-accent" />}
-        title={`Issue received. Ticket ID: ${shortId}`}
+        title={`${place}. Ticket ID: ${shortId}`}
         action={
           <div className="flex gap-2">
             <Button tone="primary" autoFocus onClick={onClose}>
@@ -78,9 +90,7 @@ function TicketReceipt({ shortId, onClose }: { shortId: string; onClose: () => v
           </div>
         }
       >
-        {chatUrl
-          ? 'Use this ID if you continue the conversation in Telegram.'
-          : 'Keep this ID in case support asks for it.'}
+        <span className="wrap-anywhere">{describeNext(chatUrl)}</span>
       </EmptyState>
     </div>
   );

@@ -10,7 +10,7 @@ import {
 import type { Translate } from '../../foundation/i18n';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
 import { getUpdater, offerRestart } from './restart';
-import { noMessages, type SettingsForm } from './store';
+import { countUnsaved, noMessages, type SettingsForm } from './store';
 import { readValues, valuesToSave } from './values';
 
 /** The form works without models, version and statuses, so failing to read them shows no error. */
@@ -60,14 +60,21 @@ export async function writeSettings(form: SettingsForm): Promise<void> {
   refreshWorkspaceStatus();
 }
 
+/** The question blocks the page, which must first show that it has saved. */
+function afterNextPaint(run: () => void): void {
+  requestAnimationFrame(() => setTimeout(run));
+}
+
 export async function saveSettings(form: SettingsForm, t: Translate): Promise<void> {
   form.set({ saving: true, ...noMessages });
   try {
     await writeSettings(form);
     form.set({ successMessage: t('settings.savedMessage') });
     refreshBrokerStatuses(form);
-    // The question blocks the page, which should first show that it has saved.
-    setTimeout(() => void offerRestart(form, t));
+    afterNextPaint(() => {
+      // The user may be editing on.
+      if (countUnsaved(form.get()) === 0) void offerRestart(form, t);
+    });
   } catch (error) {
     form.set({ errorMessage: requestErrorMessage(error, 'Failed to save settings.') });
   }

@@ -40,6 +40,7 @@ function HeaderActions({ form }: { form: SettingsForm }) {
           icon={<Power size={14} />}
           title={t('settings.restartHint')}
           busy={restarting}
+          disabled={saving}
           onClick={() => void offerRestart(form, t)}
           className="text-warn!"
         >

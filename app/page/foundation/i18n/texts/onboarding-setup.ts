@@ -60,8 +60,8 @@ export const onboardingSetupTexts = defineTexts({
   },
   'onboarding.ai.continue': { en: 'Continue', he: 'המשך' },
   'onboarding.ai.footnote': {
-    en: 'You can change your agent anytime in settings.',
-    he: 'אפשר להחליף סוכן בכל עת בהגדרות.',
+    en: 'You can change your agent anytime in the AI Copilot.',
+    he: 'אפשר להחליף סוכן בכל עת ב-AI Copilot.',
   },
   'onboarding.ai.agents.claude.name': 'Claude Code',
   'onboarding.ai.agents.claude.desc': {
