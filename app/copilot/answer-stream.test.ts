@@ -19,7 +19,10 @@ const agent: Agent = {
 };
 
 /** An agent reports progress at 7 s and writes at 31 s. Returns the heartbeats by their second. */
-async function recordHeartbeats(yieldsToProgress: boolean) {
+async function recordHeartbeats(
+  yieldsToProgress: boolean,
+  source: 'provider_progress' | 'provider_retry' = 'provider_progress',
+) {
   const startedAt = Date.now();
   const beats: Record<number, string> = {};
   function write(line: string): void {
@@ -34,7 +37,7 @@ async function recordHeartbeats(yieldsToProgress: boolean) {
     async answer({ send }) {
       send({ type: 'assistant_delta', content: '\n' });
       await vi.advanceTimersByTimeAsync(7000);
-      send({ type: 'status', content: 'Thinking', source: 'provider_progress' });
+      send({ type: 'status', content: 'Thinking', source });
       await vi.advanceTimersByTimeAsync(24_000);
       send({ type: 'assistant_delta', content: 'Text' });
       await vi.advanceTimersByTimeAsync(120_000);
@@ -52,6 +55,10 @@ test("a chat's heartbeat pauses after the agent's progress, and stops at the fir
     24: expect.stringContaining('Codex is still reasoning.') as string,
     30: expect.stringMatching(/\(30s\).*from the selected GPT model;/) as string,
   });
+});
+
+test('the cause of a retry stays until the agent gets on', async () => {
+  expect(Object.keys(await recordHeartbeats(true, 'provider_retry'))).toEqual(['6']);
 });
 
 test("an analysis' heartbeat doesn't pause; an interval that is no time takes the default", async () => {

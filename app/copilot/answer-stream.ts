@@ -43,15 +43,20 @@ export async function streamAnswer<Event>(
   const startedAt = Date.now();
   let lastProgressAt = 0;
   let hasVisibleText = false;
+  let isRetrying = false;
 
   function send(event: AnswerProgressEvent): void {
     if (event.type === 'assistant_delta') hasVisibleText ||= event.content.trim() !== '';
-    else if (event.source === 'provider_progress') lastProgressAt = Date.now();
+    else if (event.source) {
+      lastProgressAt = Date.now();
+      isRetrying = event.source === 'provider_retry';
+    }
     events.send(event);
   }
 
   function beat(): void {
-    if (hasVisibleText || Date.now() - lastProgressAt < holdMs) return;
+    // The cause of a failure stays on screen until the agent gets on.
+    if (hasVisibleText || isRetrying || Date.now() - lastProgressAt < holdMs) return;
     const elapsedSeconds = Math.max(1, Math.round((Date.now() - startedAt) / 1000));
     const content = buildWatchlistCopilotStatusMessage({ ...agent, elapsedSeconds });
     send({ type: 'status', content });

@@ -110,8 +110,9 @@ export interface CopilotAnswer {
 
 /** The progress events of a streamed answer. */
 export type AnswerProgressEvent =
-  | { type: 'status'; content: string; source?: 'provider_progress' }
-  | { type: 'assistant_delta'; content: string };
+  | { type: 'status'; content: string; source?: 'provider_progress' | 'provider_retry' }
+  /** `replaces`: what was shown so far is void, since its request was broken off and repeated. */
+  | { type: 'assistant_delta'; content: string; replaces?: true };
 
 export type CopilotStreamEvent =
   | AnswerProgressEvent

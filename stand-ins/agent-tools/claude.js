@@ -66,6 +66,19 @@ function sendRetry(status, error) {
   send({ type: 'system', subtype: 'api_retry', ...retry });
 }
 
+/** A request that breaks off after its first words. */
+function breakOff() {
+  sendEvent({ type: 'message_start', message: { role: 'assistant' } });
+  const delta = { type: 'text_delta', text: 'These words were lost' };
+  sendEvent({ type: 'content_block_delta', index: 0, delta });
+  send({
+    type: 'stream_event',
+    event: { type: 'message_stop' },
+    abandoned_blocks: { from_block_index: 0 },
+  });
+  sendRetry(null, 'unknown');
+}
+
 function sendFailure(format, { kind, message, status, info, isRetried }) {
   if (format === 'text') return console.log(message);
   if (format === 'stream-json') {
@@ -82,6 +95,7 @@ function sendFailure(format, { kind, message, status, info, isRetried }) {
 
 async function streamAnswer(answer, withPieces) {
   if (withPieces) {
+    sendEvent({ type: 'message_start', message: { role: 'assistant' } });
     sendEvent({ type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } });
     await writeInPieces(answer, (text) => {
       const delta = { type: 'text_delta', text };
@@ -103,6 +117,7 @@ async function streamTurn(answer, withPieces, traits) {
     if (withPieces) sendEvent({ type: 'content_block_start', index: 1, content_block: call });
     send({ type: 'assistant', message: { role: 'assistant', content: [call] } });
   }
+  if (traits.has('reconnect') && withPieces) breakOff();
   await streamAnswer(answer, withPieces);
 }
 

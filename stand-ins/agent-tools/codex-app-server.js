@@ -13,6 +13,7 @@ const send = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
 const notify = (method, params) => send({ method, params });
 
 async function sendMessage(turn, itemId, text) {
+  notify('item/started', { ...turn, item: { id: itemId, type: 'agentMessage', text: '' } });
   await writeInPieces(text, (delta) =>
     notify('item/agentMessage/delta', { ...turn, itemId, delta }),
   );
@@ -26,7 +27,10 @@ async function takeTurn({ threadId, input, model, summary, outputSchema }, trait
 
   const failure = findCodexFailure(traits, model);
   for (const message of listCodexRetries(traits, failure)) {
-    notify('error', { ...turn, error: { message }, willRetry: true });
+    const additionalDetails = failure?.message ?? null;
+    const codexErrorInfo = failure?.info ?? null;
+    const error = { message, additionalDetails, codexErrorInfo };
+    notify('error', { ...turn, error, willRetry: true });
   }
   if (traits.has('offline')) await hang();
   if (failure) {
@@ -46,6 +50,13 @@ async function takeTurn({ threadId, input, model, summary, outputSchema }, trait
   }
   const prompt = input.map(({ text }) => text).join('\n');
   const answer = await createAnswer({ prompt, schema: outputSchema, isStreamed: true }, traits);
+  if (traits.has('reconnect')) {
+    const item = { id: 'item-lost', type: 'agentMessage', text: '' };
+    notify('item/started', { ...turn, item });
+    const delta = 'These words were lost';
+    notify('item/agentMessage/delta', { ...turn, itemId: item.id, delta });
+    notify('error', { ...turn, error: { message: 'Reconnecting... 1/5' }, willRetry: true });
+  }
   if (answer) await sendMessage(turn, 'item-1', answer);
   if (traits.has('linger')) await hang();
   notify('turn/completed', { threadId, turn: { id: 'turn-1', status: 'completed', error: null } });

@@ -15,6 +15,8 @@ type AgentTrait =
   | 'fail'
   /** It has no network: it reports its retries and waits on. */
   | 'offline'
+  /** Its connection breaks in the middle of a streamed answer, which it then repeats. */
+  | 'reconnect'
   /** In a streamed turn it says a sentence and calls a tool of its own before it answers. */
   | 'own-tool'
   /** It ends well, with half an answer or with none. */

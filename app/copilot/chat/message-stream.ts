@@ -146,7 +146,7 @@ async function askAgent(
   const { agent, prompt, turnKey, importImagePath } = question;
   const { provider, model, reasoningEffort } = agent;
   const markers = createToolCallMarkers(turnKey);
-  const filter = createWatchlistCopilotToolCallBlockFilter(markers);
+  let filter = createWatchlistCopilotToolCallBlockFilter(markers);
   let streamed = '';
   const show = (pieces: string[]) => {
     for (const content of pieces) send({ type: 'assistant_delta', content });
@@ -158,6 +158,11 @@ async function askAgent(
     workspaceDirs: importImagePath ? [path.dirname(importImagePath)] : [],
     onProgress(event) {
       if (event.type !== 'assistant_delta') return send(event);
+      if (event.replaces) {
+        filter = createWatchlistCopilotToolCallBlockFilter(markers);
+        streamed = '';
+        send({ ...event, content: '' });
+      }
       streamed += event.content;
       show(filter.push(event.content));
     },

@@ -7,7 +7,7 @@ import {
   type ToolFailure,
 } from '../../ai_service';
 import type { AiProviderId } from '../../shared/ai-providers';
-import { isRecord } from '../../shared/value-readers';
+import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { CopilotError } from './copilot-error';
 
 const statuses = { rate_limited: 429, authentication_failed: 401 };
@@ -35,6 +35,28 @@ export function explainExit({ provider, exitCode, ...output }: AgentExit): Copil
 export function explainCodexError(error: unknown, fallback: string): CopilotError {
   const code = readCodexErrorKind(isRecord(error) ? error['codexErrorInfo'] : null);
   return toCopilotError(describeToolFailure('codex', readErrorMessage(error) || fallback, code));
+}
+
+/** For an `api_retry` event of Claude Code, which gives only codes. */
+export function explainClaudeRetry({ error, error_status: status }: Record<string, unknown>) {
+  if (error === 'authentication_failed' || status === 401) {
+    return describeToolFailure('claude', '', 'authentication_failed').reason;
+  }
+  if (error === 'rate_limit' || status === 429) {
+    return describeToolFailure('claude', '', 'rate_limited').reason;
+  }
+  if (error === 'overloaded') return 'Claude Code: the model is overloaded.';
+  return status
+    ? `Claude Code: the model's server replied with status ${readText(status)}.`
+    : 'Claude Code has lost the connection to the model.';
+}
+
+/** For an `error` of the Codex app-server after which it tries again. Empty without details. */
+export function explainCodexRetry(error: unknown): string {
+  const { additionalDetails, codexErrorInfo } = readRecord(error);
+  const kind = readCodexErrorKind(codexErrorInfo);
+  const { code, reason } = describeToolFailure('codex', readText(additionalDetails), kind);
+  return code || !reason ? reason : `Codex: ${reason}.`;
 }
 
 /** The kind is a word, or a record such as `{ httpConnectionFailed: { httpStatusCode: 401 } }`. */

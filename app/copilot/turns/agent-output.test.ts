@@ -4,7 +4,7 @@ import type { AnswerProgressEvent } from '../../shared/copilot-messages';
 import { explainExit } from './agent-failure';
 import { parseWatchlistCopilotJson, findTextAnswer } from './agent-output';
 import { createAnswerStreamer } from './answer-streamer';
-import { readProgressText } from './progress-text';
+import { readProgressText, toSentences } from './progress-text';
 import { createToolCallMarkers, DRAFT_BEGIN, DRAFT_END } from './stream-markers';
 import { createWatchlistCopilotToolCallBlockFilter } from './tool-call-filter';
 
@@ -159,4 +159,12 @@ test.each([
   [null, ''],
 ])('of %j the user is told %j', (params, expected) => {
   expect(readProgressText(params)).toBe(expected);
+});
+
+test.each([
+  ['**Reading the chart**\n\nIt `rises`.', 'Reading the chart. It rises.'],
+  ['**Reading th', 'Reading th'],
+  ['Done.**Checking orders.**', 'Done.Checking orders.'],
+])('the progress %j reads %j', (markdown, text) => {
+  expect(toSentences(markdown)).toBe(text);
 });

@@ -2,6 +2,7 @@ import { resolveCliCommand } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
 import { readReasoningEffort } from '../../shared/agent-texts';
 import { isRecord, readList, readText } from '../../shared/value-readers';
+import { explainClaudeRetry } from './agent-failure';
 import { readCopilotSettings } from './config';
 import { runTurnProcess, type TurnProcess } from './turn-process';
 import type { CopilotTurnOptions, CopilotTurnResult } from './types';
@@ -21,6 +22,8 @@ export function runClaudeTurn(options: CopilotTurnOptions): Promise<CopilotTurnR
     '--verbose',
     '--output-format',
     'stream-json',
+    // Its history would keep the account's figures.
+    '--no-session-persistence',
     ...(responseSchema ? [] : ['--include-partial-messages']),
     ...(model ? ['--model', model] : []),
     ...(effort ? ['--effort', effort] : []),
@@ -36,8 +39,12 @@ export function runClaudeTurn(options: CopilotTurnOptions): Promise<CopilotTurnR
 
 const readEvent: TurnProcess['readEvent'] = (line, streamer) => {
   const { type, subtype, event, message, error, result } = line;
-  if (type === 'system' && subtype === 'api_retry') streamer.retry(describeRetry(line));
+  if (type === 'system' && subtype === 'api_retry') {
+    streamer.retry(describeAttempt(line), explainClaudeRetry(line));
+  }
   if (type === 'stream_event' && isRecord(event)) {
+    if (event['type'] === 'message_start') streamer.proceed();
+    if (event['type'] === 'message_stop' && line['abandoned_blocks']) streamer.restart();
     if (event['type'] === 'content_block_delta') {
       streamer.text(readBlock(event['delta'], 'text_delta'));
     }
@@ -52,9 +59,9 @@ const readEvent: TurnProcess['readEvent'] = (line, streamer) => {
   return type === 'result' ? readText(result) : undefined;
 };
 
-function describeRetry({ attempt, max_retries: retries }: Record<string, unknown>): string {
+function describeAttempt({ attempt, max_retries: retries }: Record<string, unknown>): string {
   const count = attempt && retries ? ` ${readText(attempt)}/${readText(retries)}` : '';
-  return `Claude Code: Retrying...${count}`;
+  return `Retrying...${count}`;
 }
 
 function readBlock(block: unknown, type: string): string {

@@ -69,7 +69,10 @@ async function converse(options: CopilotTurnOptions, streamer: AnswerStreamer): 
   const hasStarted = server.isRunning;
   const onAbort = (): void => fail(createWatchlistCopilotAbortError());
   signal?.addEventListener('abort', onAbort);
-  const limit = setTimeout(() => fail(createTimeoutError(timeoutMs)), timeoutMs);
+  const limit = setTimeout(
+    () => fail(createTimeoutError(timeoutMs, streamer.lastFailure)),
+    timeoutMs,
+  );
   try {
     if (hasStarted) conversation.begin();
     return await answer;

@@ -4,10 +4,10 @@ import { APP_FILES_ROOT } from '../../python-runtime';
 import { readReasoningEffort } from '../../shared/agent-texts';
 import { parseJsonRecord } from '../../shared/json';
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
-import { explainCodexError } from './agent-failure';
+import { explainCodexError, explainCodexRetry } from './agent-failure';
 import type { AnswerStreamer } from './answer-streamer';
 import { readCopilotSettings } from './config';
-import { readProgressText } from './progress-text';
+import { readProgressText, toSentences } from './progress-text';
 import type { CopilotTurnOptions } from './types';
 
 const MAX_PROGRESS = 900;
@@ -43,6 +43,7 @@ export function createCodexConversation(
   };
   let answer = '';
   let progress = '';
+  let progressPart = '';
   let messageId: unknown;
 
   function startThread(): void {
@@ -73,12 +74,14 @@ export function createCodexConversation(
 
   /** True for the last one. */
   function readNotification(method: string, params: Record<string, unknown>): boolean {
-    const { delta, itemId, item, turn, error, willRetry } = params;
+    const { delta, itemId, summaryIndex, item, turn, error, willRetry } = params;
     if (method === 'item/plan/delta' || method === 'item/reasoning/summaryTextDelta') {
       const text = readProgressText(params);
       if (text) {
-        progress = (progress + text).slice(-MAX_PROGRESS);
-        const content = progress.replace(/\s+/g, ' ').trim();
+        const part = `${readText(itemId)} ${readText(summaryIndex)}`;
+        progress = (part === progressPart ? progress + text : text).slice(0, MAX_PROGRESS);
+        progressPart = part;
+        const content = toSentences(progress);
         onProgress?.({ type: 'status', content, source: 'provider_progress' });
       }
     } else if (method === 'item/agentMessage/delta') {
@@ -89,12 +92,18 @@ export function createCodexConversation(
       messageId = itemId;
       answer += readText(delta);
       streamer.text(readText(delta));
+    } else if (method === 'item/started') {
+      streamer.proceed();
     } else if (method === 'item/completed') {
+      streamer.proceed();
       const text = isRecord(item) && item['type'] === 'agentMessage' ? readText(item['text']) : '';
       // The last message is the answer; those before it tell what the agent is about to do.
       if (text.trim()) answer = text;
     } else if (method === 'error' && willRetry === true) {
-      streamer.retry(`Codex: ${readErrorMessage(error) || 'Reconnecting...'}`);
+      const cause = explainCodexRetry(error);
+      const attempt = readErrorMessage(error) || 'Reconnecting...';
+      streamer.restart();
+      streamer.retry(cause ? attempt : `Codex: ${attempt}`, cause);
     } else if (method === 'turn/completed') {
       if (isRecord(turn) && (turn['error'] || turn['status'] === 'failed')) {
         throw explainCodexError(turn['error'], 'Codex failed the turn and gave no reason.');

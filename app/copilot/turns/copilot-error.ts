@@ -17,8 +17,10 @@ export function createWatchlistCopilotAbortError(): Error {
   return Object.assign(new Error('Request aborted.'), { name: 'AbortError', code: 'ABORT_ERR' });
 }
 
-export function createTimeoutError(timeoutMs: number): CopilotError {
-  return new CopilotError(`Watchlist copilot timed out after ${timeoutMs}ms`, { httpStatus: 504 });
+/** `cause` is the failure that the tool was still retrying, if any. */
+export function createTimeoutError(timeoutMs: number, cause: string): CopilotError {
+  const message = `Watchlist copilot timed out after ${timeoutMs}ms`;
+  return new CopilotError(cause ? `${message}. ${cause}` : message, { httpStatus: 504 });
 }
 
 /** Whether a turn failed because the agent's command isn't there. */

@@ -19,6 +19,15 @@ export function readProgressText(params: unknown): string {
   return isForUser ? clipText(progress, MAX_PIECE) : '';
 }
 
+/** Codex heads each part of its thoughts with a bold title, of which a piece may be missing yet. */
+export function toSentences(markdown: string): string {
+  return markdown
+    .replace(/\*\*([^*]+?)[.:]?\*\*/g, '$1. ')
+    .replace(/[*`]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+}
+
 /** A text may come as a list of pieces. */
 function joinPieces(value: unknown): string {
   if (typeof value === 'string') return value;

@@ -50,7 +50,7 @@ export async function runTurnProcess(
     else streamer.line(line);
   }
 
-  const { exitCode, stdout, stderr } = await runWithinLimit(turn, options, (text) => {
+  const { exitCode, stdout, stderr } = await runWithinLimit(turn, options, streamer, (text) => {
     const lines = (lastLine + text).split('\n');
     lastLine = lines.pop() ?? '';
     for (const line of lines) readLine(line.replace(/\r$/, ''));
@@ -81,6 +81,7 @@ export async function runTurnProcess(
 async function runWithinLimit(
   { provider, command, args, input, folder = APP_FILES_ROOT }: TurnProcess,
   { signal }: CopilotTurnOptions,
+  streamer: AnswerStreamer,
   onOutput: (text: string) => void,
 ): Promise<RunResult> {
   const { timeoutMs } = readCopilotSettings();
@@ -88,7 +89,7 @@ async function runWithinLimit(
   try {
     const options = { cwd: folder, env, timeoutMs, input, signal, onOutput };
     const result = await runToCompletion(command, args, options);
-    if (result.timedOut) throw createTimeoutError(timeoutMs);
+    if (result.timedOut) throw createTimeoutError(timeoutMs, streamer.lastFailure);
     return result;
   } catch (error) {
     if (signal?.aborted) throw createWatchlistCopilotAbortError();

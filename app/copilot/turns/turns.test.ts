@@ -180,7 +180,7 @@ test.each([
 test.each([
   ['codex', null, 'Codex: Reconnecting... 3/5'],
   ['codex', { ...responseSchema, additionalProperties: false }, 'Codex: Reconnecting... 3/5'],
-  ['claude', null, 'Claude Code: Retrying... 1/5'],
+  ['claude', null, 'Claude Code has lost the connection to the model. Retrying... 1/5'],
 ] as const)('%s shows its retries while offline (schema %j)', async (provider, schema, content) => {
   vi.stubEnv('WATCHLIST_COPILOT_CODEX_STRUCTURED_STREAM', '0');
   agents.behave(provider, 'offline');
@@ -200,6 +200,38 @@ test.each(['codex', 'claude'] as const)(
   },
 );
 
+test.each(['codex', 'claude'] as const)(
+  '%s replaces what it showed before its connection broke, and nothing earlier',
+  async (tool) => {
+    agents.behave(tool, 'own-tool', 'reconnect');
+    const { assistantMessage } = await ask(tool);
+    expect(listDeltas().join('')).toContain('These words were lost');
+    const restart = events.findIndex((event) => 'replaces' in event);
+    events = events.slice(restart);
+    expect(listDeltas().join('').trim()).toBe(`I will look it up.\n\n${assistantMessage}`);
+  },
+);
+
+test.each([
+  ['codex', /^Codex authentication failed. Run "codex login".* Reconnecting... 2\/5$/],
+  ['claude', /^Claude Code authentication failed. Run "claude auth logout".* Retrying... 1\/5$/],
+] as const)('%s says with its first retry that nobody is signed in', async (tool, content) => {
+  agents.behave(tool, 'login');
+  await expect(ask(tool)).rejects.toThrow('authentication failed');
+  expect(events.find(({ type }) => type === 'status')?.content).toMatch(content);
+});
+
+test('a turn that runs out of time while it retries says why', async () => {
+  vi.stubEnv('WATCHLIST_COPILOT_TIMEOUT_MS', String(MANUAL_TIMEOUT_MS));
+  const timeout = createManualTimeout();
+  agents.behave('claude', 'offline');
+  const failure = expect(ask('claude')).rejects.toThrow(
+    `timed out after ${MANUAL_TIMEOUT_MS}ms. Claude Code has lost the connection to the model.`,
+  );
+  await timeout.expireWhen(() => expect(events).not.toEqual([]));
+  await failure;
+});
+
 describe('the command line', () => {
   const readArguments = () =>
     agents
@@ -207,7 +239,9 @@ describe('the command line', () => {
       ?.args.map((argument) => argument.replaceAll(/\S*\/[\w-]+-\w{6}\//g, '…/'));
   const selection = { model: 'a-model', reasoningEffort: 'Max' };
   const tools = 'Read,Bash,RunCommand,WebSearch,WebFetch';
-  const claude = ['--print', '--verbose', '--output-format', 'stream-json'];
+  const claude = [
+    ...['--print', '--verbose', '--output-format', 'stream-json', '--no-session-persistence'],
+  ];
 
   it.each([
     [

@@ -65,7 +65,10 @@ export function createAnalysisRunner() {
   function showProgress(event: StockAnalysisStreamEvent): void {
     if (event.type === 'status' && event.content) store.set({ status: event.content });
     if (event.type !== 'assistant_delta') return;
-    store.set(({ streamedText }) => ({ streamedText: streamedText + event.content, status: null }));
+    store.set(({ streamedText }) => ({
+      streamedText: (event.replaces ? '' : streamedText) + event.content,
+      status: null,
+    }));
   }
 
   async function run(request: AnalysisRun): Promise<void> {

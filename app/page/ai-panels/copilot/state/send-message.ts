@@ -110,7 +110,7 @@ async function streamAnswer(
     if (signal.aborted) return;
     if (event.type === 'status' && event.content) chat.set({ statusText: event.content });
     if (event.type === 'assistant_delta') {
-      liveText += event.content ?? '';
+      liveText = (event.replaces ? '' : liveText) + (event.content ?? '');
       timer ??= setTimeout(showLiveText, LIVE_TEXT_INTERVAL_MS);
     }
   }
