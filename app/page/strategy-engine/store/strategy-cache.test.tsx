@@ -61,6 +61,21 @@ describe('the strategies that the page keeps', () => {
     expect(onChange).toHaveBeenCalledTimes(3);
   });
 
+  it('follow an edit of the file that keeps its time and version', async () => {
+    const strategy = { id: 'a', updatedAt: at(1), version: 2 };
+    const live = { ...strategy, definition: { executionMode: 'live' as const } };
+    const manual = { ...strategy, definition: { executionMode: 'manual' as const } };
+    localStorage.setItem(strategiesKey, JSON.stringify([live]));
+    const onChange = vi.fn();
+    const stop = subscribeClientStrategyDocuments(onChange);
+    serve([manual]);
+    expect(await pullClientStrategies()).toEqual([manual]);
+    expect(await pullClientStrategies()).toEqual([manual]);
+    // A strategy that didn't change isn't evaluated anew.
+    expect(onChange).toHaveBeenCalledTimes(1);
+    stop();
+  });
+
   it('serve when the server doesn’t answer, and when the browser has no room', async () => {
     localStorage.setItem(strategiesKey, '[{"id":"a"}]');
     vi.stubGlobal('fetch', vi.fn().mockRejectedValue(new Error('offline')));

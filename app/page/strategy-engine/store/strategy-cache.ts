@@ -26,7 +26,10 @@ const cache = createStoredValue({
 export const readClientStrategyDocuments: () => ClientStrategyDocument[] = cache.read;
 export const subscribeClientStrategyDocuments = cache.subscribe;
 
-/** Takes over what is newer on the server and answers all strategies. Never fails. */
+/**
+ * Takes over the server's strategies, except those that are older than the page's copies, and returns
+ * all. A strategy that was edited in the file itself keeps its time and version. Never rejects.
+ */
 export async function pullClientStrategies(): Promise<ClientStrategyDocument[]> {
   let strategies = readClientStrategyDocuments();
   try {
@@ -36,11 +39,12 @@ export async function pullClientStrategies(): Promise<ClientStrategyDocument[]> 
     if (incoming.length === 0) return strategies;
     const merged = new Map(strategies.map((strategy) => [strategy.id, strategy]));
     for (const strategy of incoming) {
-      if (shouldUseIncomingStrategy(strategy, merged.get(strategy.id))) {
-        merged.set(strategy.id, strategy);
-      }
+      const known = merged.get(strategy.id);
+      if (!known || !shouldUseIncomingStrategy(known, strategy)) merged.set(strategy.id, strategy);
     }
-    strategies = sortStrategiesByUpdatedAt([...merged.values()]);
+    const current = sortStrategiesByUpdatedAt([...merged.values()]);
+    if (JSON.stringify(current) === JSON.stringify(strategies)) return strategies;
+    strategies = current;
     strategies.forEach(queueStrategyMetadataSync);
     cache.write(strategies);
   } catch (error) {

@@ -17,6 +17,9 @@ import type { Desk } from '../desk/desk';
 import type { StrategySubscriptionPair } from '../types';
 import { getStrategySubscriptionPairs, subscriptionPairsKey } from './subscription-pairs';
 
+/** How soon a strategy that was edited on the server runs as it now is. */
+const PULL_EVERY_MS = 60_000;
+
 /** The same list as long as the same bars are needed, so that nobody loads them again. */
 function findPairs(
   before: StrategySubscriptionPair[],
@@ -37,11 +40,15 @@ export function useStrategySources({ strategies, list }: Desk): void {
     readAlerts();
     // Where the browser has no room to store them, this is the only way that they come.
     void pullClientStrategies().then((documents) => strategies.set({ documents }));
+    const timer = setInterval(() => void pullClientStrategies(), PULL_EVERY_MS);
     const stops = [
       subscribeClientStrategyDocuments(readDocuments),
       subscribeCopilotAlerts(readAlerts),
     ];
-    return () => stops.forEach((stop) => stop());
+    return () => {
+      clearInterval(timer);
+      stops.forEach((stop) => stop());
+    };
   }, [strategies]);
 
   const documents = useStore(strategies, (state) => state.documents);
