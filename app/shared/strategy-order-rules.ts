@@ -1,5 +1,9 @@
-/** Rules for strategies' orders that the page and the server both apply. */
+/** Rules for strategies' orders that several places apply. */
+import type { BrokerId } from './broker-records';
+import type { ManualOrderRequest } from './manual-orders';
 import type { StrategyExecutionRecord } from './strategy-executions';
+import { isCryptoPair } from './symbols';
+import { isRegularSession } from './trading-calendar';
 
 /** How long a strategy waits on a symbol after an order: its position may not show it sooner. */
 export const ORDER_COOLDOWN_MS = 60_000;
@@ -22,4 +26,18 @@ export function coversExit(earlier: Exit, later: Exit): boolean {
   const [left, wanted] = [sharesLeft(earlier), sharesLeft(later)];
   const isSameSide = earlier.payload?.side === later.payload?.side;
   return isSameSide && left !== null && wanted !== null && left <= wanted;
+}
+
+/**
+ * Whether an exit may replace the orders that protect its position. Outside the regular session a
+ * broker holds a market order until the open; the simulation fills it at any hour.
+ */
+export function fillsAtOnce(
+  { symbol, orderType, lockCapturedPrice }: ManualOrderRequest,
+  broker: BrokerId | undefined,
+  now: number,
+): boolean {
+  // A price-locked order is a limit order, and may not fill.
+  const isMarket = orderType === 'market' && !lockCapturedPrice;
+  return isMarket && (broker === 'simulation' || isCryptoPair(symbol) || isRegularSession(now));
 }

@@ -8,9 +8,8 @@ import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
+import { fillsAtOnce } from '../../../shared/strategy-order-rules';
 import { hasOrderEnded } from '../../../shared/submitted-orders';
-import { isCryptoPair } from '../../../shared/symbols';
-import { isRegularSession } from '../../../shared/trading-calendar';
 import { sleep } from '../../foundation/sleep';
 import type { ExecutionApi } from './execution-api';
 
@@ -54,16 +53,6 @@ export function isExitResting(
   );
 }
 
-/** Outside the regular session a market order waits for the open, with nothing to protect it. */
-export function fillsAtOnce(
-  { symbol, orderType, lockCapturedPrice }: StrategyOrderIntent,
-  now: number,
-): boolean {
-  // A price-locked order is a limit order, and may not fill.
-  const isMarket = orderType === 'market' && !lockCapturedPrice;
-  return isMarket && (isCryptoPair(symbol) || isRegularSession(now));
-}
-
 /**
  * Returns the orders to cancel before an exit can be sent: none if the position covers them all.
  * Returns null if replacing them would leave part of the position unprotected.
@@ -96,7 +85,7 @@ export async function fitExit(
 ): Promise<StrategyOrderIntent> {
   const { symbol, side, quantity } = order;
   // Decided once: the session may end while the replaced orders are being cancelled.
-  const canFillAtOnce = fillsAtOnce(order, now);
+  const canFillAtOnce = fillsAtOnce(order, account?.broker, now);
   for (let look = 1; look <= MAX_LOOKS; look += 1) {
     const [position, openOrders] = await Promise.all([
       api.readPosition(symbol, account),

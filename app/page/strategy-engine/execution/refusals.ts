@@ -2,10 +2,11 @@
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { fillsAtOnce } from '../../../shared/strategy-order-rules';
 import { positionOf } from '../orders/position';
 import type { SafetyInput } from '../safety/checks';
 import { buildPreLiveSafetyReport, findBlockers } from '../safety/safety-report';
-import { closedByOthers, fillsAtOnce, findReplacedOrders } from './closing-orders';
+import { closedByOthers, findReplacedOrders } from './closing-orders';
 import { strategySymbolKey } from './records';
 
 export interface Refusal {
@@ -21,7 +22,7 @@ export const unclearExit: Refusal = {
 
 export function findRefusal(
   run: ClientStrategyEvaluation,
-  { payload }: StrategyExecutionRecord,
+  { payload, account }: StrategyExecutionRecord,
   limits: Pick<SafetyInput, 'riskLimits' | 'riskRuntime' | 'now'>,
 ): Refusal | null {
   const { context, strategy } = run;
@@ -35,7 +36,7 @@ export function findRefusal(
       needsCard: isExit || blockers.some(({ id }) => id === 'risk-daily-loss-unknown'),
     };
   }
-  const canFillAtOnce = fillsAtOnce(payload, limits.now);
+  const canFillAtOnce = fillsAtOnce(payload, account?.broker, limits.now);
   const openOrders = context.openOrders ?? [];
   if (isExit && !findReplacedOrders(payload, positionOf(context), openOrders, canFillAtOnce)) {
     return { reason: `Order not sent. ${closedByOthers}`, needsCard: true };

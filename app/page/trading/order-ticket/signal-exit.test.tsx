@@ -38,6 +38,8 @@ const restingExit = (totalQuantity: number, filled = 0): BrokerOrder => ({
 });
 
 interface Broker {
+  /** The simulation when absent, which has no trading hours. */
+  broker?: 'ib';
   accountId?: string;
   position: number;
   open: BrokerOrder[];
@@ -54,6 +56,7 @@ let root: Root;
 afterEach(() => {
   root.unmount();
   vi.unstubAllGlobals();
+  vi.useRealTimers();
 });
 
 /** Shows the ticket with the exit signal. Returns the list of what reaches the broker. */
@@ -62,7 +65,11 @@ async function openTicket(broker: Broker): Promise<string[]> {
   let { position, open } = broker;
   function answer(path: string, body: string): object {
     if (path === '/api/broker-status')
-      return { activeBroker: 'simulation', tradingMode: 'simulation', providers: [] };
+      return {
+        activeBroker: broker.broker ?? 'simulation',
+        tradingMode: 'simulation',
+        providers: [],
+      };
     if (path === '/api/python-strategies/signals') return { signals };
     if (path === '/api/positions') {
       const { accountId = 'U1' } = broker;
@@ -181,6 +188,18 @@ it.each([
   await send();
   await expect.element(page.getByRole('alert')).toHaveTextContent('still open at the broker');
   expect(calls).toEqual([]);
+});
+
+it.each([
+  ['keeps the bracket before the open', '2026-01-05T14:29:00Z', []],
+  ['replaces it during the session', '2026-01-05T14:31:00Z', [...cancels, 'sell 10']],
+  ['keeps it after an early close', '2026-11-27T18:01:00Z', []],
+])('a market exit at a real broker %s', async (_name, time, expected) => {
+  vi.useFakeTimers({ now: Date.parse(time), toFake: ['Date'] });
+  const calls = await openTicket({ broker: 'ib', position: 10, open: ibBracket });
+  await send();
+  await expect.element(page.getByText(/while the market is open|Sell 10 /)).toBeVisible();
+  expect(calls).toEqual(expected);
 });
 
 it('sends the shares that a resting exit leaves over', async () => {

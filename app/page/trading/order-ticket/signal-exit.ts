@@ -2,7 +2,7 @@
  * Prepares the order of a Python strategy's exit signal. The take-profit and stop-loss of the shares
  * that it sells rest at the broker; left open, they would open a position in the opposite direction.
  */
-import type { BrokerOrder } from '../../../shared/broker-records';
+import type { BrokerId, BrokerOrder } from '../../../shared/broker-records';
 import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import {
   MAX_SIGNALS,
@@ -11,6 +11,7 @@ import {
   type StrategySignal,
 } from '../../../shared/python-strategy-signals';
 import { createSignalFinder, listOwnedFills } from '../../../shared/signal-fills';
+import { fillsAtOnce } from '../../../shared/strategy-order-rules';
 import { hasOrderEnded } from '../../../shared/submitted-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import {
@@ -105,10 +106,12 @@ async function cancelAndWait(
  * replaces, and calls `onCancel` first. Throws if the broker can't be read.
  */
 export async function prepareSignalExit(
-  { symbol, quantity: requested, orderType, lockCapturedPrice, orderRef }: ManualOrderRequest,
+  request: ManualOrderRequest,
   exit: SignalExit,
+  broker: BrokerId,
   onCancel: () => void,
 ): Promise<ExitPlan> {
+  const { symbol, quantity: requested, orderRef } = request;
   const signals = await fetchStrategySignals({ limit: MAX_SIGNALS });
   // Orders before the position, so that an order which fills in between shows in the position.
   const orders = await readOrders(symbol, exit, signals);
@@ -136,9 +139,8 @@ export async function prepareSignalExit(
   const replaced = findReplaced(orders);
   if (replaced.length === 0) return { quantity };
 
-  // A price-locked order is a limit order, and may not fill.
-  const fillsAtOnce = orderType === 'market' && !lockCapturedPrice;
-  if (!fillsAtOnce || quantity < strategyShares) return { refusal: 'ordersWaiting' };
+  const canReplace = fillsAtOnce(request, broker, Date.now()) && quantity >= strategyShares;
+  if (!canReplace) return { refusal: 'ordersWaiting' };
 
   onCancel();
   const areGone = await cancelAndWait(replaced, async () =>

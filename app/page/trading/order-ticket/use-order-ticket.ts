@@ -113,7 +113,8 @@ export function useOrderTicket(host: OrderTicketProps) {
 
   async function submitExit(request: ManualOrderRequest, exit: SignalExit): Promise<TicketMessage> {
     let hasCancelled = false;
-    const message = await prepareSignalExit(request, exit, () => (hasCancelled = true)).then(
+    const onCancel = () => (hasCancelled = true);
+    const message = await prepareSignalExit(request, exit, account.broker, onCancel).then(
       (plan) =>
         'refusal' in plan
           ? failure((t) => t(`tradingOrders.exit.${plan.refusal}`))

@@ -148,8 +148,8 @@ export const tradingOrdersTexts = defineTexts({
     he: 'הפקודה לא נשלחה: פקודת יציאה קודמת על המניות האלה עדיין פתוחה אצל הברוקר. שנו או בטלו אותה תחילה.',
   },
   'tradingOrders.exit.ordersWaiting': {
-    en: 'Not sent: a strategy’s orders for these shares are still open at the broker. Only a market order for all of the shares, without a locked price, can replace them.',
-    he: 'הפקודה לא נשלחה: פקודות של אסטרטגיה על המניות האלה עדיין פתוחות אצל הברוקר. רק פקודת שוק על כל המניות, ללא נעילת מחיר, יכולה להחליף אותן.',
+    en: 'Not sent: a strategy’s orders for these shares are still open at the broker. Only a market order for all of the shares, without a locked price, can replace them, while the market is open.',
+    he: 'הפקודה לא נשלחה: פקודות של אסטרטגיה על המניות האלה עדיין פתוחות אצל הברוקר. רק פקודת שוק על כל המניות, ללא נעילת מחיר, יכולה להחליף אותן, כשהשוק פתוח.',
   },
   'tradingOrders.exit.cancelFailed': {
     en: 'Not sent: the open orders for these shares could not be cancelled.',
