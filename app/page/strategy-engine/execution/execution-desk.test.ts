@@ -23,10 +23,13 @@ describe('a live strategy', () => {
     ['failed', () => Promise.reject(new Error('Bad gateway')), ['Bad gateway']],
     ['got no answer', () => new Promise<object>(() => {}), [OUTCOME_UNKNOWN]],
     ['was taken', () => Promise.resolve({}), []],
+    ['is taken later', () => new Promise<object>((done) => setTimeout(done, 20_000, {})), []],
   ])('whose order %s is reported accordingly on the next visit', async (_, answer, errors) => {
     server.answer = answer;
     await (await openPage()).see([{}]);
-    const { failedRecords } = (await openPage()).getView();
+    const page = await openPage();
+    await vi.advanceTimersByTimeAsync(60_000);
+    const { failedRecords } = page.getView();
     expect(failedRecords.map(({ error }) => error)).toEqual(errors);
   });
 
@@ -232,6 +235,12 @@ describe('after a change of account', () => {
     await later.approveRecord(id);
     expect(server.orders).toHaveLength(1);
     expect(later.getView().pendingManualRecords).toMatchObject([{ account: live }]);
+  });
+
+  test('an order that is on its way still goes to its own broker', async () => {
+    const submit = vi.spyOn(server.api, 'submitOrder');
+    await (await openPage()).see([{}]);
+    expect(submit).toHaveBeenCalledWith(expect.objectContaining({ broker: 'ib' }));
   });
 
   test('a live order made for the old one isn’t sent', async () => {

@@ -16,7 +16,7 @@ import { createLogger } from '../../foundation/logger';
 import { buildStrategyOrder, findUnclearExit } from '../orders/build-order';
 import { isExitResting } from './closing-orders';
 import type { ExecutionApi } from './execution-api';
-import { addOutcome, dropOutdated, findFailedOrders } from './failed-orders';
+import { addOutcome, dropOutdated, findFailedOrders, isUnderWay } from './failed-orders';
 import { findOpenApprovals } from './open-approvals';
 import { createOrderSender } from './order-sender';
 import {
@@ -290,8 +290,12 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       let isOpen = true;
       async function loadHistory(): Promise<void> {
         try {
-          takeOver(await api.loadHistory(MAX_HISTORY));
+          const entries = await api.loadHistory(MAX_HISTORY);
+          takeOver(entries);
           history = 'loaded';
+          if (isOpen && entries.some((entry) => isUnderWay(entry, now()))) {
+            retry = setTimeout(() => void loadHistory(), ORDER_COOLDOWN_MS);
+          }
         } catch (error) {
           logger.warn('Failed to load execution history:', error);
           history = 'failed';

@@ -2,6 +2,7 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
+import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import { executionIdOf, loggedAt, pendingIntentKey, restoreRecord } from './records';
 
 /** Long enough for a failure on Friday to be seen after a long weekend. */
@@ -32,6 +33,11 @@ export function addOutcome(
   return outcome.error ? [...others, outcome] : others;
 }
 
+/** Whether an order, perhaps of another window, may still be on its way to the broker. */
+export function isUnderWay(entry: StrategyExecutionLogEntry, now: number): boolean {
+  return entry.status === 'submitting' && isCoolingDown(loggedAt(entry), now);
+}
+
 /**
  * The logged orders that were sent and then failed, drew a warning, or never got an outcome, and the
  * exits that weren't sent. Entries come newest first.
@@ -52,7 +58,7 @@ export function findFailedOrders(
       if (entry.status === 'error' && entry.isUnsent && isExit(entry)) return entry;
       if (entry.status !== 'submitting') return [];
       const unknown = { ...entry, status: 'error' as const, error: OUTCOME_UNKNOWN };
-      return outcomes.get(executionIdOf(entry)) ?? unknown;
+      return outcomes.get(executionIdOf(entry)) ?? (isUnderWay(entry, now) ? [] : unknown);
     })
     .map(restoreRecord)
     .filter((record) => record !== null)

@@ -75,7 +75,8 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
           throw new Error('It was held up for too long.');
         }
         isOut = true;
-        const response = await api.submitOrder(payload);
+        // The user may have switched brokers since the account was read.
+        const response = await api.submitOrder({ ...payload, broker: record.account?.broker });
         sentOrders.add(record.id, { ...record, response });
         const { isRefused, status, warnings } = judgeSubmission(response.brokerResponse);
         if (isRefused) throw new Error(`Order rejected by broker (status: ${status})`);
