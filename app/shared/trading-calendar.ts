@@ -104,6 +104,11 @@ export function latestTradingDay(date: string): string {
   return isTradingDay(date) ? date : latestTradingDay(addDays(date, -1));
 }
 
+/** Returns the date itself if the market opens on it, else the first trading day after it. */
+export function nextTradingDay(date: string): string {
+  return isTradingDay(date) ? date : nextTradingDay(addDays(date, 1));
+}
+
 /** Why the regular session ends at 13:00 on a date, or null when it doesn't. */
 export function marketEarlyClose(date: string): string | null {
   if (!isTradingDay(date)) return null;

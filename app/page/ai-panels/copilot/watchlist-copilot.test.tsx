@@ -225,6 +225,20 @@ describe('an alert draft', () => {
     await sees('Matched near 101.46');
   });
 
+  it('watches Monday when it is armed on a Sunday', async () => {
+    vi.setSystemTime('2026-03-01T15:00:00Z');
+    show();
+    await converse('Alert me', draftWith({}));
+    await button('Arm alert').click();
+    await sees('Watching');
+    const statusAt = (time: string) => {
+      vi.setSystemTime(time);
+      return loadCopilotAlerts()[0]?.status;
+    };
+    expect(statusAt('2026-03-03T04:59:00Z')).toBe('active');
+    expect(statusAt('2026-03-03T05:00:00Z')).toBe('expired');
+  });
+
   it.each([
     [
       'code that throws',

@@ -15,7 +15,7 @@ export interface CopilotAlert extends CopilotAlertDraft {
   sourceMessage: string | null;
   createdAt: string;
   updatedAt: string;
-  /** YYYY-MM-DD in Eastern Time. Without `expiresAt` the alert lasts for this day. */
+  /** YYYY-MM-DD in Eastern Time. Without `expiresAt` the alert lasts until the end of this day. */
   tradingDateEt: string;
   firedAt: string | null;
   firedPrice: number | null;
@@ -83,7 +83,7 @@ function normalizeStoredAlert(alert: CopilotAlert): CopilotAlert {
 
 function hasExpired({ status, expiresAt, tradingDateEt }: CopilotAlert, now: Date): boolean {
   if (status !== 'active') return false;
-  if (!expiresAt) return Boolean(tradingDateEt) && tradingDateEt !== etDateOf(now);
+  if (!expiresAt) return Boolean(tradingDateEt) && tradingDateEt < etDateOf(now)!;
   const end = toMilliseconds(expiresAt);
   return end !== null && end <= now.getTime();
 }

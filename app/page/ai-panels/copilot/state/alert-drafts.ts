@@ -2,10 +2,12 @@
 import { readTextList } from '../../../../shared/agent-texts';
 import { validateWatchlistCopilotAlertCode } from '../../../../shared/alert-code';
 import { sanitizeAlertConditions } from '../../../../shared/alert-conditions';
+import { addDays } from '../../../../shared/calendar-dates';
 import type { CopilotAlertDraft } from '../../../../shared/copilot-messages';
 import { errorMessage } from '../../../../shared/errors';
-import { etDateOf } from '../../../../shared/market-time';
-import { normalizeSymbol } from '../../../../shared/symbols';
+import { etDateOf, etMinutesOfDay } from '../../../../shared/market-time';
+import { isCryptoPair, normalizeSymbol } from '../../../../shared/symbols';
+import { nextTradingDay, sessionMinutes } from '../../../../shared/trading-calendar';
 import { toMilliseconds } from '../../../../shared/value-readers';
 import {
   newRecordId,
@@ -51,6 +53,15 @@ function normalizeAlertDraft(draft: CopilotAlertDraft): CopilotAlertDraft {
   };
 }
 
+/** The day that an alert watches: after the evening's last trades and at weekends, the next session. */
+function findWatchedDay(symbol: string): string {
+  const now = Date.now();
+  const today = etDateOf(now)!;
+  if (isCryptoPair(symbol)) return today;
+  const isOver = etMinutesOfDay(now)! >= sessionMinutes.extendedClose;
+  return nextTradingDay(isOver ? addDays(today, 1) : today);
+}
+
 /** Throws when the draft can't be armed. */
 function createAlert(proposed: CopilotAlertDraft, sourceMessage: string | null): CopilotAlert {
   // The draft may have expired since its card was drawn.
@@ -68,7 +79,7 @@ function createAlert(proposed: CopilotAlertDraft, sourceMessage: string | null):
     sourceMessage,
     createdAt: now,
     updatedAt: now,
-    tradingDateEt: etDateOf(now)!,
+    tradingDateEt: findWatchedDay(draft.symbol),
     firedAt: null,
     firedPrice: null,
     firedSummary: null,
