@@ -7,6 +7,12 @@ import { createWatchlistItem } from './items';
 
 type List = Store<ListState>;
 
+/** Later than the symbol's last change, also after the computer's clock was set back. */
+function noteChange(changedAt: ListState['changedAt'], symbol: string): Map<string, number> {
+  const at = Math.max(Date.now(), (changedAt.get(symbol) ?? 0) + 1);
+  return new Map(changedAt).set(symbol, at);
+}
+
 /** Puts the symbol at the end, unless it is there. Expects it normalized. */
 export function addSymbol(list: List, symbol: string): void {
   list.set(({ symbols, items, changedAt }) =>
@@ -15,7 +21,7 @@ export function addSymbol(list: List, symbol: string): void {
       : {
           symbols: [...symbols, symbol],
           items: new Map(items).set(symbol, createWatchlistItem(symbol)),
-          changedAt: new Map(changedAt).set(symbol, Date.now()),
+          changedAt: noteChange(changedAt, symbol),
         },
   );
 }
@@ -29,7 +35,7 @@ export function removeSymbol(
   list.set(({ symbols, items, changedAt, selectedSymbol }) => ({
     symbols: symbols.filter((known) => known !== symbol),
     items: new Map([...items].filter(([known]) => known !== symbol)),
-    changedAt: new Map(changedAt).set(symbol, Date.now()),
+    changedAt: noteChange(changedAt, symbol),
     selectedSymbol: selectedSymbol === symbol ? null : selectedSymbol,
   }));
 }

@@ -112,6 +112,17 @@ describe('a change of the list', () => {
     expect([...list.get().items.keys()]).toEqual(['QQQ', 'NVDA', 'AMD']);
   });
 
+  it('counts after a removal that a clock which ran ahead has dated', () => {
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(2e12);
+    const list = createStore(loadWatchlist());
+    removeSymbol({ list, recentPrices: new Map() }, 'SPY');
+    saveWatchlist(list.get());
+    clock.mockReturnValue(1.9e12);
+    addSymbol(list, 'SPY');
+    saveWatchlist(list.get());
+    expect(loadWatchlist().symbols).toContain('SPY');
+  });
+
   it('drops the recent prices of a removed symbol only', () => {
     const samples = [{ timestamp: 0, price: 5 }];
     const recentPrices = new Map(Object.entries({ SPY: samples, QQQ: samples }));
