@@ -94,12 +94,14 @@ export function readHistories({
     }
   }
 
-  function takeStatus({ status, ...event }: LiveBarStatusEvent): void {
+  function takeStatus({ status, fallbackFrom, ...event }: LiveBarStatusEvent): void {
     const key = keyOf(event);
     const pair = byKey.get(key);
     const request = requests.get(key);
     if (!pair || !request) return;
-    if (status === 'error' || status === 'stopped') request.isStreamBroken = true;
+    // Another provider begins with what is traded from then on.
+    const isBroken = status === 'error' || status === 'stopped' || fallbackFrom !== undefined;
+    if (isBroken) request.isStreamBroken = true;
     else if (status === 'streaming' && request.isStreamBroken) {
       // What was traded meanwhile is only in the history.
       requests.set(key, { ...request, state: 'outdated', isStreamBroken: false });

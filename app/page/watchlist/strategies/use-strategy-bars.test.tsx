@@ -152,11 +152,22 @@ it('doubts an empty history once there are live bars', async () => {
   expect(closes(seriesOf('AMD')!.bars)).toEqual([1, 2, 3]);
 });
 
+const tell = (status: string, details: object = {}) =>
+  set(() =>
+    statusListeners.forEach((listener) =>
+      listener({ symbol: 'QQQ', barSize: '1 min', status, ...details }),
+    ),
+  );
+
+it('reads the history again when another provider has taken over', async () => {
+  asked();
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  await tell('connecting', { fallbackFrom: 'ib' });
+  await tell('streaming');
+  expect(asked()).toEqual(['QQQ 1 min']);
+});
+
 it('reads the history again when the stream had broken off, and on the next day', async () => {
-  const tell = (status: string) =>
-    set(() =>
-      statusListeners.forEach((listener) => listener({ symbol: 'QQQ', barSize: '1 min', status })),
-    );
   asked();
   await tell('streaming');
   await tell('error');
