@@ -1,6 +1,7 @@
 import { barSizeToSeconds } from '../../../shared/bar-sizes';
 import { addDays } from '../../../shared/calendar-dates';
 import type { MarketBar } from '../../../shared/market-bars';
+import { isCryptoPair } from '../../../shared/symbols';
 import { latestTradingDay } from '../../../shared/trading-calendar';
 import { tradingApi } from '../../foundation/api';
 import { liveBarLimit } from '../bars/live-bars';
@@ -29,8 +30,8 @@ function findFirstDay(day: string, barSeconds: number): string {
 
 /**
  * Fetches what strategies and alerts read before live bars arrive: up to one-minute bars those of the
- * day, longer ones with earlier days. Rejects when days are missing. Null when no provider keeps bars
- * that are so short.
+ * day, longer ones with earlier days. A pair's minutes have them too, since it trades on at midnight.
+ * Rejects when days are missing. Null when no provider keeps bars that are so short.
  */
 export async function fetchBackgroundOhlc(
   symbol: string,
@@ -39,8 +40,8 @@ export async function fetchBackgroundOhlc(
 ): Promise<MarketBar[] | null> {
   const barSeconds = barSizeToSeconds(barSize) ?? MINUTE_SECONDS;
   const limit = liveBarLimit(barSize);
-  if (barSeconds <= MINUTE_SECONDS) {
-    const isShort = barSeconds < MINUTE_SECONDS;
+  const isShort = barSeconds < MINUTE_SECONDS;
+  if (isShort || (barSeconds === MINUTE_SECONDS && !isCryptoPair(symbol))) {
     const reply = await tradingApi.getTradingMonitorOhlc(symbol, day, {
       barSize,
       extendedHours: true,

@@ -85,6 +85,13 @@ describe('the bars that strategies begin with', () => {
     expect(askPast).toHaveBeenCalledWith('SPY', { startDate, endDate: '2026-01-05', barSize });
   });
 
+  it('go back beyond midnight for a pair, which trades on', async () => {
+    askPast.mockResolvedValue({ success: true, data: bars, cache: {} } as never);
+    expect(await fetchBackgroundOhlc('BTC-USD', '2026-01-06', '1 min')).toHaveLength(600);
+    const range = { startDate: '2026-01-05', endDate: '2026-01-06' };
+    expect(askPast).toHaveBeenCalledWith('BTC-USD', { ...range, barSize: '1 min' });
+  });
+
   it('are refused while days among them are missing', async () => {
     const cache = { missingDates: ['2026-01-05'] };
     const warnings = ['YF takes no more requests for now (HTTP 429).'];
