@@ -120,6 +120,19 @@ describe('the research snapshot', () => {
     expect(cache).toMatchObject({ sec: { fromCache: true }, market: { fromCache: true } });
   });
 
+  test('finds a share class by its point, and keeps what a fund has', async () => {
+    expect(await get<ResearchSnapshot>('research/BRK.B/snapshot')).toMatchObject({
+      company: { name: 'Berkshire Hathaway Inc.' },
+      warnings: [],
+    });
+    expect(await get<ResearchSnapshot>('research/SPY/snapshot')).toMatchObject({
+      company: { name: 'SPDR S&P 500 ETF' },
+      filings: { length: 15 },
+      fundamentals: null,
+      warnings: ['The SEC has no company figures for SPY, as for most funds.'],
+    });
+  });
+
   test.each([
     [{ status: 403, body: '<html>' }, 'HTTP 403 from'],
     [{ status: 200, body: '{"error":"busy"}' }, "can't be read"],

@@ -87,7 +87,6 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
     (needsSetup || !lead || props.errorCode === 'x_login_required');
   const publishedAt = toMilliseconds(lead?.publishedAtUtc) ?? 0;
   const isLive = times.now - publishedAt < HOUR_MS;
-  const emptyText = needsSetup ? 'realtimeNews.connectX' : 'realtimeNews.emptyLoaded';
 
   const header = (
     <button
@@ -118,7 +117,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
           </span>
         ) : (
           <span className="lang-text max-w-full truncate text-sm text-muted">
-            {t(loading ? 'realtimeNews.loadingTape' : emptyText)}
+            {t(loading ? 'realtimeNews.loadingTape' : 'realtimeNews.emptyLoaded')}
           </span>
         )}
       </span>
@@ -161,28 +160,13 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
   const setupCard = showsSetup && (
     <RealtimeNewsSetupCard
       setup={setup}
-      busy={props.setupBusy || refreshing}
+      busy={props.setupBusy}
       error={error}
       onSaveHandles={props.onSetupSave}
       onConnect={props.onSetupConnect}
       onRefresh={props.onRefresh}
       onOpenSettings={props.onOpenSettings}
     />
-  );
-
-  const tape = (lead || !showsSetup) && (
-    <>
-      {isBriefShown && <NewsBrief {...{ brief, inHebrew, refreshing, times }} />}
-      {toolbar}
-      {error && !showsSetup && <Notice>{error}</Notice>}
-      <NewsTape
-        items={shownItems}
-        loading={loading}
-        isFiltered={Boolean(selectedPublisherId)}
-        dir={inHebrew ? 'rtl' : 'ltr'}
-        times={times}
-      />
-    </>
   );
 
   return (
@@ -193,7 +177,16 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
       {header}
       {isOpen && (
         <div className="flex flex-col gap-3 border-t border-line p-3">
-          {tape}
+          {isBriefShown && <NewsBrief {...{ brief, inHebrew, refreshing, times }} />}
+          {toolbar}
+          {error && !showsSetup && <Notice>{error}</Notice>}
+          <NewsTape
+            items={shownItems}
+            loading={loading}
+            isFiltered={Boolean(selectedPublisherId)}
+            dir={inHebrew ? 'rtl' : 'ltr'}
+            times={times}
+          />
           {setupCard}
         </div>
       )}

@@ -131,6 +131,14 @@ describe("Today's Market", () => {
     expect(requestsTo('/market-story')).toEqual([]);
   });
 
+  it('says that the scan failed, and stops loading', async () => {
+    replies['/scan'] = undefined;
+    open();
+    await see('The source is down');
+    await see('No market data');
+    expect(pageText()).not.toMatch(/is loading|Market Confidence/);
+  });
+
   it('draws the overview, and keeps the story through a failed refresh', async () => {
     replies['/market-story'] = storyOf('Earnings lead');
     replies['/realtime-news-feed'] = {

@@ -1,5 +1,4 @@
 import { RefreshCw, Sparkles } from 'lucide-react';
-import { absentFigure } from '../../../foundation/format';
 import { BidiText } from '../../../foundation/i18n';
 import { Badge, Button, classNames } from '../../../foundation/ui';
 import { CONFIDENCE_SEGMENTS } from '../model/hero';
@@ -11,7 +10,6 @@ import { RegimeBackdrop } from './regime-backdrop';
 function confidenceColor(confidence: number): string {
   if (confidence >= 80) return 'text-gain';
   if (confidence >= 65) return 'text-[#34e8a4]';
-  if (confidence === 0) return 'text-muted';
   return confidence >= 50 ? 'text-warn' : 'text-loss';
 }
 
@@ -26,9 +24,9 @@ function Confidence({ hero }: { hero: MarketHero }) {
           confidenceColor(hero.confidence),
         )}
       >
-        {hero.confidence || absentFigure}
+        {hero.confidence}
       </p>
-      {hero.confidence > 0 && <p className="mt-1 font-medium">{hero.confidenceLabel}</p>}
+      <p className="mt-1 font-medium">{hero.confidenceLabel}</p>
       <div aria-hidden className="mt-3 flex gap-1">
         {Array.from({ length: CONFIDENCE_SEGMENTS }, (_, index) => (
           <span
@@ -122,7 +120,7 @@ export function MarketStoryHero({
               {strings.explore}
             </ForwardButton>
           </div>
-          <Confidence hero={shown} />
+          {shown.confidence > 0 && <Confidence hero={shown} />}
         </div>
       </div>
     </section>
