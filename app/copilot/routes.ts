@@ -29,9 +29,8 @@ export function registerCopilotRoutes(app: Express, aiProviders: AiProviderCatal
           'Send the screenshot as a raw image body (PNG, JPEG, or WebP).',
         );
       }
-      const [type = ''] = (request.get('Content-Type') ?? '').split(';');
       try {
-        reply.json({ success: true, imageId: images.save(bytes, type.trim().toLowerCase()) });
+        reply.json({ success: true, imageId: images.save(bytes) });
       } catch (error) {
         const message = errorMessage(error, 'Failed to store the screenshot.');
         throw new InvalidInputError(message, { cause: error });

@@ -6,7 +6,7 @@ import { createImportImageStore } from './import-images';
 const { dataRoot } = await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
 afterEach(() => vi.restoreAllMocks());
 
-const bytes = Buffer.from('image');
+const bytes = Buffer.from('ffd8ffe0', 'hex');
 const modeOf = (file: string) => statSync(file).mode & 0o777;
 
 test('a screenshot is private, and is deleted after half an hour', () => {
@@ -14,7 +14,7 @@ test('a screenshot is private, and is deleted after half an hour', () => {
   mkdirSync(folder, { mode: 0o755 });
   let minutes = 0;
   const images = createImportImageStore({ folder, now: () => minutes * 60_000 });
-  const id = images.save(bytes, 'image/jpeg');
+  const id = images.save(bytes);
   minutes = 29;
   const file = images.resolve(` ${id} `)!;
   expect(file).toBe(path.join(folder, `${id}.jpg`));
@@ -24,12 +24,16 @@ test('a screenshot is private, and is deleted after half an hour', () => {
   expect(existsSync(file)).toBe(false);
 });
 
+test('a file that is no picture is refused, whatever type it claims', () => {
+  const images = createImportImageStore({ folder: path.join(dataRoot, 'none') });
+  expect(() => images.save(Buffer.from('%PDF-1.7 report'))).toThrow('Unsupported image type.');
+});
+
 test("nothing is written through a link, or into another user's folder", () => {
   const [target, link] = [path.join(dataRoot, 'target'), path.join(dataRoot, 'link')];
   mkdirSync(target);
   symlinkSync(target, link);
-  const saveIn = (folder: string) => () =>
-    createImportImageStore({ folder }).save(bytes, 'image/png');
+  const saveIn = (folder: string) => () => createImportImageStore({ folder }).save(bytes);
   expect(saveIn(link)).toThrow('is a link or belongs to another user');
   vi.spyOn(process as { getuid: () => number }, 'getuid').mockReturnValue(statSync(target).uid + 1);
   expect(saveIn(target)).toThrow('is a link or belongs to another user');

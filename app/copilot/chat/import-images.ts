@@ -4,11 +4,12 @@ import { chmodSync, existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } fr
 import path from 'node:path';
 import { createLogger } from '../../platform/logger';
 import { errorMessage, InvalidInputError } from '../../shared/errors';
+import { detectImageType } from '../../shared/image-type';
 import { readCopilotConfig, WATCHLIST_COPILOT_IMPORT_IMAGE_DIR } from '../config';
 
 const logger = createLogger('WatchlistCopilot');
 
-const extensions = new Map([
+const extensions = new Map<string, string>([
   ['image/png', 'png'],
   ['image/jpeg', 'jpg'],
   ['image/webp', 'webp'],
@@ -50,9 +51,9 @@ export function createImportImageStore({
 
   return {
     /** Returns the new image's id. */
-    save(bytes: Uint8Array, mimeType: string): string {
+    save(bytes: Uint8Array): string {
       sweep();
-      const extension = extensions.get(mimeType);
+      const extension = extensions.get(detectImageType(bytes) ?? '');
       if (!extension)
         throw new InvalidInputError('Unsupported image type. Use PNG, JPEG, or WebP.');
       ensurePrivateFolder(folder);

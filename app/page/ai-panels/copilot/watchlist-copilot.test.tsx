@@ -110,7 +110,7 @@ describe('a turn', () => {
     await next.end();
     await expect
       .poll(() => loadCopilotConversations()[0]?.messages.map(({ content }) => content))
-      .toEqual(['Why?', 'Again', 'Second try']);
+      .toEqual(['Why?', 'First half', 'Again', 'Second try']);
   });
 
   it('shows each failure, and takes the next message', async () => {
@@ -153,6 +153,59 @@ describe('a turn', () => {
     await button('Re-send message').click();
     expect(sentMessages().map(({ message }) => message)).toEqual(['Hello', 'Hello']);
   });
+});
+
+it('follows an answer only while its end is in view, and keeps alerts below it', async () => {
+  const alertOf = (n: number) => ({
+    ...{ id: `a${n}`, status: 'active', symbol: 'AAPL', title: `Level ${n}`, timeframe: '1 min' },
+    ...{ triggerSummary: '', requiredConditions: [], idealConditions: [], code: '' },
+    createdAt: new Date().toISOString(),
+  });
+  writeCopilotAlerts([1, 2, 3].map(alertOf) as unknown as Parameters<typeof writeCopilotAlerts>[0]);
+  storeConversation('long', new Date(), 40);
+  show();
+  const chat = await ask('Go on');
+  const lines = (from: number) =>
+    Array.from({ length: 30 }, (_, n) => `Line ${from + n}.`).join('\n\n');
+  const send = (from: number) =>
+    chat.send({ type: 'assistant_delta', content: `${lines(from)}\n\n` });
+  await send(100);
+  await expect.element(page.getByText('Line 129.')).toBeInViewport();
+  await expect.element(button('Copilot Alerts')).toBeInViewport();
+  await expect.element(page.getByText('Level 1')).not.toBeInTheDocument();
+
+  const earlier = page.getByText('long 20', { exact: true });
+  earlier.element().scrollIntoView();
+  await expect.element(earlier).toBeInViewport();
+  const place = () => earlier.element().getBoundingClientRect().top;
+  const before = place();
+  await send(200);
+  await sees('Line 229.');
+  await expect.poll(place).toBeCloseTo(before, 0);
+});
+
+it('keeps the waiting line and an error when another symbol is selected', async () => {
+  show();
+  const stream = await ask('Why?');
+  await stream.send({ type: 'status', content: 'Reading filings' });
+  await sees('Reading filings');
+  show({ symbol: 'NVDA' });
+  await sees('NVDA');
+  await sees('Reading filings');
+  await stream.send({ type: 'error', message: 'Usage limit reached.' });
+  await seesError('Usage limit reached.');
+  show({ symbol: 'MSFT' });
+  await sees('MSFT');
+  await seesError('Usage limit reached.');
+});
+
+it('shows an unfinished import again after a click beside its window', async () => {
+  show({ renderInline: false, portfolioImportLaunchKey: 1 });
+  await page.getByRole('textbox').fill('AAPL 10 @ 180');
+  await button('Close full screen chat').click();
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
+  show({ renderInline: false, portfolioImportLaunchKey: 2 });
+  await expect.element(page.getByRole('textbox')).toHaveValue('AAPL 10 @ 180');
 });
 
 it("starts empty on a new day, and opens and deletes yesterday's chat in the history", async () => {
@@ -305,8 +358,9 @@ describe('a portfolio draft', () => {
 
 describe('a screenshot', () => {
   const MAX_BYTES = 10 * 1024 * 1024;
+  const PNG_SIGNATURE = Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a);
   const file = (name: string, type: string, size = 9) =>
-    new File([new Uint8Array(size)], name, { type });
+    new File([PNG_SIGNATURE, new Uint8Array(size - PNG_SIGNATURE.length)], name, { type });
   const readHeic = async () => new File([await (await fetch(heicUrl)).blob()], 'IMG_1.HEIC');
 
   function choose(chosen: File) {
@@ -329,8 +383,6 @@ describe('a screenshot', () => {
   });
 
   it.each([
-    ['a.gif', 'image/gif', 9, 'That file could not be read.'],
-    ['broken.heic', '', 9, 'That file could not be read.'],
     ['large.png', 'image/png', MAX_BYTES + 1, 'larger than 10MB'],
     ['large.heic', 'image/heic', MAX_BYTES + 1, 'larger than 10MB'],
   ])('%s is refused, and the next one is sent', async (name, type, size, error) => {
@@ -339,6 +391,15 @@ describe('a screenshot', () => {
     choose(file('fits.png', 'image/png', MAX_BYTES));
     await expect.poll(sentMessages).toMatchObject([{ message: '', imageId: 'image-1' }]);
     expect(loadCopilotConversations()).toEqual([]);
+  });
+
+  it.each([
+    ['a.png', 'GIF89a'],
+    ['broken.heic', '%PDF-1.7 report'],
+  ])('%s that is none is refused before a turn', async (name, content) => {
+    choose(new File([content], name, { type: 'image/png' }));
+    await seesError('That file could not be read.');
+    expect([sentMessages(), stage.requestsTo('portfolio-import-image')]).toEqual([[], []]);
   });
 
   it('is converted from HEIC, unless another chat has begun meanwhile', async () => {

@@ -41,12 +41,20 @@ function useLifetime(copilot: Copilot): void {
   }, [copilot]);
 }
 
+/** Saves at each change, so that nothing is lost when another conversation follows at once. */
 function useHistoryWriteBack({ chat }: Copilot, isEnabled: boolean): void {
-  const conversationId = useStore(chat, (state) => state.conversationId);
-  const messages = useStore(chat, (state) => state.chatMessages);
   useEffect(() => {
-    if (isEnabled) saveCurrentConversation(conversationId, messages);
-  }, [isEnabled, conversationId, messages]);
+    if (!isEnabled) return;
+    let saved: unknown;
+    function save() {
+      const { conversationId, chatMessages } = chat.get();
+      if (chatMessages === saved) return;
+      saved = chatMessages;
+      saveCurrentConversation(conversationId, chatMessages);
+    }
+    save();
+    return chat.subscribe(save);
+  }, [chat, isEnabled]);
 }
 
 /** The chat with the user's agent tool. Nothing it proposes happens before the user confirms it. */
@@ -69,7 +77,6 @@ export function WatchlistCopilot({
   useLayoutEffect(() => copilot.host.set(host));
   useLifetime(copilot);
   useHistoryWriteBack(copilot, renderInline);
-  useEffect(() => chat.set({ errorText: null, statusText: null }), [chat, host.symbol]);
 
   useKey(prefillPromptKey, () => {
     if (!prefillPrompt) return;

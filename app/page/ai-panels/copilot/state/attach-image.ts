@@ -1,3 +1,4 @@
+import { detectImageType, IMAGE_HEADER_BYTES } from '../../../../shared/image-type';
 import { createLogger } from '../../../foundation/logger';
 import type { Copilot } from '../types';
 import { watchConversation } from './conversation';
@@ -39,26 +40,30 @@ async function convertToJpeg(file: File): Promise<File | null> {
   }
 }
 
+/** Returns the picture in a form that the agent takes, or the reason why there is none. */
+async function readImage(file: File): Promise<File | 'imageInvalid' | 'imageTooLarge'> {
+  if (file.size > MAX_IMAGE_BYTES) return 'imageTooLarge';
+  const header = await file.slice(0, IMAGE_HEADER_BYTES).arrayBuffer();
+  const type = detectImageType(new Uint8Array(header));
+  if (!type) return 'imageInvalid';
+  if (type !== 'image/heic') return new File([file], file.name, { type });
+  const jpeg = await convertToJpeg(file);
+  if (!jpeg) return 'imageInvalid';
+  return jpeg.size > MAX_IMAGE_BYTES ? 'imageTooLarge' : jpeg;
+}
+
 /** Checks a screenshot and sends it with the composer's text. */
 export async function attachImage(copilot: Copilot, file: File | undefined): Promise<void> {
   const { chat } = copilot;
   const { t } = copilot.host.get();
   if (!file || chat.get().activeAbort || chat.get().convertingImage) return;
-  const refuse = (reason: 'imageInvalid' | 'imageTooLarge') =>
-    chat.set({ errorText: t(`copilot.import.${reason}`) });
-  chat.set({ errorText: null });
-
-  let image: File | null = file;
-  if (isHeicImage(file)) {
-    if (file.size > MAX_IMAGE_BYTES) return refuse('imageTooLarge');
-    const isSameConversation = watchConversation(copilot);
-    chat.set({ convertingImage: true });
-    image = await convertToJpeg(file);
-    if (!isSameConversation()) return;
-    chat.set({ convertingImage: false });
-  }
-  if (!image || !copilotImageTypes.includes(image.type)) return refuse('imageInvalid');
-  if (image.size > MAX_IMAGE_BYTES) return refuse('imageTooLarge');
+  const isSameConversation = watchConversation(copilot);
+  chat.set({ errorText: null, convertingImage: true });
+  // Reading fails for a folder, and for a file that is gone.
+  const image = await readImage(file).catch(() => 'imageInvalid' as const);
+  if (!isSameConversation()) return;
+  chat.set({ convertingImage: false });
+  if (typeof image === 'string') return chat.set({ errorText: t(`copilot.import.${image}`) });
 
   chat.set({ importMode: true });
   await sendCopilotMessage(copilot, undefined, image);

@@ -59,10 +59,13 @@ export function watchConversation({ chat }: Copilot): () => boolean {
   return () => chat.get().conversationId === conversationId;
 }
 
-/** Abandons the reply in flight, which also ends the agent's turn on the server. */
-export function stopResponse({ chat }: Copilot): void {
-  chat.get().activeAbort?.abort();
-  chat.set({ activeAbort: null });
+/** Ends the reply in flight and the agent's turn on the server. What it has said stays in the chat. */
+export function stopResponse(copilot: Copilot): void {
+  const { activeAbort, liveText } = copilot.chat.get();
+  if (!activeAbort) return;
+  activeAbort.abort();
+  copilot.chat.set({ activeAbort: null, liveText: '' });
+  if (liveText.trim()) appendMessage(copilot, 'assistant', liveText.trim());
 }
 
 function replaceConversation(copilot: Copilot, next: Partial<ChatState>): void {
@@ -89,12 +92,18 @@ export function openConversation(copilot: Copilot, id: string): boolean {
 }
 
 export function deleteConversation(copilot: Copilot, id: string): void {
-  removeStoredConversation(id);
+  // First, since leaving a conversation saves what a reply has said so far.
   if (id === copilot.chat.get().conversationId) startNewChat(copilot);
+  removeStoredConversation(id);
 }
 
+/** Starts an import, or shows the one that was closed before it was finished. */
 export function launchPortfolioImport(copilot: Copilot): void {
   const { t } = copilot.host.get();
+  const { importMode, composerText, activeAbort, ...chat } = copilot.chat.get();
+  const isUnfinished =
+    composerText.trim() || activeAbort || chat.convertingImage || chat.pendingPortfolioDrafts;
+  if (importMode && isUnfinished) return copilot.chat.set({ fullScreen: true });
   const intro = `### ${t('copilot.import.instructionsTitle')}\n\n${t('copilot.import.chooseIntro')}`;
   replaceConversation(copilot, { importMode: true, fullScreen: true });
   appendMessage(copilot, 'assistant', intro, { importOptions: true });

@@ -67,7 +67,8 @@ function DropZone({ children }: { children: ReactNode }) {
         setIsOver(false);
         if (!accepts(event)) return;
         event.preventDefault();
-        void attachImage(copilot, findImage(event.dataTransfer.files));
+        const { files } = event.dataTransfer;
+        void attachImage(copilot, findImage(files) ?? files[0]);
       }}
       className="relative flex h-full flex-col"
     >
