@@ -101,7 +101,7 @@ async function openTicket(broker: Broker): Promise<string[]> {
     <I18nProvider>
       <TradingOrdersPanel
         {...{ symbol: 'BRK-B', lastPrice: 100, change: 0, changePercent: 0 }}
-        {...{ openPositionQuantity: null, openOrders: [], isShown: true }}
+        {...{ openPositionQuantity: null, openOrders: broker.open, isShown: true }}
         {...{ orderToEdit: null, orderPrefill: prefill }}
         onOrderEditComplete={() => {}}
         onOrderPrefillConsumed={() => {}}
@@ -207,6 +207,18 @@ it('sends the shares that a resting exit leaves over', async () => {
   await page.getByLabelText('Quantity').fill('6');
   await send();
   await expect.poll(() => calls).toEqual(['sell 6']);
+});
+
+it('names a stop set by hand, which stays open', async () => {
+  const stop = (orderId: string, reference: string): BrokerOrder => ({
+    ...order(orderId, reference),
+    ...{ action: 'SELL', role: 'stop-loss', auxPrice: 95, filled: 0, remaining: 10 },
+  });
+  const open = [stop('sl', 'PYSTRAT-in-SL'), stop('manual', 'MANUAL-1')];
+  const calls = await openTicket({ position: 10, open });
+  await send();
+  await expect.element(page.getByText('Exits still open: SL 10 @ $95.00.')).toBeVisible();
+  expect(calls).toEqual(['cancel sl', 'sell 10']);
 });
 
 it('asks for a quantity after the exit, since a second order would go short', async () => {

@@ -27,7 +27,7 @@ const CANCEL_POLL_MS = 250;
 const MAX_CANCEL_POLLS = 20;
 
 type ExitPlan =
-  | { quantity: number }
+  | { quantity: number; cancelled: BrokerOrder[] }
   | { refusal: 'noPosition' | 'alreadyExiting' | 'ordersWaiting' | 'cancelFailed' };
 
 /** Reads the orders that matter to an exit. `signals` are those of all strategies. */
@@ -137,7 +137,7 @@ export async function prepareSignalExit(
   const findReplaced = ({ waiting, foreignExits }: typeof orders) =>
     quantity === held ? [...waiting, ...foreignExits] : waiting;
   const replaced = findReplaced(orders);
-  if (replaced.length === 0) return { quantity };
+  if (replaced.length === 0) return { quantity, cancelled: [] };
 
   const canReplace = fillsAtOnce(request, broker, Date.now()) && quantity >= strategyShares;
   if (!canReplace) return { refusal: 'ordersWaiting' };
@@ -150,6 +150,6 @@ export async function prepareSignalExit(
   // An exit may have filled before its cancel arrived. Other shares aren't sold in its place.
   const closedMeanwhile = Math.max(0, held - (await readHeld()));
   return quantity > closedMeanwhile
-    ? { quantity: quantity - closedMeanwhile }
+    ? { quantity: quantity - closedMeanwhile, cancelled: replaced }
     : { refusal: 'noPosition' };
 }

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import type { BrokerActionResult } from '../../../shared/broker-records';
+import type { BrokerActionResult, BrokerOrder } from '../../../shared/broker-records';
 import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, ApiRequestError, tradingApi } from '../../foundation/api';
@@ -111,14 +111,24 @@ export function useOrderTicket(host: OrderTicketProps) {
     );
   }
 
+  /** Names the exits that the order leaves open. The list of open orders may still have `cancelled`. */
+  function submitAndNameExits(request: ManualOrderRequest, cancelled: BrokerOrder[] = []) {
+    const gone = cancelled.map(({ orderId }) => orderId);
+    const openOrders = host.openOrders.filter(({ orderId }) => !gone.includes(orderId));
+    const exits = findOpenExits({ ...host, openOrders }, request);
+    change({ openExitIds: exits.map(({ orderId }) => orderId) });
+    return submit(request);
+  }
+
   async function submitExit(request: ManualOrderRequest, exit: SignalExit): Promise<TicketMessage> {
     let hasCancelled = false;
     const onCancel = () => (hasCancelled = true);
     const message = await prepareSignalExit(request, exit, account.broker, onCancel).then(
-      (plan) =>
-        'refusal' in plan
-          ? failure((t) => t(`tradingOrders.exit.${plan.refusal}`))
-          : submit({ ...request, ...plan }),
+      (plan) => {
+        if ('refusal' in plan) return failure((t) => t(`tradingOrders.exit.${plan.refusal}`));
+        const { quantity, cancelled } = plan;
+        return submitAndNameExits({ ...request, quantity }, cancelled);
+      },
       (error: unknown) => noteFailure(error),
     );
     return hasCancelled && message.tone === 'error' ? leftUnprotected(message) : message;
@@ -136,8 +146,7 @@ export function useOrderTicket(host: OrderTicketProps) {
       setTicket((current) => ({ ...consumeSignal(current), quantity: '' }));
       return failure((t) => t('tradingOrders.signalAlreadySent'));
     }
-    if (!exit) change({ openExitIds: findOpenExits(host, request).map(({ orderId }) => orderId) });
-    const message = await (exit ? submitExit(request, exit) : submit(request));
+    const message = await (exit ? submitExit(request, exit) : submitAndNameExits(request));
     if (message.tone !== 'error') {
       // A reference that arrived meanwhile belongs to the next order.
       setTicket((current) =>
