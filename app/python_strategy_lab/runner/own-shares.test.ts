@@ -8,7 +8,14 @@ test.each<
   [
     string,
     number,
-    { ignored?: number; reported: number; others?: number; traded?: number; held: number },
+    {
+      ignored?: number;
+      reported: number;
+      others?: number;
+      traded?: number;
+      tradedByOthers?: number;
+      held: number;
+    },
   ]
 >([
   ['the user held shares before', 300, { reported: 400, others: 100, held: 0 }],
@@ -23,12 +30,32 @@ test.each<
   ],
   ['the user sells all', 0, { ignored: 300, reported: 0, traded: -400, held: 100 }],
   ['the user is short', 100, { ignored: -300, reported: -200, held: 100 }],
-])('%s: %i', (_, expected, { ignored, reported, others = 0, traded = 0, held }) => {
-  const deployment = { ignoreOpenPosition: ignored !== undefined };
-  const state = { ...flatRuntimeState(), ignoredBrokerPosition: ignored ?? null };
-  const own = findOwnShares({ deployment } as DeployedStrategy, state, {
-    ...{ reported, heldByOthers: others, heldByStrategy: held, tradedByUser: traded },
-  });
-  expect(own).toBe(expected);
-  if (ignored !== undefined) expect(state.ignoredBrokerPosition).toBe(reported - own);
-});
+  [
+    "another strategy takes over the user's shares",
+    100,
+    { ignored: 300, reported: 400, others: 300, held: 100 },
+  ],
+  ['another strategy was stopped', -100, { ignored: 50, reported: -50, held: -100 }],
+  [
+    'another strategy sells short',
+    100,
+    { ignored: 0, reported: 0, others: -100, tradedByOthers: -100, held: 100 },
+  ],
+])(
+  '%s: %i',
+  (_, expected, { ignored, reported, others = 0, traded = 0, tradedByOthers = 0, held }) => {
+    const deployment = { ignoreOpenPosition: ignored !== undefined };
+    const state = { ...flatRuntimeState(), ignoredBrokerPosition: ignored ?? null };
+    const own = findOwnShares({ deployment } as DeployedStrategy, state, {
+      ...{
+        reported,
+        heldByOthers: others,
+        heldByStrategy: held,
+        tradedByUser: traded,
+        tradedByOthers,
+      },
+    });
+    expect(own).toBe(expected);
+    if (ignored !== undefined) expect(state.ignoredBrokerPosition).toBe(reported - own);
+  },
+);

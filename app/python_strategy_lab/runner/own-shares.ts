@@ -55,6 +55,8 @@ interface AccountShares {
   heldByStrategy: number;
   /** What the user has bought or sold by hand since the last reading. */
   tradedByUser: number;
+  /** The same for the other strategies. */
+  tradedByOthers: number;
 }
 
 /**
@@ -65,18 +67,23 @@ interface AccountShares {
 export function findOwnShares(
   { deployment }: DeployedStrategy,
   state: RunnerRuntimeState,
-  { reported, heldByOthers, heldByStrategy, tradedByUser }: AccountShares,
+  { reported, heldByOthers, heldByStrategy, tradedByUser, tradedByOthers }: AccountShares,
 ): number {
   const unclaimed = reported - heldByOthers;
   if (!deployment.ignoreOpenPosition) {
     // With the opposite sign, the rest only balances another strategy's shares.
     return unclaimed * reported > 0 ? unclaimed : limitTo(unclaimed, heldByStrategy);
   }
-  const before = state.ignoredBrokerPosition ?? unclaimed - heldByStrategy - tradedByUser;
-  const after = before + tradedByUser;
+  // Shares pass between the user and other strategies without a trade, as when one is stopped.
+  const ignored =
+    state.ignoredBrokerPosition === null
+      ? reported - heldByStrategy
+      : state.ignoredBrokerPosition + tradedByUser + tradedByOthers;
+  const heldByUser = ignored - heldByOthers;
   // Who sells more than their own shares closes the strategy's.
-  const closesStrategy = before * heldByStrategy >= 0 && after * heldByStrategy < 0;
-  const own = limitTo(unclaimed - (closesStrategy ? 0 : after), heldByStrategy);
-  state.ignoredBrokerPosition = unclaimed - own;
+  const closesStrategy =
+    (heldByUser - tradedByUser) * heldByStrategy >= 0 && heldByUser * heldByStrategy < 0;
+  const own = limitTo(closesStrategy ? unclaimed : reported - ignored, heldByStrategy);
+  state.ignoredBrokerPosition = reported - own;
   return own;
 }

@@ -87,7 +87,10 @@ export function alignPosition(
   const others = listDeployments().filter(
     (other) => other.id !== strategy.id && isSameSymbol(other.symbol ?? '', symbol),
   );
-  const isByHand = (fill: OwnedFill) => ![strategy, ...others].some((one) => isFillOf(one, fill));
+  const isOfOthers = (fill: OwnedFill) => others.some((other) => isFillOf(other, fill));
+  const foreignFills = withoutCounted(fills, state.countedFills).filter(
+    (fill) => !isFillOf(strategy, fill),
+  );
   const { shares, newEntries } = readHolding(strategy, state, fills);
   const awaited = listActiveEntrySignals(strategy.id);
   // An entry may fill after its signal has expired, or while the app is closed.
@@ -104,7 +107,8 @@ export function alignPosition(
         )
         .reduce((total, held) => total + held, 0),
       heldByStrategy: shares,
-      tradedByUser: sumFills(withoutCounted(fills, state.countedFills).filter(isByHand)),
+      tradedByUser: sumFills(foreignFills.filter((fill) => !isOfOthers(fill))),
+      tradedByOthers: sumFills(foreignFills.filter(isOfOthers)),
     });
     state.position = reconcilePosition(state.position, ownShares, awaited, latest);
   }
