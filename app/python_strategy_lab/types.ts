@@ -25,7 +25,7 @@ export interface RunnerPosition {
 /** What a strategy holds in one symbol of one account. */
 export interface StrategyHolding {
   position: RunnerPosition;
-  /** The broker quantity that `ignoreOpenPosition` leaves out. */
+  /** What the account holds in the symbol beside the position. */
   ignoredBrokerPosition: number | null;
   /** The day's fills in the symbol that this state accounts for. */
   countedFills: FilledShares;

@@ -31,6 +31,8 @@ export interface StrategySignal {
   entrySignalId?: string | null;
   /** Only for an exit: the day's fills in the symbol that its quantity accounts for. */
   countedFills?: FilledShares;
+  /** Only for an exit: what the account holds in the symbol beside its position. */
+  ignoredShares?: number | null;
   /** Only for an exit: where its position is held, as `toHoldingKey` writes it. */
   heldIn?: string | null;
   expiredAt?: string;

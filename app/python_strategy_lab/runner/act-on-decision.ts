@@ -25,7 +25,7 @@ const describeExit = (tick: TickContext) =>
 
 /** A broker's position stays until the broker reports it closed. */
 function signalExit(tick: TickContext, latest: MarketBar, price: number, reason: string): void {
-  const { position, countedFills, heldIn } = tick.state;
+  const { position, countedFills, ignoredBrokerPosition, heldIn } = tick.state;
   const { side, quantity, entry_price: entryPrice, entry_date: entryDate } = position;
   const barDate = latest.date;
   tick.emit({
@@ -38,6 +38,7 @@ function signalExit(tick: TickContext, latest: MarketBar, price: number, reason:
     reason,
     entrySignalId: position.entry_signal_id ?? null,
     countedFills,
+    ignoredShares: ignoredBrokerPosition,
     heldIn,
   });
   if (!tick.isModelled) return;

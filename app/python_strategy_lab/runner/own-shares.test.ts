@@ -56,6 +56,5 @@ test.each<
       },
     });
     expect(own).toBe(expected);
-    if (ignored !== undefined) expect(state.ignoredBrokerPosition).toBe(reported - own);
   },
 );

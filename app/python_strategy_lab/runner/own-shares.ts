@@ -83,7 +83,5 @@ export function findOwnShares(
   // Who sells more than their own shares closes the strategy's.
   const closesStrategy =
     (heldByUser - tradedByUser) * heldByStrategy >= 0 && heldByUser * heldByStrategy < 0;
-  const own = limitTo(closesStrategy ? unclaimed : reported - ignored, heldByStrategy);
-  state.ignoredBrokerPosition = reported - own;
-  return own;
+  return limitTo(closesStrategy ? unclaimed : reported - ignored, heldByStrategy);
 }

@@ -98,8 +98,9 @@ export function alignPosition(
 
   const isInvolved = state.position.side !== 'flat' || awaited.length > 0 || isEntering;
   if (isInvolved || strategy.deployment.ignoreOpenPosition) {
+    const reported = positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? 0;
     const ownShares = findOwnShares(strategy, state, {
-      reported: positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? 0,
+      reported,
       heldByOthers: others
         .map(
           (other) =>
@@ -110,6 +111,7 @@ export function alignPosition(
       tradedByUser: sumFills(foreignFills.filter((fill) => !isOfOthers(fill))),
       tradedByOthers: sumFills(foreignFills.filter(isOfOthers)),
     });
+    state.ignoredBrokerPosition = reported - ownShares;
     state.position = reconcilePosition(state.position, ownShares, awaited, latest);
   }
   // An entry that the account doesn't show yet stays awaited.

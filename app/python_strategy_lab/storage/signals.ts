@@ -108,6 +108,7 @@ export function appendSignal(draft: SignalDraft): StrategySignal {
     kind: draft.kind ?? 'entry',
     ...(draft.entrySignalId && { entrySignalId: draft.entrySignalId }),
     ...(draft.countedFills && { countedFills: draft.countedFills }),
+    ...(draft.ignoredShares && { ignoredShares: draft.ignoredShares }),
     ...(draft.heldIn && { heldIn: draft.heldIn }),
   };
   const signals = readFile();

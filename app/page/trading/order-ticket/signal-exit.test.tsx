@@ -38,6 +38,8 @@ const restingExit = (totalQuantity: number, filled = 0): BrokerOrder => ({
 });
 
 interface Broker {
+  /** The account's other shares when the signal was raised. */
+  ignored?: number;
   /** The simulation when absent, which has no trading hours. */
   broker?: 'ib';
   accountId?: string;
@@ -70,7 +72,10 @@ async function openTicket(broker: Broker): Promise<string[]> {
         tradingMode: 'simulation',
         providers: [],
       };
-    if (path === '/api/python-strategies/signals') return { signals };
+    if (path === '/api/python-strategies/signals') {
+      const [exit, ...others] = signals;
+      return { signals: [{ ...exit, ignoredShares: broker.ignored }, ...others] };
+    }
     if (path === '/api/positions') {
       const { accountId = 'U1' } = broker;
       return { broker: 'ib', accountId, positions: [{ symbol: 'BRK.B', position }] };
@@ -127,6 +132,12 @@ it.each<[string, Broker, string[], RegExp]>([
   ],
   ['needs a position', { position: 0, open: ibBracket }, [], /no position left to close\.$/],
   ['stays in its account', { accountId: 'U2', position: 10, open: [] }, [], /no position left/],
+  [
+    "closes what the user's short hides",
+    { position: -290, ignored: -300, open: [...foreign, ...ibBracket], target: 3 },
+    [...cancels, 'sell 10'],
+    /Sell 10 /,
+  ],
   ['does not add to a short', { position: -10, open: [] }, [], /no position left/],
   [
     'replaces its own bracket only',

@@ -72,17 +72,21 @@ function countUnfilledShares(orders: BrokerOrder[], side: SignalExit['side']): n
     .reduce((sum, { totalQuantity, filled }) => sum + totalQuantity - filled, 0);
 }
 
-/** Returns the whole shares that an order on this side would close, none in another account. */
+/**
+ * Returns the whole shares that an order on this side would close, none in another account. `hidden`
+ * ones balance others' shares, so the account's position doesn't show them.
+ */
 async function readClosableShares(
   symbol: string,
   side: SignalExit['side'],
   heldIn: StrategySignal['heldIn'],
+  hidden: number,
 ): Promise<number> {
   const account = await fetchPositions({ forceRefresh: true });
   if (heldIn && heldIn !== toHoldingKey(account, symbol)) return 0;
   const held =
     account.positions.find((position) => isSameSymbol(position.symbol, symbol))?.position ?? 0;
-  return Math.max(0, Math.floor(side === 'sell' ? held : -held));
+  return Math.max(0, Math.floor((side === 'sell' ? held : -held) + hidden));
 }
 
 /** Returns whether the orders are gone. */
@@ -117,7 +121,9 @@ export async function prepareSignalExit(
   const orders = await readOrders(symbol, exit, signals);
   const { signalId } = readSignalReference(orderRef);
   const signal = signals.find(({ id }) => id === signalId);
-  const readHeld = () => readClosableShares(symbol, exit.side, signal?.heldIn);
+  const ignored = signal?.ignoredShares ?? 0;
+  const hidden = Math.max(0, exit.side === 'sell' ? -ignored : ignored);
+  const readHeld = () => readClosableShares(symbol, exit.side, signal?.heldIn, hidden);
   const held = await readHeld();
 
   // The strategy's stop or target may have filled since its signal. What is left isn't its own.
@@ -135,7 +141,7 @@ export async function prepareSignalExit(
   if (exiting > 0 && quantity + exiting > strategyShares) return { refusal: 'alreadyExiting' };
 
   const findReplaced = ({ waiting, foreignExits }: typeof orders) =>
-    quantity === held ? [...waiting, ...foreignExits] : waiting;
+    quantity === held && hidden === 0 ? [...waiting, ...foreignExits] : waiting;
   const replaced = findReplaced(orders);
   if (replaced.length === 0) return { quantity, cancelled: [] };
 
