@@ -87,10 +87,9 @@ export async function fitExit(
   // Decided once: the session may end while the replaced orders are being cancelled.
   const canFillAtOnce = fillsAtOnce(order, account?.broker, now);
   for (let look = 1; look <= MAX_LOOKS; look += 1) {
-    const [position, openOrders] = await Promise.all([
-      api.readPosition(symbol, account),
-      api.readOpenOrders(symbol),
-    ]);
+    // Orders before the position, so that a stop-loss which fills in between shows in the position.
+    const openOrders = await api.readOpenOrders(symbol);
+    const position = await api.readPosition(symbol, account);
     const closable = side === 'sell' ? position : -position;
     if (closable <= 0) throw new Error('There is no position to close any more.');
     const fitted = { ...order, quantity: Math.min(quantity, closable) };

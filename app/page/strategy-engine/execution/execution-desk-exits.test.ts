@@ -62,6 +62,18 @@ describe('an exit', () => {
     expect(page.tell()).toEqual([['live_submitted', null]]);
   });
 
+  test('sells nothing when the stop-loss fills while it is being prepared', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    vi.spyOn(server.api, 'readOpenOrders').mockImplementation(async () => {
+      server.positions = {};
+      return [];
+    });
+    await page.see([{ ...leave, openOrders: exits }]);
+    expect(server.orders).toEqual([]);
+    expect(page.tell()[0]?.[1]).toContain('no position to close');
+  });
+
   test('with a locked price, which may never fill, cancels no stop-loss', async () => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
