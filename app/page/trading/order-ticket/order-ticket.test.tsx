@@ -144,6 +144,14 @@ it('holds an order back when IB has gone from paper to live since the ticket ope
   // The user has now seen the change.
   await button('Route Buy Order').click();
   await expect.poll(() => sent).toHaveLength(1);
+
+  // An order of one account is never changed in the other, where its id may be another order's.
+  await button('Hand over an order').click();
+  tradingMode = 'paper';
+  await button('Modify Order a/7').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent(/paper/i);
+  await expect.element(button('Route Sell Order')).toBeDisabled();
+  expect(sent).toHaveLength(1);
 });
 
 it('puts a signal in the place of an order that is being edited, and its reference on one order', async () => {

@@ -158,10 +158,13 @@ export function useOrderTicket(host: OrderTicketProps) {
 
   async function sendChange(edit: OrderEditRequest, price: number): Promise<TicketMessage> {
     const changed = await findChange();
-    if (changed) return accountChanged(changed);
-    const message = await changeOrder(edit, price, figures.quantity);
+    const message = changed
+      ? accountChanged(changed)
+      : await changeOrder(edit, price, figures.quantity);
+    // Another order may have the same id in the other account.
+    const isOver = changed !== null || message.tone === 'success';
     const { current } = latestHost;
-    if (message.tone === 'success' && current.orderToEdit === edit) current.onOrderEditComplete();
+    if (isOver && current.orderToEdit === edit) current.onOrderEditComplete();
     return message;
   }
 
