@@ -114,6 +114,13 @@ test('carries a group of orders from its submission to its end', async () => {
   expect(service.complaints()).toBe('');
 });
 
+test('takes orders that are sent at the same moment', async () => {
+  const orders = ['A', 'B', 'C'].map((orderRef) => ({ ...ticket, ...exits, orderRef }));
+  const answers = await Promise.all([...orders, { ...ticket, orderRef: 'D' }].map(submit));
+  expect(answers).toMatchObject(Array(4).fill({ success: true }));
+  expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: 400 }] });
+});
+
 test('reads, once asked and pushed, leave nothing to push', async () => {
   await submit({ ...ticket, limitPrice: 90 });
   await openOrders();

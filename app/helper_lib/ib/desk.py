@@ -3,7 +3,7 @@
 from __future__ import annotations
 
 import asyncio
-from contextlib import asynccontextmanager
+from contextlib import AsyncExitStack, asynccontextmanager
 from typing import Any, AsyncIterator, Callable, Dict, List, Mapping, Optional, Tuple
 
 from .account import AccountView
@@ -57,6 +57,8 @@ class TradingDesk:
         self._guard = RefusalGuard(self._ledger.refuse)
         self._account: Optional[AccountView] = None
         self._borrowed_clients = BorrowedClients(host, port)
+        # IB refuses an order id below one that it has seen, so new orders are sent one after another.
+        self._sending = asyncio.Lock()
         self._sessions: Dict[int, IbSession] = {
             client_id: IbSession(host, port, client_id, self._prepare, on_trouble)
             for client_id in client_ids
@@ -100,12 +102,17 @@ class TradingDesk:
 
     async def submit(self, payload: Mapping[str, Any], seconds: float) -> Record:
         client = await self._client(self._placing)
-        first_id = client.next_id()
-        client.next_id(), client.next_id()  # for the two exits
-        group = order_group(payload, first_id, client.accounts[0])
         left = max(seconds - CONNECT_SECONDS, MIN_WAIT_SECONDS)
-        with self._guard.suspended(client, group):
-            states = await submit_group(client, group, left)
+        async with AsyncExitStack() as turn:
+            try:
+                await asyncio.wait_for(turn.enter_async_context(self._sending), MIN_WAIT_SECONDS)
+            except asyncio.TimeoutError:
+                raise IbError("IB Gateway does not answer. The order was not placed.") from None
+            first_id = client.next_id()
+            client.next_id(), client.next_id()  # for the two exits
+            group = order_group(payload, first_id, client.accounts[0])
+            with self._guard.suspended(client, group):
+                states = await submit_group(client, group, left, turn.aclose)
         entry, stop = group[0].values, group[-1].values
         has_stop = group[-1].role == "stop-loss"
         return {

@@ -4,7 +4,17 @@ from __future__ import annotations
 
 import asyncio
 from contextlib import contextmanager
-from typing import Any, Callable, Dict, Iterable, Iterator, Mapping, Sequence
+from typing import (
+    Any,
+    Awaitable,
+    Callable,
+    Dict,
+    Iterable,
+    Iterator,
+    Mapping,
+    Optional,
+    Sequence,
+)
 
 from .client import IbClient
 from .errors import ORDER_CANCELLED, IbError, IbNotConnected
@@ -75,10 +85,15 @@ class _OrderWatch:
 
 
 async def submit_group(
-    client: IbClient, group: Sequence[GroupOrder], seconds: float
+    client: IbClient,
+    group: Sequence[GroupOrder],
+    seconds: float,
+    on_sent: Optional[Callable[[], Awaitable[None]]] = None,
 ) -> Dict[int, OrderState]:
     """Submits a bracket and returns each order's state by order id. It is all or nothing: when one
     order is rejected the others are cancelled, unless the entry has already traded.
+
+    `on_sent` is called when no more orders of the group will be sent.
     """
     try:
         # Encodes all orders before sending any, so that one invalid field stops them all.
@@ -93,6 +108,8 @@ async def submit_group(
             await _await_rejections(watch, client, seconds / 2)
         if not any(one.refused for one in states):
             await client.send(last)
+        if on_sent:
+            await on_sent()
         with _uncertain_when_lost(UNCERTAIN):
             await watch.wait(
                 lambda: all(one.accepted for one in states) or any(one.refused for one in states),
