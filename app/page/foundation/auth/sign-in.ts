@@ -41,8 +41,7 @@ export async function signInWithGoogle(): Promise<void> {
   if (!auth) throw new Error('Firebase is not configured for this build.');
 
   const { nimbrelAuth } = window as Partial<DesktopBridge>;
-  // The system's user has nothing to choose in a browser.
-  if (nimbrelAuth && googleOAuthClientId && !localCloud?.userName) {
+  if (nimbrelAuth && googleOAuthClientId) {
     logger.info('Starting external browser Google sign-in.');
     const credential = await withTimeout(
       nimbrelAuth.startGoogleSignIn({ clientId: googleOAuthClientId }),
