@@ -61,7 +61,7 @@ export class BrokerRouter {
     const { configured, available, error } = provider.health(config);
     if (!configured) {
       throw new AppError(
-        `${provider.label} is not connected. Connect it, or choose another broker, in Settings.`,
+        'The chosen broker is not set up yet. Connect it, or choose another one, in Settings.',
       );
     }
     if (!available) throw new AppError(error || `${provider.label} is unavailable.`);

@@ -148,7 +148,7 @@ test.each([
   ['positions?broker=constructor', 'Unknown broker provider: constructor', { positions: [] }],
   [
     'orders?broker=alpaca',
-    'Alpaca is not connected. Connect it, or choose another broker, in Settings.',
+    'The chosen broker is not set up yet. Connect it, or choose another one, in Settings.',
     { orders: [] },
   ],
   ['orders/daily-trades', 'IB is asleep', lists],
