@@ -100,7 +100,7 @@ test('a bracket is placed once, changed by hand, partly closed and closed', asyn
     await button(page, 'Route Sell Order').click();
     await page.getByRole('tabpanel').getByText(left).waitFor();
   }
-  await page.getByText('3 executions').waitFor();
+  await page.getByText('3 orders · 2 closed trades').waitFor();
   expect((await readTrades(server)).executions).toHaveLength(3);
 });
 

@@ -103,6 +103,21 @@ afterEach(() => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
+it('says what keeps an order from being sent', async () => {
+  await page.getByLabelText('Quantity').fill('');
+  await expect.element(page.getByText('Enter a quantity.')).toBeVisible();
+
+  root.unmount();
+  const ib = { id: 'ib', label: 'Interactive Brokers', configured: false };
+  const report = { success: true, activeBroker: 'ib', tradingMode: 'live', providers: [ib] };
+  answer = () => Response.json(report);
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(<Host />);
+  await expect.element(page.getByText('Not connected', { exact: true })).toBeVisible();
+  await expect.element(page.getByText('Connect Interactive Brokers, or')).toBeVisible();
+  await expect.element(button('Route Buy Order')).toBeDisabled();
+});
+
 it('sends one order for a double click, however fast the answer, and another one when asked', async () => {
   // The test ends the cooldown itself, so that a slow machine can't outlast it.
   let endCooldown = () => {};
