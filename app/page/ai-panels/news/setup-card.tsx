@@ -89,7 +89,9 @@ export function RealtimeNewsSetupCard({
     invalid.length > 0
       ? t('realtimeNews.setup.invalidHandles', { handles: invalid.join(', ') })
       : handles.length === 0 && t('realtimeNews.setup.emptyHandles');
-  const message = problem || error || setup?.lastError;
+  // A missing sign-in is the card's subject, and no error.
+  const lastError = setup?.state !== 'needs_login' && setup?.lastError;
+  const message = problem || error || lastError;
   const state = newsSetupStates[setup?.state ?? 'not_started'];
   const isConnected = setup?.state === 'connected';
   const connectLabel = isConnected ? 'reconnectX' : 'connectInChrome';

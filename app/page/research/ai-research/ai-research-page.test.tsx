@@ -158,7 +158,9 @@ it('waits for the three loads before it writes a briefing, and names what is mis
   const missingData = ['SEC figures and filings'];
   expect(await reply('/jobs', { job: { id: '1' } })).toMatchObject({ context: { missingData } });
   await reply('stream/1', endOfJob('About AA', [], { missingData, language: 'he' }));
-  await sees('Written without SEC figures and filings.About AA');
+  await sees('Written without SEC figures and filings.');
+  // The Latin words of a Hebrew briefing are isolated.
+  await sees('\u2066About AA\u2069');
   await expect.element(page.getByRole('article')).toHaveAttribute('dir', 'rtl');
 
   // The longest wait passes, but there is a briefing already.

@@ -54,7 +54,11 @@ it('reads the headlines that a refresh stored although X refused', async () => {
   refresh.mockRejectedValueOnce(refusal({ error: 'Sign in', code }));
   read.mockResolvedValueOnce(reply([item('a')]));
   await fetchRealtimeNewsFeed(desk, { runFetcher: true });
-  expect(desk.news.get()).toMatchObject({ items: [{ sourceId: 'a' }], errorCode: code });
+  expect(desk.news.get()).toMatchObject({
+    items: [{ sourceId: 'a' }],
+    errorCode: code,
+    error: null,
+  });
 });
 
 it('keeps its news through a failure, and takes over what the reply says of X', async () => {

@@ -71,7 +71,7 @@ async function readFeed({ news }: Desk, runFetcher: boolean): Promise<void> {
     if (runFetcher && change.errorCode === 'x_login_required') {
       // Only X refused: the headlines of the other feeds were stored.
       const reply = await tradingApi.getRealtimeNewsFeed(query).catch(() => null);
-      if (reply) change = { ...describeReply(reply), ...change };
+      if (reply) change = { ...describeReply(reply), errorCode: change.errorCode };
     }
   }
   // News of another publisher than the chosen one are of no use.

@@ -63,7 +63,7 @@ export const marketIntelStrings = bilingualStrings({
   waitingForIndexQuotes: ['Waiting for live index quotes', 'ממתין לשערי המדדים'],
   viewAnalysis: ['View Analysis', 'הצג ניתוח'],
   continueToScanner: ['Continue to Scanner', 'המשך לסורק'],
-  handoffReadySuffix: ['scanner opportunities are ready for you.', 'הזדמנויות סורק מוכנות עבורך.'],
+  handoffReadySuffix: ['scanner results are ready for you.', 'תוצאות סורק מוכנות עבורך.'],
   handoffLoading: ['Scanning for live opportunities.', 'מחפש הזדמנויות עדכניות.'],
   handoffOpenScanner: [
     'Open the scanner to run or refine the market scan.',
