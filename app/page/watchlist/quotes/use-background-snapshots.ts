@@ -23,7 +23,8 @@ async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Prom
   }
 
   const key = `${symbol} ${currentTradingDate(symbol)}`;
-  if (loaded.has(key)) return;
+  // A symbol that was removed and added again has a new row, which no price may reach for days.
+  if (loaded.has(key) && item.lastPrice !== null) return;
   loaded.add(key);
   try {
     const request = {
