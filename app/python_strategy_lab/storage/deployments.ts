@@ -12,6 +12,7 @@ import { appendActivity } from './activity-log';
 import { listPythonStrategies, readMeta, requireStrategy, writeMeta } from './registry';
 import { flatRuntimeState, writeRuntimeState } from './runtime-state';
 import { resetPerformance } from './scoreboard';
+import { dropPendingEntries } from './signals';
 
 const DEFAULT_CADENCE_SECS = 60;
 
@@ -54,6 +55,7 @@ export function setDeployment(
   const meta = writeMeta({ ...stored, params, status: 'deployed', deployment });
   writeRuntimeState(id, flatRuntimeState());
   resetPerformance(id);
+  dropPendingEntries(id);
   const note = deployment.ignoreOpenPosition ? ', ignoring open position' : '';
   appendActivity(
     id,
@@ -68,6 +70,7 @@ export function clearDeployment(id: string): PythonStrategyMeta | null {
   if (!stored) return null;
   if (stored.deployment) stored.deployment.active = false;
   const meta = writeMeta({ ...stored, status: 'draft' });
+  dropPendingEntries(id);
   appendActivity(id, 'stopped (undeployed)');
   return meta;
 }

@@ -9,6 +9,7 @@ import { normalizeSymbol } from '../../shared/symbols';
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
 import type { Unchecked } from '../types';
+import { dropPendingEntries } from './signals';
 import {
   isValidId,
   readStrategyFile,
@@ -108,6 +109,7 @@ export function deletePythonStrategy(id: string): boolean {
   const folder = path.join(STRATEGIES_ROOT, id);
   if (!existsSync(folder)) return false;
   removeFolderSync(folder);
+  dropPendingEntries(id);
   return true;
 }
 

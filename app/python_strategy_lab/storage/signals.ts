@@ -121,6 +121,17 @@ export function appendSignal(draft: SignalDraft): StrategySignal {
   return signal;
 }
 
+/** When its strategy is stopped, deployed anew or deleted, nothing would close what an entry opens. */
+export function dropPendingEntries(strategyId: string): void {
+  const signals = readFile() ?? [];
+  const entries = signals.filter(
+    (signal) =>
+      signal.strategyId === strategyId && signal.kind === 'entry' && signal.status === 'pending',
+  );
+  for (const entry of entries) entry.status = 'superseded';
+  if (entries.length > 0) writeFile(signals);
+}
+
 /** Newest first. Marks the pending signals that are overdue as expired. */
 export function listSignals({
   status = '',

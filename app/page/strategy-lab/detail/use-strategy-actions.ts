@@ -9,6 +9,7 @@ import {
   removePythonStrategy,
   requestErrorMessage,
 } from '../../foundation/api';
+import { reloadPendingSignals } from '../../foundation/live';
 import { runOnce, type RunOutcome } from '../common/run-once';
 
 /** The fields of a strategy that have changed. */
@@ -30,6 +31,8 @@ export function useStrategyActions(id: string, { onChanged, onDeleted }: Strateg
     setError(null);
     await action().catch((failure: unknown) => setError(requestErrorMessage(failure, fallback)));
     setIsBusy(false);
+    // The strategy's entry signal is dropped on the server.
+    reloadPendingSignals();
   }
 
   return {

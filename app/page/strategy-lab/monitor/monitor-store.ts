@@ -1,5 +1,6 @@
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import { fetchDeployments, postStrategyUndeploy, requestErrorMessage } from '../../foundation/api';
+import { reloadPendingSignals } from '../../foundation/live';
 import { createStore } from '../../foundation/store';
 import { runOnce, type RunOutcome } from '../common/run-once';
 
@@ -49,6 +50,7 @@ export function createMonitor() {
     store.set({ runningId: id });
     try {
       await postStrategyUndeploy(id);
+      reloadPendingSignals();
       store.set({ confirmingId: null });
       await refresh();
     } catch (error) {
