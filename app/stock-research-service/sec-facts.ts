@@ -73,7 +73,10 @@ function readRow(concept: string, unit: string, row: Fields): ResearchFactRow | 
 
 const newestFirst = (a: string, b: string) => Number(a < b) - Number(a > b);
 
-/** The rows of all the concepts: latest period first, of one period in the order of the concepts, then last filed first. */
+/**
+ * The rows of all the concepts: latest period first; of one period in the order of the concepts,
+ * and of one concept last filed first.
+ */
 function flattenConceptFacts(
   facts: unknown,
   concepts: string[],
@@ -103,7 +106,7 @@ function flattenConceptFacts(
 const newestEnd = (...figures: ResearchFactRow[][]) =>
   figures.map(([row]) => row?.end ?? '').sort(newestFirst)[0] || null;
 
-/** The figure of the period that ends at `end`, and that of a year before, by the same concept if it has one. */
+/** The figure of the period that ends at `end`, and that of a year before: by one concept if possible. */
 function pickFact(rows: ResearchFactRow[], end: string | null): ResearchFactPick {
   const latest = rows.find((row) => row.end === end) ?? null;
   const yearBefore = latest ? rows.filter((row) => spans(row.end, latest.end, YEAR_DAYS)) : [];

@@ -10,7 +10,10 @@ function roundLevel(price: number): number {
   return price >= 50 ? Math.round(price) : Math.round(price * 10) / 10;
 }
 
-/** Each symbol appears once, with the first insight that applies to it. A row with a sell signal gets only warnings. */
+/**
+ * Each symbol appears once, with the first insight that applies to it. A row with a sell signal gets
+ * only warnings.
+ */
 export function buildAiWatchList(rows: MarketRow[]): AiWatchItem[] {
   const items: AiWatchItem[] = [];
   function add(row: MarketRow | undefined, insight: string, severity: AiWatchItem['severity']) {
