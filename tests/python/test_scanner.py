@@ -98,6 +98,10 @@ class Indicators(unittest.TestCase):
             )
             self.assertEqual((found["priceToBook"], found["priceToSales"]), expected, quoted)
 
+    def test_a_row_has_the_time_of_its_price(self):
+        row = read_quote({**QUOTE, "regularMarketTime": 1740171601})
+        self.assertEqual(row["timestamp"], "2025-02-21T21:00:01.000Z")
+
     def test_a_pair_has_the_change_of_24_hours(self):
         quote = {"symbol": "BTC-USD", "regularMarketPrice": 99, "regularMarketChange": -1}
         quote["regularMarketPreviousClose"] = 98.5
