@@ -237,10 +237,14 @@ describe('after a change of account', () => {
     expect(later.getView().pendingManualRecords).toMatchObject([{ account: live }]);
   });
 
-  test('an order that is on its way still goes to its own broker', async () => {
-    const submit = vi.spyOn(server.api, 'submitOrder');
-    await (await openPage()).see([{}]);
-    expect(submit).toHaveBeenCalledWith(expect.objectContaining({ broker: 'ib' }));
+  test('a live order isn’t sent when the account changes during its checks', async () => {
+    const page = await openPage();
+    vi.spyOn(server.api, 'readFills').mockImplementation(async () => {
+      server.account = live;
+      return [];
+    });
+    await page.see([{}]);
+    expect(server.orders).toEqual([]);
   });
 
   test('a live order made for the old one isn’t sent', async () => {

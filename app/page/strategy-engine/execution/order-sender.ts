@@ -58,13 +58,13 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       guard.lock(record, null);
       sentOrders.add(record.id, record);
       try {
-        // The page's account data may be stale, so the broker is asked again.
+        const checksEntry = recheck && !isExit;
+        if (checksEntry) await recheck();
+        // The page's account data may be stale, so the broker is asked again. Last, since the user
+        // may switch accounts at any moment.
         const position = await api.readPosition(record.symbol, record.account);
-        if (recheck && !isExit) {
-          await recheck();
-          if (position !== record.position?.quantity) {
-            throw new Error('The position has changed meanwhile.');
-          }
+        if (checksEntry && position !== record.position?.quantity) {
+          throw new Error('The position has changed meanwhile.');
         }
         await api.announce({ ...record, status: 'submitting' });
         isAnnounced = true;
@@ -75,8 +75,7 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
           throw new Error('It was held up for too long.');
         }
         isOut = true;
-        // The user may have switched brokers since the account was read.
-        const response = await api.submitOrder({ ...payload, broker: record.account?.broker });
+        const response = await api.submitOrder(payload);
         sentOrders.add(record.id, { ...record, response });
         const { isRefused, status, warnings } = judgeSubmission(response.brokerResponse);
         if (isRefused) throw new Error(`Order rejected by broker (status: ${status})`);
