@@ -51,6 +51,7 @@ const readEvent: TurnProcess['readEvent'] = (line, streamer) => {
     const block = event['content_block'];
     if (isRecord(block) && readText(block['type']).endsWith('tool_use')) streamer.endParagraph();
   }
+  if (type === 'assistant' && !error) streamer.proceed();
   // What was shown piece by piece comes as a whole once more. A failure comes as a message too.
   if (type === 'assistant' && isRecord(message) && !error && !streamer.hasStreamed) {
     const blocks = readList(message['content']);

@@ -46,6 +46,7 @@ export function runWatchlistCopilotCodexExec(
             streamer.retry(`Codex: ${readText(message)}`);
           return undefined;
         }
+        streamer.proceed();
         const ofItem = isRecord(item) ? item['text'] : undefined;
         streamer.text(readText(ofItem || text || content || message));
         return undefined;

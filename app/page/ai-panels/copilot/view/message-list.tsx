@@ -2,6 +2,7 @@ import { Bell, ChevronDown } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState, type UIEvent } from 'react';
 import {
   detectTextDirection,
+  useAlertProblems,
   useCopilotAlerts,
   type CopilotAlert,
 } from '../../../foundation/copilot';
@@ -36,6 +37,10 @@ function LiveAnswer({ text, isStreaming }: { text: string; isStreaming: boolean 
 function AlertList({ alerts }: { alerts: CopilotAlert[] }) {
   const [isUnfolded, setIsUnfolded] = useState(false);
   const firedCount = alerts.filter(({ status }) => status === 'fired').length;
+  const problems = useAlertProblems();
+  const failedCount = alerts.filter(
+    ({ id, status }) => status === 'active' && problems[id]?.kind === 'failed',
+  ).length;
   const isFoldable = alerts.length > MAX_OPEN_ALERTS;
   const title = (
     <>
@@ -54,6 +59,7 @@ function AlertList({ alerts }: { alerts: CopilotAlert[] }) {
           >
             {title}
             {firedCount > 0 && <span className="text-gain">{firedCount} fired</span>}
+            {failedCount > 0 && <span className="text-loss">{failedCount} can't be checked</span>}
             <ChevronDown
               size={13}
               className={classNames('ms-auto transition-transform', isUnfolded && 'rotate-180')}
@@ -71,6 +77,7 @@ function AlertList({ alerts }: { alerts: CopilotAlert[] }) {
 
 /** Follows the chat while its end is in view. Otherwise what the user reads stays in its place. */
 function useFollowedEnd(startsAtEnd: boolean, lastMessage: CopilotChatMessage | undefined) {
+  const conversationId = useChat((state) => state.conversationId);
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const isEndInView = useRef(true);
@@ -79,7 +86,7 @@ function useFollowedEnd(startsAtEnd: boolean, lastMessage: CopilotChatMessage | 
     isEndInView.current = true;
     scroller.current?.scrollTo({ top: 0 });
   });
-  useEffect(() => showEnd(), [startsAtEnd]);
+  useEffect(() => showEnd(), [startsAtEnd, conversationId]);
   useEffect(() => {
     if (lastMessage?.role === 'user') showEnd();
   }, [lastMessage]);
@@ -91,7 +98,8 @@ function useFollowedEnd(startsAtEnd: boolean, lastMessage: CopilotChatMessage | 
     const observer = new ResizeObserver(() => {
       const growth = text.offsetHeight - height;
       height += growth;
-      // A reversed column counts from its end, so that growth there moves all above it.
+      // A reversed column counts from its end, so that growth there moves all above it. The browser's
+      // own anchoring corrects that only at times, so it is off.
       if (!isEndInView.current) box.scrollTop -= growth;
       else box.scrollTo({ top: 0 });
     });
@@ -126,7 +134,7 @@ export function MessageList() {
       ref={scroller}
       onScroll={onScroll}
       className={classNames(
-        'flex min-h-0 flex-1 overflow-y-auto',
+        'flex min-h-0 flex-1 overflow-y-auto [overflow-anchor:none]',
         startsAtEnd ? 'flex-col-reverse' : 'flex-col',
       )}
     >

@@ -38,7 +38,9 @@ interface ResearchBriefingPanelProps {
 }
 
 export function ResearchBriefingPanel({ symbol, briefing, choices }: ResearchBriefingPanelProps) {
-  const { record, citations, loading, phase, error, historyOpen } = useStore(briefing.store);
+  const { record, citations, loading, phase, jobProvider, error, historyOpen } = useStore(
+    briefing.store,
+  );
   const { provider, language, focusText } = useStore(choices);
   const shown = record?.briefingMarkdown?.trim() ? record : null;
   const generateLabel = shown ? 'Regenerate' : 'Generate Briefing';
@@ -83,7 +85,7 @@ export function ResearchBriefingPanel({ symbol, briefing, choices }: ResearchBri
           context.
         </Placeholder>
       )}
-      {loading && <BriefingProgress provider={provider} phase={phase} />}
+      {loading && <BriefingProgress provider={jobProvider ?? provider} phase={phase} />}
       {shown && <BriefingText record={shown} citations={citations} />}
       {historyOpen && <BriefingHistoryDrawer symbol={symbol} briefing={briefing} />}
     </TabPanel>

@@ -1,3 +1,4 @@
+import type { AiProviderId } from '../../../../shared/ai-providers';
 import type {
   BriefingCitation,
   ResearchBriefingHistoryReply,
@@ -25,6 +26,8 @@ interface BriefingState {
   /** A job is running, or a saved briefing is being fetched. */
   loading: boolean;
   phase: ResearchBriefingJob['phase'] | null;
+  /** The agent of the latest job, whatever the user has chosen since. */
+  jobProvider: AiProviderId | null;
   error: string | null;
   historyOpen: boolean;
   historyItems: ResearchBriefingSummary[];
@@ -60,6 +63,7 @@ export function createBriefing({ symbol, choices, signal, readContext }: Briefin
     selectedId: null,
     loading: false,
     phase: null,
+    jobProvider: null,
     error: null,
     historyOpen: false,
     historyItems: [],
@@ -96,8 +100,11 @@ export function createBriefing({ symbol, choices, signal, readContext }: Briefin
     const isCurrent = nextJob();
     trackJob('started');
     closeStream?.();
-    store.set({ loading: true, error: null, phase: 'queued', citations: [] });
     const { provider, language, focusText } = choices.get();
+    store.set({
+      ...{ loading: true, error: null, phase: 'queued', citations: [] },
+      jobProvider: provider,
+    });
     try {
       const { job } = await apiHttp.post<{ job: ResearchBriefingJob }>(
         `${BRIEFINGS_PATH}/jobs`,
