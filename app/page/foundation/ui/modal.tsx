@@ -39,7 +39,7 @@ export function Modal({ onClose, closedBy = 'any', className, ...rest }: ModalPr
       className={classNames(
         'fixed inset-0 m-auto max-h-[calc(100dvh-3rem)] max-w-[calc(100dvw-3rem)] flex-col overflow-clip rounded-lg border border-line-strong bg-card text-ink shadow-dialog open:flex',
         'transition-[opacity,translate] duration-200 ease-settle starting:translate-y-2 starting:opacity-0',
-        'backdrop:bg-bar/70 backdrop:backdrop-blur-[2px] backdrop:transition-opacity backdrop:duration-200 starting:backdrop:opacity-0',
+        'backdrop:bg-bar/75 backdrop:transition-opacity backdrop:duration-200 starting:backdrop:opacity-0',
         className,
       )}
     />

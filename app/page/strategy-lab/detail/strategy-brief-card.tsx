@@ -124,6 +124,7 @@ export function StrategyBriefCard({
           title={`${t('strategyLab.infographic.heading')} · ${name}`}
           closeLabel={t('strategyLab.infographic.close')}
           onClose={() => setIsFullViewOpen(false)}
+          className="backdrop:backdrop-blur-[2px]"
         >
           {picture}
         </Dialog>
