@@ -1,5 +1,5 @@
 import { Bell } from 'lucide-react';
-import { useEffect, useId, useRef, useState } from 'react';
+import { useEffect, useId, useRef } from 'react';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import { useAlertProblems, type CopilotAlert } from '../copilot';
 import { useI18n } from '../i18n';
@@ -43,19 +43,18 @@ export function NotificationBell({
   const entries = useRef<HTMLDivElement>(null);
   const hide = () => panel.current?.hidePopover();
 
-  const [isOpen, setIsOpen] = useState(false);
   useEffect(() => {
-    if (!isOpen) return;
     function closeOnEscape({ key, target, defaultPrevented }: KeyboardEvent) {
       const isInDialog = target instanceof Element && target.closest('dialog');
       if (key !== 'Escape' || defaultPrevented || isInDialog) return;
       const hadFocus = panel.current?.contains(document.activeElement);
+      // Does nothing while the panel is closed.
       panel.current?.hidePopover();
       if (hadFocus) document.querySelector<HTMLElement>(`[popovertarget="${id}"]`)?.focus();
     }
     document.addEventListener('keydown', closeOnEscape);
     return () => document.removeEventListener('keydown', closeOnEscape);
-  }, [id, isOpen]);
+  }, [id]);
 
   const fired = alerts.filter(
     ({ status, acknowledgedAt }) => status === 'fired' && !acknowledgedAt,
@@ -94,10 +93,7 @@ export function NotificationBell({
         aria-labelledby={`${id}-title`}
         // Resets the scroll position now: a closed panel can't be scrolled.
         onBeforeToggle={() => entries.current?.scrollTo({ top: 0 })}
-        onToggle={({ newState }) => {
-          setIsOpen(newState === 'open');
-          if (newState === 'open') onOpen();
-        }}
+        onToggle={({ newState }) => newState === 'open' && onOpen()}
         className="anchored w-96 rounded-md border border-line-strong bg-float text-ink shadow-float transition-[opacity,translate] starting:open:-translate-y-1 starting:open:opacity-0"
       >
         <header className="flex items-start gap-3 border-b border-line px-4 py-3">
