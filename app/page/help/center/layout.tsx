@@ -25,6 +25,6 @@ export function CardButton({ className, ...rest }: ComponentProps<'button'>) {
 
 export function GroupHeading({ children }: { children: ReactNode }) {
   return (
-    <h3 className="mb-3 text-xs font-semibold tracking-wider text-muted uppercase">{children}</h3>
+    <h2 className="mb-3 text-xs font-semibold tracking-wider text-muted uppercase">{children}</h2>
   );
 }

@@ -44,9 +44,9 @@ export function AgentCard({ agent, state, onSelect, onInstall }: AgentCardProps)
   return (
     <div role="group" aria-labelledby={nameId} className={choiceCardClasses(state === 'selected')}>
       <AgentLogo agent={agent} size={58} />
-      <h3 id={nameId} className="text-xl font-semibold">
+      <h2 id={nameId} className="text-xl font-semibold">
         {t(`onboarding.ai.agents.${agent}.name`)}
-      </h3>
+      </h2>
       <p
         className={classNames(
           '-mt-1.5 flex items-center gap-2 text-sm',

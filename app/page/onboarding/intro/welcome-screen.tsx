@@ -49,7 +49,7 @@ function WelcomeFeature({ icon: Icon, title, desc }: WelcomeFeatureProps) {
       <span className="mb-2 grid size-14 place-items-center rounded-lg border border-accent/20 bg-accent/8 text-accent">
         <Icon size={26} strokeWidth={1.5} />
       </span>
-      <h3 className="font-semibold">{title}</h3>
+      <h2 className="font-semibold">{title}</h2>
       <p className="text-sm text-balance text-muted">{desc}</p>
     </div>
   );

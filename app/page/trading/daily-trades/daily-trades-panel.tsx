@@ -110,7 +110,7 @@ function useColumns(): Column<DailyTradeGroup>[] {
         isClosing ? (
           <span className={resultColour(realizedPnL)}>{formatMoney(realizedPnL, true)}</span>
         ) : (
-          <span className="text-dim">{absentFigure}</span>
+          <span className="text-muted">{absentFigure}</span>
         ),
     },
   ];

@@ -15,10 +15,10 @@ function syncLabel({ summary, monthly, syncing }: MonitorState): string {
   return isSimulation ? 'Refresh Simulation' : 'Sync Trades';
 }
 
-function Readout({ name, children }: { name: string; children: ReactNode }) {
+function Readout({ name, children }: { name: ReactNode; children: ReactNode }) {
   return (
     <div className="flex gap-1">
-      <dt>{name}</dt>
+      <dt className="flex items-center gap-2">{name}</dt>
       <dd className="text-soft">
         <bdi>{children}</bdi>
       </dd>
@@ -42,12 +42,15 @@ export function MonitorHeader({ state, store }: MonitorHeaderProps) {
       <div className="min-w-0 flex-1">
         <h1 className="text-xl font-semibold">Trading Monitor</h1>
         <dl className="mt-0.5 flex flex-wrap items-center gap-x-3 text-sm text-muted">
-          <div className="flex items-center gap-2">
-            <StatusDot tone={updatedAt ? 'gain' : 'neutral'} />
-            <Readout name="Synced">
-              {updatedAt ? new Date(updatedAt).toLocaleString() : 'Never'}
-            </Readout>
-          </div>
+          <Readout
+            name={
+              <>
+                <StatusDot tone={updatedAt ? 'gain' : 'neutral'} /> Synced
+              </>
+            }
+          >
+            {updatedAt ? new Date(updatedAt).toLocaleString() : 'Never'}
+          </Readout>
           <Readout name="Scope:">{scopeLabel(selectedSymbol)}</Readout>
           <Readout name="Day:">{dayLabel(selectedDate)}</Readout>
           <Readout name="Broker:">

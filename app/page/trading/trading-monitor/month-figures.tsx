@@ -31,11 +31,11 @@ export function MonthFigures({ totals }: { totals: TradeAggregate | undefined })
         <Figure label="Gross P&L">
           <Money value={of('grossPnl')} coloured />
         </Figure>
-        <Figure label="Avg Winner" className="text-gain">
-          <Money value={of('avgWinner')} />
+        <Figure label="Avg Winner">
+          <Money value={of('avgWinner')} coloured />
         </Figure>
-        <Figure label="Avg Loser" className="text-loss">
-          <Money value={of('avgLoser')} form="signed" />
+        <Figure label="Avg Loser">
+          <Money value={of('avgLoser')} coloured />
         </Figure>
         <Figure
           label="Risk / Trade"
@@ -54,11 +54,11 @@ export function MonthFigures({ totals }: { totals: TradeAggregate | undefined })
         <Figure label="Commissions" className="text-soft">
           <Money value={Math.abs(of('commissions'))} />
         </Figure>
-        <Figure label="Best Trade" className="text-gain">
-          <Money value={of('bestTrade')} />
+        <Figure label="Best Trade">
+          <Money value={of('bestTrade')} coloured />
         </Figure>
-        <Figure label="Worst Trade" className="text-loss">
-          <Money value={of('worstTrade')} />
+        <Figure label="Worst Trade">
+          <Money value={of('worstTrade')} coloured />
         </Figure>
       </dl>
     </div>

@@ -22,8 +22,8 @@ export function TradingMonitor() {
   const { summary, monthly, pageError } = state;
   const daily = monthly?.daily ?? noDays;
   const isOtherDay =
-    summary?.date !== state.selectedDate ||
-    (summary.symbol ?? state.selectedSymbol) !== state.selectedSymbol;
+    (summary?.date ?? '') !== state.selectedDate ||
+    (summary?.symbol ?? state.selectedSymbol) !== state.selectedSymbol;
   return (
     <div
       lang="en"

@@ -9,6 +9,7 @@
  *   right               rail.tsx           copilot, snapshot, order ticket; only with a symbol
  *   above all           here               dialogs and toasts
  */
+import { useI18n } from '../../foundation/i18n';
 import { UpdateDownloadProgress } from '../../foundation/notifications';
 import { useStore } from '../../foundation/store';
 import { useDesk } from '../desk/desk';
@@ -21,11 +22,13 @@ import { StockAnalysisDialog } from './stock-analysis-dialog';
 import { StrategyLab } from './strategy-lab';
 
 export function WatchlistLayout() {
+  const { t } = useI18n();
   const { list } = useDesk();
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
   return (
     <>
       <div className="relative flex h-full overflow-clip">
+        <h1 className="sr-only">{t('watchlist.tabs.watchList')}</h1>
         <LeftColumn />
         <MainColumn />
         {selectedSymbol && <Rail symbol={selectedSymbol} />}

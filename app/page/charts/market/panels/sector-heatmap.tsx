@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { SectorQuote } from '../../../../shared/market-overview';
 import { isFigure } from '../../../foundation/format';
-import { Button, changeColor, classNames, Panel } from '../../../foundation/ui';
+import { Button, classNames, Panel } from '../../../foundation/ui';
 import { figureOrNull, formatChange } from '../figures';
 import { useMarketTexts } from '../texts/localize';
 
@@ -12,7 +12,8 @@ const MIN_SCALE_PERCENT = 0.5;
 
 function heatColor(value: number | null, scale: number): string {
   if (value === null) return 'rgba(255,255,255,0.03)';
-  const opacity = (0.06 + (0.3 * Math.abs(value)) / scale).toFixed(3);
+  // At most 0.32, on which the small grey text can still be read.
+  const opacity = (0.06 + (0.26 * Math.abs(value)) / scale).toFixed(3);
   return `rgba(${value >= 0 ? '0,217,113' : '255,85,119'},${opacity})`;
 }
 
@@ -59,7 +60,7 @@ export function SectorHeatmap({ sectors }: { sectors: SectorQuote[] }) {
               <span className="figure text-xs text-soft">{symbol}</span>
             </p>
             <p className="flex items-baseline justify-between gap-2">
-              <span className={classNames('figure font-semibold', changeColor(value))}>
+              <span className={classNames('figure font-semibold', value === null && 'text-muted')}>
                 {formatChange(value)}
               </span>
               {isFigure(volumeRatio) && (

@@ -1,0 +1,80 @@
+/** Every screen in both languages, as axe-core finds it. */
+import { createRequire } from 'node:module';
+import type { AxeResults, RunOptions } from 'axe-core';
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startMarketFeedStandIn } from '../stand-ins/market-feed';
+import { openBrowser } from './helpers/browser';
+import { startServer } from './helpers/server';
+import { stopLater } from './helpers/stop-later';
+
+const axePath = createRequire(import.meta.url).resolve('axe-core/axe.min.js');
+const options: RunOptions = {
+  resultTypes: ['violations'],
+  rules: {
+    // Screen readers hear "5 minutes" where the button shows "5m".
+    'label-content-name-mismatch': { enabled: false },
+  },
+};
+
+/** What fades in is fainter than it will be. Spinners never end. */
+const hasSettled = `document.getAnimations().every(
+  ({ effect, playState }) =>
+    playState !== 'running' || effect.getComputedTiming().endTime === Infinity,
+)`;
+
+vi.setConfig({ testTimeout: 180_000 });
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await openBrowser();
+});
+afterAll(() => browser.close());
+
+/** What is wrong on the page: the rule, the element and the reason. */
+async function findFaults(page: Page): Promise<string[]> {
+  await page.waitForFunction(hasSettled);
+  if (!(await page.evaluate("'axe' in window"))) await page.addScriptTag({ path: axePath });
+  const { violations } = await page.evaluate<AxeResults>(
+    `axe.run(document, ${JSON.stringify(options)})`,
+  );
+  return violations.flatMap(({ id, nodes }) =>
+    nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`),
+  );
+}
+
+test.each(['EN', 'HE'])('every screen can be read and used by everybody: %s', async (language) => {
+  const feed = stopLater(await startMarketFeedStandIn({ alwaysOpen: true }));
+  const server = stopLater(await startServer({ env: feed.environment }));
+  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
+  await page.goto(server.url);
+  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  await page.getByRole('banner').getByRole('combobox').selectOption(language);
+
+  const links = page.getByRole('navigation').getByRole('link');
+  const paths = await Promise.all((await links.all()).map((link) => link.getAttribute('href')));
+  expect(paths).toContain('/trading-monitor');
+  for (const path of paths) {
+    await page.goto(server.url + path);
+    await page.getByRole('main').getByRole('heading', { level: 1 }).waitFor();
+    expect.soft(await findFaults(page), path!).toEqual([]);
+  }
+  await page.getByRole('banner').locator('button:has(.lucide-circle-question-mark)').click();
+  await page.getByRole('dialog').getByRole('heading', { level: 1 }).waitFor();
+  expect.soft(await findFaults(page), 'help').toEqual([]);
+});
+
+test('so can the first run', async () => {
+  const server = stopLater(await startServer({ skipsOnboarding: false }));
+  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
+  await page.goto(server.url);
+  await page.getByRole('button', { name: 'Get Started' }).waitFor();
+  expect.soft(await findFaults(page), 'welcome').toEqual([]);
+  await page.getByRole('button', { name: 'Get Started' }).click();
+  for (const heading of ['What would you like to do first?', 'AI Agent', 'Trading Mode']) {
+    await page.getByRole('heading', { name: heading }).waitFor();
+    expect.soft(await findFaults(page), heading).toEqual([]);
+    const next = page.getByRole('button', { name: 'Continue', exact: true });
+    if (heading !== 'Trading Mode') await next.click();
+  }
+});
