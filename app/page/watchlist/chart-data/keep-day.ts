@@ -53,7 +53,7 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
     const isKnown = shown?.symbol === symbol && shown.barSize === barSize;
     chart.set({
       isLoading: true,
-      isUnsupported: false,
+      problem: null,
       date,
       isFrozen: isMarketAsleep(symbol),
       liveStatus: 'connecting',
@@ -98,13 +98,14 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
     } catch (error) {
       if (isOver) return;
       if (error instanceof AppError && error.code === UNSUPPORTED_SYMBOL) {
-        chart.set({ isLoading: false, isUnsupported: true, liveStatus: 'idle' });
+        chart.set({ isLoading: false, problem: 'unsupported', liveStatus: 'idle' });
         return;
       }
       logger.error("Failed to load today's historical bars", error);
       // Live bars may fill the chart meanwhile.
       chart.set(({ shown }) => ({
         isLoading: false,
+        problem: 'failed',
         liveStatus: 'error',
         shown: shown ?? { symbol, barSize, mode: '' },
       }));

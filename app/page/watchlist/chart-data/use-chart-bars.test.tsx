@@ -125,7 +125,7 @@ it('follows the bars that the server has, when it lacks the wanted ones', async 
 
 it('waits before it asks again after a failure, and goes on live meanwhile', async () => {
   await asked[0]!.fail();
-  expect(desk.chart.get()).toMatchObject({ isLoading: false, liveStatus: 'error' });
+  expect(desk.chart.get()).toMatchObject({ problem: 'failed', liveStatus: 'error' });
   tellBar(bar('15:30:00', 12));
   await wait(10_000);
   expect(asked).toHaveLength(1);

@@ -1,31 +1,32 @@
 import { useI18n } from '../../foundation/i18n';
 import { EmptyState, Spinner } from '../../foundation/ui';
-import type { ComparisonState } from '../desk/states';
+import type { ChartProblem, ComparisonState } from '../desk/states';
+
+const problemTexts = {
+  unsupported: ['watchlist.chart.unsupported', 'watchlist.chart.usMarketOnly'],
+  failed: ['watchlist.chart.loadFailed', 'watchlist.chart.triesAgain'],
+} as const;
+const waitingTexts = ['watchlist.chart.waitingLiveData', 'watchlist.chart.checkSymbol'] as const;
 
 /** Stands in place of a chart that has nothing to show yet. */
 export function ChartWaiting({
   symbol,
   loading,
-  unsupported,
+  problem,
 }: {
   symbol: string;
   loading: boolean;
-  unsupported: boolean;
+  problem: ChartProblem | null;
 }) {
   const { t } = useI18n();
-  const title = unsupported
-    ? t('watchlist.chart.unsupported', { symbol })
-    : symbol
-      ? t('watchlist.chart.waitingLiveData', { symbol })
-      : t('watchlist.chart.empty');
+  const [title, advice] = problem ? problemTexts[problem] : waitingTexts;
   return (
     <div className="absolute inset-0 z-10 grid place-items-center bg-card">
       {loading ? (
         <Spinner label={t('watchlist.chart.loading')} />
       ) : (
-        <EmptyState title={title}>
-          {symbol &&
-            t(unsupported ? 'watchlist.chart.usMarketOnly' : 'watchlist.chart.checkSymbol')}
+        <EmptyState title={symbol ? t(title, { symbol }) : t('watchlist.chart.empty')}>
+          {symbol && t(advice)}
         </EmptyState>
       )}
     </div>

@@ -7,7 +7,7 @@ import { useI18n } from '../../foundation/i18n';
 import { createStore } from '../../foundation/store';
 import { Button, classNames } from '../../foundation/ui';
 import { DrawingToolbar, type OrderEditRequest } from '../../trading';
-import type { ComparisonState } from '../desk/states';
+import type { ChartProblem, ComparisonState } from '../desk/states';
 import type { AiChartAnnotation, ChartHoverData, VisibleChartBar } from '../types';
 import { ChartCanvas } from './chart-canvas';
 import { ChartWaiting, ComparisonStatus } from './chart-notices';
@@ -21,7 +21,7 @@ interface WatchListChartProps {
   data: readonly MarketBar[];
   loading: boolean;
   /** There will never be data. */
-  unsupported?: boolean;
+  problem?: ChartProblem | null;
   barSize: string;
   chartType: PriceChartType;
   previousClose: number | null;
@@ -42,7 +42,7 @@ export function WatchListChart({
   symbol,
   data,
   loading,
-  unsupported = false,
+  problem = null,
   barSize,
   chartType,
   previousClose,
@@ -111,7 +111,7 @@ export function WatchListChart({
         <HoverReadout {...{ pointer, data, previousClose, comparison, onHoverDataChange }} />
         {hasData && <ComparisonStatus comparison={comparison} />}
       </div>
-      {!hasData && <ChartWaiting {...{ symbol, loading, unsupported }} />}
+      {!hasData && <ChartWaiting {...{ symbol, loading, problem }} />}
       {drawing.notePoint && (
         <NoteDialog onAdd={drawing.writeNote} onClose={() => drawing.writeNote(null)} />
       )}

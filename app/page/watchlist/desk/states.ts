@@ -67,6 +67,8 @@ export function idleStatusOf({ feed, isSavingData }: ConnectionState): LiveStatu
 }
 
 /** The selected symbol's day. */
+export type ChartProblem = 'unsupported' | 'failed';
+
 export interface ChartState {
   /** As the user chose it. What is shown may differ: see `shown`. */
   barSize: string;
@@ -75,8 +77,8 @@ export interface ChartState {
   /** What the bars are; null while they load. */
   shown: { symbol: string; barSize: string; mode: string } | null;
   isLoading: boolean;
-  /** There will never be bars of this symbol. */
-  isUnsupported: boolean;
+  /** `unsupported`: there will never be bars of this symbol. */
+  problem: ChartProblem | null;
   /** The trading day that is shown or loaded; null before the first. */
   date: string | null;
   /** The last session stands still until the next premarket opens. */
@@ -96,7 +98,7 @@ export const newChart: ChartState = {
   bars: [],
   shown: null,
   isLoading: false,
-  isUnsupported: false,
+  problem: null,
   date: null,
   isFrozen: false,
   liveStatus: 'idle',

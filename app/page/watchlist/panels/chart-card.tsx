@@ -17,7 +17,7 @@ function LiveChart() {
   const bars = useStore(desk.chart, (state) => state.bars);
   const shown = useStore(desk.chart, (state) => state.shown);
   const isLoading = useStore(desk.chart, (state) => state.isLoading);
-  const isUnsupported = useStore(desk.chart, (state) => state.isUnsupported);
+  const problem = useStore(desk.chart, (state) => state.problem);
   const chosenBarSize = useStore(desk.chart, (state) => state.barSize);
   const type = useStore(desk.chart, (state) => state.type);
   const annotations = useStore(desk.chart, (state) => state.annotations);
@@ -36,9 +36,9 @@ function LiveChart() {
     <WatchListChart
       key={`${symbol} ${barSize}`}
       symbol={symbol ?? ''}
-      data={shown?.symbol === symbol && !isUnsupported ? bars : noBars}
+      data={shown?.symbol === symbol && problem !== 'unsupported' ? bars : noBars}
       loading={isLoading}
-      unsupported={isUnsupported}
+      problem={problem}
       barSize={barSize}
       chartType={type}
       previousClose={previousClose}

@@ -81,6 +81,14 @@ export const watchlistTexts = defineTexts({
     en: 'Only symbols of the US market have charts here.',
     he: 'גרפים זמינים כאן רק לסימולים של השוק האמריקאי.',
   },
+  'watchlist.chart.loadFailed': {
+    en: "The prices of {{symbol}} can't be loaded",
+    he: 'לא ניתן לטעון את המחירים של \u2066{{symbol}}\u2069',
+  },
+  'watchlist.chart.triesAgain': {
+    en: 'Nimbrel tries again every few seconds.',
+    he: 'Nimbrel ינסה שוב כל כמה שניות.',
+  },
   'watchlist.chart.comparePct': { en: 'Compare %', he: 'השוואה ב-%' },
   'watchlist.chart.aiLevels': { en: 'AI levels', he: 'רמות AI' },
   'watchlist.chart.removeAiLevels': { en: 'Remove AI plotted levels', he: 'הסרת רמות ה-AI מהגרף' },
