@@ -53,19 +53,24 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
     const isKnown = shown?.symbol === symbol && shown.barSize === barSize;
     chart.set({
       isLoading: true,
-      problem: null,
       date,
       isFrozen: isMarketAsleep(symbol),
       liveStatus: 'connecting',
       // After a lost connection the day stays in sight until it is there anew.
-      ...(!isKnown && { bars: [], shown: null, provider: null, lastRealtimeUpdate: null }),
+      ...(!isKnown && {
+        bars: [],
+        shown: null,
+        problem: null,
+        provider: null,
+        lastRealtimeUpdate: null,
+      }),
     });
   }
 
   function show(day: TradingDayBars): void {
     const { bars, reply } = day;
     const shown = { symbol, barSize: reply.barSize, mode: reply.mode };
-    chart.set({ bars, shown, isLoading: false });
+    chart.set({ bars, shown, problem: null, isLoading: false });
     applySnapshot(desk, symbol, day);
     const last = bars.at(-1);
     // Without a row, the position's card takes its price from here.

@@ -134,6 +134,7 @@ it('waits before it asks again after a failure, and goes on live meanwhile', asy
   expect(asked).toHaveLength(2);
   await asked[1]!.answer([bar('15:29:00', 11)]);
   expect(closes()).toEqual([11]);
+  expect(desk.chart.get().problem).toBeNull();
 });
 
 it('keeps the day in sight while the connection is lost, then loads it anew', async () => {

@@ -33,6 +33,16 @@ export function ChartWaiting({
   );
 }
 
+/** The chart holds only what has come live, and so do the figures that are computed from it. */
+export function HistoryMissing({ symbol }: { symbol: string }) {
+  const { t } = useI18n();
+  return (
+    <p role="status" className="pointer-events-none! lang-text text-sm text-loss">
+      {t('watchlist.chart.loadFailed', { symbol })}
+    </p>
+  );
+}
+
 /** What keeps the compared symbol from the chart. */
 export function ComparisonStatus({ comparison }: { comparison: ComparisonState }) {
   const { t } = useI18n();

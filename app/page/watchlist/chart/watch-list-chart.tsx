@@ -10,7 +10,7 @@ import { DrawingToolbar, type OrderEditRequest } from '../../trading';
 import type { ChartProblem, ComparisonState } from '../desk/states';
 import type { AiChartAnnotation, ChartHoverData, VisibleChartBar } from '../types';
 import { ChartCanvas } from './chart-canvas';
-import { ChartWaiting, ComparisonStatus } from './chart-notices';
+import { ChartWaiting, ComparisonStatus, HistoryMissing } from './chart-notices';
 import { HoverReadout } from './hover-readout';
 import { NoteDialog } from './note-dialog';
 import { useDrawings } from './use-drawings';
@@ -109,6 +109,7 @@ export function WatchListChart({
           </Button>
         )}
         <HoverReadout {...{ pointer, data, previousClose, comparison, onHoverDataChange }} />
+        {hasData && problem === 'failed' && <HistoryMissing symbol={symbol} />}
         {hasData && <ComparisonStatus comparison={comparison} />}
       </div>
       {!hasData && <ChartWaiting {...{ symbol, loading, problem }} />}

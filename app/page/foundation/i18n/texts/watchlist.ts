@@ -82,8 +82,8 @@ export const watchlistTexts = defineTexts({
     he: 'גרפים זמינים כאן רק לסימולים של השוק האמריקאי.',
   },
   'watchlist.chart.loadFailed': {
-    en: "The prices of {{symbol}} can't be loaded",
-    he: 'לא ניתן לטעון את המחירים של \u2066{{symbol}}\u2069',
+    en: "The price history of {{symbol}} can't be loaded",
+    he: 'לא ניתן לטעון את היסטוריית המחירים של \u2066{{symbol}}\u2069',
   },
   'watchlist.chart.triesAgain': {
     en: 'Nimbrel tries again every few seconds.',
