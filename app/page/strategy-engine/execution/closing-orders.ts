@@ -30,13 +30,15 @@ function findClosingOrders(
   side: OrderSide,
   openOrders: readonly BrokerOrder[],
 ): readonly BrokerOrder[] {
-  const openIds = new Set(openOrders.map(({ orderId }) => orderId));
+  const unfilledIds = new Set(
+    openOrders.filter(({ filled }) => filled === 0).map(({ orderId }) => orderId),
+  );
   return openOrders.filter(
     ({ action, status, parentId }) =>
       action.toLowerCase() === side &&
       !hasOrderEnded(status) &&
       // The bracket exits of an unfilled entry belong to the position that it will open.
-      (parentId === null || !openIds.has(parentId)),
+      (parentId === null || !unfilledIds.has(parentId)),
   );
 }
 
@@ -67,7 +69,12 @@ export function findReplacedOrders(
   const held = Math.abs(position);
   if (closing.length === 0 || quantity + countShares(closing) <= held) return [];
   const isClosedAlready = closing.some((order) => order.orderType === 'MKT');
-  return canFillAtOnce && quantity >= held && !isClosedAlready ? closing : null;
+  if (!canFillAtOnce || quantity < held || isClosedAlready) return null;
+  // The rest of a partly filled entry would open a position that nothing protects.
+  const entries = openOrders.filter(({ orderId }) =>
+    closing.some(({ parentId }) => parentId === orderId),
+  );
+  return [...entries, ...closing];
 }
 
 export const closedByOthers =

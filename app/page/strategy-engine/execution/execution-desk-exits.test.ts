@@ -74,6 +74,18 @@ describe('an exit', () => {
     expect(page.tell()[0]?.[1]).toContain('no position to close');
   });
 
+  test('ends its partly filled entry with its exits', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 40 };
+    const entry = { ...exits[0]!, orderId: 7, role: 'parent', action: 'BUY', parentId: null };
+    server.openOrders = [{ ...entry, filled: 40, remaining: 60 } as BrokerOrder, ...exits];
+    const cancel = vi.spyOn(server.api, 'cancelOrder');
+    await page.see([{ ...leave, position: 40, openOrders: server.openOrders }]);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(cancel.mock.calls).toEqual([[7], [0], [1]]);
+    expect(server.lastOrder).toBe('sell 40');
+  });
+
   test('with a locked price, which may never fill, cancels no stop-loss', async () => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
