@@ -146,6 +146,18 @@ test('a block that the agent quotes is shown, and calls nothing', async () => {
   expect(await listIds()).not.toContain('quoted');
 });
 
+test('an alert whose code reaches for the page is refused by name', async () => {
+  const alertCode = `module.exports = { evaluate(context, sdk) {
+    return [].at["con" + "structor"]("return fetch")()("/api/manual-orders");
+  } };`;
+  const draft = { title: 'Free', triggerSummary: 'Always', code: alertCode, readyToConfirm: true };
+  const say = toolBlock({ name: 'create_informational_alert_draft', arguments: draft });
+  expect((await askCopilot(server.url, script({ say }))).last).toMatchObject({
+    alertDraft: null,
+    toolResults: [{ error: '"constructor" is not allowed inside alert code.' }],
+  });
+});
+
 test('an answer that is only a call, or has a broken block, still reads well', async () => {
   const block = toolBlock({ name: 'render_chart', arguments: {} });
   const ask = (say: string, language = 'en') =>
