@@ -59,6 +59,10 @@ test.each(['EN', 'HE'])('every screen can be read and used by everybody: %s', as
     await page.getByRole('main').getByRole('heading', { level: 1 }).waitFor();
     expect.soft(await findFaults(page), path!).toEqual([]);
   }
+  await page.goto(server.url);
+  await page.getByRole('tab').nth(1).click();
+  await page.getByRole('tabpanel').locator('dd').first().waitFor();
+  expect.soft(await findFaults(page), 'portfolio').toEqual([]);
   await page.getByRole('banner').locator('button:has(.lucide-circle-question-mark)').click();
   await page.getByRole('dialog').getByRole('heading', { level: 1 }).waitFor();
   expect.soft(await findFaults(page), 'help').toEqual([]);

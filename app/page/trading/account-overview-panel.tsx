@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { AccountView } from '../foundation/api';
 import { absentFigure, formatMoney, isFigure, roundHalfAwayFromZero } from '../foundation/format';
 import { BidiText, useI18n } from '../foundation/i18n';
-import { classNames, Notice } from '../foundation/ui';
+import { changeColor, classNames, Notice } from '../foundation/ui';
 import { gainSinceReport } from './positions/position-figures';
 import { symbolOf } from './positions/use-previous-closes';
 
@@ -53,34 +53,30 @@ function AccountStatTile({
   valueClass,
 }: AccountStatTileProps) {
   return (
-    <div className="flex min-w-0 gap-2 bg-card px-2.5 py-1.5">
-      <span
-        aria-hidden
-        className={classNames(
-          'grid size-6 shrink-0 place-items-center rounded-sm bg-[color-mix(in_srgb,currentColor_12%,transparent)]',
-          iconClass,
-        )}
-      >
-        <Icon size={13} />
-      </span>
-      <div className="min-w-0 flex-1">
-        <BidiText as="dt" className="truncate text-xs text-muted uppercase">
-          {label}
-        </BidiText>
-        <dd
-          className={classNames('figure truncate [text-align:var(--text-start,left)]', valueClass)}
-        >
-          {amount === null ? (
-            <span className="block text-lg font-semibold">{absentFigure}</span>
-          ) : (
-            <span className="block truncate text-lg font-semibold" title={formatMoney(amount)}>
-              {sign}
-              {formatCompactBalance(amount)}
-            </span>
+    <div className="relative min-w-0 bg-card py-1.5 ps-10.5 pe-2.5">
+      <dt>
+        <span
+          aria-hidden
+          className={classNames(
+            'absolute start-2.5 grid size-6 place-items-center rounded-sm bg-[color-mix(in_srgb,currentColor_12%,transparent)]',
+            iconClass,
           )}
-          {note && <span className="block text-xs">{note}</span>}
-        </dd>
-      </div>
+        >
+          <Icon size={13} />
+        </span>
+        <BidiText className="truncate text-xs text-muted uppercase">{label}</BidiText>
+      </dt>
+      <dd className={classNames('figure truncate [text-align:var(--text-start,left)]', valueClass)}>
+        {amount === null ? (
+          <span className="block text-lg font-semibold">{absentFigure}</span>
+        ) : (
+          <span className="block truncate text-lg font-semibold" title={formatMoney(amount)}>
+            {sign}
+            {formatCompactBalance(amount)}
+          </span>
+        )}
+        {note && <span className="block text-xs">{note}</span>}
+      </dd>
     </div>
   );
 }
@@ -138,7 +134,7 @@ export function AccountOverviewPanel({
   const atStart = netLiquidation - change;
   const percent = roundHalfAwayFromZero(atStart === 0 ? 0 : (change / atStart) * 100);
   const isLoss = roundHalfAwayFromZero(change) < 0;
-  const resultClass = dailyPnL === null ? 'text-muted' : isLoss ? 'text-loss' : 'text-gain';
+  const resultClass = changeColor(roundHalfAwayFromZero(change));
   return (
     <dl className={frame}>
       <AccountStatTile

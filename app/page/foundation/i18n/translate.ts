@@ -36,7 +36,9 @@ function fill(text: string, values: Partial<Record<string, Value>>): string {
     /\{\{(\w+)(?:\|([^|}]*)\|([^|}]*))?\}\}/g,
     (_, name: string, singular?: string, plural?: string) => {
       const value = values[name];
-      return String((singular === undefined ? value : value === 1 ? singular : plural) ?? '');
+      return String(
+        (singular === undefined ? value : String(value) === '1' ? singular : plural) ?? '',
+      );
     },
   );
 }

@@ -11,6 +11,7 @@ import {
 import { BidiText, useI18n } from '../../foundation/i18n';
 import {
   Badge,
+  changeColor,
   classNames,
   IconButton,
   Notice,
@@ -23,7 +24,7 @@ import { formatOrderPrice } from '../order-prices';
 import { groupExecutions, sumUpDay, tagOf, type DailyTradeGroup } from './group-executions';
 
 const resultColour = (result: number | null) =>
-  result === null ? 'text-muted' : roundHalfAwayFromZero(result) < 0 ? 'text-loss' : 'text-gain';
+  changeColor(result === null ? null : roundHalfAwayFromZero(result));
 
 function Total({
   title,

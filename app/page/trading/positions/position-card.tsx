@@ -11,7 +11,7 @@ import {
   roundHalfAwayFromZero,
 } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
-import { Badge, classNames } from '../../foundation/ui';
+import { Badge, changeColor, classNames } from '../../foundation/ui';
 import { parseBrokerTime } from '../broker-time';
 import { formatOrderPrice } from '../order-prices';
 import type { PositionFigures, Result } from './position-figures';
@@ -28,10 +28,10 @@ function Entry({ title, children }: { title: string; children: ReactNode }) {
 
 function ResultFigure({ amount, percent }: Result) {
   if (amount === null) return absentFigure;
-  const isLoss = roundHalfAwayFromZero(amount) < 0;
-  const Arrow = isLoss ? ArrowDown : ArrowUp;
+  const cents = roundHalfAwayFromZero(amount);
+  const Arrow = cents < 0 ? ArrowDown : ArrowUp;
   return (
-    <span className={classNames('flex items-baseline', isLoss ? 'text-loss' : 'text-gain')}>
+    <span className={classNames('flex items-baseline', changeColor(cents))}>
       <Arrow size={12} aria-hidden className="me-0.5 self-center" />
       <span className="font-semibold">{formatMoney(amount, true)}</span>
       {percent !== null && <span className="ms-2 text-xs">{formatSignedPercent(percent)}</span>}

@@ -126,7 +126,7 @@ function DayCell({ day: { date, inMonth, result }, isSelected, onSelect }: DayCe
         )}
       </span>
       {result && <DayFigures {...result} />}
-      {!result && inMonth && <span className="mt-auto text-muted">No trades</span>}
+      {!result && inMonth && <span className="mt-auto text-soft">No trades</span>}
     </button>
   );
 }
@@ -137,7 +137,7 @@ function DayFigures({ netPnl, aggregatedTrades }: DayResult) {
   return (
     <>
       <Money value={netPnl} coloured className="truncate text-sm font-semibold" />
-      <span className="figure text-muted">{formatCount(aggregatedTrades, 'order')}</span>
+      <span className="figure text-soft">{formatCount(aggregatedTrades, 'order')}</span>
     </>
   );
 }
