@@ -105,7 +105,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
         aria-pressed={isSelected}
         onClick={() => selectSymbol(desk, symbol)}
         className={classNames(
-          'grid w-full grid-cols-[1fr_auto] gap-x-2 rounded-sm border px-3 py-1.5 text-left transition-colors focus-visible:-outline-offset-2',
+          'grid w-full grid-cols-[minmax(0,1fr)_auto] gap-x-2 rounded-sm border px-3 py-1.5 text-left transition-colors focus-visible:-outline-offset-2',
           isSelected
             ? 'border-accent/40 bg-accent/8 shadow-[0_0_16px_rgb(0_217_113/0.08)]'
             : 'border-transparent hover:bg-white/4',
@@ -130,7 +130,8 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
             />
           )}
         </span>
-        <span className="col-start-1 row-start-2 flex h-4 items-center gap-1.5">
+        {/* Of six-digit prices it shows the price alone. */}
+        <span className="col-start-1 row-start-2 flex h-4 flex-wrap gap-x-1.5 overflow-hidden">
           <Beside item={item} />
         </span>
       </button>
