@@ -1,9 +1,17 @@
-import type { Reporter, TestModule } from 'vitest/node';
+import type { Reporter, TestModule, Vitest } from 'vitest/node';
 import { missingForDisplay, missingForKeychain } from '../tests/helpers/missing-tools';
 
 /** Ends a run with the names of the tests that it skipped, and why. */
 export default class SkippedTests implements Reporter {
+  private vitest?: Vitest;
+
+  onInit(vitest: Vitest): void {
+    this.vitest = vitest;
+  }
+
   onTestRunEnd(modules: readonly TestModule[]): void {
+    // Whoever asks for some tests by name knows that the others don't run.
+    if (this.vitest?.config.testNamePattern) return;
     const skipped = modules.flatMap(({ children, relativeModuleId }) =>
       [...children.allTests('skipped')].map(
         ({ fullName }) => `  ${relativeModuleId} > ${fullName}`,

@@ -118,7 +118,10 @@ test('takes orders that are sent at the same moment', async () => {
   const orders = ['A', 'B', 'C'].map((orderRef) => ({ ...ticket, ...exits, orderRef }));
   const answers = await Promise.all([...orders, { ...ticket, orderRef: 'D' }].map(submit));
   expect(answers).toMatchObject(Array(4).fill({ success: true }));
-  expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: 400 }] });
+  // An accepted order may fill a moment later.
+  await expect
+    .poll(() => service.ask('get_positions'))
+    .toMatchObject({ positions: [{ position: 400 }] });
 });
 
 test('reads, once asked and pushed, leave nothing to push', async () => {
