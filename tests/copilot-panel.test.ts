@@ -62,7 +62,7 @@ test('typed rows become positions of the simulation account after the confirmati
   expect((await server.call('/api/positions')).body).toMatchObject({ positions: [] });
 
   await press('Confirm import');
-  await page.getByText('Saved 1 positions into the Simulation workspace.').waitFor();
+  await page.getByText('Saved 1 position into the Simulation workspace.').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('tab', { name: 'Positions (1)' }).waitFor();
   expect((await server.call('/api/positions')).body).toMatchObject({

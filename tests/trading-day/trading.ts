@@ -37,7 +37,7 @@ export async function draftTestAndDeployStrategy(page: Page, symbol: string): Pr
   await button(lab, new RegExp(`^${symbol} above its average`)).click();
   await button(lab, '5D').click();
   await button(lab, 'Run').click();
-  await see(lab, /over [1-9]\d* trades/);
+  await see(lab, /over [1-9]\d* trades?/);
   await button(lab, 'Activate').click();
   await button(lab, 'Deactivate').waitFor();
   await button(lab, 'Close').click();
@@ -47,7 +47,7 @@ export async function draftTestAndDeployStrategy(page: Page, symbol: string): Pr
 export async function tradeSignal(page: Page): Promise<void> {
   await button(page, 'Review order').click();
   await button(page, 'Route Buy Order').click();
-  await see(region(page, 'Daily Trades'), /^1 execution/);
+  await see(region(page, 'Daily Trades'), /^1 order/);
 }
 
 export async function seeTradeInMonitor(page: Page, symbol: string): Promise<void> {
