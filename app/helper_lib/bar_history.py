@@ -3,9 +3,8 @@
 from __future__ import annotations
 
 import time
-from contextlib import suppress
 from datetime import date, timedelta
-from typing import Dict, Iterator, List, Optional
+from typing import Dict, Iterator, List, Optional, Set
 
 from .bar_cache import BarCache, CachedDay, Series
 from .bar_sources import BarSource, SourceError, Wanted
@@ -62,6 +61,8 @@ class BarHistory:
         self.fetched: Dict[date, CachedDay] = {}
         # Finished trading days whose prices the source has lost.
         self.lost: List[date] = []
+        # Days without a daily bar whose intraday bars could not be requested.
+        self._unchecked: Set[date] = set()
         # The error that stopped fetching.
         self.failure: Optional[str] = None
         try:
@@ -145,12 +146,16 @@ class BarHistory:
         self._replaced.clear()
 
     def _spans(self, days: List[date], wanted: List[date]) -> Iterator[List[date]]:
-        """Yields runs of consecutive days, each within the source's limit per request."""
+        """Yields runs of consecutive days, each within the source's limit per request. Daily bars
+        are few: one request across the gaps is cheaper than one for each run.
+        """
         place = {day: index for index, day in enumerate(days)}
         longest = self._source.days_at_once(self._wanted)
+        ends_at_gaps = self._wanted.seconds < DAY_SECONDS
         span: List[date] = []
         for day in sorted(wanted, reverse=True):
-            if span and (place[span[0]] - place[day] > 1 or (span[-1] - day).days >= longest):
+            is_gap = bool(span) and place[span[0]] - place[day] > 1
+            if span and ((is_gap and ends_at_gaps) or (span[-1] - day).days >= longest):
                 yield span
                 span = []
             span.insert(0, day)
@@ -165,7 +170,11 @@ class BarHistory:
             # Before its first bar a symbol wasn't listed yet.
             listed = min(traded, default=date.max)
             self.lost += [
-                day for day in days if not days[day] and day > listed and self._is_over(day)
+                day
+                for day in days
+                if not days[day]
+                and self._is_over(day)
+                and (day > listed or day in self._unchecked)
             ]
         return {
             day: CachedDay(int(self._now), self._write(day, bars))
@@ -180,11 +189,15 @@ class BarHistory:
         for seconds in self._source.backup_sizes:
             reach = self._reach(seconds) or span[0]
             empty = [d for d in span if not days[d] and d >= reach and self._is_over(d)]
-            if empty:
-                # A failure leaves them without bars, like the source itself.
-                with suppress(SourceError):
-                    intraday = self._ask(wanted._replace(seconds=seconds), empty)
-                    days.update({day: join_session(day, bars) for day, bars in intraday.items()})
+            if not empty:
+                continue
+            try:
+                intraday = self._ask(wanted._replace(seconds=seconds), empty)
+            except SourceError:
+                self._unchecked.update(empty)
+                continue
+            days.update({day: join_session(day, bars) for day, bars in intraday.items()})
+            self._unchecked.difference_update(empty)
         return days
 
     def _ask(self, wanted: Wanted, span: List[date]) -> Dict[date, List[Bar]]:

@@ -39,6 +39,7 @@ class Source:
         # Their daily bars are gone, and the intraday ones are left.
         self.lost = set()
         self.fails_before = date.min
+        self.refused_size = None
         self._days_at_once = days_at_once
         self._kept = kept
 
@@ -53,7 +54,7 @@ class Source:
 
     def fetch(self, wanted, first, last):
         self.asked.append((first, last))
-        if first < self.fails_before:
+        if first < self.fails_before or wanted.seconds == self.refused_size:
             raise SourceError("Out of order.")
         days = [day for day in days_between(first, last) if is_trading_day(day)]
         if wanted.seconds >= 86400:
@@ -231,6 +232,19 @@ class Filling(HistoryTest):
         self.assertIn((date(2026, 3, 4), date(2026, 3, 4)), self.source.asked)
         self.source.untraded = {MONDAY}
         self.assertEqual(self.ask(size="1 day")["warnings"], [])
+
+    def test_does_not_believe_an_empty_day_whose_intraday_bars_are_refused(self):
+        self.source.backup_sizes = (1800,)
+        self.source.lost = {MONDAY, date(2026, 3, 4)}
+        self.source.refused_size = 1800
+        for _ in range(2):
+            self.source.asked = []
+            lost = self.ask(size="1 day")["cache"]["lostDates"]
+            self.assertEqual(lost, ["2026-03-02", "2026-03-04"])
+            # One request for both days, and one for their intraday bars.
+            self.assertEqual(len(self.source.asked), 2)
+        self.source.refused_size = None
+        self.assertEqual(self.ask(size="1 day")["count"], 5)
 
     def test_a_day_without_a_session_is_not_missing(self):
         answer = self.ask(date(2026, 3, 7), date(2026, 3, 8))

@@ -70,6 +70,20 @@ class YahooBars(unittest.TestCase):
         answer["chart"]["result"][0]["meta"] = {"exchangeTimezoneName": "UTC"}
         self.assertEqual(len(self.read(answer, 86400, "BTC-USD", around_the_clock=True)), 1)
 
+    def test_a_day_without_bars_in_toronto_is_a_holiday(self):
+        answer = chart(("2026-05-15T09:30:00-04:00", 1, 2, 1, 2, 5))
+        answer["chart"]["result"][0]["meta"] = {"exchangeTimezoneName": "America/Toronto"}
+        with mock.patch.object(yahoo, "ask", return_value=answer):
+            history = BarHistory(
+                yahoo.YahooSource(None),
+                BarCache(""),
+                Wanted("SHOP.TO", 86400, False, False),
+                date(2026, 5, 15),
+                date(2026, 5, 18),
+                now=at("2026-05-19T12:00:00-04:00"),
+            )
+        self.assertEqual((len(history.days), history.lost), (1, []))
+
     def test_before_the_first_day_there_is_nothing(self):
         source = yahoo.YahooSource(None)
         wanted = Wanted("AAPL", 86400, False, False)

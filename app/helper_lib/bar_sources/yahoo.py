@@ -5,7 +5,7 @@ from __future__ import annotations
 import struct
 from datetime import date, timedelta
 from itertools import zip_longest
-from typing import Dict, List, Optional
+from typing import Dict, List, Optional, Tuple
 from urllib.parse import quote
 
 from ..bars import Bar, day_stamp, make_bar
@@ -22,8 +22,9 @@ DAYS_KEPT = {3600: 729, 60: 29}
 OTHER_DAYS_KEPT = 59
 MINUTE_DAYS_AT_ONCE = 7
 
-# Those of the exchanges whose days are New York's.
-TIME_ZONES = ("America/New_York", "America/Toronto")
+# Those of the exchanges whose hours are New York's.
+TORONTO = "America/Toronto"
+TIME_ZONES = ("America/New_York", TORONTO)
 
 # For dates before a symbol's first day, the service returns this error instead of no bars.
 NO_BARS = "exist for startdate"
@@ -49,11 +50,11 @@ class YahooSource:
     label = "YF"
     cache_name = "yf"
     only_trades = True
-    # Some finished days come with null prices, or not at all.
-    backup_sizes = (300, 3600)
 
     def __init__(self, base: Optional[str]) -> None:
         self._base = (base or DEFAULT_BASE).rstrip("/")
+        # Some finished days come with null prices, or not at all.
+        self.backup_sizes: Tuple[int, ...] = (300, 3600)
 
     def own_size(self, seconds: int) -> Optional[int]:
         return longest_divisor(list(INTERVALS), seconds)
@@ -105,6 +106,9 @@ class YahooSource:
                 f"{wanted.symbol} trades outside New York's hours."
                 " Only symbols of the US market have charts here."
             )
+        if zone == TORONTO:
+            # A day without bars may be a Canadian holiday.
+            self.backup_sizes = ()
         times = result.get("timestamp") or []
         quotes = result["indicators"]["quote"][0]
         columns = [quotes.get(name) or [] for name in ("open", "high", "low", "close", "volume")]
