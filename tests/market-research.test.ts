@@ -1,4 +1,6 @@
 /** Scanner and company research through the assembled server, the real scripts and the stand-ins. */
+import { readFile, writeFile } from 'node:fs/promises';
+import path from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { IbFundamentalsReply } from '../app/shared/ib-fundamentals';
 import type { MarketOverviewReply } from '../app/shared/market-overview';
@@ -118,6 +120,15 @@ describe('the research snapshot', () => {
     expect(JSON.stringify(first.fundamentals)).not.toContain('null');
     const { cache } = await get<ResearchSnapshot>('research/AAPL/snapshot');
     expect(cache).toMatchObject({ sec: { fromCache: true }, market: { fromCache: true } });
+  });
+
+  test('reads the figures again after an update of the app', async () => {
+    await get('research/NVDA/snapshot');
+    const file = path.join(server.folder, 'data/stock_research/cache/sec_NVDA.json');
+    const stored = JSON.parse(await readFile(file, 'utf8')) as object;
+    await writeFile(file, JSON.stringify({ ...stored, appVersion: '0.0.1', fundamentals: null }));
+    const { cache, fundamentals } = await get<ResearchSnapshot>('research/NVDA/snapshot');
+    expect([cache.sec?.fromCache, fundamentals?.currency]).toEqual([false, 'USD']);
   });
 
   test('finds a share class by its point, and keeps what a fund has', async () => {

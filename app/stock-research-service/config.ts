@@ -22,6 +22,8 @@ export function readResearchConfig(appVersion: string, env = process.env) {
     readEnvNumber(env[name], fallbackMs, isPositive);
   const baseUrl = (name: string, fallback: string) => (env[name] || fallback).replace(/\/+$/, '');
   return {
+    /** Stored with the figures: another version may read them from the same data in another way. */
+    appVersion,
     cacheDir: resolveRuntimeDataPath('data', 'stock_research', 'cache'),
     marketCacheTtlMs: ttl('RESEARCH_MARKET_CACHE_TTL_MS', 5 * MINUTE_MS),
     scannerRowTtlMs: ttl('RESEARCH_SCANNER_MARKET_TTL_MS', 30 * MINUTE_MS),

@@ -14,28 +14,30 @@ import {
 } from '../shared/ib-fundamentals';
 import { parseJsonRecord } from '../shared/json';
 import { readText, toMilliseconds } from '../shared/value-readers';
+import type { ResearchConfig } from './config';
 import { readStoredRecord } from './json-cache';
 import type { ResearchServices } from './types';
 
 const logger = createLogger('IBFundamentals');
+
+type StoredRecord = IbFundamentalsRecord & Pick<ResearchConfig, 'appVersion'>;
 
 const ibFundamentalsCachePath = (symbol: string) =>
   path.join(RESEARCH_CACHE_DIR, symbol, 'ib_fundamentals.json');
 
 async function readIbFundamentalsCache(
   symbol: string,
-  ttlMs: number,
+  { appVersion, fundamentals }: ResearchConfig,
 ): Promise<IbFundamentalsReply | null> {
-  const record = await readStoredRecord<IbFundamentalsRecord>(ibFundamentalsCachePath(symbol));
-  if (!record || !hasSupplementalFundamentalValues(record)) return null;
-  const isStale = Date.now() - (toMilliseconds(record.fetchedAt) ?? 0) > ttlMs;
+  const stored = await readStoredRecord<StoredRecord>(ibFundamentalsCachePath(symbol));
+  if (!stored || !hasSupplementalFundamentalValues(stored)) return null;
+  const { appVersion: writtenBy, ...record } = stored;
+  const age = Date.now() - (toMilliseconds(record.fetchedAt) ?? 0);
+  const isStale = age > fundamentals.cacheTtlMs || writtenBy !== appVersion;
   return { ...record, cache: { fromCache: true, isStale } };
 }
 
-async function writeIbFundamentalsCache(
-  symbol: string,
-  record: IbFundamentalsRecord,
-): Promise<void> {
+async function writeIbFundamentalsCache(symbol: string, record: StoredRecord): Promise<void> {
   try {
     await replaceFile(ibFundamentalsCachePath(symbol), JSON.stringify(record, null, 2));
   } catch (error) {
@@ -76,7 +78,7 @@ async function invokeIbFundamentalsScript(
 }
 
 export function handleIbFundamentalsRequest(services: ResearchServices): RequestHandler {
-  const { cacheTtlMs } = services.config.fundamentals;
+  const { config } = services;
   return async ({ params, query }, response) => {
     const symbol = sanitizeResearchSymbol(params['symbol']);
     if (!symbol) {
@@ -86,7 +88,7 @@ export function handleIbFundamentalsRequest(services: ResearchServices): Request
       return;
     }
     const isForced = readText(query['forceRefresh']).toLowerCase() === 'true';
-    const cached = !isForced && (await readIbFundamentalsCache(symbol, cacheTtlMs));
+    const cached = !isForced && (await readIbFundamentalsCache(symbol, config));
     if (cached && !cached.cache.isStale) {
       response.json(cached);
       return;
@@ -94,12 +96,12 @@ export function handleIbFundamentalsRequest(services: ResearchServices): Request
     try {
       const record = await invokeIbFundamentalsScript(services, symbol);
       if (record.success && hasSupplementalFundamentalValues(record)) {
-        await writeIbFundamentalsCache(symbol, record);
+        await writeIbFundamentalsCache(symbol, { ...record, appVersion: config.appVersion });
       }
       response.json({ ...record, cache: { fromCache: false, isStale: false } });
     } catch (error) {
       const details = errorMessage(error, 'unknown');
-      const copy = await readIbFundamentalsCache(symbol, cacheTtlMs);
+      const copy = await readIbFundamentalsCache(symbol, config);
       if (copy) {
         response.json({ ...copy, warning: details });
         return;

@@ -25,6 +25,7 @@ const FILING_FORMS = ['10-K', '10-Q', '8-K'];
 const MAX_FILINGS = 15;
 
 interface ResearchSecBundle {
+  appVersion: string;
   company: ResearchCompany;
   filings: ResearchFiling[];
   /** Null for a filer without company facts, such as a fund. */
@@ -101,10 +102,12 @@ export async function fetchResearchSecBundle(
   symbol: string,
   forceRefresh: boolean,
 ): Promise<Cached<ResearchSecBundle>> {
-  const { sec } = config;
+  const { sec, appVersion } = config;
   const file = researchCachePath(config, `sec_${symbol}`);
   const stored = !forceRefresh && (await readJsonCache<ResearchSecBundle>(file, sec.cacheTtlMs));
-  if (stored) return { ...stored.value, cache: stored.cache };
+  if (stored && stored.value.appVersion === appVersion) {
+    return { ...stored.value, cache: stored.cache };
+  }
 
   const listing = await findListing(config, symbol, forceRefresh);
   const [submissions, companyFacts] = await Promise.all([
@@ -120,6 +123,7 @@ export async function fetchResearchSecBundle(
   ]);
   const fetchedAt = new Date().toISOString();
   return writeJsonCache(file, {
+    appVersion,
     company: describeCompany(symbol, listing, submissions),
     filings: getLatestSecFilings(config, submissions),
     fundamentals: companyFacts && buildResearchFundamentals(companyFacts),
