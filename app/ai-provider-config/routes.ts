@@ -1,17 +1,12 @@
 import type { Express } from 'express';
 import { createLogger } from '../platform/logger';
-import { errorMessage } from '../shared/errors';
+import { sendFailure } from '../platform/send-failure';
+import { toApiErrorReply } from '../shared/errors';
 import { isRecord } from '../shared/value-readers';
 import type { AiProviderCatalog } from './catalog';
 import { readRequestedSelection } from './selection';
 
 const logger = createLogger('AIProviderConfig');
-
-function reportFailure(what: string, error: unknown) {
-  const message = errorMessage(error, `${what}.`);
-  logger.error(`${what}:`, message);
-  return { success: false, error: message };
-}
 
 /** Reads the agents' models, saves the user's choice, and updates an agent's CLI. */
 export function registerAiProviderConfigRoutes(app: Express, catalog: AiProviderCatalog): void {
@@ -23,8 +18,13 @@ export function registerAiProviderConfigRoutes(app: Express, catalog: AiProvider
         }),
       );
     } catch (error) {
-      const failure = reportFailure('Failed to load provider config', error);
-      reply.status(500).json({ ...catalog.buildAiProviderConfigPayload(), ...failure });
+      const failure = toApiErrorReply(error, 'Failed to load provider config.');
+      sendFailure(reply, error, {
+        logger,
+        title: 'Failed to load provider config:',
+        status: 500,
+        body: { ...catalog.buildAiProviderConfigPayload(), ...failure },
+      });
     }
   });
 
@@ -34,7 +34,12 @@ export function registerAiProviderConfigRoutes(app: Express, catalog: AiProvider
     try {
       reply.json(catalog.saveSelection(request.params.provider, selection ?? {}));
     } catch (error) {
-      reply.status(400).json(reportFailure('Failed to save provider config', error));
+      sendFailure(reply, error, {
+        logger,
+        title: 'Failed to save provider config:',
+        status: 400,
+        body: toApiErrorReply(error, 'Failed to save provider config.'),
+      });
     }
   });
 
@@ -42,7 +47,12 @@ export function registerAiProviderConfigRoutes(app: Express, catalog: AiProvider
     try {
       reply.json(await catalog.updateTool(request.params.provider));
     } catch (error) {
-      reply.status(500).json(reportFailure('CLI update failed', error));
+      sendFailure(reply, error, {
+        logger,
+        title: 'CLI update failed:',
+        status: 500,
+        body: toApiErrorReply(error, 'CLI update failed.'),
+      });
     }
   });
 }

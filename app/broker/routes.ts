@@ -1,7 +1,8 @@
 import type { Express, Request, Response } from 'express';
 import { createLogger, type Logger } from '../platform/logger';
+import { sendFailure } from '../platform/send-failure';
 import type { BrokerActionResult } from '../shared/broker-records';
-import { errorMessage, InvalidInputError } from '../shared/errors';
+import { InvalidInputError, toApiErrorReply } from '../shared/errors';
 import { toAmountOrNull } from '../shared/value-readers';
 import { hasOversizedFigure, OVERSIZED_ORDER } from './figure-limit';
 import { registerManualOrderRoute } from './manual-order-route';
@@ -61,10 +62,14 @@ function registerReadRoutes(application: Express, { router, ib }: BrokerRouteCon
       try {
         reply.json(await read(choice));
       } catch (error) {
-        logger.error(`Error fetching ${subject}:`, error);
-        const message = errorMessage(error, `Failed to fetch ${subject}`);
-        if (router.nameBroker(choice) === 'ib') noteIbFailure(message);
-        reply.json({ success: false, error: message, ...nothing });
+        const failure = toApiErrorReply(error, `Failed to fetch ${subject}`);
+        if (router.nameBroker(choice) === 'ib') noteIbFailure(failure.error);
+        sendFailure(reply, error, {
+          logger,
+          title: `Error fetching ${subject}:`,
+          status: 200,
+          body: { ...failure, ...nothing },
+        });
       }
     });
   }
@@ -88,8 +93,12 @@ function registerChangeRoutes(application: Express, { router, push }: BrokerRout
       reply.json(await change);
     } catch (error) {
       const { logger, activity } = changes[verb];
-      logger.error(`Error ${activity} order:`, error);
-      reply.json({ success: false, error: errorMessage(error, `Failed to ${verb} order`) });
+      sendFailure(reply, error, {
+        logger,
+        title: `Error ${activity} order:`,
+        status: 200,
+        body: toApiErrorReply(error, `Failed to ${verb} order`),
+      });
     } finally {
       push.schedule();
     }

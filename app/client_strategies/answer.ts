@@ -1,13 +1,11 @@
 import type { RequestHandler } from 'express';
 import { createLogger } from '../platform/logger';
-import { AppError, toApiErrorReply } from '../shared/errors';
+import { sendFailure } from '../platform/send-failure';
+import { toApiErrorReply } from '../shared/errors';
 
 const logger = createLogger('ClientStrategies');
 
-/**
- * Answers what the route makes of a request. When a file can't be read or written the caller hears
- * why: only the user can mend it.
- */
+/** Replies with what the route returns, or with the reason of its failure. */
 export function answerWith(
   makeReply: (request: Parameters<RequestHandler>[0]) => Promise<object>,
 ): RequestHandler {
@@ -16,9 +14,9 @@ export function answerWith(
     try {
       answer = await makeReply(request);
     } catch (error) {
-      if (error instanceof AppError && error.httpStatus !== 500) throw error;
-      logger.error(`${request.method} ${request.path} failed:`, error);
-      reply.status(500).json(toApiErrorReply(error, 'The request failed.'));
+      const title = `${request.method} ${request.path} failed:`;
+      const body = toApiErrorReply(error, 'The request failed.');
+      sendFailure(reply, error, { logger, title, body });
       return;
     }
     reply.json(answer);

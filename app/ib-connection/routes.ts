@@ -1,6 +1,7 @@
 import type { Express } from 'express';
 import { isIbPortSet } from './config';
 import { createLogger } from '../platform/logger';
+import { sendFailure } from '../platform/send-failure';
 import { toApiErrorReply } from '../shared/errors';
 import type { IbReconnectReply, IbStatusReply } from '../shared/ib-status';
 import type { IbConnection } from './connection';
@@ -59,8 +60,11 @@ export function registerIbConnectionRoutes(
       };
       reply.json(answer);
     } catch (error) {
-      logger.error('Failed to reset runtime:', error);
-      reply.status(500).json(toApiErrorReply(error, 'Failed to reset IB connection runtime.'));
+      sendFailure(reply, error, {
+        logger,
+        title: 'Failed to reset runtime:',
+        body: toApiErrorReply(error, 'Failed to reset IB connection runtime.'),
+      });
     }
   });
 }

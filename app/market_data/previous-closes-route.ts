@@ -1,12 +1,16 @@
 import type { Request } from 'express';
 import { parseCalendarDate } from '../shared/calendar-dates';
 import { normalizeDateInput } from '../shared/date-inputs';
+import { createLogger } from '../platform/logger';
+import { sendFailure } from '../platform/send-failure';
 import { errorMessage, InvalidInputError, toApiErrorReply } from '../shared/errors';
 import { etDateOf } from '../shared/market-time';
 import { normalizeSymbolList } from '../shared/symbols';
 import { readText, toBooleanFlag } from '../shared/value-readers';
 import { readTexts } from './read-texts';
 import type { RouteAnswer } from './route-context';
+
+const logger = createLogger('MarketData');
 
 function readBody(body: Record<string, unknown>, today: string) {
   if (!Array.isArray(body['symbols']) || body['symbols'].length === 0) {
@@ -81,8 +85,11 @@ export const answerPreviousCloses: RouteAnswer = async (context, request, reply,
       return;
     }
     const details = errorMessage(error, 'Unknown error');
-    reply
-      .status(500)
-      .json({ success: false, error: 'Failed to fetch previous closes', details, data: {} });
+    sendFailure(reply, error, {
+      logger,
+      title: 'Error fetching previous closes:',
+      status: 500,
+      body: { error: 'Failed to fetch previous closes', details, data: {} },
+    });
   }
 };

@@ -1,8 +1,12 @@
 import type { Express } from 'express';
-import { AppError, NotFoundError, toApiErrorReply } from '../shared/errors';
+import { createLogger } from '../platform/logger';
+import { sendFailure } from '../platform/send-failure';
+import { NotFoundError, toApiErrorReply } from '../shared/errors';
 import type { AgentProbesReply } from '../shared/onboarding';
 import { isAgentId, probeAgent, probeAllAgents } from './agent-probes';
 import { openAgentInstallTerminal } from './installers/terminal';
+
+const logger = createLogger('Onboarding');
 
 const readAgentId = (text: string) => text.trim().toLowerCase();
 const describeUnknown = (agent: string) => `Unknown AI agent: ${agent}`;
@@ -28,9 +32,11 @@ export function registerAgentRoutes(application: Express): void {
     try {
       reply.json(await openAgentInstallTerminal(agent));
     } catch (error) {
-      reply
-        .status(error instanceof AppError ? error.httpStatus : 500)
-        .json(toApiErrorReply(error, 'Failed to open installer terminal.'));
+      sendFailure(reply, error, {
+        logger,
+        title: 'Failed to open installer terminal:',
+        body: toApiErrorReply(error, 'Failed to open installer terminal.'),
+      });
     }
   });
 }

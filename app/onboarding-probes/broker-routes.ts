@@ -1,5 +1,7 @@
 import type { Express, Request, Response } from 'express';
 import { signalOfDisconnect } from '../platform/http-application';
+import { createLogger } from '../platform/logger';
+import { sendFailure } from '../platform/send-failure';
 import { toApiErrorReply } from '../shared/errors';
 import type { AlpacaTestReply, IbTestReply, SimulationApplyReply } from '../shared/onboarding';
 import { SECRET_VALUE_MASK } from '../shared/settings';
@@ -7,6 +9,8 @@ import { readList, readRecord, readText } from '../shared/value-readers';
 import { testAlpacaConnection } from './alpaca-probe';
 import { discoverIBConnection, normalizePortCandidates, resolveIbHost } from './ib-ports';
 import type { OnboardingRouteOptions } from './types';
+
+const logger = createLogger('Onboarding');
 
 const DEFAULT_IB_CLIENT_ID = 7;
 
@@ -51,7 +55,12 @@ export function registerBrokerTestRoutes(
         restartRequired: false,
       } satisfies SimulationApplyReply);
     } catch (error) {
-      reply.status(400).json(toApiErrorReply(error, 'Failed to save simulation broker.'));
+      sendFailure(reply, error, {
+        logger,
+        title: 'Failed to save simulation broker:',
+        status: 400,
+        body: toApiErrorReply(error, 'Failed to save simulation broker.'),
+      });
     }
   });
 

@@ -1,4 +1,5 @@
 import type { Express, Request, RequestHandler } from 'express';
+import { sendFailure } from '../platform/send-failure';
 import { errorMessage } from '../shared/errors';
 import type { ScannerConfigEcho } from '../shared/scanner';
 import { readList, toBooleanFlag } from '../shared/value-readers';
@@ -26,7 +27,7 @@ function describeAnswer(answer: ScannerAnswer) {
 
 /** Sends what `build` returns, or a 500 with the route's own texts. */
 function route(
-  { log, ...failure }: { log: string; mode?: string; error: string },
+  { title, ...failure }: { title: string; mode?: string; error: string },
   build: (request: Request) => Promise<object>,
 ): RequestHandler {
   return async (request, response) => {
@@ -34,9 +35,9 @@ function route(
       response.json(await build(request));
     } catch (error) {
       const details = errorMessage(error, failure.error);
-      logger.error(log, details);
       const timestamp = new Date().toISOString();
-      response.status(500).json({ success: false, ...failure, details, ...ORIGIN, timestamp });
+      const body = { ...failure, details, ...ORIGIN, timestamp };
+      sendFailure(response, error, { logger, title, status: 500, body });
     }
   };
 }
@@ -93,13 +94,13 @@ export function registerScannerRoutes(application: Express, scanner: ScannerServ
 
   application.get(
     '/api/scanner/scan',
-    route({ log: 'Error running scan:', error: 'Failed to run opportunity scanner' }, scan),
+    route({ title: 'Error running scan:', error: 'Failed to run opportunity scanner' }, scan),
   );
   application.get(
     '/api/scanner/detail/:symbol',
     route(
       {
-        log: 'Error loading scanner detail:',
+        title: 'Error loading scanner detail:',
         mode: 'detail',
         error: 'Failed to load scanner detail',
       },
@@ -110,7 +111,7 @@ export function registerScannerRoutes(application: Express, scanner: ScannerServ
     '/api/market/overview',
     route(
       {
-        log: 'Error building market overview:',
+        title: 'Error building market overview:',
         mode: 'market-overview',
         error: 'Failed to build market overview',
       },

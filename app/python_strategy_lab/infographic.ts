@@ -9,7 +9,8 @@ import {
   slugifyStrategyName,
 } from '../client_strategies';
 import { createLogger } from '../platform/logger';
-import { errorMessage } from '../shared/errors';
+import { sendFailure } from '../platform/send-failure';
+import { toApiErrorReply } from '../shared/errors';
 import type {
   PythonStrategyInfographicReply,
   PythonStrategyMeta,
@@ -70,8 +71,11 @@ export const generateLabInfographic: RequestHandler = async (request, reply) => 
       message: finalMessage,
     } satisfies PythonStrategyInfographicReply);
   } catch (error) {
-    const message = errorMessage(error, 'Failed to generate infographic.');
-    logger.error('Generation failed:', message);
-    reply.status(500).json({ success: false, provider: 'codex', error: message });
+    const failure = toApiErrorReply(error, 'Failed to generate infographic.');
+    sendFailure(reply, error, {
+      logger,
+      title: 'Generation failed:',
+      body: { ...failure, provider: 'codex' },
+    });
   }
 };

@@ -1,6 +1,8 @@
 /** `/api/python-strategies`. These routes need no token: the agents call them too. */
 import type { Express, RequestHandler } from 'express';
 import { signalOfDisconnect } from '../platform/http-application';
+import { createLogger } from '../platform/logger';
+import { sendFailure } from '../platform/send-failure';
 import { AppError, NotFoundError, toApiErrorReply } from '../shared/errors';
 import type { PythonStrategyMeta, RunOnceReply } from '../shared/python-strategies';
 import { readRecord, readText } from '../shared/value-readers';
@@ -22,6 +24,8 @@ import { readPerformance } from './storage/scoreboard';
 import { ackSignal, listSignals } from './storage/signals';
 
 const BASE = '/api/python-strategies';
+
+const logger = createLogger('StrategyLab');
 
 interface LabOptions {
   app: Express;
@@ -58,8 +62,12 @@ function answer(
       const isFailedBacktest = 'ok' in fields && fields.ok === false;
       reply.status(isFailedBacktest ? 422 : 200).json({ success: !isFailedBacktest, ...fields });
     } catch (error) {
-      const status = error instanceof AppError ? error.httpStatus : errorStatus;
-      reply.status(status).json(toApiErrorReply(error, 'The strategy lab failed.'));
+      sendFailure(reply, error, {
+        logger,
+        title: `${request.method} ${request.path} failed:`,
+        status: error instanceof AppError ? error.httpStatus : errorStatus,
+        body: toApiErrorReply(error, 'The strategy lab failed.'),
+      });
     }
   };
 }

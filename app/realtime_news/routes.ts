@@ -1,5 +1,7 @@
 import type { Express, Response } from 'express';
 import type { AppSettings } from '../app-settings';
+import { createLogger } from '../platform/logger';
+import { sendFailure } from '../platform/send-failure';
 import { AppError, errorMessage } from '../shared/errors';
 import { firstPresent, isRecord, readRecord, readText } from '../shared/value-readers';
 import { NEWS_FILES, WORKER_TIMEOUT_MS } from './config';
@@ -12,6 +14,8 @@ import {
   writeRealtimeNewsSetupMeta,
 } from './setup-status';
 import { saveRealtimeNewsXHandles } from './x-accounts';
+
+const logger = createLogger('RealtimeNews');
 
 const FEED_PATH = '/api/realtime-news-feed';
 
@@ -49,20 +53,23 @@ export function registerRealtimeNewsRoutes(
   }
 
   /** The failure's own message, code and status go before the route's. */
-  function sendFailure(
+  function sendNewsFailure(
     reply: Response,
     failure: unknown,
     fallback: { error: string; code: string; status?: number },
     rest: object = {},
   ): void {
     const hasStatus = failure instanceof AppError && failure.httpStatus !== 500;
-    const setup = getSetup();
-    reply.status(hasStatus ? failure.httpStatus : (fallback.status ?? 500)).json({
-      success: false,
-      error: errorMessage(failure, fallback.error),
-      code: (isRecord(failure) && readText(failure['code'])) || fallback.code,
-      ...rest,
-      setup,
+    sendFailure(reply, failure, {
+      logger,
+      title: fallback.error,
+      status: hasStatus ? failure.httpStatus : (fallback.status ?? 500),
+      body: {
+        error: errorMessage(failure, fallback.error),
+        code: (isRecord(failure) && readText(failure['code'])) || fallback.code,
+        ...rest,
+        setup: getSetup(),
+      },
     });
   }
 
@@ -83,7 +90,7 @@ export function registerRealtimeNewsRoutes(
       reply.json(getSetup());
     } catch (failure) {
       const error = 'Failed to save realtime news setup.';
-      sendFailure(reply, failure, { error, code: 'setup_save_failed', status: 400 });
+      sendNewsFailure(reply, failure, { error, code: 'setup_save_failed', status: 400 });
     }
   });
 
@@ -92,7 +99,7 @@ export function registerRealtimeNewsRoutes(
       reply.json(readFeed(query));
     } catch (failure) {
       const error = 'Failed to load realtime news feed.';
-      sendFailure(reply, failure, { error, code: 'realtime_news_load_failed' }, emptyFeed);
+      sendNewsFailure(reply, failure, { error, code: 'realtime_news_load_failed' }, emptyFeed);
     }
   });
 
@@ -103,7 +110,7 @@ export function registerRealtimeNewsRoutes(
     } catch (failure) {
       const error = 'Failed to refresh realtime news feed.';
       const rest = { details: detailsOf(failure), ...emptyFeed };
-      sendFailure(reply, failure, { error, code: REFRESH_FAILED }, rest);
+      sendNewsFailure(reply, failure, { error, code: REFRESH_FAILED }, rest);
     }
   });
 
@@ -116,7 +123,7 @@ export function registerRealtimeNewsRoutes(
       reply.json({ success: true, message, ...run, setup: getSetup() });
     } catch (failure) {
       const fallback = { error: 'Failed to complete X login.', code: 'x_login_failed' };
-      sendFailure(reply, failure, fallback, { details: detailsOf(failure) });
+      sendNewsFailure(reply, failure, fallback, { details: detailsOf(failure) });
     }
   });
 }

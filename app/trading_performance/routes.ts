@@ -1,6 +1,7 @@
 import type { Express, Request, Response } from 'express';
 import { createLogger } from '../platform/logger';
 import { sendLongJson, type WithLongLists } from '../platform/long-json';
+import { sendFailure } from '../platform/send-failure';
 import { errorMessage } from '../shared/errors';
 import type {
   TradingPerformanceMonthlyReply,
@@ -64,12 +65,14 @@ export function registerTradingPerformanceRoutes(
       try {
         answer = await makeReply(context, request);
       } catch (error) {
-        logger.error(`Error ${failure.subject}:`, error);
         const { source, storagePath } = context.origin;
         const details = errorMessage(error, 'Unknown error');
-        reply
-          .status(500)
-          .json({ success: false, error: failure.error, details, storagePath, source });
+        sendFailure(reply, error, {
+          logger,
+          title: `Error ${failure.subject}:`,
+          status: 500,
+          body: { error: failure.error, details, storagePath, source },
+        });
         return;
       }
       await sendLongJson(reply, answer);

@@ -1,7 +1,7 @@
 import type { Express } from 'express';
 import { createLogger } from '../../platform/logger';
+import { sendFailure } from '../../platform/send-failure';
 import type { DailyBriefingPhaseInfo } from '../../shared/daily-briefings';
-import { errorMessage } from '../../shared/errors';
 import type { MarketStoryReply } from '../../shared/market-story';
 import { readRecord, toBooleanFlag } from '../../shared/value-readers';
 import { readContext } from '../../symbol-analysis';
@@ -71,8 +71,12 @@ export function registerMarketStoryRoute(application: Express, services: Briefin
         cache.add(scope, entry);
         send(entry, false);
       } catch (failure) {
-        logger.error('Failed to generate:', errorMessage(failure, 'unknown reason'));
-        reply.status(500).json({ success: false, error: 'Failed to generate market story' });
+        sendFailure(reply, failure, {
+          logger,
+          title: 'Failed to generate:',
+          status: 500,
+          body: { error: 'Failed to generate market story' },
+        });
       }
     },
   );

@@ -1,8 +1,9 @@
 import { finished } from 'node:stream';
-import type { Express, Response } from 'express';
+import type { Express } from 'express';
 import { openEventStream } from '../../platform/event-stream';
 import { createLogger } from '../../platform/logger';
-import { InvalidInputError } from '../../shared/errors';
+import { sendFailure } from '../../platform/send-failure';
+import { InvalidInputError, NotFoundError } from '../../shared/errors';
 import type {
   ResearchBriefingHistoryReply,
   ResearchBriefingJob,
@@ -42,10 +43,13 @@ export function registerResearchBriefingRoutes(
     try {
       reply.json({ success: true, ...(await runResearchBriefingPipeline(services, request)) });
     } catch (failure) {
-      const details = explainFailure(failure);
-      logger.error('Failed to generate briefing:', details);
       const error = 'Failed to generate AI research briefing';
-      reply.status(500).json({ success: false, error, details });
+      sendFailure(reply, failure, {
+        logger,
+        title: 'Failed to generate briefing:',
+        status: 500,
+        body: { error, details: explainFailure(failure) },
+      });
     }
   });
 
@@ -94,8 +98,12 @@ export function registerResearchBriefingRoutes(
         const items = await listResearchBriefings(symbol);
         reply.json({ success: true, symbol, items } satisfies ResearchBriefingHistoryReply);
       } catch (failure) {
-        logger.error('Failed to list briefings:', explainFailure(failure));
-        sendError(reply, 500, 'Failed to list research briefings');
+        sendFailure(reply, failure, {
+          logger,
+          title: 'Failed to list briefings:',
+          status: 500,
+          body: { error: 'Failed to list research briefings' },
+        });
       }
     },
   );
@@ -106,20 +114,22 @@ export function registerResearchBriefingRoutes(
     async function handleResearchBriefingFetchRequest({ params }, reply) {
       const symbol = readSymbol(params.symbol);
       if (!isSafeBriefingId(params.id)) throw new InvalidInputError('briefing id is invalid');
+      let record: Awaited<ReturnType<typeof loadResearchBriefingById>>;
       try {
-        const record = await loadResearchBriefingById(symbol, params.id);
-        if (record) reply.json({ success: true, ...record });
-        else sendError(reply, 404, 'briefing not found');
+        record = await loadResearchBriefingById(symbol, params.id);
       } catch (failure) {
-        logger.error('Failed to load briefing:', explainFailure(failure));
-        sendError(reply, 500, 'Failed to load research briefing');
+        sendFailure(reply, failure, {
+          logger,
+          title: 'Failed to load briefing:',
+          status: 500,
+          body: { error: 'Failed to load research briefing' },
+        });
+        return;
       }
+      if (!record) throw new NotFoundError('briefing not found');
+      reply.json({ success: true, ...record });
     },
   );
-}
-
-function sendError(reply: Response, status: number, error: string): void {
-  reply.status(status).json({ success: false, error });
 }
 
 function readSymbol(value: unknown): string {

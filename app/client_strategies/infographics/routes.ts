@@ -1,12 +1,13 @@
 import path from 'node:path';
 import type { Express, Request } from 'express';
 import { createLogger } from '../../platform/logger';
+import { sendFailure } from '../../platform/send-failure';
 import type {
   ClientStrategyDocument,
   StrategyInfographic,
   StrategyInfographicReply,
 } from '../../shared/client-strategies';
-import { errorMessage, NotFoundError } from '../../shared/errors';
+import { NotFoundError, toApiErrorReply } from '../../shared/errors';
 import { isRecord, readText } from '../../shared/value-readers';
 import { readInfographicConfig } from '../config';
 import type { StrategyStore } from '../strategy-store';
@@ -104,10 +105,12 @@ export function registerInfographicRoute(application: Express, store: StrategySt
     try {
       reply.json(await draw(request));
     } catch (error) {
-      if (error instanceof NotFoundError) throw error;
-      logger.error('Generation failed:', error);
-      const message = errorMessage(error, 'Failed to generate strategy infographic.');
-      reply.status(500).json({ success: false, provider: 'codex', error: message });
+      const failure = toApiErrorReply(error, 'Failed to generate strategy infographic.');
+      sendFailure(reply, error, {
+        logger,
+        title: 'Generation failed:',
+        body: { ...failure, provider: 'codex' },
+      });
     }
   });
 }

@@ -2,8 +2,12 @@ import type { Express } from 'express';
 import * as z from 'zod';
 import type { AppSettings } from '../../app-settings';
 import { describeIbConnection } from '../../ib-connection';
+import { createLogger } from '../../platform/logger';
+import { sendFailure } from '../../platform/send-failure';
 import { InvalidInputError, toApiErrorReply } from '../../shared/errors';
 import type { SettingsSaveReply } from '../../shared/settings';
+
+const logger = createLogger('Settings');
 
 export interface SettingsRouteOptions {
   settings: AppSettings;
@@ -45,7 +49,12 @@ export function registerSettingsRoutes(
     try {
       reply.json(save(request.body));
     } catch (error) {
-      reply.status(400).json(toApiErrorReply(error, 'Failed to save settings.'));
+      sendFailure(reply, error, {
+        logger,
+        title: 'Failed to save settings:',
+        status: 400,
+        body: toApiErrorReply(error, 'Failed to save settings.'),
+      });
     }
   });
 }

@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import { createLogger } from '../../platform/logger';
-import { AppError } from '../../shared/errors';
+import { sendFailure } from '../../platform/send-failure';
 import { explainFailure } from '../failure';
 import { predictDirection, type DirectionServices } from './predict';
 import { readDirectionRequest } from './request';
@@ -19,11 +19,12 @@ export function registerDirectionRoute(application: Express, services: Direction
       reply.json(await predictDirection(request, services));
       logger.info(`Request completed ${elapsed()}: ${about}`);
     } catch (failure) {
-      const details = explainFailure(failure);
-      logger.error(`Request failed ${elapsed()}: ${about}:`, details);
       const error = 'Failed to generate AI direction prediction';
-      const status = failure instanceof AppError ? failure.httpStatus : 500;
-      reply.status(status).json({ success: false, error, details });
+      sendFailure(reply, failure, {
+        logger,
+        title: `Request failed ${elapsed()}: ${about}:`,
+        body: { error, details: explainFailure(failure) },
+      });
     }
   });
 }

@@ -1,5 +1,6 @@
 import type { Express } from 'express';
 import { createLogger } from '../../platform/logger';
+import { sendFailure } from '../../platform/send-failure';
 import type { NewsCatalystReply } from '../../shared/news-catalysts';
 import { getNewsLifetimeMs } from '../config';
 import { explainFailure } from '../failure';
@@ -45,10 +46,13 @@ export function registerNewsRoute(application: Express, options: NewsResearchOpt
       await keepNews(request, bundle);
       reply.json({ ...bundle, cache: describeCache(Date.now(), false) });
     } catch (failure) {
-      const details = explainFailure(failure);
-      logger.error('Failed to fetch news bundle:', details);
       const error = 'Failed to fetch AI news/catalyst bundle';
-      reply.status(500).json({ success: false, error, details });
+      sendFailure(reply, failure, {
+        logger,
+        title: 'Failed to fetch news bundle:',
+        status: 500,
+        body: { error, details: explainFailure(failure) },
+      });
     }
   });
 }

@@ -2,6 +2,7 @@ import type { Express, Request, Response } from 'express';
 import type { PromptRunner } from '../../ai_service';
 import { readPromptTemplate, renderPrompt, resolvePromptFile } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
+import { sendFailure } from '../../platform/send-failure';
 import type { TradeAssistantReply } from '../../shared/trade-assistant';
 import { getTradeAssistantPromptSetting, readOverviewSettings } from '../config';
 import { explainFailure } from '../failure';
@@ -62,10 +63,13 @@ export function registerTradeAssistantRoutes(
     try {
       reply.json(await answer(aiIntegrationService, question));
     } catch (failure) {
-      const details = explainFailure(failure);
-      logger.error('Failed to generate response:', details);
       const error = 'Failed to generate AI trade assistant response';
-      reply.status(500).json({ success: false, error, details });
+      sendFailure(reply, failure, {
+        logger,
+        title: 'Failed to generate response:',
+        status: 500,
+        body: { error, details: explainFailure(failure) },
+      });
     }
   };
   application.post('/api/ai/trade-assistant', handle);

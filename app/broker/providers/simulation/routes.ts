@@ -1,6 +1,7 @@
 import type { Express } from 'express';
 import { createLogger } from '../../../platform/logger';
-import { errorMessage } from '../../../shared/errors';
+import { sendFailure } from '../../../platform/send-failure';
+import { toApiErrorReply } from '../../../shared/errors';
 import { readText } from '../../../shared/value-readers';
 import type { BrokerRouter } from '../../router';
 import type { BrokerConfig, SimulationProvider, SimulationReply } from '../../types';
@@ -88,10 +89,8 @@ export function registerSimulationRoutes(application: Express, router: BrokerRou
       try {
         reply.json(await router.useSimulation((account, config) => call(account, config, request)));
       } catch (error) {
-        logger.error(title, error);
-        reply
-          .status(status)
-          .json({ success: false, error: errorMessage(error, message), ...nothing });
+        const body = { ...toApiErrorReply(error, message), ...nothing };
+        sendFailure(reply, error, { logger, title, status, body });
       }
     });
   }
