@@ -2,10 +2,9 @@ import { useEffect, useRef, useState } from 'react';
 import type { MarketBar } from '../../shared/market-bars';
 import { etTimeOf } from '../../shared/market-time';
 import { formatInteger, formatMoney } from '../foundation/format';
-import { useI18n } from '../foundation/i18n';
+import { bilingualStrings, useI18n } from '../foundation/i18n';
 import { Spinner } from '../foundation/ui';
 import { createCandleCanvas, type CandleCanvas, type LevelLine } from './candle-canvas';
-import { bilingualStrings } from './market/texts/bilingual';
 
 export type { LevelLine };
 

@@ -1,4 +1,5 @@
 export { BidiText } from './bidi-text';
+export { bilingualStrings, isHebrew, localeForLanguage, pickByLanguage } from './bilingual';
 export { I18nProvider, useI18n } from './i18n-provider';
 export { supportedLanguages, type Language } from './languages';
 export { isTextKey, type TextKey, type Translate } from './translate';

@@ -1,6 +1,5 @@
 import type { ScannerAlertLevel, ScannerSignal } from '../../../shared/scanner';
-import { pickByLanguage } from '../../charts';
-import { useI18n } from '../../foundation/i18n';
+import { pickByLanguage, useI18n } from '../../foundation/i18n';
 import { Badge, classNames, StatusDot, type Tone } from '../../foundation/ui';
 import { formatFigure, scoreTextTone } from './figures';
 

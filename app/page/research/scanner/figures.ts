@@ -1,6 +1,5 @@
 /** How the scanner writes and colours figures. A missing one is a dash, and has no colour. */
 import { MARKET_TIME_ZONE } from '../../../shared/market-time';
-import { localeForLanguage, pickByLanguage } from '../../charts';
 import {
   absentFigure,
   formatCompact,
@@ -9,7 +8,7 @@ import {
   localDateString,
   type Figure,
 } from '../../foundation/format';
-import type { Language } from '../../foundation/i18n';
+import { localeForLanguage, pickByLanguage, type Language } from '../../foundation/i18n';
 
 export const formatFigure = (value: Figure, decimals = 0, unit = ''): string =>
   isFigure(value) ? formatFixed(value, decimals) + unit : absentFigure;

@@ -1,5 +1,4 @@
-import { bilingualStrings } from '../../charts';
-import { useI18n } from '../../foundation/i18n';
+import { bilingualStrings, useI18n } from '../../foundation/i18n';
 
 export const scannerStrings = bilingualStrings({
   aiRead: ['AI Read', 'קריאת AI'],

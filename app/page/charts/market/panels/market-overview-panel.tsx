@@ -1,7 +1,7 @@
 import type { BreadthTrend, MarketBreadth } from '../../../../shared/market-overview';
 import { changeColor, classNames, EmptyState, Panel } from '../../../foundation/ui';
 import { formatEtStamp, toSvgPoints } from '../figures';
-import { localeForLanguage } from '../texts/bilingual';
+import { localeForLanguage } from '../../../foundation/i18n';
 import { localizeBreadthSource, useMarketTexts } from '../texts/localize';
 
 /** Keeps a wobble of one point from filling the box. */

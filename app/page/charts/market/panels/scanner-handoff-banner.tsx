@@ -1,5 +1,5 @@
 import { Sparkles } from 'lucide-react';
-import { localeForLanguage } from '../texts/bilingual';
+import { localeForLanguage } from '../../../foundation/i18n';
 import { useMarketTexts } from '../texts/localize';
 import { ForwardButton } from './forward-button';
 

@@ -1,7 +1,6 @@
 /** Translates texts that arrive as English data. What no table holds stays as it is. */
-import { useI18n, type Language } from '../../../foundation/i18n';
+import { isHebrew, pickByLanguage, useI18n, type Language } from '../../../foundation/i18n';
 import type { MarketHero } from '../types';
-import { isHebrew, pickByLanguage } from './bilingual';
 import { marketIntelHebrewLabels, marketSectorHebrewLabels } from './hebrew-labels';
 import { marketThemeHebrewCopy } from './hebrew-themes';
 import { marketIntelStrings } from './strings';

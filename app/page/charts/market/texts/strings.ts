@@ -1,4 +1,4 @@
-import { bilingualStrings } from './bilingual';
+import { bilingualStrings } from '../../../foundation/i18n';
 
 /** The fixed texts of Today's Market. */
 export const marketIntelStrings = bilingualStrings({

@@ -1,8 +1,8 @@
 import { TriangleAlert } from 'lucide-react';
 import type { StockAnalysis } from '../../../../shared/stock-analysis';
-import { localizeLabel, pickByLanguage } from '../../../charts';
+import { localizeLabel } from '../../../charts';
 import { formatMoney } from '../../../foundation/format';
-import { BidiText, useI18n, type Language } from '../../../foundation/i18n';
+import { BidiText, pickByLanguage, useI18n, type Language } from '../../../foundation/i18n';
 import { Badge, classNames, toneText, type Tone } from '../../../foundation/ui';
 import { PercentBar } from '../badges';
 import { FigureTile } from '../detail/figure-tile';

@@ -1,4 +1,4 @@
-import type { Language } from '../../../foundation/i18n';
+import type { Language } from './languages';
 
 export type TextPair = readonly [english: string, hebrew: string];
 
