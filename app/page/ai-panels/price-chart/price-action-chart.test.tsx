@@ -65,4 +65,9 @@ it("never shows one symbol's prices for another, and tells a failure from no dat
   stage.routes['MSFT'] = () => Response.json({ success: false, data: [] }, { status: 409 });
   await button('Refresh').click();
   await expect.element(card()).toHaveTextContent('No data available for this timeframe.');
+
+  const error = "MSFT trades outside New York's hours.";
+  stage.routes['MSFT'] = () => Response.json({ success: false, data: [], error }, { status: 409 });
+  await button('Refresh').click();
+  await expect.element(card()).toHaveTextContent(error);
 });

@@ -4,7 +4,7 @@ import { errorMessage } from '../../../shared/errors';
 import type { MarketBar } from '../../../shared/market-bars';
 import { etDateOf } from '../../../shared/market-time';
 import { latestTradingDay } from '../../../shared/trading-calendar';
-import { tradingApi } from '../../foundation/api';
+import { readPastBars, tradingApi } from '../../foundation/api';
 import type { priceChartRanges } from '../../foundation/stock-analysis';
 import { repairBarSpikes } from '../../strategy-engine';
 
@@ -22,8 +22,8 @@ async function loadPriceBars(
   const lastSession = latestTradingDay(endDate);
   const startDate = lastSession < rangeStart ? lastSession : rangeStart;
   const request = { startDate, endDate, barSize, extendedHours };
-  const { data = [] } = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
-  return repairBarSpikes(data.toSorted((left, right) => left.date.localeCompare(right.date)));
+  const reply = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
+  return repairBarSpikes(readPastBars(reply));
 }
 
 interface LoadedBars {

@@ -16,7 +16,7 @@ export {
 } from './client-strategy-api';
 export { requestErrorMessage } from './error-texts';
 export { ApiRequestError } from './http-client';
-export type { DayChartRequest } from './market-data-api';
+export { readPastBars, type DayChartRequest } from './market-data-api';
 export { openXLoginForNewsCatalyst } from './news-api';
 export * from './python-strategy-api';
 export { fetchLatestDailyBriefing, fetchResearchFundamentals } from './research-api';

@@ -1,4 +1,6 @@
+import { AppError } from '../../../shared/errors';
 import type { HistoricalBarsPayload } from '../../../shared/historical-bars';
+import type { MarketBar } from '../../../shared/market-bars';
 import type { MarketDataStatusReport } from '../../../shared/market-data-providers';
 import type { OhlcDataReply } from '../../../shared/ohlc-data';
 import { apiHttp } from './api-http';
@@ -96,6 +98,13 @@ export function getHistoricalBarsForBacktest(
       acceptsStatus: (status) => status >= 400 && status < 500,
     }),
   );
+}
+
+/** The bars, oldest first. Throws the server's reasons when it could load none. */
+export function readPastBars(reply: Partial<HistoricalBarsPayload>): MarketBar[] {
+  const { data = [], warnings = [], error } = reply;
+  if (data.length === 0 && error) throw new AppError(warnings.join(' ') || error);
+  return data.toSorted((left, right) => left.date.localeCompare(right.date));
 }
 
 export function getMarketDataProviders(): Promise<MarketDataStatusReport> {

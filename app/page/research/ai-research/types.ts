@@ -20,6 +20,8 @@ export interface TimeframeSeries {
   label: string;
   /** Oldest first. */
   bars: MarketBar[] | null;
+  /** Trading days that no provider has. */
+  missingDates?: string[] | undefined;
   loading: boolean;
   error: string | null;
 }

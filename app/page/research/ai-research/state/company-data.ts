@@ -5,6 +5,7 @@ import type { ResearchCompany, ResearchSnapshot } from '../../../../shared/resea
 import {
   apiHttp,
   fetchResearchFundamentals,
+  readPastBars,
   requestErrorMessage,
   tradingApi,
 } from '../../../foundation/api';
@@ -46,10 +47,11 @@ async function fetchSeries(
   const endDate = etDateOf(Date.now())!;
   const request = { startDate: addDays(endDate, -daysBack), endDate, barSize };
   try {
-    const { data } = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
-    const bars = (data ?? []).toSorted((left, right) => left.date.localeCompare(right.date));
+    const reply = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
+    const bars = readPastBars(reply);
     const shown = isLastDayOnly ? barsOfLastDay(bars) : bars;
-    return { label, bars: shown, loading: false, error: null };
+    const missingDates = reply.cache?.missingDates;
+    return { label, bars: shown, missingDates, loading: false, error: null };
   } catch (failure) {
     const error = requestErrorMessage(failure, 'Failed to load bars');
     return { label, bars: null, loading: false, error };

@@ -44,6 +44,17 @@ it('uses the last day of the week on a Sunday', () => {
   expect(quoteOf([], null, untilFriday)).toBeNull();
 });
 
+it("has no change when the previous day's prices are lost", () => {
+  const series = [[noon], [], untilThursday.slice(0, 1)].map((bars, index) => ({
+    label: '',
+    bars,
+    missingDates: index === 2 ? ['2025-03-06'] : [],
+    loading: false,
+    error: null,
+  }));
+  expect(deriveResearchQuote(series)).toMatchObject({ previousClose: null, change: null });
+});
+
 it('has no percent change from a previous close of zero', () => {
   const quote = quoteOf([noon], [], [bar('06T09:30', 0)]);
   expect(quote).toMatchObject({ change: 110, changePercent: null });

@@ -20,14 +20,17 @@ export function deriveResearchQuote([day, week, month]: TimeframeSeries[]): Rese
 
   // Chosen by date, not by position: before the open there is no daily bar of today yet.
   const previousDay = month?.bars?.findLast((bar) => dayOf(bar) < dayOf(last));
-  const previousClose = previousDay?.close ?? first.open;
+  const isPreviousDayMissing = month?.missingDates?.some(
+    (date) => date < dayOf(last) && date > (previousDay ? dayOf(previousDay) : ''),
+  );
+  const previousClose = isPreviousDayMissing ? null : (previousDay?.close ?? first.open);
   const change =
     isFigure(last.close) && isFigure(previousClose) ? last.close - previousClose : null;
   return {
     lastPrice: last.close,
     previousClose,
     change,
-    changePercent: change !== null && previousClose > 0 ? (change / previousClose) * 100 : null,
+    changePercent: change !== null && previousClose ? (change / previousClose) * 100 : null,
     volume: barsOfLastDay(bars).reduce((sum, { volume }) => sum + (volume || 0), 0),
     lastUpdate: last.date,
   };
