@@ -4,6 +4,7 @@ import { HISTORICAL_DATA_FETCHER_SCRIPT } from '../market_data';
 import { runWithEachInterpreter } from '../python-runtime';
 import { addDays, toCalendarDate } from '../shared/calendar-dates';
 import { AppError, errorMessage } from '../shared/errors';
+import { UNSUPPORTED_SYMBOL } from '../shared/historical-bars';
 import { parseJsonRecord } from '../shared/json';
 import { readList, readText } from '../shared/value-readers';
 import type { ResearchServices } from './types';
@@ -17,8 +18,10 @@ interface BarsRequest {
   endDate: string;
 }
 
-interface DailyBars {
+export interface DailyBars {
   bars: unknown[];
+  /** Trading days whose prices the source has lost. */
+  lostDates?: string[] | undefined;
   source: string;
   warnings: string[];
 }
@@ -27,18 +30,21 @@ async function fetchResearchMarketDataDailyBars(
   { marketData }: ResearchServices,
   request: BarsRequest,
 ): Promise<DailyBars> {
-  const { success, error, data, warnings, provider } = await marketData.getHistoricalBars({
-    ...request,
-    barSize: '1 day',
-    extendedHours: false,
-    whatToShow: 'TRADES',
-    provider: 'yahoo',
-    dataMode: 'delayed',
-  });
-  if (!success)
-    throw new AppError(error || warnings[0] || 'Yahoo Finance daily bars request failed');
+  const { success, error, code, data, cache, warnings, provider } =
+    await marketData.getHistoricalBars({
+      ...request,
+      barSize: '1 day',
+      extendedHours: false,
+      whatToShow: 'TRADES',
+      provider: 'yahoo',
+      dataMode: 'delayed',
+    });
+  if (!success) {
+    throw new AppError(error || warnings[0] || 'Yahoo Finance daily bars request failed', { code });
+  }
   if (data.length === 0) throw new AppError(warnings[0] || 'Yahoo Finance returned no daily bars');
-  return { bars: data, source: `${provider ?? 'market_data'}_historical`, warnings };
+  const source = `${provider ?? 'market_data'}_historical`;
+  return { bars: data, lostDates: cache.lostDates, source, warnings };
 }
 
 async function fetchIbResearchHistoricalDailyBars(
@@ -79,6 +85,7 @@ export async function fetchResearchHistoricalDailyBars(
   try {
     return await fetchResearchMarketDataDailyBars(services, request);
   } catch (error) {
+    if (error instanceof AppError && error.code === UNSUPPORTED_SYMBOL) throw error;
     yahooFailure = `Yahoo daily bars unavailable: ${errorMessage(error, 'unknown')}`;
   }
   try {

@@ -156,6 +156,12 @@ describe('market figures', () => {
     });
   });
 
+  test('have no change when the day before is lost', () => {
+    const days = ['2026-07-13', '2026-07-14', '2026-07-16'].map((day) => bar(`${day}T13:30`, 50));
+    const changeWithout = (date: string) => summarizeResearchBars(days, [date]).summary?.change;
+    expect([changeWithout('2026-07-15'), changeWithout('2026-07-10')]).toEqual([null, 0]);
+  });
+
   test.each([
     [200, 10, 200, 'using scanner price'],
     [200, 40, 60, 'keeping historical price'],

@@ -1,7 +1,7 @@
 import { errorMessage } from '../shared/errors';
 import type { ResearchSnapshot } from '../shared/research-snapshots';
 import { readText } from '../shared/value-readers';
-import { fetchResearchHistoricalDailyBars } from './daily-bars';
+import { fetchResearchHistoricalDailyBars, type DailyBars } from './daily-bars';
 import { readJsonCache, researchCachePath, writeJsonCache, type Cached } from './json-cache';
 import { mergeScannerRow, summarizeResearchBars } from './market-figures';
 import type { ScannerResultsReader } from './scanner-results';
@@ -29,13 +29,13 @@ export async function fetchResearchMarketBundle(
 
   const row = readScannerResults().find((one) => readText(one['symbol']).toUpperCase() === symbol);
   const fetched = await fetchResearchHistoricalDailyBars(services, symbol).catch(
-    (error: unknown) => ({
+    (error: unknown): DailyBars => ({
       bars: [],
       source: 'unavailable',
       warnings: [`Historical daily bars unavailable: ${errorMessage(error, 'unknown')}`],
     }),
   );
-  const { bars, summary } = summarizeResearchBars(fetched.bars);
+  const { bars, summary } = summarizeResearchBars(fetched.bars, fetched.lostDates);
   const { snapshot, warnings } = row
     ? mergeScannerRow(summary, row, config.scannerRowTtlMs)
     : { snapshot: summary ?? {}, warnings: [] };

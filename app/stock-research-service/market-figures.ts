@@ -34,11 +34,16 @@ function normalizeResearchBar(bar: Record<string, unknown>): ResearchDailyBar | 
   return { date, open, high, low, close, volume: volume ?? 0 };
 }
 
-/** The summary covers all the bars, of which the last 260 are returned. */
-export function summarizeResearchBars(given: unknown[]) {
+/**
+ * The summary covers all the bars, of which the last 260 are returned. A lost day before the last one
+ * leaves no change, since that of two days would pass for one.
+ */
+export function summarizeResearchBars(given: unknown[], lostDates: string[] = []) {
   const bars = given.filter(isRecord).flatMap((bar) => normalizeResearchBar(bar) ?? []);
-  const [first, previous, last] = [bars[0], bars.at(-2), bars.at(-1)];
+  const [first, dayBefore, last] = [bars[0], bars.at(-2), bars.at(-1)];
   if (!first || !last) return { bars, summary: null };
+  const isLost = lostDates.some((date) => date < last.date && date > (dayBefore?.date ?? ''));
+  const previous = isLost ? undefined : dayBefore;
   const high52Week = Math.max(...bars.map(({ high }) => high));
   const low52Week = Math.min(...bars.map(({ low }) => low));
   const summary: ResearchMarketSnapshot = {
