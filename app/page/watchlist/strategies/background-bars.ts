@@ -31,12 +31,14 @@ function findFirstDay(day: string, barSeconds: number): string {
 /**
  * Fetches what strategies and alerts read before live bars arrive: up to one-minute bars those of the
  * day, longer ones with earlier days. A pair's minutes have them too, since it trades on at midnight.
- * Rejects when days are missing. Null when no provider keeps bars that are so short.
+ * Rejects when days are missing. Null when no provider keeps bars that are so short. The previous
+ * close tells a bad print that begins the day.
  */
 export async function fetchBackgroundOhlc(
   symbol: string,
   day: string,
   barSize: string,
+  previousClose?: number | null,
 ): Promise<MarketBar[] | null> {
   const barSeconds = barSizeToSeconds(barSize) ?? MINUTE_SECONDS;
   const limit = liveBarLimit(barSize);
@@ -50,7 +52,7 @@ export async function fetchBackgroundOhlc(
       priority: 'background',
     });
     const isOtherSize = reply.success && barSizeToSeconds(reply.barSize) !== barSeconds;
-    return isShort && isOtherSize ? null : readHistory(reply, limit);
+    return isShort && isOtherSize ? null : readHistory(reply, limit, previousClose);
   }
   const reply = await tradingApi.getHistoricalBarsForBacktest(symbol, {
     startDate: findFirstDay(day, barSeconds),

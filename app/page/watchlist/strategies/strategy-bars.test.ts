@@ -70,6 +70,18 @@ describe('the bars that strategies begin with', () => {
     expect(ask).toHaveBeenCalledWith('SPY', '2026-01-05', expect.objectContaining({ barSize }));
   });
 
+  it('are without a bad print that begins the day', async () => {
+    const quiet = { open: 200, high: 200.1, low: 199.9, close: 200, volume: 9 };
+    const print = { open: 170, high: 170, low: 170, close: 170, volume: 0 };
+    const data = ['09:00', '09:01', '09:02'].map((time, index) => ({
+      date: `2026-01-05T${time}:00Z`,
+      ...(index === 0 ? print : quiet),
+    }));
+    ask.mockResolvedValue({ success: true, barSize: '1 min', data } as OhlcDataReply);
+    const [first] = (await fetchBackgroundOhlc('SPY', '2026-01-05', '1 min', 201))!;
+    expect(first!.low).toBeGreaterThan(195);
+  });
+
   const askPast = vi.spyOn(tradingApi, 'getHistoricalBarsForBacktest');
 
   // 200 bars of regular sessions, before Monday, January 5; days go back two years.

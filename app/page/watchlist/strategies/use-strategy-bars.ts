@@ -43,7 +43,8 @@ function useSignalBars({ strategies, chart, list, connection }: Desk): void {
       requests: new Map(),
       async read() {
         const request = { barSize: '1 min', forceRefresh: true, priority: 'background' } as const;
-        return (await fetchTradingDay(symbol, request)).bars;
+        const previousClose = list.get().items.get(symbol)?.previousClose;
+        return (await fetchTradingDay(symbol, request, previousClose)).bars;
       },
       getBars: () => (isOver ? undefined : strategies.get().signalBars),
       change(_pair, { bars }) {
@@ -54,11 +55,11 @@ function useSignalBars({ strategies, chart, list, connection }: Desk): void {
       isOver = true;
       stop();
     };
-  }, [strategies, symbol, socket, isConnected, isFromChart]);
+  }, [strategies, list, symbol, socket, isConnected, isFromChart]);
 }
 
 /** Gives each series that strategies and alerts read its history. Live bars go on from there. */
-function useSeries({ strategies, connection }: Desk): void {
+function useSeries({ strategies, list, connection }: Desk): void {
   const pairs = useStore(strategies, (state) => state.strategyPairs);
   const socket = useStore(connection, (state) => state.socket);
   const isConnected = useStore(connection, (state) => state.isConnected);
@@ -71,14 +72,17 @@ function useSeries({ strategies, connection }: Desk): void {
       pairs: kept,
       socket,
       requests,
-      read: ({ symbol, barSize }, day) => fetchBackgroundOhlc(symbol, day, barSize),
+      read({ symbol, barSize }, day) {
+        const previousClose = list.get().items.get(symbol)?.previousClose;
+        return fetchBackgroundOhlc(symbol, day, barSize, previousClose);
+      },
       getBars: ({ symbol, barSize }) => strategies.get().strategyBars[symbol]?.[barSize]?.bars,
       change: (pair, change) =>
         strategies.set(({ strategyBars }) => ({
           strategyBars: changeSeries(strategyBars, pair, change),
         })),
     });
-  }, [strategies, pairs, socket, isConnected, requests]);
+  }, [strategies, list, pairs, socket, isConnected, requests]);
 }
 
 /** Keeps the bars that strategies and alerts read, also while nobody looks. */
