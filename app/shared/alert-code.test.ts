@@ -16,6 +16,10 @@ test.each([
   alertWith(
     'class Level { constructor() { this.price = 1; } }\n return { summary: "a prototype" };',
   ),
+  alertWith(
+    `const self = this; const { high: top } = context.session; [1].map((parent) => parent + top);
+    return { debug: { self, eval: sdk.top, isFunction: sdk instanceof Function } };`,
+  ),
 ])('passes: %s', (code) => {
   expect(validate(code)).toBeNull();
 });
@@ -40,6 +44,10 @@ test.each([
   ['sdk.\\u0063onstructor', 'constructor'],
   ["sdk['__proto__']", '__proto__'],
   ['class Own { constructor() { Own?.prototype; } }', 'prototype'],
+  ['const F = Function; F("return 1")();', 'Function'],
+  ['(0, eval)("1")', 'eval'],
+  ['const { eval: run } = self;', 'self'],
+  ['return { top };', 'top'],
 ])('refuses %s', (body, name) => {
   expect(validate(alertWith(body))).toBe(`"${name}" is not allowed inside alert code.`);
 });

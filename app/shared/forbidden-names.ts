@@ -3,6 +3,8 @@ import type { AnyNode } from 'acorn';
 import { describeForbidden, type CodeKind } from './code-screen';
 
 const forbiddenNames = ['constructor', '__proto__', 'prototype'];
+/** Run text as code, or are the window by another name. Code may declare variables of these names. */
+const forbiddenGlobals = ['eval', 'Function', 'self', 'top', 'parent', 'frames'];
 
 function isNode(value: unknown): value is AnyNode {
   return typeof value === 'object' && value !== null && 'type' in value;
@@ -37,8 +39,37 @@ function findName(node: AnyNode): string | null {
   return null;
 }
 
-/** Returns the message for the first forbidden name, also for a text that could serve as one. */
+/** Adds the variables that a piece of code reads, and those that it declares anywhere. */
+function collectVariables(
+  node: AnyNode,
+  variables: Record<'used' | 'declared', Set<string>>,
+  role: 'used' | 'declared' = 'used',
+): void {
+  if (node.type === 'Identifier') variables[role].add(node.name);
+  const isComputed = 'computed' in node && node.computed;
+  for (const [field, value] of Object.entries(node)) {
+    // The names of members and labels are no variables.
+    if (['property', 'key', 'label'].includes(field) && !isComputed) continue;
+    const isTypeTest = 'operator' in node && node.operator === 'instanceof' && field === 'right';
+    const declares = ['id', 'params', 'param'].includes(field);
+    for (const child of [value].flat().filter(isNode)) {
+      if (isTypeTest && child.type === 'Identifier') continue;
+      collectVariables(child, variables, declares ? 'declared' : role);
+    }
+  }
+}
+
+function findGlobal(node: AnyNode): string | undefined {
+  const variables = { used: new Set<string>(), declared: new Set<string>() };
+  collectVariables(node, variables);
+  return forbiddenGlobals.find((name) => variables.used.has(name) && !variables.declared.has(name));
+}
+
+/**
+ * Returns the message for the first forbidden name, also for a text that could serve as one, or for
+ * the first forbidden global.
+ */
 export function findForbiddenName(node: AnyNode, kind: CodeKind): string | null {
-  const name = findName(node);
+  const name = findName(node) ?? findGlobal(node) ?? null;
   return name && describeForbidden(`"${name}" is`, kind);
 }
