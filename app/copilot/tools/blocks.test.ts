@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { createToolCallMarkers } from '../turns';
-import { findTextAnswer } from '../turns/agent-output';
 import {
   extractWatchlistCopilotInlineToolCalls as extract,
   removeWatchlistCopilotInlineToolCalls as remove,
@@ -31,12 +30,4 @@ test.each([
 ])('%j', (answer, names, visible) => {
   expect(extract(markers, '', answer).toolCalls.map(({ name }) => name)).toEqual(names);
   expect(remove(markers, answer)).toBe(visible);
-});
-
-test.each([
-  `A\n${block('\n{"toolCalls": [\n{"name":"render_chart"}\n]}\n')}`,
-  `A\n${quoted.replaceAll(/[{[]/g, '$&\n')}`,
-  `{"assistantMessage":"A","toolCalls":${list}}`,
-])('calls that a plain-text tool prints as JSON lines are not taken for events: %j', (answer) => {
-  expect(findTextAnswer(`${answer}\n{"type":"stats"}`)).toBe(answer);
 });

@@ -40,7 +40,15 @@ test.each([
   ['the last event', 'Old\n{"item":{"text":"Buy"}}\r\n{"type":"turn.completed","text":"x"}', 'Buy'],
   ['what follows an event', '{"item":{"text":"Old"}}\n42', '42'],
 ])('a text answer is %s', (_what, output, expected) => {
-  expect(findTextAnswer(output)).toBe(expected);
+  expect(findTextAnswer('claude', output)).toBe(expected);
+});
+
+test.each([
+  '{"assistantMessage":"A","toolCalls":[]}',
+  'So:\n```json\n{"text":"Buy"}\n```\nWhen?',
+  'Buy\n<<<CALLS>>>\n{"toolCalls":[\n{"type":"message"}\n]}\n<<<END>>>',
+])('JSON in the plain text that Gemini prints is no event: %j', (answer) => {
+  expect(findTextAnswer('gemini', answer)).toBe(answer);
 });
 
 describe('a failed agent', () => {
@@ -164,7 +172,7 @@ test.each([
 test.each([
   ['**Reading the chart**\n\nIt `rises`.', 'Reading the chart. It rises.'],
   ['**Reading th', 'Reading th'],
-  ['Done.**Checking orders.**', 'Done.Checking orders.'],
+  ['Done.**Checking orders.**', 'Done. Checking orders.'],
 ])('the progress %j reads %j', (markdown, text) => {
   expect(toSentences(markdown)).toBe(text);
 });

@@ -1,8 +1,8 @@
 /** Finds the answer in what an agent tool prints: JSON lines, banners and text in any mixture. */
 import { removeTerminalColors } from '../../shared/agent-texts';
+import type { AiProviderId } from '../../shared/ai-providers';
 import { parseJsonRecord } from '../../shared/json';
 import { firstPresent, isRecord, readText } from '../../shared/value-readers';
-import { anyToolCallMarker } from './stream-markers';
 import type { StructuredAnswer } from './types';
 
 /** Lines with which the tools talk about themselves. */
@@ -21,28 +21,19 @@ export function isNoise(line: string): boolean {
   return noise.some((pattern) => pattern.test(text));
 }
 
-/**
- * Returns a parser for the lines of one output, in order. A JSON line is an event of the tool, unless
- * it belongs to the answer's tool calls, which a tool that prints plain text prints the same way.
- */
-export function createEventParser(): (line: string) => Record<string, unknown> | null {
-  let isInBlock = false;
-  return (line) => {
-    const event = isInBlock ? null : parseJsonRecord(line);
-    if (event) return 'toolCalls' in event ? null : event;
-    const marker = [...line.matchAll(anyToolCallMarker)].at(-1);
-    if (marker) isInBlock = !marker[1];
-    return null;
-  };
+/** Returns the event that a line holds. Gemini prints plain text, in which other JSON is a part of it. */
+export function parseEvent(provider: AiProviderId, line: string): Record<string, unknown> | null {
+  const event = parseJsonRecord(line);
+  const isText = provider === 'gemini' && !(event?.['type'] === 'message' && event['role']);
+  return isText ? null : event;
 }
 
 /** The last answer in the output: the text of an event, or lines that are none and belong together. */
-export function findTextAnswer(output: string): string {
+export function findTextAnswer(provider: AiProviderId, output: string): string {
   let answer = '';
   let isLines = false;
-  const parseEvent = createEventParser();
   for (const line of removeTerminalColors(output).split(/\r?\n/)) {
-    const event = parseEvent(line);
+    const event = parseEvent(provider, line);
     const eventText = event && readEventText(event);
     if (eventText) {
       answer = eventText;

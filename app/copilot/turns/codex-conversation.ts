@@ -79,7 +79,7 @@ export function createCodexConversation(
       const text = readProgressText(params);
       if (text) {
         const part = `${readText(itemId)} ${readText(summaryIndex)}`;
-        progress = (part === progressPart ? progress + text : text).slice(0, MAX_PROGRESS);
+        progress = (part === progressPart ? progress + text : text).slice(-MAX_PROGRESS);
         progressPart = part;
         const content = toSentences(progress);
         onProgress?.({ type: 'status', content, source: 'provider_progress' });

@@ -22,7 +22,7 @@ export function readProgressText(params: unknown): string {
 /** Codex heads each part of its thoughts with a bold title, of which a piece may be missing yet. */
 export function toSentences(markdown: string): string {
   return markdown
-    .replace(/\*\*([^*]+?)[.:]?\*\*/g, '$1. ')
+    .replace(/\*\*([^*]+?)[.:]?\*\*/g, ' $1. ')
     .replace(/[*`]/g, '')
     .replace(/\s+/g, ' ')
     .trim();

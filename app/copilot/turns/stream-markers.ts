@@ -17,6 +17,3 @@ export function createToolCallMarkers(turnKey: string): ToolCallMarkers {
   const name = `WATCHLIST_COPILOT_TOOL_CALLS_JSON_${turnKey}`;
   return { begin: `<<<${name}>>>`, end: `<<<END_${name}>>>` };
 }
-
-/** Finds such markers, quoted ones too. Only an end marker has a first group. */
-export const anyToolCallMarker = /<<<(END_)?WATCHLIST_COPILOT_TOOL_CALLS_JSON\w*>>>/g;

@@ -5,7 +5,7 @@ import { APP_FILES_ROOT } from '../../python-runtime';
 import type { AiProviderId } from '../../shared/ai-providers';
 import { errorMessage } from '../../shared/errors';
 import { explainExit } from './agent-failure';
-import { createEventParser, findTextAnswer, parseWatchlistCopilotJson } from './agent-output';
+import { findTextAnswer, parseEvent, parseWatchlistCopilotJson } from './agent-output';
 import { createAnswerStreamer, type AnswerStreamer } from './answer-streamer';
 import { buildTurnEnv, readCopilotSettings } from './config';
 import {
@@ -41,11 +41,10 @@ export async function runTurnProcess(
   const label = TOOL_NAMES[provider];
   const streamer = createAnswerStreamer(options);
   const answers: string[] = [];
-  const parseEvent = createEventParser();
   let lastLine = '';
 
   function readLine(line: string): void {
-    const event = parseEvent(line);
+    const event = parseEvent(provider, line);
     if (event) answers.push(turn.readEvent(event, streamer) ?? '');
     else streamer.line(line);
   }
@@ -62,7 +61,7 @@ export async function runTurnProcess(
   const failure = exitCode === 0 ? null : explainExit({ provider, exitCode, stdout, stderr });
   if (!options.responseSchema) {
     if (failure) throw failure;
-    const text = answer || (await readAnswerFile(turn)) || findTextAnswer(stdout);
+    const text = answer || (await readAnswerFile(turn)) || findTextAnswer(provider, stdout);
     if (text) return createTextResult(text, facts);
     throw new CopilotError(
       `${label} finished but no copilot response text was found in the output.`,
