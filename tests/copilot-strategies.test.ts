@@ -87,6 +87,17 @@ test.each<[id: string, stays: boolean, agentSaves: boolean, meanwhile: () => Pro
   expect([ids.includes(id), ids.includes(`${id}-draft`)]).toEqual([stays, false]);
 });
 
+test('a strategy that the agent saved goes when its turn fails', async () => {
+  const save = { post: '', body: { id: 'left-over', code } };
+  const failure = { post: '/none/deploy', body: {} };
+  const { last } = await askCopilot(server.url, script(save, failure));
+  expect(last).toMatchObject({
+    type: 'error',
+    message: expect.stringContaining('not found') as string,
+  });
+  expect(await listIds()).not.toContain('left-over');
+});
+
 test('a strategy that the agent only updated stays', async () => {
   await postAsPage('', { id: 'older', code });
   const update = { post: '', body: { id: 'older', code, name: 'Revised' } };

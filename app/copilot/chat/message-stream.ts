@@ -102,15 +102,18 @@ export function streamCopilotMessage(
 
   async function runTurn(stream: AnswerStream) {
     const lab = labWatch.beginTurn(turnKey);
+    let hasChangedLab = false;
     try {
       const answer = await askAgent({ agent, prompt, turnKey, importImagePath }, stream);
       // The agent may have finished just as the user pressed Stop.
       stream.signal.throwIfAborted();
       const { toolCalls } = answer;
       const results = dispatchWatchlistCopilotToolCalls({ toolCalls, context, generatedAt });
-      if (!results.strategyLabResult) lab.removeDirectCreations();
+      hasChangedLab = results.strategyLabResult !== null;
       return { ...answer, ...results };
     } finally {
+      // Also when the turn fails or the user stops it.
+      if (!hasChangedLab) lab.removeDirectCreations();
       lab.end();
     }
   }
