@@ -12,3 +12,15 @@ test('all questions that the panel offers get bars and orders, but for the one o
   );
   expect(short).toEqual(['copilot.suggest.strategy.prompt', 'copilot.suggest.strategy.prompt']);
 });
+
+test.each([
+  ['How do I change the language in this app?', true],
+  ['What can you do?', true],
+  ['איפה ההגדרות?', true],
+  ['What is the copilot view on Tesla?', false],
+  ['Where is support on this page?', false],
+  ['How do I close nvda in the app?', false],
+  ['מה אתה יכול להגיד על אנבידיה?', false],
+])('"%s" is about the product alone: %s', (message, expected) => {
+  expect(isProductQuestion(message)).toBe(expected);
+});

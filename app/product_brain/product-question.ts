@@ -1,21 +1,35 @@
-/** Both languages, since users ask in either. Hebrew letters have no word boundary in a pattern. */
-const asksForGuidance =
-  /\b(?:how (?:do|does|can|to)|where (?:is|are|do|can)|what (?:is|are|can|does))\b|איך|איפה|היכן|מה /i;
-const namesProduct =
-  /\b(?:nimbrel|copilot|strategy lab|settings|help center|(?:this|the) app|(?:screen|page|button|feature|tab)s?)\b|\bwhat can you do\b|אפליקצי|הגדרות|מסך|מסכים|כפתור|לשונית|מה (?:אתה|את) יכול/i;
-const namesFigures =
-  /\d|\b(?:my|now|today|current|currently|price|prices|chart|position|positions|order|orders|stop|stops|signal|signals)\b|שלי|עכשיו|היום|מחיר|גרף|פוזיצי|פקוד|סטופ|איתות/i;
-const ticker = /\b(?!AI\b)[A-Z]{2,5}\b/;
+const toWords = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+
+/** Of these one must be there. Both languages, since users ask in either. */
+const questionWords = new Set(toWords('how where איך איפה היכן'));
+const productWords = new Set(
+  toWords(`
+    nimbrel copilot app lab settings language help center screen screens page button tab feature
+    אפליקציה באפליקציה המעבדה במעבדה הגדרות ההגדרות בהגדרות השפה שפה עזרה העזרה מסך המסך הכפתור הלשונית
+  `),
+);
+const otherWords = new Set(
+  toWords(`
+    a the this and or in of to for i me do does can is are one please walk through steps step
+    open find use change switch connect install build create test refine save work trading strategy
+    את של על אני אפשר אשמח להסבר צעד אחר פותחים מוצאים משתמשים משנים מחברים בונים יוצרים שומרים
+    לפתוח למצוא להשתמש לשנות לחבר לבנות ליצור לשמור יצירה בדיקה ושיפור ב מסחר אסטרטגיה אסטרטגיית
+  `),
+);
+const asksForAbilities = /^\W*(?:what can you do|מה (?:אתה יכול|את יכולה) לעשות)\W*$/i;
 
 /**
- * Whether a message surely asks about the product alone, so that it can be answered without bars,
- * orders and signals. In doubt it needs them.
+ * Whether a message asks how to use the product, so that it can be answered without bars, orders and
+ * signals. A single word beyond those above may be a company or a figure, which needs them.
  */
 export function isProductQuestion(message: string): boolean {
+  const words = toWords(message);
   return (
-    asksForGuidance.test(message) &&
-    namesProduct.test(message) &&
-    !namesFigures.test(message) &&
-    !ticker.test(message)
+    asksForAbilities.test(message) ||
+    (words.some((word) => questionWords.has(word)) &&
+      words.some((word) => productWords.has(word)) &&
+      words.every((word) =>
+        [questionWords, productWords, otherWords].some((known) => known.has(word)),
+      ))
   );
 }
