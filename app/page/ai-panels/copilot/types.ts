@@ -43,7 +43,7 @@ export interface ChatState {
   conversationId: string;
   chatMessages: CopilotChatMessage[];
   composerText: string;
-  /** The answer streamed so far. It stays on screen after a failure. */
+  /** The answer streamed so far. */
   liveText: string;
   statusText: string | null;
   errorText: string | null;

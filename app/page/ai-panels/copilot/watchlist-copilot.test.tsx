@@ -118,9 +118,10 @@ describe('a turn', () => {
     const lost = await ask('one');
     await lost.send({ type: 'assistant_delta', content: 'So far' });
     await sees('So far');
+    await lost.send({ type: 'status', content: 'Retrying... 1/5', source: 'provider_retry' });
+    await sees('Retrying... 1/5');
     await lost.breakOff();
     await seesError('network error');
-    await sees('So far');
 
     await (await ask('two')).end();
     await seesError('The copilot stream ended without an assistant response.');
@@ -129,6 +130,7 @@ describe('a turn', () => {
     await converse('four', { toolResults: [{ status: 'failed', error: 'Strategy not found.' }] });
     await seesError('Strategy not found.');
     await sees('On four');
+    await sees('So far');
   });
 
   it('tells the strategy monitor at once when an answer has changed the lab', async () => {
@@ -220,6 +222,13 @@ it("starts empty on a new day, and opens and deletes yesterday's chat in the his
   await sees('No saved chats yet');
   await sees('Hi there!');
   expect(loadCopilotConversations()).toEqual([]);
+});
+
+it('takes a reply without any choice of models', async () => {
+  stage.routes['ai-provider-config'] = () => ({ success: true });
+  show();
+  await button('AI settings').click();
+  await sees('No models');
 });
 
 it("saves the chosen model with an effort that it offers, and sends the chosen agent's", async () => {

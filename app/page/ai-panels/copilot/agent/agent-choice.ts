@@ -87,8 +87,8 @@ export function headerModelLabel(state: AgentState): string {
   );
 }
 
-function takeConfig(agent: AgentStore, { providers, selections }: AiProviderConfigPayload): void {
-  agent.set({ catalogs: providers, selections });
+function takeConfig(agent: AgentStore, config: Partial<AiProviderConfigPayload>): void {
+  agent.set({ catalogs: config.providers ?? {}, selections: config.selections ?? {} });
 }
 
 /** A failure is shown only when the user asked for the refresh. */

@@ -59,13 +59,20 @@ export function watchConversation({ chat }: Copilot): () => boolean {
   return () => chat.get().conversationId === conversationId;
 }
 
-/** Ends the reply in flight and the agent's turn on the server. What it has said stays in the chat. */
+/** What a reply has said before it ended early stays in the chat. */
+export function keepLiveText(copilot: Copilot): void {
+  const text = copilot.chat.get().liveText.trim();
+  copilot.chat.set({ liveText: '' });
+  if (text) appendMessage(copilot, 'assistant', text);
+}
+
+/** Ends the reply in flight and the agent's turn on the server. */
 export function stopResponse(copilot: Copilot): void {
-  const { activeAbort, liveText } = copilot.chat.get();
+  const { activeAbort } = copilot.chat.get();
   if (!activeAbort) return;
   activeAbort.abort();
-  copilot.chat.set({ activeAbort: null, liveText: '' });
-  if (liveText.trim()) appendMessage(copilot, 'assistant', liveText.trim());
+  copilot.chat.set({ activeAbort: null });
+  keepLiveText(copilot);
 }
 
 function replaceConversation(copilot: Copilot, next: Partial<ChatState>): void {

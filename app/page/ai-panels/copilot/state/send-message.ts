@@ -14,7 +14,7 @@ import {
 import { sentProviderConfig } from '../agent/agent-choice';
 import type { Copilot } from '../types';
 import { applyAnswer } from './apply-answer';
-import { appendMessage, findLastUserText } from './conversation';
+import { appendMessage, findLastUserText, keepLiveText } from './conversation';
 
 const MAX_HISTORY_MESSAGES = 10;
 /** Pieces of an answer can arrive faster than its Markdown is worth rendering. */
@@ -99,20 +99,24 @@ async function streamAnswer(
   request: CopilotMessageRequest,
   signal: AbortSignal,
 ): Promise<CopilotAnswer | null> {
-  let liveText = '';
+  let { liveText, statusText } = chat.get();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function showLiveText() {
+  function showProgress() {
     timer = undefined;
-    if (!signal.aborted) chat.set({ liveText });
+    if (!signal.aborted) chat.set({ liveText, statusText });
   }
   function onEvent(event: CopilotStreamEvent) {
-    if (signal.aborted) return;
-    if (event.type === 'status' && event.content) chat.set({ statusText: event.content });
+    if (event.type === 'status' && event.content) {
+      // Once there is text, the user only needs to know why it doesn't go on.
+      const isShown = !liveText || event.source === 'provider_retry';
+      statusText = isShown ? event.content : null;
+    }
     if (event.type === 'assistant_delta') {
       liveText = (event.replaces ? '' : liveText) + (event.content ?? '');
-      timer ??= setTimeout(showLiveText, LIVE_TEXT_INTERVAL_MS);
+      if (liveText) statusText = null;
     }
+    timer ??= setTimeout(showProgress, LIVE_TEXT_INTERVAL_MS);
   }
 
   let answer: CopilotAnswer | null = null;
@@ -122,11 +126,12 @@ async function streamAnswer(
   } finally {
     clearTimeout(timer);
     // A final record replaces the live text at once, so its last pieces needn't be rendered.
-    if (!answer) showLiveText();
+    if (!answer) showProgress();
   }
 }
 
 function reportFailure(copilot: Copilot, error: unknown): void {
+  keepLiveText(copilot);
   if (!(error instanceof CopilotStreamError) || error.code !== 'agent_not_installed') {
     return copilot.chat.set({ errorText: errorMessage(error, 'AI copilot request failed.') });
   }
@@ -134,5 +139,4 @@ function reportFailure(copilot: Copilot, error: unknown): void {
   const installAgent = error.agent ?? copilot.agent.get().selectedProvider;
   const text = t('copilot.install.body', { agent: agentDisplayNames[installAgent] });
   appendMessage(copilot, 'assistant', text, { installAgent });
-  copilot.chat.set({ liveText: '' });
 }

@@ -144,7 +144,7 @@ export function MessageList() {
           <CopilotMessageBubble key={message.id} message={message} />
         ))}
         {liveText && <LiveAnswer text={liveText} isStreaming={isSending} />}
-        {isSending && statusText && !liveText && (
+        {isSending && statusText && (
           <p role="status" className="flex items-start gap-2 px-1 wrap-anywhere text-muted">
             <Spinner className="mt-0.5" />
             <bdi>{statusText}</bdi>
