@@ -1,3 +1,4 @@
+import { PYTHON_MISSING } from '../shared/api';
 import { AppError, errorMessage } from '../shared/errors';
 import {
   UNSUPPORTED_SYMBOL,
@@ -11,7 +12,7 @@ import {
   failureAnswer,
   isEmptyAnswer,
   isPartialAnswer,
-  refuseSymbol,
+  refuseRequest,
   saysNoData,
   signAnswer,
 } from './historical-payloads';
@@ -38,10 +39,12 @@ type Outcome =
   | { kind: 'partial'; payload: ProviderBarsPayload }
   /** The provider works, but there are no such bars. */
   | { kind: 'empty'; payload: ProviderBarsPayload; reason: string }
-  /** No provider can serve the symbol. */
-  | { kind: 'unsupported'; reason: string }
+  | { kind: 'refused'; error: string; code: string }
   /** Without a payload when the provider raised an error. */
   | { kind: 'failed'; payload?: ProviderBarsPayload; reason: string };
+
+/** Failures that no other provider can avoid: each fetches its bars in Python. */
+const finalCodes = [UNSUPPORTED_SYMBOL, PYTHON_MISSING];
 
 async function ask(
   provider: MarketDataProvider,
@@ -54,8 +57,8 @@ async function ask(
   } catch (error) {
     signal?.throwIfAborted();
     const reason = errorMessage(error, 'unknown error');
-    if (error instanceof AppError && error.code === UNSUPPORTED_SYMBOL) {
-      return { kind: 'unsupported', reason };
+    if (error instanceof AppError && error.code && finalCodes.includes(error.code)) {
+      return { kind: 'refused', error: reason, code: error.code };
     }
     return saysNoData(reason)
       ? { kind: 'empty', payload: emptyAnswer(request, reason), reason }
@@ -64,7 +67,8 @@ async function ask(
   const [warning] = payload.warnings;
   if (!payload.success) {
     const reason = payload.error || warning || `${label} returned no usable historical data.`;
-    if (payload.code === UNSUPPORTED_SYMBOL) return { kind: 'unsupported', reason };
+    const { code } = payload;
+    if (code === UNSUPPORTED_SYMBOL) return { kind: 'refused', error: reason, code };
     return isEmptyAnswer(payload)
       ? { kind: 'empty', payload: { ...payload, success: true }, reason }
       : { kind: 'failed', payload, reason };
@@ -89,7 +93,7 @@ export async function fetchFromProvider(
     return failureAnswer(request, [id], [reason], provider);
   }
   const outcome = await ask(provider, chainRequest);
-  if (outcome.kind === 'unsupported') return refuseSymbol(request, [id], outcome.reason);
+  if (outcome.kind === 'refused') return refuseRequest(request, [id], outcome);
   if (outcome.kind !== 'failed') {
     hooks.onProviderSuccess(provider);
     return signAnswer(provider, outcome.payload, [id]);
@@ -123,7 +127,7 @@ export async function fetchAlongChain(chainRequest: ChainRequest): Promise<Histo
       continue;
     }
     const outcome = await ask(provider, chainRequest);
-    if (outcome.kind === 'unsupported') return refuseSymbol(request, chainIds, outcome.reason);
+    if (outcome.kind === 'refused') return refuseRequest(request, chainIds, outcome);
     if (outcome.kind === 'complete' && !lostDates) {
       hooks.onProviderSuccess(provider);
       return signAnswer(provider, outcome.payload, chainIds);

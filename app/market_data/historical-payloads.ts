@@ -1,9 +1,8 @@
 /** Tells what a provider's answer is worth, and gives answers their final form. */
-import {
-  UNSUPPORTED_SYMBOL,
-  type HistoricalBarsPayload,
-  type HistoricalBarsRequest,
-  type ProviderBarsPayload,
+import type {
+  HistoricalBarsPayload,
+  HistoricalBarsRequest,
+  ProviderBarsPayload,
 } from '../shared/historical-bars';
 import type { MarketDataProviderId } from '../shared/market-data-providers';
 import type { MarketDataProvider } from './types';
@@ -96,11 +95,11 @@ export function failureAnswer(
   };
 }
 
-/** No provider has bars of the symbol, and the user should hear why. */
-export function refuseSymbol(
+/** No provider can help, and the user should hear why. */
+export function refuseRequest(
   request: HistoricalBarsRequest,
   fallbackChain: MarketDataProviderId[],
-  error: string,
+  { error, code }: { error: string; code: string },
 ): HistoricalBarsPayload {
-  return { ...failureAnswer(request, fallbackChain, [error]), error, code: UNSUPPORTED_SYMBOL };
+  return { ...failureAnswer(request, fallbackChain, [error]), error, code };
 }

@@ -1,4 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
+import { PYTHON_MISSING } from '../shared/api';
+import { AppError } from '../shared/errors';
 import type { HistoricalBarsCache, ProviderBarsPayload } from '../shared/historical-bars';
 import type { MarketDataProviderId, ProviderRuntimeStatus } from '../shared/market-data-providers';
 import { getMarketDataConfig } from './config';
@@ -195,6 +197,15 @@ test('a symbol that nobody can serve is refused, and no provider is blamed for i
     expect(answer).toMatchObject({ success: false, error, code: 'UNSUPPORTED_SYMBOL', data: [] });
   }
   expect(events).toEqual(['yf 7203.T', 'yf 7203.T']);
+});
+
+test('where Python is missing that is the error, since no provider can do without', async () => {
+  const error = 'Nimbrel needs Python 3.9 or newer.';
+  const missing = new AppError(error, { code: PYTHON_MISSING });
+  const router = createRouter({ broker: 'alpaca', yf: missing });
+  const answer = await router.getHistoricalBars({ symbol: 'AAPL' });
+  expect(answer).toMatchObject({ success: false, error, code: PYTHON_MISSING });
+  expect(events).toEqual(['yf AAPL']);
 });
 
 test('merged answers without a gap warn of nothing', async () => {

@@ -1,4 +1,8 @@
-import type { HistoricalBarsPayload, HistoricalBarsRequest } from '../shared/historical-bars';
+import {
+  UNSUPPORTED_SYMBOL,
+  type HistoricalBarsPayload,
+  type HistoricalBarsRequest,
+} from '../shared/historical-bars';
 import type {
   MarketDataCapability,
   MarketDataProviderHealth,
@@ -10,7 +14,7 @@ import type {
 import { normalizeSymbol } from '../shared/symbols';
 import { getMarketDataConfig } from './config';
 import { fetchAlongChain, fetchFromProvider } from './fetch-along-chain';
-import { refuseSymbol } from './historical-payloads';
+import { refuseRequest } from './historical-payloads';
 import { findProviderId, resolveProviderChain } from './provider-chains';
 import type {
   HistoricalBarsSource,
@@ -112,7 +116,8 @@ export class MarketDataRouter implements RealtimeProviderSelector, HistoricalBar
   ): Promise<HistoricalBarsPayload> {
     const symbol = normalizeSymbol(request.symbol);
     if (!/[A-Z0-9]/.test(symbol)) {
-      return refuseSymbol(request, [], `"${request.symbol ?? ''}" is not a symbol.`);
+      const error = `"${request.symbol ?? ''}" is not a symbol.`;
+      return refuseRequest(request, [], { error, code: UNSUPPORTED_SYMBOL });
     }
     const chain = this.findProviders('historical', request);
     const chainRequest = {

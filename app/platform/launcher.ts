@@ -16,7 +16,7 @@ function isAlive(pid: number): boolean {
 
 /** As a signal would, which Windows can't send. */
 function shutDown(): void {
-  if (!process.emit('SIGTERM')) process.exit();
+  if (!process.emit('SIGTERM', 'SIGTERM')) process.exit();
 }
 
 /**

@@ -7,7 +7,7 @@ export {
   resolveConfiguredDataPath,
   resolveRuntimeDataPath,
 } from './folders';
-export { findSystemPythons, getPythonCandidates } from './interpreters';
+export { findSystemPythons, getPythonCandidates, isPythonMissing } from './interpreters';
 export {
   ReportedFailure,
   runPythonScript,

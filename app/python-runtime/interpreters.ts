@@ -8,10 +8,11 @@ import {
   thisMachine,
   type Machine,
 } from '../platform/search-path';
+import { PYTHON_MISSING } from '../shared/api';
 import { AppError } from '../shared/errors';
 import { APP_FILES_ROOT } from './folders';
 
-const PYTHON_MISSING =
+const PYTHON_MISSING_TEXT =
   'Nimbrel needs Python 3.9 or newer, which was not found on this computer. Install it from python.org, then try again.';
 
 const posixPythons = [
@@ -29,26 +30,22 @@ const windowsCommands = ['py', 'python', 'python3'];
 /** Either holds the Python that macOS's `/usr/bin/python3` stands for. Without them it asks for them. */
 const macDeveloperTools = ['/Library/Developer/CommandLineTools', '/Applications/Xcode.app'];
 
-/** The Windows commands that have run as Python. The others may yet be installed. */
-const provenCommands = new Set<string>();
+/** A Windows command that fails is tried again after this time: Python may yet be installed. */
+const RETRY_MS = 10_000;
+const triedCommands = new Map<string, { runs: boolean; triedAt: number }>();
 
 /** A command of Windows may be no Python but an offer to install one, so it must show that it runs. */
 function runsPython(command: string): boolean {
-  if (!provenCommands.has(command)) {
-    const { status } = spawnSync(
-      command,
-      ['-c', 'import sys; sys.exit(sys.version_info < (3, 9))'],
-      {
-        env: { ...process.env, PATH: buildDesktopPath() },
-        stdio: 'ignore',
-        timeout: 10_000,
-        windowsHide: true,
-      },
-    );
-    if (status !== 0) return false;
-    provenCommands.add(command);
-  }
-  return true;
+  const known = triedCommands.get(command);
+  if (known?.runs || (known && performance.now() - known.triedAt < RETRY_MS)) return known.runs;
+  const { status } = spawnSync(command, ['-c', 'import sys; sys.exit(sys.version_info < (3, 9))'], {
+    env: { ...process.env, PATH: buildDesktopPath() },
+    stdio: 'ignore',
+    timeout: 10_000,
+    windowsHide: true,
+  });
+  triedCommands.set(command, { runs: status === 0, triedAt: performance.now() });
+  return status === 0;
 }
 
 /** The interpreters that somebody has installed on this computer. */
@@ -97,6 +94,17 @@ export function getPythonCandidates(
     (python): python is string => Boolean(python) && (!isPathLike(python!) || exists(python!)),
   );
   const candidates = new Set([...chosen, ...findSystemPythons(machine, isPython)]);
-  if (candidates.size === 0) throw new AppError(PYTHON_MISSING, { httpStatus: 503 });
+  if (candidates.size === 0) {
+    throw new AppError(PYTHON_MISSING_TEXT, { httpStatus: 503, code: PYTHON_MISSING });
+  }
   return [...candidates];
+}
+
+export function isPythonMissing(): boolean {
+  try {
+    getPythonCandidates();
+    return false;
+  } catch {
+    return true;
+  }
 }

@@ -8,6 +8,9 @@ export interface ApiErrorReply {
   details?: string | Record<string, unknown>;
 }
 
+/** The code of whatever fails because no Python is installed. */
+export const PYTHON_MISSING = 'PYTHON_MISSING';
+
 export interface SuccessReply {
   success: true;
 }

@@ -54,13 +54,18 @@ export interface MarketDataProviderHealth extends MarketDataProviderSelfReport {
   runtimeErrorAt: string | null;
 }
 
-/** The reply of GET `/api/market-data/providers`. */
 export interface MarketDataStatusReport {
   success: true;
   profile: 'auto' | 'yf';
   routes: MarketDataRoutes;
   providers: (MarketDataProviderHealth & { activeRoutes: (keyof MarketDataRoutes)[] })[];
   timestamp: string;
+}
+
+/** The reply of GET `/api/market-data/providers`. */
+export interface MarketDataStatusReply extends MarketDataStatusReport {
+  /** Without Python there are no prices, whatever the providers report. */
+  isPythonMissing: boolean;
 }
 
 /** The provider chosen for a live subscription, or why there is none. */

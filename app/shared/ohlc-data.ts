@@ -35,7 +35,7 @@ export interface OhlcDataFailure {
   error: string;
   /** The reason. */
   details?: string;
-  /** `UNSUPPORTED_SYMBOL` if there will never be bars of this symbol. */
+  /** `UNSUPPORTED_SYMBOL` if there will never be bars of this symbol, or `PYTHON_MISSING`. */
   code?: string;
   symbol?: string;
   date?: string | null;

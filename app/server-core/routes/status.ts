@@ -1,6 +1,10 @@
 import type { Express } from 'express';
 import { DEVELOPMENT_PAGE_PORT } from '../cross-origin';
-import type { MarketDataStatusReport } from '../../shared/market-data-providers';
+import { isPythonMissing } from '../../python-runtime';
+import type {
+  MarketDataStatusReply,
+  MarketDataStatusReport,
+} from '../../shared/market-data-providers';
 
 /** The desktop process takes any answer as the sign that the server runs. */
 export function registerHealthRoute(application: Express): void {
@@ -15,7 +19,8 @@ export function registerProviderStatusRoute(
   marketData: { providerStatus(): MarketDataStatusReport },
 ): void {
   application.get('/api/market-data/providers', (_request, reply) => {
-    reply.json(marketData.providerStatus());
+    const status = marketData.providerStatus();
+    reply.json({ ...status, isPythonMissing: isPythonMissing() } satisfies MarketDataStatusReply);
   });
 }
 

@@ -1,7 +1,7 @@
 import { AppError } from '../../../shared/errors';
 import type { HistoricalBarsPayload } from '../../../shared/historical-bars';
 import type { MarketBar } from '../../../shared/market-bars';
-import type { MarketDataStatusReport } from '../../../shared/market-data-providers';
+import type { MarketDataStatusReply } from '../../../shared/market-data-providers';
 import type { OhlcDataReply } from '../../../shared/ohlc-data';
 import { apiHttp } from './api-http';
 import { cachedRequest, type RequestTable } from './cached-request';
@@ -107,6 +107,6 @@ export function readPastBars(reply: Partial<HistoricalBarsPayload>): MarketBar[]
   return data.toSorted((left, right) => left.date.localeCompare(right.date));
 }
 
-export function getMarketDataProviders(): Promise<MarketDataStatusReport> {
+export function getMarketDataProviders(): Promise<MarketDataStatusReply> {
   return apiHttp.get('/api/market-data/providers', { timeoutMs: statusLimitMs });
 }

@@ -10,6 +10,7 @@ import {
 } from '../notifications';
 import { NavigationRail } from './navigation';
 import { NavigationDrawer } from './navigation-drawer';
+import { PythonMissingBanner } from './python-missing-banner';
 import { TopBar } from './top-bar';
 import { useMinuteClock } from './use-minute-clock';
 import { useStrategySignals } from './use-strategy-signals';
@@ -66,6 +67,7 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
         <div className="flex min-w-0 flex-1 flex-col">
           {/* Remounts on each ET day: the app may stay open over a weekend. */}
           <MarketClosedBanner key={etDateOf(now)} />
+          {status.isPythonMissing && <PythonMissingBanner />}
           <main className="relative min-h-0 flex-1 overflow-y-auto">{children}</main>
         </div>
       </div>

@@ -110,6 +110,17 @@ it('keeps the last known account when the server fails, and says what is wrong i
     .toHaveAttribute('aria-current', 'page');
 });
 
+it('says on every screen that Python is missing, until it is there', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  replies['/api/market-data/providers'] = { ...noProvider, isPythonMissing: true };
+  open();
+  const notice = page.getByRole('alert');
+  await expect.element(notice).toHaveTextContent('Install it from python.org');
+  replies['/api/market-data/providers'] = noProvider;
+  await vi.advanceTimersByTimeAsync(30_000);
+  await expect.element(notice).not.toBeInTheDocument();
+});
+
 describe('signals of strategies', () => {
   const signal = (index: number, fields: Partial<StrategySignal> = {}) => ({
     id: `s${index}`,

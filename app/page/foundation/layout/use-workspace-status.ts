@@ -17,6 +17,7 @@ export interface WorkspaceStatus {
   marketData: StatusSummary;
   marketFeed: StatusSummary;
   marketSession: StatusSummary;
+  isPythonMissing: boolean;
 }
 
 /** Returns the status of everything that trading depends on. */
@@ -32,5 +33,6 @@ export function useWorkspaceStatus(now: Date): WorkspaceStatus {
     marketData,
     marketFeed: summarizeMarketFeed(market.report, marketData, t, feedHealth),
     marketSession: summarizeMarketSession(now, t),
+    isPythonMissing: market.report?.isPythonMissing ?? false,
   };
 }

@@ -1,3 +1,4 @@
+import { PYTHON_MISSING } from '../../../shared/api';
 import { AppError } from '../../../shared/errors';
 import { UNSUPPORTED_SYMBOL } from '../../../shared/historical-bars';
 import { canonicalSymbol } from '../../../shared/symbols';
@@ -102,7 +103,8 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
       await update();
     } catch (error) {
       if (isOver) return;
-      if (error instanceof AppError && error.code === UNSUPPORTED_SYMBOL) {
+      const code = error instanceof AppError ? error.code : undefined;
+      if (code === UNSUPPORTED_SYMBOL) {
         chart.set({ isLoading: false, problem: 'unsupported', liveStatus: 'idle' });
         return;
       }
@@ -110,7 +112,7 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
       // Live bars may fill the chart meanwhile.
       chart.set(({ shown }) => ({
         isLoading: false,
-        problem: 'failed',
+        problem: code === PYTHON_MISSING ? 'python-missing' : 'failed',
         liveStatus: 'error',
         shown: shown ?? { symbol, barSize, mode: '' },
       }));

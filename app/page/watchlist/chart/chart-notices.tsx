@@ -4,6 +4,7 @@ import type { ChartProblem, ComparisonState } from '../desk/states';
 
 const problemTexts = {
   unsupported: ['watchlist.chart.unsupported', 'watchlist.chart.usMarketOnly'],
+  'python-missing': ['layout.pythonMissing.title', 'layout.pythonMissing.advice'],
   failed: ['watchlist.chart.loadFailed', 'watchlist.chart.triesAgain'],
 } as const;
 const waitingTexts = ['watchlist.chart.waitingLiveData', 'watchlist.chart.checkSymbol'] as const;

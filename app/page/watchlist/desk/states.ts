@@ -67,7 +67,7 @@ export function idleStatusOf({ feed, isSavingData }: ConnectionState): LiveStatu
 }
 
 /** The selected symbol's day. */
-export type ChartProblem = 'unsupported' | 'failed';
+export type ChartProblem = 'unsupported' | 'python-missing' | 'failed';
 
 export interface ChartState {
   /** As the user chose it. What is shown may differ: see `shown`. */

@@ -99,6 +99,15 @@ export const layoutTexts = defineTexts({
   'layout.marketClosed.weekend': { en: 'Weekend', he: 'סוף שבוע' },
   'layout.marketClosed.dismiss': { en: 'Dismiss', he: 'סגירה' },
 
+  'layout.pythonMissing.title': {
+    en: 'Nimbrel needs Python 3.9 or newer',
+    he: 'Nimbrel זקוק ל-Python 3.9 ומעלה',
+  },
+  'layout.pythonMissing.advice': {
+    en: 'Install it from python.org. Prices, trading and backtests begin to work soon after.',
+    he: 'התקינו אותו מ-python.org. המחירים, המסחר והבקטסטים יתחילו לפעול זמן קצר אחר כך.',
+  },
+
   'nav.aiResearch': { en: 'AI Research', he: 'מחקר AI' },
   'nav.chart': { en: 'Chart', he: 'גרף' },
   'nav.new': { en: 'NEW', he: 'חדש' },
