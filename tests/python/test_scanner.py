@@ -176,3 +176,28 @@ class FailingYahoo(unittest.TestCase):
         overview = market_overview(yahoo, False)
         self.assertEqual([(one["value"], one["changePct"]) for one in overview["indices"]], [(102, 2)])
         self.assertEqual(len(overview["warnings"]), 2)
+
+    def test_without_quotes_a_change_covers_one_day(self):
+        hour, day = 3600, 86400
+        monday = 1_781_481_600  # 15 June 2026
+        points = {
+            # The prices of Tuesday are lost.
+            "^GSPC": [(monday, 100), (monday + day, None), (monday + 2 * day, 110)],
+            "GC=F": [(monday + day, 100), (monday + 2 * day, 101)],
+            # The day began at 200, by UTC.
+            "BTC-USD": [(monday, 160), (monday + 10 * hour, 200), (monday + 24 * hour, 240)],
+        }
+
+        def answer(path):
+            if "spark" not in path:
+                return 403, "<html>"
+            result = []
+            for symbol, rows in points.items():
+                times, closes = zip(*rows)
+                chart = {"timestamp": times, "indicators": {"quote": [{"close": closes}]}}
+                result.append({"symbol": symbol, "response": [chart]})
+            return 200, {"spark": {"result": result}}
+
+        overview = market_overview(self.serve(answer), False)
+        changes = {one["label"]: one["changePct"] for one in overview["indices"] + overview["macro"]}
+        self.assertEqual(changes, {"Gold": 1, "Bitcoin": 50})

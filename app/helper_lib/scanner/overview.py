@@ -2,10 +2,12 @@
 
 from __future__ import annotations
 
+from datetime import date, timedelta
 from statistics import fmean
 from typing import Dict, List, Optional, Sequence
 
-from ..eastern_time import DAY_SECONDS, iso_time
+from ..eastern_time import DAY_SECONDS, EPOCH, iso_time
+from ..trading_calendar import days_between, is_trading_day
 from ..yahoo_finance import (
     Record,
     YahooClient,
@@ -62,16 +64,37 @@ MIN_FLOW_SCORE = 0.15
 FULL_FLOW_SCORE = 2
 
 
-def _daily_closes(closes: Optional[Closes]) -> List[float]:
+def _daily_closes(closes: Optional[Closes]) -> Dict[date, float]:
     """One close per day: the current one can come twice."""
-    return list({at // DAY_SECONDS: c for at, c in closes.points}.values()) if closes else []
+    points = closes.points if closes else []
+    return {EPOCH + timedelta(seconds=at): close for at, close in points}
 
 
-def _read_figures(symbol: str, quote: Optional[Record], days: List[float]) -> Optional[Record]:
-    """From the quote; without one from the daily closes, which need no crumb but lack volume."""
-    if not quote and len(days) > 1:
-        quote = {"regularMarketPrice": days[-1], "regularMarketPreviousClose": days[-2]}
-    row = read_quote({**(quote or {}), "symbol": symbol})
+def _estimate_quote(yahoo: YahooClient, symbol: str, days: Dict[date, float]) -> Record:
+    """Price and previous close from closes, which need no crumb. Empty when the day before is lost."""
+    if symbol.endswith("-USD"):
+        return _estimate_pair_quote(yahoo, symbol)
+    if len(days) < 2:
+        return {}
+    before, last = list(days)[-2:]
+    if any(map(is_trading_day, days_between(before + timedelta(1), last - timedelta(1)))):
+        return {}
+    return {"regularMarketPrice": days[last], "regularMarketPreviousClose": days[before]}
+
+
+def _estimate_pair_quote(yahoo: YahooClient, symbol: str) -> Record:
+    """A pair's change counts over 24 hours."""
+    try:
+        points = fetch_closes(yahoo, [symbol], "5d", "5m")[symbol].points
+        at, price = points[-1]
+        before = [close for time, close in points if time <= at - DAY_SECONDS][-1]
+    except (YahooError, LookupError):
+        return {}
+    return {"regularMarketPrice": price, "regularMarketPreviousClose": before}
+
+
+def _read_figures(symbol: str, quote: Record, days: List[float]) -> Optional[Record]:
+    row = read_quote({**quote, "symbol": symbol})
     if not row or row["changePercent"] is None:
         return None
     week = percent_change(days[-1], days[-6]) if len(days) > 5 else None
@@ -148,8 +171,13 @@ def market_overview(yahoo: YahooClient, is_premarket: bool) -> Record:
     errors = {part: error for part, error in results.items() if isinstance(error, YahooError)}
     quotes, daily, intraday, sample = ({} if part in errors else results[part] for part in requests)
 
-    found = (_read_figures(s, quotes.get(s), _daily_closes(daily.get(s))) for s in SYMBOLS)
-    rows = {row["symbol"]: row for row in found if row}
+    rows = {}
+    for symbol in SYMBOLS:
+        days = _daily_closes(daily.get(symbol))
+        quote = quotes.get(symbol) or _estimate_quote(yahoo, symbol, days)
+        row = _read_figures(symbol, quote, list(days.values()))
+        if row:
+            rows[symbol] = row
     if not rows:
         raise next(iter(errors.values()), YahooError("Yahoo Finance returned no market quotes."))
 
