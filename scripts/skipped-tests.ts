@@ -13,9 +13,10 @@ export default class SkippedTests implements Reporter {
     // Whoever asks for some tests by name knows that the others don't run.
     if (this.vitest?.config.testNamePattern) return;
     const skipped = modules.flatMap(({ children, relativeModuleId }) =>
-      [...children.allTests('skipped')].map(
-        ({ fullName }) => `  ${relativeModuleId} > ${fullName}`,
-      ),
+      [...children.allTests('skipped')]
+        // Others only count as skipped because the set-up of their file has failed.
+        .filter(({ options }) => options.mode === 'skip')
+        .map(({ fullName }) => `  ${relativeModuleId} > ${fullName}`),
     );
     if (skipped.length === 0) return;
     const missing = [...missingForDisplay, ...missingForKeychain].join(', ');

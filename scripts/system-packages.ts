@@ -2,9 +2,11 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { findBrowser } from '../app/platform/find-browser';
+import { findSystemPythons } from '../app/python-runtime';
 
 /** Debian's packages: a browser, fonts for both languages, a screen that nobody sees, a keychain. */
 const debianPackages = [
+  ...['python3', 'git'],
   ...['chromium', 'fonts-dejavu', 'fonts-noto-core'],
   ...['xvfb', 'openbox'],
   ...['dbus', 'gnome-keyring'],
@@ -34,14 +36,17 @@ export function prepareSystem(): boolean {
     const names = missing.join(' ');
     if (process.getuid?.() === 0) {
       console.log(`Installing ${names} …`);
-      if (aptGet('update') && aptGet('install', '-y', '--no-install-recommends', ...missing))
-        return true;
+      // The update also fails for a source that these packages don't come from.
+      aptGet('update');
+      if (aptGet('install', '-y', '--no-install-recommends', ...missing)) return true;
     }
     console.log(
       `Missing for the tests. To install: sudo apt-get install --no-install-recommends ${names}`,
     );
   }
-  if (findBrowser()) return true;
+  const hasPython = findSystemPythons().length > 0;
+  if (!hasPython) console.error('The tests need Python 3.9 or newer.');
+  if (findBrowser()) return hasPython;
   console.error(
     'The tests need Chromium, Chrome or Edge. Install one, or name it in NIMBREL_BROWSER.',
   );
