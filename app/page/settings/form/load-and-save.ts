@@ -9,6 +9,7 @@ import {
 } from '../../foundation/api';
 import type { Translate } from '../../foundation/i18n';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
+import type { SettingValues } from '../types';
 import { getUpdater, offerRestart } from './restart';
 import { countUnsaved, noMessages, type SettingsForm } from './store';
 import { readValues, valuesToSave } from './values';
@@ -16,15 +17,22 @@ import { readValues, valuesToSave } from './values';
 /** The form works without models, version and statuses, so failing to read them shows no error. */
 const goOnWithout = () => {};
 
-function showPayload(form: SettingsForm, { fields }: SettingsPayload): void {
-  form.set({ fields, values: readValues(fields) });
+/** Keeps what was typed since `before`, while the reply was on its way. */
+function showPayload(form: SettingsForm, { fields }: SettingsPayload, before: SettingValues): void {
+  form.set(({ values }) => {
+    const typed = Object.entries(values).filter(
+      ([key, text]) => key in before && text !== before[key],
+    );
+    return { fields, values: { ...readValues(fields), ...Object.fromEntries(typed) } };
+  });
 }
 
 /** Drops unsaved edits, unless it fails. */
 export async function loadSettings(form: SettingsForm): Promise<void> {
+  const { values } = form.get();
   form.set({ loading: true, isUnreadable: false, errorMessage: null });
   try {
-    showPayload(form, await getSettings());
+    showPayload(form, await getSettings(), values);
   } catch (error) {
     const { code } = (error instanceof ApiRequestError ? error.body : {}) as { code?: string };
     form.set({
@@ -56,7 +64,7 @@ export function openSettingsForm(form: SettingsForm): void {
 /** Saves the form and shows the values as the server normalized them. Throws when it refuses. */
 export async function writeSettings(form: SettingsForm): Promise<void> {
   const { fields, values } = form.get();
-  showPayload(form, await putSettings(valuesToSave(fields, values)));
+  showPayload(form, await putSettings(valuesToSave(fields, values)), values);
   refreshWorkspaceStatus();
 }
 
