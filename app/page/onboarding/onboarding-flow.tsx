@@ -34,20 +34,22 @@ function OnboardingLoadingScreen() {
 
 export function OnboardingFlow({ onComplete }: { onComplete: () => void }) {
   const { ready } = use(OnboardingPersistenceContext);
-  const { step } = useOnboardingState();
+  const { step, ib, alpaca } = useOnboardingState();
 
   useEffect(() => trackOnboardingAction('step', step, { status: step }), [step]);
 
   if (!ready) return <OnboardingLoadingScreen />;
   const Screen = onboardingStepScreens[step];
+  const isSaving = ib.connection.isSaving || alpaca.connection.isSaving;
   return (
-    <>
+    // Once the server has saved the broker, "Back" would no longer leave all as it was.
+    <div inert={isSaving} className="contents">
       <Backdrop hasArcs={step !== 'mission' && step !== 'ready'} />
       {step !== 'welcome' && <OnboardingHeader />}
       {/* Keyed, so that each step begins scrolled to the top. */}
       <main key={step} className="relative flex min-h-0 flex-1 overflow-x-hidden overflow-y-auto">
         <Screen onEnter={onComplete} />
       </main>
-    </>
+    </div>
   );
 }

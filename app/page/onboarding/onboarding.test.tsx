@@ -112,9 +112,9 @@ it('saves IB only on "Continue", and only the account that was shown', async () 
   await button('Continue').click();
   await passTest();
   await button('Continue').click();
-  // A second click on the same place must not skip the step.
-  await button('Continue').click({ force: true });
   const refused = await takeRequest('ib/test');
+  // Once the server has saved the broker, "Back" or a second click could not undo it.
+  await expect.poll(() => document.querySelector('main')!.closest('[inert]')).toBeTruthy();
   expect(refused.body).toMatchObject({ persist: true, port: 4001, sample: passed.sample });
   refused.answer({ ...passed, persisted: false });
   await expectText('Not saved: meanwhile another account answered');

@@ -31,6 +31,8 @@ interface ConnectionState {
   details?: string;
   /** The server trades there: an "ok" alone is only a passed test. Not kept over a restart. */
   isSaved?: boolean;
+  /** The running test will save the broker if it passes. */
+  isSaving?: boolean;
 }
 
 export interface IbConnectionState extends ConnectionState {

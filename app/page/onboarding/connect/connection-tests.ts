@@ -64,7 +64,7 @@ async function runTest<Reply extends { success: boolean; persisted: boolean; err
   }
 
   track('verifying');
-  setConnection[broker]('verifying');
+  setConnection[broker]('verifying', { isSaving: persist });
   try {
     const reply = await send(signal);
     if (!reply.success) return fail(onRefused(reply.error));
