@@ -16,8 +16,8 @@ export function barsOf(closes: number[], start = '2025-03-04T14:30:00Z'): Market
 
 type Listener = (event: unknown) => void;
 
-/** A connected studio on March 4, 2025. Its server answers with `server.reply`, or throws it. */
-export function openStudio(data: MarketBar[] = []) {
+/** A connected studio, on March 4, 2025. Its server answers with `server.reply`, or throws it. */
+export function openStudio(data: MarketBar[] = [], time = '2025-03-04T18:00:00Z') {
   const listeners = new Map<string, Listener[]>();
   const server = {
     reply: { data } as object,
@@ -32,7 +32,7 @@ export function openStudio(data: MarketBar[] = []) {
     return { success: true, mode: 'live', request, ...request, ...server.reply } as never;
   }
   const api: BarsApi = {
-    getTradingMonitorOhlc: (_symbol, _date, request) => answer(request!),
+    getTradingMonitorOhlc: (_symbol, date, request) => answer({ date, ...request }),
     getHistoricalBarsForBacktest: (_symbol, request) => answer(request),
   };
   const socket = {
@@ -43,7 +43,7 @@ export function openStudio(data: MarketBar[] = []) {
       if (acknowledge) server.acknowledgements.push(acknowledge);
     },
   };
-  const now = () => Date.parse('2025-03-04T18:00:00Z');
+  const now = () => Date.parse(time);
   const studio = createStudio({ symbol: 'SOXL', date: '', mode: 'historical' }, api, now);
   studio.connect(socket as unknown as ApiSocket);
 

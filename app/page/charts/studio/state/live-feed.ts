@@ -1,9 +1,13 @@
 import type { LiveBarEvent, LiveBarStatusEvent, LiveTickEvent } from '../../../../shared/live-bars';
 import type { MarketBar } from '../../../../shared/market-bars';
-import { etDateOf } from '../../../../shared/market-time';
 import type { ApiSocket } from '../../../foundation/api';
 import { listen, streamHealth, type FeedHealth } from '../../../foundation/live';
-import { lastPriceTime, mergeLiveBar, mergeLivePrice } from '../../../watchlist';
+import {
+  currentTradingDate,
+  lastPriceTime,
+  mergeLiveBar,
+  mergeLivePrice,
+} from '../../../watchlist';
 import { logger } from '../config';
 import type { ChartLiveConfig, ChartLiveSubscription, StudioStore } from '../types';
 import { describeLoad, type BarsApi } from './historical-load';
@@ -13,7 +17,7 @@ import { filterValidBars } from './valid-bars';
 /** For the Market Feed readout: this screen follows one stream. */
 const reportFeed = (feed: FeedHealth) => streamHealth.set({ feed });
 
-/** Loads today's bars and continues them with at most one live subscription. */
+/** Loads the day's bars, those of the last session while the market is closed, and continues them with at most one live subscription. */
 export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => number) {
   let socket: ApiSocket | null = null;
   let subscription: ChartLiveSubscription | null = null;
@@ -67,8 +71,8 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
     const { symbol, barSize } = config;
     endLiveFeed();
     store.set({ liveConfig: config, liveStatus: 'connecting', loading: true, error: null });
-    const day = etDateOf(now())!;
-    logger.info(`Fetching today's historical bars for ${symbol} (${day})`);
+    const day = currentTradingDate(symbol, now());
+    logger.info(`Fetching historical bars for ${symbol} (${day})`);
     try {
       const reply = await api.getTradingMonitorOhlc(symbol, day, { barSize, extendedHours: true });
       if (!reply.success) throw new Error(reply.details ?? reply.error);

@@ -105,6 +105,16 @@ describe('the live feed', () => {
     expect(state()).toMatchObject({ liveStatus: 'streaming', lastLiveUpdate });
   });
 
+  it.each([
+    ['a Saturday', '2025-03-08T18:00:00Z', 'SOXL', '2025-03-07'],
+    ['a Saturday, for a pair', '2025-03-08T18:00:00Z', 'BTC-USD', '2025-03-08'],
+    ['Good Friday', '2025-04-18T18:00:00Z', 'SOXL', '2025-04-17'],
+  ])('loads the last session on %s', async (_, time, symbol, date) => {
+    const { run, server } = openStudio([], time);
+    await run({ mode: 'realtime', symbol });
+    expect(server.requests).toMatchObject([{ date }]);
+  });
+
   it('resumes after Historical, unless other bars were loaded there', async () => {
     const { studio, server, run } = await start();
     studio.setControls({ mode: 'historical' });
