@@ -8,19 +8,24 @@ const problemTexts = {
   failed: ['watchlist.chart.loadFailed', 'watchlist.chart.triesAgain'],
 } as const;
 const waitingTexts = ['watchlist.chart.waitingLiveData', 'watchlist.chart.checkSymbol'] as const;
+const quietTexts = ['watchlist.chart.waitingLiveData', 'watchlist.chart.notTradedYet'] as const;
 
 /** Stands in place of a chart that has nothing to show yet. */
 export function ChartWaiting({
   symbol,
   loading,
   problem,
+  isKnown,
 }: {
   symbol: string;
   loading: boolean;
   problem: ChartProblem | null;
+  /** Somebody has named a price of it. */
+  isKnown: boolean;
 }) {
   const { t } = useI18n();
-  const [title, advice] = problem ? problemTexts[problem] : waitingTexts;
+  const waiting = isKnown ? quietTexts : waitingTexts;
+  const [title, advice] = problem ? problemTexts[problem] : waiting;
   return (
     <div className="absolute inset-0 z-10 grid place-items-center bg-card">
       {loading ? (

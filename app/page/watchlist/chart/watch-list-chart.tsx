@@ -112,7 +112,9 @@ export function WatchListChart({
         {hasData && problem === 'failed' && <HistoryMissing symbol={symbol} />}
         {hasData && <ComparisonStatus comparison={comparison} />}
       </div>
-      {!hasData && <ChartWaiting {...{ symbol, loading, problem }} />}
+      {!hasData && (
+        <ChartWaiting {...{ symbol, loading, problem }} isKnown={previousClose !== null} />
+      )}
       {drawing.notePoint && (
         <NoteDialog onAdd={drawing.writeNote} onClose={() => drawing.writeNote(null)} />
       )}

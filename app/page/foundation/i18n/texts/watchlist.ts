@@ -73,6 +73,10 @@ export const watchlistTexts = defineTexts({
     en: 'If none comes, check how the symbol is written.',
     he: 'אם לא מגיעים נתונים, בדקו שהסימול כתוב נכון.',
   },
+  'watchlist.chart.notTradedYet': {
+    en: "It hasn't traded yet today.",
+    he: 'עוד לא היו בו עסקאות היום.',
+  },
   'watchlist.chart.unsupported': {
     en: "{{symbol}} trades outside New York's hours",
     he: '\u2066{{symbol}}\u2069 נסחר מחוץ לשעות המסחר של ניו יורק',
