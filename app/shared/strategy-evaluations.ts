@@ -51,6 +51,17 @@ export interface StrategyEvaluationReport {
   nextState: Record<string, unknown>;
   /** Only when the run failed. */
   error?: string;
+  /** It ran after the window of its trigger, because the history of its bars came late. */
+  isLate?: boolean;
+}
+
+/** A trigger whose window passed while the strategy waited for the history of its bars. */
+export interface LateRun {
+  dateEt: string;
+  /** H:MM or H:MM:SS. */
+  at: string;
+  /** The session has ended, so it won't run any more. */
+  isMissed: boolean;
 }
 
 export interface StrategyConsoleEvent {
@@ -82,6 +93,9 @@ export interface ClientStrategyEvaluation {
   compilationError: string | null;
   /** Why it isn't evaluated for now: the history of some bars that it reads isn't there yet. */
   waitsFor: string | null;
+  /** ISO 8601: when that began. */
+  waitsSince: string | null;
+  lateRun: LateRun | null;
   lastEvaluatedAt: string | null;
   /** Identifies the last run, and so distinguishes one match from the next. */
   evaluationKey: string;

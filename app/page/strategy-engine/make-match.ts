@@ -28,6 +28,7 @@ export interface Match {
   signal?: StrategySignalDirection | null;
   actions?: StrategyAction[];
   isMatched?: boolean;
+  isLate?: boolean;
 }
 
 /** A rule that buys 10 shares, with all that the safety report asks for. */
@@ -58,6 +59,7 @@ export function makeMatch({
   signal = 'long',
   actions = [],
   isMatched = true,
+  isLate,
 }: Match = {}): ClientStrategyEvaluation {
   const bar = { date: time, open: 99, high: 101, low: 98, close: 100, volume: 5000 };
   const context = buildStrategyContext({
@@ -91,9 +93,11 @@ export function makeMatch({
   return {
     strategy: document,
     context,
-    report: { ok: true, durationMs: 1, result, logs: [], nextState: {} },
+    report: { ok: true, durationMs: 1, result, logs: [], nextState: {}, isLate },
     compilationError: null,
     waitsFor: null,
+    waitsSince: null,
+    lateRun: null,
     lastEvaluatedAt: time,
     evaluationKey: `bar_close|1 min|${time}`,
     stateKey: `${document.id}:${symbol}`,

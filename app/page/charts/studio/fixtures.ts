@@ -26,7 +26,7 @@ export function openStudio(data: MarketBar[] = [], time = '2025-03-04T18:00:00Z'
     acknowledgements: [] as Listener[],
     emit: (name: string, event?: unknown) => listeners.get(name)?.forEach((one) => one(event)),
   };
-  async function answer(request: { barSize?: string }): Promise<never> {
+  async function answer(request: { date?: string; barSize?: string }): Promise<never> {
     server.requests.push(request);
     if (server.reply instanceof Error) throw server.reply;
     return { success: true, mode: 'live', request, ...request, ...server.reply } as never;

@@ -186,6 +186,74 @@ describe('a strategy whose bars are missing', () => {
   });
 });
 
+describe('a strategy whose bars are missing at its set time', () => {
+  const triggers = `[{ key: 'buy', at: '10:00' }, { key: 'sell', at: '15:55' }]`;
+  const code = evaluates(`
+    return sdk.schedule.once() ? { matched: true, summary: context.schedule.currentTriggerKey } : null;`);
+  const atSetTimes = makeStrategy({
+    code: `${code} exports.metadata = { schedule: { triggers: ${triggers} } };`,
+  });
+  const missingBars = { '1 min': 'Refused.' };
+  /** The outcome at these times of a day in New York. A time with a question mark lacks its bars. */
+  const play = (symbol: string, times: string[], date = '2026-01-05') => {
+    const evaluate = start([{ ...atSetTimes, symbols: [symbol] }]);
+    return times.map((time) => {
+      const now = `${date}T${time.slice(0, 8)}-05:00`;
+      const context = makeContext(50, { symbol, now, ...(time.endsWith('?') && { missingBars }) });
+      const [{ report, lateRun }] = evaluate(context) as [ClientStrategyEvaluation];
+      const late = lateRun && `${lateRun.isMissed ? 'missed' : 'late'} ${lateRun.at}`;
+      return [report?.result.summary, report?.isLate, late].filter(Boolean).join();
+    });
+  };
+
+  it.each([
+    [
+      'runs late, once',
+      'AAPL',
+      ['15:55:05?', '15:57:00?', '15:58:00', '15:58:05', '15:59:00'],
+      ['', 'late 15:55', 'sell,true,late 15:55', 'sell,true', 'sell,true'],
+    ],
+    [
+      'runs late at each of them',
+      'AAPL',
+      ['10:00:05?', '15:55:05?', '15:56:00', '15:56:05'],
+      ['', 'late 10:00', 'buy,true,late 10:00', 'sell,true,late 15:55'],
+    ],
+    [
+      'runs in its window if they come in time',
+      'AAPL',
+      ['15:55:05?', '15:55:20', '15:57:00'],
+      ['', 'sell', 'sell'],
+    ],
+    [
+      'does not run again after a second wait',
+      'AAPL',
+      ['15:55:05', '15:55:10?', '15:57:00'],
+      ['sell', 'sell', 'sell'],
+    ],
+    [
+      'does not run after the close, and says so',
+      'AAPL',
+      ['15:55:05?', '16:00:00', '16:30:00'],
+      ['', 'missed 15:55', 'missed 15:55'],
+    ],
+    [
+      'knows no close with a pair',
+      'BTC-USD',
+      ['15:55:05?', '16:30:00'],
+      ['', 'sell,true,late 15:55'],
+    ],
+    [
+      'does not run when it was started after its window',
+      'AAPL',
+      ['15:55:31?', '15:56:00'],
+      ['', ''],
+    ],
+  ])('%s', (_, symbol, times, expected) => {
+    expect(play(symbol, times)).toEqual(expected);
+  });
+});
+
 describe('what goes wrong in one strategy', () => {
   const healthy = makeStrategy({
     id: 'healthy',

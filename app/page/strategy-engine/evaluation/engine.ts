@@ -21,12 +21,13 @@ import {
   isIntradayStrategy,
   resolveEvaluationBarSize,
 } from './keys';
+import { createLateTriggers } from './late-triggers';
 import { createModuleKeeper, type ModuleKeeper } from './module-keeper';
 import { createOverrunWatch } from './overruns';
 import { createOwnContext } from './own-context';
 import { findMissingBars, listRequiredBarSizes } from './required-bars';
 import { failedReport, runStrategyEvaluation } from './run-evaluation';
-import { resolveStrategySchedule } from './schedule';
+import { isLate, listStartedTriggers, resolveStrategySchedule } from './schedule';
 
 /** What is kept of one strategy on one symbol. */
 interface Standing {
@@ -38,14 +39,17 @@ interface Standing {
   evaluationKey: string | null;
   lastEvaluatedAt: string | null;
   waitsFor: string | null;
+  waitsSince: string | null;
+  lateTriggers: ReturnType<typeof createLateTriggers>;
 }
 
-const nothingYet = (): Omit<Standing, 'strategyId' | 'evaluationKey'> => ({
+const nothingYet = (): Omit<Standing, 'strategyId' | 'evaluationKey' | 'lateTriggers'> => ({
   state: {},
   consoleEvents: [],
   report: null,
   lastEvaluatedAt: null,
   waitsFor: null,
+  waitsSince: null,
 });
 
 interface PreparedStrategy {
@@ -122,6 +126,7 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
     for (const [stateKey, standing] of standings) {
       const strategy = listed.get(standing.strategyId);
+      standing.lateTriggers.beginDay();
       if (!strategy) standings.delete(stateKey);
       // The moment stays: what was judged yesterday evening isn't judged again after midnight.
       else if (isIntradayStrategy(strategy)) Object.assign(standing, nothingYet());
@@ -137,19 +142,22 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     const { strategy, module, error = null } = compiled;
     let standing = standings.get(stateKey);
     if (!standing) {
-      standing = { strategyId: strategy.id, evaluationKey: null, ...nothingYet() };
+      const lateTriggers = createLateTriggers();
+      standing = { strategyId: strategy.id, evaluationKey: null, lateTriggers, ...nothingYet() };
       standings.set(stateKey, standing);
     }
-    const schedule = resolveStrategySchedule(
-      module?.metadata?.schedule,
-      context.schedule,
-      standing.state,
-    );
+    const waitsFor = findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes);
+    const { state, lateTriggers } = standing;
+    const spec = module?.metadata?.schedule;
+    const started = listStartedTriggers(spec, context.schedule, state);
+    if (waitsFor) lateTriggers.noteWait(started);
+    const lateKeys = lateTriggers.list(started, context);
+    const schedule = resolveStrategySchedule(spec, context.schedule, state, lateKeys);
     const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
     const told = standing.consoleEvents;
-    const waitsFor = findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes);
     const isNewWait = waitsFor !== standing.waitsFor;
     standing.waitsFor = waitsFor;
+    standing.waitsSince = waitsFor && (standing.waitsSince ?? context.runtime.generatedAt);
     if (!module) {
       const event = compileFailureEvent(strategy, error ?? '');
       standing.consoleEvents = appendEvents(told, [event], strategy, context, consoleLength);
@@ -159,21 +167,28 @@ export function createEvaluationEngine(now: () => number = Date.now) {
         standing.consoleEvents = appendEvents(told, [event], strategy, context, consoleLength);
       }
     } else if (schedule.shouldEvaluate && evaluationKey !== standing.evaluationKey) {
-      const report = run(strategy, module, context, schedule, standing.state);
-      const events = evaluationEvents(strategy, context, schedule, report, standing.state);
+      const { currentTrigger } = schedule;
+      const report = run(strategy, module, context, schedule, state);
+      if (currentTrigger) {
+        report.isLate = isLate(currentTrigger);
+        lateTriggers.noteRun(currentTrigger.key);
+      }
+      const events = evaluationEvents(strategy, context, schedule, report, state);
       standing.consoleEvents = appendEvents(told, events, strategy, context, consoleLength);
       standing.state = report.nextState;
       standing.report = report;
       standing.evaluationKey = evaluationKey;
       standing.lastEvaluatedAt = context.runtime.generatedAt;
     }
-    const { report, consoleEvents, lastEvaluatedAt } = standing;
+    const { report, consoleEvents, lastEvaluatedAt, waitsSince } = standing;
     return {
       strategy,
       context,
       report,
       compilationError: error,
       waitsFor,
+      waitsSince,
+      lateRun: lateTriggers.getLateRun(),
       lastEvaluatedAt,
       // That of the report, however the moment has moved on: it tells one match from the next.
       evaluationKey: standing.evaluationKey ?? evaluationKey,

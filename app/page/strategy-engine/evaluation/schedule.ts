@@ -11,28 +11,41 @@ function readSeconds(value: unknown, fallback: number): number {
   return typeof value === 'number' && Number.isFinite(value) ? Math.max(0, value) : fallback;
 }
 
+/** Whether the window of a trigger is over. */
+export function isLate({ secondsSince, windowSeconds }: StrategyTriggerMoment): boolean {
+  return secondsSince > windowSeconds;
+}
+
+/** Returns the triggers whose time has come today, and on which the strategy hasn't acted. */
+export function listStartedTriggers(
+  spec: StrategyScheduleSpec | undefined,
+  { dateEt, currentSecondsEt }: StrategySchedule,
+  state: Record<string, unknown>,
+): StrategyTriggerMoment[] {
+  const defaultWindow = readSeconds(spec?.defaultWindowSeconds, 30);
+  return listOrNone(spec?.triggers)
+    .filter(isTrigger)
+    .map((trigger) => placeTrigger(trigger, currentSecondsEt, defaultWindow))
+    .filter(
+      ({ key, secondsSince }) =>
+        key && secondsSince >= 0 && state[triggerFlag(dateEt, key)] !== true,
+    );
+}
+
 /** Whether a strategy is to run now. Without triggers it always does. */
 export function resolveStrategySchedule(
   spec: StrategyScheduleSpec | undefined,
   now: StrategySchedule,
   state: Record<string, unknown>,
+  /** The triggers that may also run after their window. */
+  lateKeys: readonly string[] = [],
 ): StrategySchedule {
-  const triggers = listOrNone(spec?.triggers);
-  if (!spec || triggers.length === 0) return now;
+  if (!spec || listOrNone(spec.triggers).length === 0) return now;
 
-  const defaultWindow = readSeconds(spec.defaultWindowSeconds, 30);
   const currentTrigger =
-    triggers
-      .filter(isTrigger)
-      .map((trigger) => placeTrigger(trigger, now.currentSecondsEt, defaultWindow))
-      .find(
-        ({ key, secondsSince, windowSeconds }) =>
-          key && secondsSince >= 0 && secondsSince <= windowSeconds && !hasFired(key),
-      ) ?? null;
-
-  function hasFired(key: string): boolean {
-    return state[triggerFlag(now.dateEt, key)] === true;
-  }
+    listStartedTriggers(spec, now, state).find(
+      (trigger) => !isLate(trigger) || lateKeys.includes(trigger.key),
+    ) ?? null;
 
   const activePhaseKey = spec.phaseStateKey || 'phase';
   const phase = state[activePhaseKey];

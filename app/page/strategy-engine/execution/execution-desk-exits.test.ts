@@ -48,6 +48,19 @@ describe('an exit', () => {
     ]);
   });
 
+  test('goes out after its set time, which is too late for an entry', async () => {
+    const page = await openPage();
+    server.positions = { F: 100 };
+    await page.see([
+      { ...leave, symbol: 'F', isLate: true },
+      { symbol: 'G', isLate: true },
+    ]);
+    expect(server.orders).toHaveLength(1);
+    expect(server.lastOrder).toBe('sell 100');
+    const cards = page.getView().failedRecords.map(({ symbol, error }) => `${symbol}: ${error}`);
+    expect(cards).toEqual([expect.stringMatching(/^G: .*too late for an entry/)]);
+  });
+
   test('goes out however late, once it has cancelled the stop-loss', async () => {
     const page = await openPage();
     server.positions = { AAPL: 100 };

@@ -29,7 +29,7 @@ import {
   pendingIntentKey,
   strategySymbolKey,
 } from './records';
-import { createRefusalMemory, findRefusal, unclearExit, type Refusal } from './refusals';
+import { createRefusalMemory, findRefusal, lateEntry, unclearExit, type Refusal } from './refusals';
 import { isSameAccount, OtherAccountError } from './strategy-account';
 import type { ExecutionInputs, ExecutionView, PendingApproval } from './types';
 
@@ -213,6 +213,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const record = makeRecord(run, executionKey, order.intent, inputs.account);
     const isLive = isLiveMode && !order.needsApproval;
     const earlier = recorded.get(evaluationOfDay(record));
+    if (report.isLate && record.payload.intent !== 'exit') {
+      if (!earlier) tellRefusal(record, lateEntry);
+      return;
+    }
     if (!isLive) {
       // Without an account nobody knows what it holds, nor where an approval would go.
       if (!earlier && inputs.account) hold(record);

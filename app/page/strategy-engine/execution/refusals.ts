@@ -20,6 +20,12 @@ export const unclearExit: Refusal = {
   needsCard: true,
 };
 
+/** At a set time a strategy buys at that time's price. An exit is still worth sending later. */
+export const lateEntry: Refusal = {
+  reason: "The price history came after the strategy's set time, which is too late for an entry.",
+  needsCard: true,
+};
+
 export function findRefusal(
   run: ClientStrategyEvaluation,
   { payload, account }: StrategyExecutionRecord,

@@ -6,6 +6,7 @@ import { loadDailyTrades } from '../broker/daily-trades';
 import { RefusedOrdersNotice } from '../broker/refused-orders-notice';
 import { useDesk } from '../desk/desk';
 import { StrategyDesk } from '../strategies/strategy-desk';
+import { StrategyWaitsNotice } from '../strategies/strategy-waits-notice';
 import { ChartCard } from './chart-card';
 import { DailyBrief } from './daily-brief';
 import { Direction } from './direction';
@@ -52,6 +53,7 @@ export function MainColumn() {
       >
         <BrokerBanner />
         <RefusedOrdersNotice />
+        <StrategyWaitsNotice />
         <StrategyDesk />
       </div>
       <div ref={chart}>

@@ -39,6 +39,7 @@ export async function fetchBackgroundOhlc(
   day: string,
   barSize: string,
   previousClose?: number | null,
+  forceRefresh = false,
 ): Promise<MarketBar[] | null> {
   const barSeconds = barSizeToSeconds(barSize) ?? MINUTE_SECONDS;
   const limit = liveBarLimit(barSize);
@@ -58,6 +59,7 @@ export async function fetchBackgroundOhlc(
     startDate: findFirstDay(day, barSeconds),
     endDate: day,
     barSize,
+    ...(forceRefresh && { forceRefresh }),
   });
   const { missingDates = [], lostDates = [] } = reply.success ? reply.cache : {};
   // A day that the provider lost long ago won't come back: waiting for it would never end.

@@ -6,11 +6,14 @@ import { listen } from '../../foundation/live';
 import { createLogger } from '../../foundation/logger';
 import { currentTradingDate } from '../market-day';
 import type { StrategySeries, StrategySubscriptionPair } from '../types';
+import { isOnOldScale } from './old-scale';
 import { joinHistory } from './strategy-series';
 
 const CHECK_MS = 5_000;
 /** The least time between two requests for the same history of one day. */
 const RETRY_MS = 60_000;
+/** Sooner after a break of the stream, since strategies wait. Doubled while it keeps breaking. */
+const MIN_RELOAD_MS = 5_000;
 
 const logger = createLogger('WatchList');
 
@@ -18,9 +21,13 @@ const logger = createLogger('WatchList');
 export interface HistoryRequest {
   day: string;
   startedAt: number;
+  /** How long after the start it may be repeated when its stream breaks. */
+  reloadAfterMs: number;
   state: 'pending' | 'outdated' | Exclude<StrategySeries['history'], 'loading'>;
   /** Its stream has broken off since. */
   isStreamBroken?: boolean;
+  /** Its days before today were on the scale from before a split. */
+  hadOldScale?: boolean;
 }
 
 interface HistoryReading {
@@ -28,8 +35,15 @@ interface HistoryReading {
   socket: ApiSocket | null;
   /** By pair. Kept from one reading to the next. */
   requests: Map<string, HistoryRequest>;
-  /** Null when there is none to be had, so that the live bars are all. */
-  read: (pair: StrategySubscriptionPair, day: string) => Promise<MarketBar[] | null>;
+  /**
+   * Null when there is none to be had, so that the live bars are all. `isRescaled` says that a cached
+   * one is no longer right.
+   */
+  read: (
+    pair: StrategySubscriptionPair,
+    day: string,
+    isRescaled: boolean,
+  ) => Promise<MarketBar[] | null>;
   /** The pair's live bars; undefined when nobody wants them any more. */
   getBars: (pair: StrategySubscriptionPair) => MarketBar[] | undefined;
   change: (pair: StrategySubscriptionPair, change: Partial<StrategySeries>) => void;
@@ -37,6 +51,11 @@ interface HistoryReading {
 
 const keyOf = ({ symbol, barSize }: Pick<LiveBarStatusEvent, 'symbol' | 'barSize'>) =>
   `${symbol} ${barSize}`;
+
+function findReloadDelay(previous: HistoryRequest | undefined, now: number): number {
+  const isRepeated = previous?.state === 'outdated' && now - previous.startedAt < RETRY_MS;
+  return isRepeated ? Math.min(previous.reloadAfterMs * 2, RETRY_MS) : MIN_RELOAD_MS;
+}
 
 /**
  * Puts the history before the live bars of each pair: once a day, again when their stream had broken
@@ -57,11 +76,14 @@ export function readHistories({
     const key = keyOf(pair);
     // A refusal stays in sight until the next answer.
     if (requests.get(key)?.state !== 'failed') change(pair, { history: 'loading', error: null });
-    const request: HistoryRequest = { day, startedAt: Date.now(), state: 'pending' };
+    const startedAt = Date.now();
+    const previous = requests.get(key);
+    const reloadAfterMs = findReloadDelay(previous, startedAt);
+    const request: HistoryRequest = { day, startedAt, reloadAfterMs, state: 'pending' };
     requests.set(key, request);
     const before = getBars(pair);
     try {
-      const history = await read(pair, day);
+      const history = await read(pair, day, previous?.hadOldScale === true);
       const live = getBars(pair);
       // Another request has followed, since this answer lacks what was traded meanwhile.
       if (!live || requests.get(key) !== request) return;
@@ -69,6 +91,10 @@ export function readHistories({
       const bars = history
         ? joinHistory(history, { live, before, day, barSize: pair.barSize })
         : live;
+      if (isOnOldScale(pair, bars)) {
+        request.hadOldScale = true;
+        throw new Error('The days before today are still on the scale from before a split.');
+      }
       change(pair, { bars, history: request.state, error: null });
     } catch (error) {
       if (requests.get(key) !== request) return;
@@ -81,10 +107,15 @@ export function readHistories({
   function isDue(pair: StrategySubscriptionPair, day: string): boolean {
     const request = requests.get(keyOf(pair));
     if (request?.day !== day) return true;
-    if (request.state === 'pending' || request.state === 'loaded') return false;
+    if (request.state === 'pending') return false;
+    if (request.state === 'loaded') {
+      request.hadOldScale = isOnOldScale(pair, getBars(pair) ?? []);
+      return request.hadOldScale;
+    }
     // Without a trade there is nothing to load.
     if (request.state === 'empty' && !getBars(pair)?.length) return false;
-    return Date.now() - request.startedAt >= RETRY_MS;
+    const delay = request.state === 'outdated' ? request.reloadAfterMs : RETRY_MS;
+    return Date.now() - request.startedAt >= delay;
   }
 
   function loadMissing(): void {

@@ -152,6 +152,46 @@ it('doubts an empty history once there are live bars', async () => {
   expect(closes(seriesOf('AMD')!.bars)).toEqual([1, 2, 3]);
 });
 
+it('waits on the morning of a split until the days before have its scale', async () => {
+  const days = (close: number) => {
+    const data = [{ ...bar('20:55', close), date: '2026-01-02T20:55:00.000Z' }, bar('15:25', 20)];
+    return { success: true, data, cache: {} } as never;
+  };
+  askPast.mockResolvedValue(days(200));
+  await set(() => addSymbol(desk.list, 'AMD'));
+  const live = { ...bar('15:30', 21), prevClose: 20 };
+  await set(() =>
+    desk.strategies.set((before) =>
+      takeLiveBar(before, { symbol: 'AMD', barSize: '5 mins', bar: live } as LiveBarEvent, false),
+    ),
+  );
+  await act(() => vi.advanceTimersByTimeAsync(5_000));
+  expect(seriesOf('AMD', '5 mins')).toMatchObject({
+    history: 'failed',
+    error: expect.stringContaining('from before a split') as string,
+  });
+  expect(askPast).toHaveBeenLastCalledWith('AMD', expect.objectContaining({ forceRefresh: true }));
+
+  askPast.mockResolvedValue(days(20));
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(closes(seriesOf('AMD', '5 mins')!.bars)).toEqual([20, 20, 21]);
+  expect(seriesOf('AMD', '5 mins')).toMatchObject({ history: 'loaded', error: null });
+});
+
+it('reads the history again soon when the stream breaks just after it was read', async () => {
+  const times: number[] = [];
+  asked();
+  for (let second = 0; second < 120; second += 5) {
+    await tell('stopped');
+    await tell('streaming');
+    if (asked().length > 0) times.push(second);
+    await act(() => vi.advanceTimersByTimeAsync(5_000));
+    if (asked().length > 0) times.push(second + 5);
+  }
+  // A stream that keeps breaking isn't followed by a request each time.
+  expect(times).toEqual([5, 15, 35, 75]);
+});
+
 const tell = (status: string, details: object = {}) =>
   set(() =>
     statusListeners.forEach((listener) =>

@@ -72,9 +72,9 @@ function useSeries({ strategies, list, connection }: Desk): void {
       pairs: kept,
       socket,
       requests,
-      read({ symbol, barSize }, day) {
+      read({ symbol, barSize }, day, forceRefresh) {
         const previousClose = list.get().items.get(symbol)?.previousClose;
-        return fetchBackgroundOhlc(symbol, day, barSize, previousClose);
+        return fetchBackgroundOhlc(symbol, day, barSize, previousClose, forceRefresh);
       },
       getBars: ({ symbol, barSize }) => strategies.get().strategyBars[symbol]?.[barSize]?.bars,
       change: (pair, change) =>

@@ -1,0 +1,63 @@
+import type { StrategyContext, StrategyTriggerMoment } from '../../../shared/strategy-context';
+import type { LateRun } from '../../../shared/strategy-evaluations';
+import { isCryptoPair } from '../../../shared/symbols';
+import { regularCloseOn, sessionMinutes } from '../../../shared/trading-calendar';
+import { isLate } from './schedule';
+
+/** A strategy that was to sell before the close mustn't send its order when the market has closed. */
+function isSessionOver(
+  { secondsSince }: StrategyTriggerMoment,
+  { symbol, schedule: { dateEt, currentSecondsEt } }: StrategyContext,
+): boolean {
+  if (currentSecondsEt === null || isCryptoPair(symbol)) return false;
+  const minutes = currentSecondsEt / 60;
+  const start = minutes - secondsSince / 60;
+  return [regularCloseOn(dateEt), sessionMinutes.extendedClose].some(
+    (close) => start < close && minutes >= close,
+  );
+}
+
+/**
+ * Remembers which triggers of the day came while a strategy on a symbol waited for the history of its
+ * bars, so that they run late. Those from before the app was started don't.
+ */
+export function createLateTriggers() {
+  const ran = new Set<string>();
+  const waiting = new Set<string>();
+  let lateRun: LateRun | null = null;
+
+  return {
+    /** Notes the triggers that begin during a wait. */
+    noteWait(started: readonly StrategyTriggerMoment[]): void {
+      for (const trigger of started) {
+        if (!isLate(trigger) && !ran.has(trigger.key)) waiting.add(trigger.key);
+      }
+    },
+
+    noteRun(key: string): void {
+      ran.add(key);
+      waiting.delete(key);
+    },
+
+    /** Returns the keys of those that may still run. */
+    list(started: readonly StrategyTriggerMoment[], context: StrategyContext): string[] {
+      const late = started.filter((trigger) => isLate(trigger) && waiting.has(trigger.key));
+      const due = late.filter((trigger) => !isSessionOver(trigger, context));
+      const shown = due[0] ?? late.at(-1);
+      if (shown) {
+        lateRun = { dateEt: context.schedule.dateEt, at: shown.at, isMissed: due.length === 0 };
+      } else if (!lateRun?.isMissed) {
+        lateRun = null;
+      }
+      return due.map(({ key }) => key);
+    },
+
+    /** What was missed is still told on the next morning. */
+    getLateRun: () => lateRun,
+
+    beginDay(): void {
+      ran.clear();
+      waiting.clear();
+    },
+  };
+}

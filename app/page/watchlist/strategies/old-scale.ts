@@ -1,0 +1,39 @@
+import { barSizeToSeconds } from '../../../shared/bar-sizes';
+import type { MarketBar } from '../../../shared/market-bars';
+import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
+import { isCryptoPair } from '../../../shared/symbols';
+import { regularCloseOn } from '../../../shared/trading-calendar';
+import type { StrategySubscriptionPair } from '../types';
+
+const MINUTE_SECONDS = 60;
+const DAY_SECONDS = 86_400;
+/** No correction of a close changes it by more than this factor, but a split does. */
+const SPLIT_FROM = 1.1;
+
+const distance = (first: number, second: number) => Math.abs(Math.log(first / second));
+
+/**
+ * Whether the days before today are on the scale from before a split. The source may rescale its bars
+ * hours after its quotes, and a strategy would see the price collapse in between.
+ */
+export function isOnOldScale(
+  { symbol, barSize }: StrategySubscriptionPair,
+  bars: readonly MarketBar[],
+): boolean {
+  const newest = bars.at(-1);
+  const seconds = barSizeToSeconds(barSize) ?? 0;
+  const spansDays = seconds > MINUTE_SECONDS && seconds <= DAY_SECONDS && !isCryptoPair(symbol);
+  if (!newest?.prevClose || !spansDays) return false;
+  const today = etDateOf(newest.date)!;
+  const lastClose = bars.findLast(({ date }) => {
+    const day = etDateOf(date)!;
+    return day < today && etMinutesOfDay(date)! < regularCloseOn(day);
+  })?.close;
+  if (!lastClose) return false;
+  const { prevClose, close } = newest;
+  return (
+    distance(prevClose, lastClose) > Math.log(SPLIT_FROM) &&
+    // Else the quote's previous close is the one that is wrong.
+    distance(close, prevClose) < distance(close, lastClose)
+  );
+}

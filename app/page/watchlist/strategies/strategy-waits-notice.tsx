@@ -1,0 +1,52 @@
+import { X } from 'lucide-react';
+import { useI18n } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
+import { IconButton, Notice } from '../../foundation/ui';
+import { useDesk } from '../desk/desk';
+import { findStrategyWaits, type StrategyWait } from './strategy-waits';
+import { useClosedCards } from './use-closed-cards';
+
+const MAX_SYMBOLS = 5;
+
+function listSymbols({ symbols }: StrategyWait): string {
+  const more = symbols.length - MAX_SYMBOLS;
+  return symbols.slice(0, MAX_SYMBOLS).join(', ') + (more > 0 ? ` +${more}` : '');
+}
+
+/** Names the strategies that aren't running, because the history of their bars is missing. */
+export function StrategyWaitsNotice() {
+  const { t } = useI18n();
+  const { strategies } = useDesk();
+  const runs = useStore(strategies, (state) => state.runs);
+  const series = useStore(strategies, (state) => state.strategyBars);
+  const closedCards = useClosedCards();
+  return findStrategyWaits(runs, series)
+    .filter(({ id }) => !closedCards.isClosed(id))
+    .map((wait) => (
+      <Notice
+        key={wait.id}
+        tone={wait.kind === 'waiting' ? 'warn' : 'loss'}
+        className="flex items-start gap-3"
+      >
+        <div className="min-w-0 flex-1">
+          <p className="font-medium">
+            {t(`strategyWaits.${wait.kind}`, {
+              strategy: wait.strategyName,
+              symbols: listSymbols(wait),
+              time: wait.at,
+            })}
+          </p>
+          {wait.error && <p dir="auto">{wait.error}</p>}
+        </div>
+        {wait.kind === 'missed' && (
+          <IconButton
+            size="small"
+            label={t('strategyApprovals.close')}
+            onClick={() => closedCards.close(wait.id)}
+          >
+            <X size={14} />
+          </IconButton>
+        )}
+      </Notice>
+    ));
+}

@@ -1,0 +1,51 @@
+import { expect, it } from 'vitest';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import { makeMatch } from '../../strategy-engine/make-match';
+import type { StrategySeries } from '../types';
+import { findStrategyWaits } from './strategy-waits';
+
+const time = '2026-03-02T20:56:00.000Z';
+const failed: StrategySeries = { bars: [], history: 'failed', error: 'HTTP 429' };
+const empty: StrategySeries = { bars: [], history: 'empty', error: null };
+const series = {
+  AAPL: { '1 min': failed },
+  MSFT: { '1 min': failed },
+  QUIET: { '1 min': empty },
+};
+const wait = (
+  symbol: string,
+  since: string,
+  lateRun: ClientStrategyEvaluation['lateRun'] = null,
+) => ({
+  ...makeMatch({ symbol, time }),
+  waitsFor: 'Bars.',
+  waitsSince: since,
+  lateRun,
+});
+const late = { dateEt: '2026-03-02', at: '15:55', isMissed: false };
+const missed = { dateEt: '2026-02-27', at: '15:55', isMissed: true };
+
+it.each([
+  [
+    'names a strategy once, with its symbols',
+    [wait('AAPL', '2026-03-02T20:55:00.000Z'), wait('MSFT', '2026-03-02T20:55:00.000Z')],
+    ['waiting AAPL,MSFT  HTTP 429'],
+  ],
+  [
+    'passes over a history that has only just been asked for',
+    [wait('AAPL', '2026-03-02T20:55:55.000Z')],
+    [],
+  ],
+  ['passes over a symbol without trades', [wait('QUIET', '2026-03-02T14:00:00.000Z')], []],
+  ['tells a late run at once, also then', [wait('QUIET', time, late)], ['late QUIET 15:55 null']],
+  [
+    'keeps telling of a missed run',
+    [{ ...wait('AAPL', time, missed), waitsFor: null }],
+    ['missed AAPL 2026-02-27 15:55 null'],
+  ],
+])('%s', (_, runs, expected) => {
+  const waits = findStrategyWaits(runs, series);
+  expect(
+    waits.map(({ kind, symbols, at, error }) => `${kind} ${symbols.join()} ${at} ${error}`),
+  ).toEqual(expected);
+});

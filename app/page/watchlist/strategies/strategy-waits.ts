@@ -1,0 +1,56 @@
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import { normalizeSymbol } from '../../../shared/symbols';
+import type { BarSeries } from '../types';
+
+/** Histories load within seconds as a rule, and a notice for those would only flicker. */
+const MIN_WAIT_MS = 10_000;
+
+/** A strategy that can't be evaluated on some symbols, since the history of their bars is missing. */
+export interface StrategyWait {
+  id: string;
+  kind: 'waiting' | 'late' | 'missed';
+  strategyName: string;
+  symbols: string[];
+  /** When it was to run, in Eastern Time: H:MM, after the date if it was missed. */
+  at: string;
+  /** Why a history was refused. */
+  error: string | null;
+}
+
+/** Leaves out symbols without trades: there is nothing to load. */
+function findUnloaded({ strategy, context }: ClientStrategyEvaluation, series: BarSeries) {
+  return [context.symbol, ...(strategy.contextSymbols ?? [])]
+    .flatMap((symbol) => Object.values(series[normalizeSymbol(symbol)] ?? {}))
+    .filter(({ history }) => history === 'loading' || history === 'failed');
+}
+
+function findKinds(run: ClientStrategyEvaluation, isUnloaded: boolean): StrategyWait['kind'][] {
+  const { waitsFor, waitsSince, lateRun, context } = run;
+  const kinds: StrategyWait['kind'][] = lateRun?.isMissed ? ['missed'] : [];
+  if (!waitsFor || !waitsSince) return kinds;
+  if (lateRun && !lateRun.isMissed) return ['late'];
+  const waitedMs = Date.parse(context.runtime.generatedAt) - Date.parse(waitsSince);
+  return isUnloaded && waitedMs >= MIN_WAIT_MS ? [...kinds, 'waiting'] : kinds;
+}
+
+/** Returns what the user has to know, once for each strategy and its reason. */
+export function findStrategyWaits(
+  runs: readonly ClientStrategyEvaluation[],
+  series: BarSeries,
+): StrategyWait[] {
+  const waits = new Map<string, StrategyWait>();
+  for (const run of runs) {
+    const unloaded = findUnloaded(run, series);
+    const { id: strategyId, name: strategyName = strategyId } = run.strategy;
+    for (const kind of findKinds(run, unloaded.length > 0)) {
+      const { dateEt = '', at: time = '' } = run.lateRun ?? {};
+      const at = { waiting: '', late: time, missed: `${dateEt} ${time}` }[kind];
+      const id = [kind, strategyId, at].join(' ');
+      const wait = waits.get(id) ?? { id, kind, strategyName, symbols: [], at, error: null };
+      wait.symbols.push(run.context.symbol);
+      if (kind !== 'missed') wait.error ??= unloaded.find(({ error }) => error)?.error ?? null;
+      waits.set(id, wait);
+    }
+  }
+  return [...waits.values()];
+}
