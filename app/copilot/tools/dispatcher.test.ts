@@ -165,6 +165,11 @@ test('a draft is revised in place, but a deployed strategy or another symbol nev
   expect(save({ symbol: 'NVDA', id: 'gap-fade-2' })).toBe('gap-fade-4 NVDA');
 });
 
+test('a strategy for oil is refused, not saved for the symbol on screen', () => {
+  const { toolResults } = dispatch([['create_strategy_draft', { code: 'x', symbol: 'CL=F' }]]);
+  expect(toolResults).toMatchObject([{ status: 'failed', error: '"CL=F" is not a symbol.' }]);
+});
+
 test('a strategy is saved and deployed in one turn, with defaults for what is null', () => {
   const { strategyLabResult } = dispatch([
     ['create_strategy_draft', { title: 'Dip', code: 'x', paramsJson: '{"length": 3}' }],

@@ -76,7 +76,12 @@ export function createStrategyDraft(
   const strategy = savePythonStrategy({
     id,
     name,
-    symbol: symbol || revised?.symbol || readTicker(context['selectedSymbol']),
+    symbol:
+      symbol ||
+      // CL=F is to be refused, not replaced by the symbol on screen.
+      firstText(args['symbol']) ||
+      revised?.symbol ||
+      readTicker(context['selectedSymbol']),
     barSize: firstText(
       args['barSize'],
       args['timeframe'],
