@@ -319,7 +319,7 @@ test.each<[string, Situation, object]>([
 
 test('what is no symbol reaches no provider, and an aborted request blames none', async () => {
   const router = createRouter({ ib: new Error('ended') });
-  for (const symbol of ['', '..', 'CL=F', 'AA\0PL']) {
+  for (const symbol of ['', '..', '--help', 'CL=F', 'AA\0PL']) {
     const answer = await router.getHistoricalBars({ symbol });
     expect(answer).toMatchObject({ success: false, error: `"${symbol}" is not a symbol.` });
   }

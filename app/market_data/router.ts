@@ -115,7 +115,7 @@ export class MarketDataRouter implements RealtimeProviderSelector, HistoricalBar
     signal?: AbortSignal,
   ): Promise<HistoricalBarsPayload> {
     const symbol = normalizeSymbol(request.symbol);
-    if (!/[A-Z0-9]/.test(symbol)) {
+    if (!/^[A-Z0-9]/.test(symbol)) {
       const error = `"${request.symbol ?? ''}" is not a symbol.`;
       return refuseRequest(request, [], { error, code: UNSUPPORTED_SYMBOL });
     }
