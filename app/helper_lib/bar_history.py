@@ -69,6 +69,9 @@ class BarHistory:
             self._fill([day for day in self.requested if day >= reach])
         except SourceError as problem:
             self.failure = str(problem)
+        # The source may have lost a day since it was cached.
+        self.cached.update({day: self._replaced[day] for day in self.lost if day in self._replaced})
+        self.lost = [day for day in self.lost if day not in self.cached]
         lacking = requested.difference(self.cached, self.fetched)
         # Older than the source's history for this bar size.
         self.out_of_reach = sorted(day for day in lacking if day < reach)

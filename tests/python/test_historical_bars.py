@@ -246,6 +246,13 @@ class Filling(HistoryTest):
         self.source.refused_size = None
         self.assertEqual(self.ask(size="1 day")["count"], 5)
 
+    def test_a_refresh_keeps_a_cached_day_that_the_source_has_lost(self):
+        self.source.backup_sizes = (1800,)
+        whole = self.ask(size="1 day")
+        self.source.untraded = {date(2026, 3, 4)}
+        refreshed = self.ask(size="1 day", refresh=True)
+        self.assertEqual((refreshed["data"], refreshed["warnings"]), (whole["data"], []))
+
     def test_a_day_without_a_session_is_not_missing(self):
         answer = self.ask(date(2026, 3, 7), date(2026, 3, 8))
         self.assertEqual(answer["cache"]["skippedDates"], ["2026-03-07", "2026-03-08"])
