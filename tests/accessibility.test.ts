@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { startServer } from './helpers/server';
+import { openSignedInPage } from './helpers/signed-in-page';
 import { stopLater } from './helpers/stop-later';
 
 const axePath = createRequire(import.meta.url).resolve('axe-core/axe.min.js');
@@ -46,9 +47,7 @@ async function findFaults(page: Page): Promise<string[]> {
 test.each(['EN', 'HE'])('every screen can be read and used by everybody: %s', async (language) => {
   const feed = stopLater(await startMarketFeedStandIn({ alwaysOpen: true }));
   const server = stopLater(await startServer({ env: feed.environment }));
-  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
-  await page.goto(server.url);
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  const page = await openSignedInPage(browser, server.url);
   await page.getByRole('banner').getByRole('combobox').selectOption(language);
 
   const links = page.getByRole('navigation').getByRole('link');

@@ -8,6 +8,7 @@ import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/mar
 import { openBrowser } from './helpers/browser';
 import { startMiddayClock } from './helpers/moved-clock';
 import { startServer, type TestServer } from './helpers/server';
+import { openSignedInPage } from './helpers/signed-in-page';
 
 const clock = startMiddayClock();
 
@@ -64,11 +65,10 @@ async function findOrder(page: Page, { x, y, height }: { x: number; y: number; h
 test('a dragged stop is changed once, at its trigger', async () => {
   await placeStop();
   const [placed] = await readOrders();
-  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
-  await page.addInitScript(clock.script);
-  await page.addInitScript(`localStorage.trading_watchlist ??= '["${symbol}"]'`);
-  await page.goto(server.url);
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  const page = await openSignedInPage(browser, server.url, {
+    watchlist: [symbol],
+    scripts: [clock.script],
+  });
   await page.getByText(/^C \$/).waitFor();
 
   const chart = (await page.locator('.tv-lightweight-charts').boundingBox())!;

@@ -5,6 +5,7 @@ import { installAgentToolStandIns, type AgentToolStandIns } from '../stand-ins/a
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { startServer, type TestServer } from './helpers/server';
+import { openSignedInPage } from './helpers/signed-in-page';
 
 let feed: MarketFeedStandIn;
 let agents: AgentToolStandIns;
@@ -19,11 +20,7 @@ beforeAll(async () => {
     env: { ...feed.environment, ...agents.env, BROKER_PROFILE: 'simulation' },
   });
   browser = await openBrowser();
-  page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
-  // A pair trades at any hour.
-  await page.addInitScript(`localStorage.trading_watchlist ??= '["BTC-USD"]'`);
-  await page.goto(server.url);
-  await press('Continue with Google');
+  page = await openSignedInPage(browser, server.url, { watchlist: ['BTC-USD'] });
 });
 afterAll(async () => {
   await browser.close();

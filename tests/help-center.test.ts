@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { describeArticle } from '../scripts/help-center';
 import { openBrowser } from './helpers/browser';
 import { startServer, type TestServer } from './helpers/server';
+import { openSignedInPage } from './helpers/signed-in-page';
 
 let browser: Browser;
 let server: TestServer;
@@ -13,10 +14,7 @@ beforeAll(async () => {
   [browser, server] = await Promise.all([openBrowser(), startServer()]);
 });
 beforeEach(async () => {
-  page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
-  await page.goto(`${server.url}/trading-monitor?day=1`);
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
-  await page.getByRole('button', { name: 'Help & documentation' }).waitFor();
+  page = await openSignedInPage(browser, `${server.url}/trading-monitor?day=1`);
 });
 afterEach(() => page.close());
 afterAll(() => Promise.all([browser.close(), server.stop()]));

@@ -18,6 +18,7 @@ import { askCopilot } from './helpers/copilot';
 import { startDesktopApp } from './helpers/desktop-app';
 import { startDisplay } from './helpers/display';
 import { findFreePort } from './helpers/free-port';
+import { signIn } from './helpers/signed-in-page';
 import { stopLater } from './helpers/stop-later';
 import { testOnDisplay } from './helpers/test-tools';
 
@@ -82,7 +83,7 @@ testOnDisplay('the packed app serves every screen and service', { timeout: 300_0
   );
 
   const page = await app.join();
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  await signIn(page);
   await page.getByRole('button', { name: 'Help & documentation' }).click();
   await page.getByRole('heading', { name: 'How can we help?' }).waitFor();
   const chunks = listFiles(path.join(archive, 'build/assets')).filter((file) =>

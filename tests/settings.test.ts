@@ -9,6 +9,7 @@ import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { startKeychain } from './helpers/keychain';
 import { startServer } from './helpers/server';
+import { openSignedInPage } from './helpers/signed-in-page';
 import { stopLater } from './helpers/stop-later';
 import { testWithKeychain } from './helpers/test-tools';
 
@@ -31,10 +32,9 @@ async function openSettings(saved: Record<string, string>, env: NodeJS.ProcessEn
   );
   const values = { BROKER_PROFILE: 'simulation', ...saved };
   await server.call('/api/settings', { method: 'PUT', body: { values } });
-  const page = await browser.newPage({ viewport: { width: 1100, height: 720 } });
+  const viewport = { width: 1100, height: 720 };
+  const page = await openSignedInPage(browser, `${server.url}/settings`, { viewport });
   onTestFinished(() => page.close());
-  await page.goto(`${server.url}/settings`);
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
   const search = page.getByPlaceholder('Search settings');
   return {
     server,

@@ -5,6 +5,7 @@ import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { startMiddayClock } from './helpers/moved-clock';
 import { startServer } from './helpers/server';
+import { openSignedInPage } from './helpers/signed-in-page';
 
 const clock = startMiddayClock();
 
@@ -38,12 +39,11 @@ test('an exit signal closes the position and its bracket, and no other order', a
   // Outside its session, so that only "Run now" evaluates it.
   await post('/api/python-strategies/flip/deploy', { sessionStart: '04:00', sessionEnd: '04:01' });
 
-  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
-  await page.addInitScript(clock.script);
-  await page.addInitScript(`localStorage.trading_watchlist = '["${symbol}"]'`);
-  await page.goto(server.url);
+  const page = await openSignedInPage(browser, server.url, {
+    watchlist: [symbol],
+    scripts: [clock.script],
+  });
   const click = (name: string) => page.getByRole('button', { name, exact: true }).click();
-  await click('Continue with Google');
 
   const monitor = page.getByRole('region', { name: 'Strategy monitor' });
   /** The runner caches the broker's answers, so one run may not see a fill yet. */

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { startServer } from './helpers/server';
+import { openSignedInPage } from './helpers/signed-in-page';
 
 test('a trade on the demo account is in the monitor, with the chart of its day', async () => {
   const feed = await startMarketFeedStandIn({ seed: 1 });
@@ -18,9 +19,7 @@ test('a trade on the demo account is in the monitor, with the chart of its day',
     };
     await trade('buy', 10);
 
-    const page = await browser.newPage();
-    await page.goto(`${server.url}/trading-monitor`);
-    await page.getByRole('button', { name: 'Continue with Google' }).click();
+    const page = await openSignedInPage(browser, `${server.url}/trading-monitor`);
     await page.getByText('Executions (1)').waitFor();
 
     await trade('sell', 12);

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { startServer, type TestServer } from './helpers/server';
+import { openSignedInPage } from './helpers/signed-in-page';
 
 let feed: MarketFeedStandIn;
 let server: TestServer;
@@ -45,12 +46,8 @@ async function openWindows(): Promise<[Page, Page]> {
     window.nimbrelNotifications = {
       show: async ({ tag }) => (window.shown.push(tag), { ok: true }),
     };
-    // Pairs trade at any hour, so the tests don't depend on the day.
-    localStorage.trading_watchlist ??= '["BTC-USD","ETH-USD"]';
   `);
-  const first = await context.newPage();
-  await first.goto(server.url);
-  await first.getByRole('button', { name: 'Continue with Google' }).click();
+  const first = await openSignedInPage(context, server.url, { watchlist: ['BTC-USD', 'ETH-USD'] });
   await row(first, 'BTC-USD').waitFor();
   const second = await context.newPage();
   await second.goto(server.url);

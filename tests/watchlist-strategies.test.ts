@@ -7,6 +7,7 @@ import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/mar
 import { openBrowser } from './helpers/browser';
 import { startMiddayClock } from './helpers/moved-clock';
 import { startServer, type TestServer } from './helpers/server';
+import { openSignedInPage } from './helpers/signed-in-page';
 
 const clock = startMiddayClock();
 
@@ -69,18 +70,14 @@ const alert = {
 
 const read = async <Reply>(address: string) => (await server.call(address)).body as Reply;
 
-async function openDesk(): Promise<Page> {
-  const page = await browser.newPage();
-  await page.addInitScript(clock.script);
-  await page.addInitScript(
-    `window.shown = [];
+function openDesk(): Promise<Page> {
+  const script = `
+    window.shown = [];
     window.nimbrelNotifications = { show: async (notice) => (window.shown.push(notice), { ok: true }) };
-    localStorage.setItem('trading_watchlist', ${JSON.stringify(JSON.stringify([symbol]))});
-    localStorage.watchlist_copilot_alerts_v1 ??= ${JSON.stringify(JSON.stringify([alert]))};`,
-  );
-  await page.goto(server.url);
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
-  return page;
+    localStorage.watchlist_copilot_alerts_v1 ??= ${JSON.stringify(JSON.stringify([alert]))};
+  `;
+  const scripts = [clock.script, script];
+  return openSignedInPage(browser, server.url, { watchlist: [symbol], scripts });
 }
 
 test('an approved match becomes one order, and an alert tells once', async () => {

@@ -6,6 +6,7 @@ import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/mar
 import { openBrowser } from './helpers/browser';
 import { findFreePort } from './helpers/free-port';
 import { startServer, type TestServer } from './helpers/server';
+import { openSignedInPage } from './helpers/signed-in-page';
 
 let feedPort: number;
 let feed: MarketFeedStandIn;
@@ -20,18 +21,15 @@ beforeAll(async () => {
   server = await startServer({ env: feed.environment });
   browser = await openBrowser();
   const context = await browser.newContext({ viewport: { width: 1440, height: 960 } });
-  page = await context.newPage();
-  page.on('console', (message) => logged.push(message.text()));
-  await page.addInitScript(`
-    // Pairs trade at any hour, so the tests don't depend on the day.
-    localStorage.trading_watchlist ??= '["BTC-USD","ETH-USD"]';
-    window.nimbrelIdle = {
-      getState: async () => ({}),
-      onStateChange: (callback) => ((window.tellIdleState = callback), () => {}),
-    };
-  `);
-  await page.goto(server.url);
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  context.on('console', (message) => logged.push(message.text()));
+  const idleBridge = `window.nimbrelIdle = {
+    getState: async () => ({}),
+    onStateChange: (callback) => ((window.tellIdleState = callback), () => {}),
+  }`;
+  page = await openSignedInPage(context, server.url, {
+    watchlist: ['BTC-USD', 'ETH-USD'],
+    scripts: [idleBridge],
+  });
   // A bar under the pointer stands still.
   await page.mouse.move(0, 0);
   await page.evaluate('window.isFirstVisit = true');

@@ -5,6 +5,7 @@ import type { SignedInUserReply } from '../app/shared/signed-in-user';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { startServer, type TestServer } from './helpers/server';
+import { openSignedInPage } from './helpers/signed-in-page';
 import { stopLater } from './helpers/stop-later';
 
 let browser: Browser;
@@ -30,11 +31,7 @@ async function openWorkspace(sendMessages: () => void, env = {}): Promise<Page> 
   const me = (await server.call('/api/auth/me')).body as SignedInUserReply;
   folder = `users/${me.user.uid}/inAppMessages`;
   sendMessages();
-  const page = await browser.newPage();
-  await page.goto(server.url);
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
-  await page.getByRole('navigation').waitFor();
-  return page;
+  return openSignedInPage(browser, server.url);
 }
 
 const isClosed = async (id: string) =>

@@ -21,6 +21,10 @@ export function isIbPortSet(): boolean {
   return Boolean(process.env['IB_PORT']);
 }
 
+export function isBrokerChosen(): boolean {
+  return Boolean(process.env['BROKER_PROFILE']?.trim());
+}
+
 /** Where the API listens. Never throws: a port that is no number reads as the default. */
 export function readIbAddress(env: Environment = process.env): { host: string; port: number } {
   return {

@@ -4,6 +4,7 @@ export { followMarketData, type IbConnectionState } from './state';
 export type { SendIbServiceCommand } from './commands';
 export {
   describeIbConnection,
+  isIbPortSet,
   readIbAddress,
   readIbOrderTimeoutSeconds,
   readIbTradingMode,

@@ -7,6 +7,7 @@ import {
   ibPorts,
   readIbTradingMode,
   describeIbConnection,
+  isBrokerChosen,
   isIbPortSet,
   readIbAddress,
   readIbClientIds,
@@ -49,7 +50,7 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
    */
   async function detect(host: string, configuredPort: number): Promise<IbDiscovery> {
     const chosenPort = isIbPortSet() ? configuredPort : null;
-    const isUntouched = !isIbPortSet() && !process.env['BROKER_PROFILE']?.trim();
+    const isUntouched = !isIbPortSet() && !isBrokerChosen();
     const chosenMode = readIbTradingMode() ?? (isUntouched ? 'paper' : null);
     const known = [chosenMode, lastFound?.port === configuredPort ? lastFound.mode : null];
     const isAllowed = (mode: TradingMode) => known.every((one) => one === null || one === mode);

@@ -1,5 +1,6 @@
 import { isDemoRun } from '../platform/demo';
 import { readText } from '../shared/value-readers';
+import { readConfiguredIbPort } from './config';
 import { runIBProbe, type IbProbeQuestion } from './ib-probe';
 
 /** As they are installed: the workstation's for play money and real money, then IB Gateway's. */
@@ -32,7 +33,7 @@ function readPort(value: unknown): number {
 
 /** The wanted ports first, then that of the settings, then the standard ones; each once. */
 export function normalizePortCandidates(wanted: readonly unknown[]): number[] {
-  const configured = process.env['IB_PORT'];
+  const configured = readConfiguredIbPort();
   // The demo's own port leads to its stand-in; any other may lead to a real account.
   const ports = (isDemoRun() ? [configured] : [...wanted, configured, ...standardPorts]).map(
     readPort,

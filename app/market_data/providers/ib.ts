@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import { isIbPortSet } from '../../ib-connection';
 import { APP_FILES_ROOT } from '../../python-runtime';
 import type { HistoricalBarsRequest, ProviderBarsPayload } from '../../shared/historical-bars';
 import type {
@@ -60,7 +61,7 @@ export class IbMarketDataProvider implements MarketDataProvider {
   }
 
   health(): MarketDataProviderSelfReport {
-    const missingCredentials = process.env['IB_PORT'] ? [] : ['IB_PORT'];
+    const missingCredentials = isIbPortSet() ? [] : ['IB_PORT'];
     const missingFiles = this.scripts.filter((script) => !existsSync(script));
     return {
       provider: this.id,

@@ -1,0 +1,3 @@
+export function readConfiguredIbPort(): string | undefined {
+  return process.env['IB_PORT'];
+}
