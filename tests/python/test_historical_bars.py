@@ -5,11 +5,14 @@ import unittest
 from concurrent.futures import ProcessPoolExecutor
 from datetime import date, datetime, timedelta
 from pathlib import Path
+from unittest import mock
 
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.bar_cache import FILE_NAME, BarCache, CachedDay, Series  # noqa: E402
-from helper_lib.bar_sources import SourceError, longest_divisor  # noqa: E402
+from helper_lib.bar_sources import SourceError, ib_connection, longest_divisor  # noqa: E402
+from helper_lib.bar_sources.alpaca import AlpacaSource  # noqa: E402
+from helper_lib.bar_sources.interactive_brokers import IbSource  # noqa: E402
 from helper_lib.bars import bar_seconds, make_bar, write_bars  # noqa: E402
 from helper_lib.bars_document import BarsRequest, write_answer  # noqa: E402
 from helper_lib.eastern_time import eastern_instant  # noqa: E402
@@ -121,6 +124,23 @@ class Filling(HistoryTest):
             self.now, self.source.asked = at(now), []
             self.ask(FRIDAY, FRIDAY)
             self.assertEqual(len(self.source.asked), fetches, now)
+
+    def test_keeps_a_daily_bar_from_an_hour_after_the_evening_session(self):
+        for now, fetches in (("17:00", 1), ("20:59", 1), ("21:00", 1), ("21:01", 0)):
+            self.now, self.source.asked = at(f"2026-03-06T{now}"), []
+            self.ask(FRIDAY, FRIDAY, "1 day")
+            self.assertEqual(len(self.source.asked), fetches, now)
+
+    def test_keeps_prices_of_different_kinds_apart(self):
+        def alpaca(adjustment):
+            return AlpacaSource({"ALPACA_MARKET_DATA_ADJUSTMENT": adjustment})
+
+        trades, bids = (IbSource("", 0, 0, kind) for kind in ("TRADES", "BID"))
+        for source in (trades, bids, alpaca("split"), alpaca("raw")):
+            source.fetch = Source().fetch
+            self.source = source
+            hits = [self.ask()["cache"]["hits"] for _ in range(2)]
+            self.assertEqual(hits, [0, 5], source.cache_name)
 
     def test_a_failure_costs_only_what_was_not_there(self):
         self.source = Source(days_at_once=2)
@@ -272,6 +292,15 @@ class Shaping(HistoryTest):
             data = self.ask(MONDAY, MONDAY, size, extended=extended)["data"]
             found = [bar["date"][11:16] for bar in data]
             self.assertEqual(found[: len(starts.split())], starts.split(), size)
+
+    def test_daily_bars_of_ib_cover_regular_hours_only(self):
+        self.source = IbSource("", 0, 0, "TRADES")
+        with mock.patch.object(ib_connection, "IbConnection") as connection:
+            ask = connection.return_value.historical_bars
+            ask.return_value = []
+            for size, regular in (("30 mins", False), ("1 day", True), ("1 week", True)):
+                self.ask(size=size, extended=True)
+                self.assertIs(ask.call_args[1]["regular_hours_only"], regular, size)
 
     def test_joins_bars(self):
         data = self.ask(MONDAY, MONDAY, "1 hour")["data"]
