@@ -1,9 +1,10 @@
 import { StrictMode, useEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import { fetchDailyTrades, fetchPositions } from '../../foundation/api';
 import { makeMatch, wholeDefinition } from '../make-match';
 import { useClientStrategyExecution } from './use-client-strategy-execution';
 
@@ -19,8 +20,26 @@ const riskLimits = {
 const account = { broker: 'ib', brokerLabel: 'IB', tradingMode: 'paper' } as const;
 const fills: BrokerExecution[] = [];
 
+/** The server's reply to every request. */
+let reply: object;
+const posts: string[] = [];
+
 let execution: Execution;
 let root: Root;
+beforeEach(() => {
+  const brokerResponse = { orders: [] };
+  reply = { success: true, executions: [], orderRef: 'r', brokerResponse, ...account };
+  posts.length = 0;
+  vi.stubGlobal('fetch', async (address: string, { method, body }: RequestInit) => {
+    const { status, side, quantity } = JSON.parse((body as string) ?? '{}') as Partial<
+      Record<'status' | 'side' | 'quantity', string>
+    >;
+    const name = new URL(address).pathname.split('/').at(-1);
+    if (method === 'POST') posts.push([name, status, side, quantity].filter(Boolean).join(' '));
+    return Response.json(reply);
+  });
+  root = createRoot(document.createElement('div'));
+});
 afterEach(() => {
   root.unmount();
   vi.unstubAllGlobals();
@@ -40,37 +59,24 @@ function Screen({
   return null;
 }
 
+const draw = (...runs: ClientStrategyEvaluation[]) =>
+  flushSync(() =>
+    root.render(
+      <StrictMode>
+        <Screen runs={runs.map((run) => ({ ...run }))} onView={(view) => (execution = view)} />
+      </StrictMode>,
+    ),
+  );
+
 it('makes one order of a match, however often React draws the screen', async () => {
-  const calls: string[] = [];
-  vi.stubGlobal('fetch', async (address: string, { method, body }: RequestInit) => {
-    const { status = '' } = (body ? JSON.parse(body as string) : {}) as { status?: string };
-    calls.push([method, new URL(address).pathname.split('/').at(-1), status].join(' ').trim());
-    const brokerResponse = { orders: [] };
-    return Response.json({
-      success: true,
-      executions: [],
-      orderRef: 'r',
-      brokerResponse,
-      ...account,
-    });
-  });
   const time = new Date().toISOString();
   const live = makeMatch({ time });
   const definition = { ...wholeDefinition, executionMode: 'alert' } as const;
   const manual = makeMatch({ time, symbol: 'MSFT', definition });
-  root = createRoot(document.createElement('div'));
-  const draw = () =>
-    flushSync(() =>
-      root.render(
-        <StrictMode>
-          <Screen runs={[{ ...live }, { ...manual }]} onView={(view) => (execution = view)} />
-        </StrictMode>,
-      ),
-    );
-  draw();
-  draw();
+  draw(live, manual);
+  draw(live, manual);
   await expect.poll(() => execution.records[0]?.status).toBe('live_submitted');
-  draw();
+  draw(live, manual);
   expect(execution).toMatchObject({ liveTradesToday: 1, executionHistoryLoaded: true });
   const [approval] = execution.pendingManualRecords;
   await execution.approveRecord(approval!.id);
@@ -79,13 +85,48 @@ it('makes one order of a match, however often React draws the screen', async () 
     ['AAPL', 'live_submitted'],
     ['MSFT', 'live_submitted'],
   ]);
-  expect(calls.filter((call) => call.startsWith('POST')).sort()).toEqual([
-    'POST client-strategy-executions live_submitted',
-    'POST client-strategy-executions live_submitted',
-    'POST client-strategy-executions pending_manual',
-    'POST client-strategy-executions submitting',
-    'POST client-strategy-executions submitting',
-    'POST manual-orders',
-    'POST manual-orders',
+  expect(posts.sort()).toEqual([
+    'client-strategy-executions live_submitted',
+    'client-strategy-executions live_submitted',
+    'client-strategy-executions pending_manual',
+    'client-strategy-executions submitting',
+    'client-strategy-executions submitting',
+    'manual-orders buy 10',
+    'manual-orders buy 10',
+  ]);
+});
+
+it('closes what is held now, and leaves the orders of other symbols alone', async () => {
+  const holding = (shares: number, symbolOfOrder: string) => ({
+    ...reply,
+    positions: [
+      { symbol: 'MSFT', position: 60 },
+      { symbol: 'AAPL', position: shares },
+    ],
+    openOrders: [
+      {
+        orderId: 1,
+        symbol: symbolOfOrder,
+        action: 'SELL',
+        orderType: 'LMT',
+        status: 'Submitted',
+        filled: 0,
+        remaining: 60,
+        parentId: null,
+      },
+    ],
+  });
+  // The panels have read the account just before a take-profit sold 60 shares.
+  reply = holding(100, 'AAPL');
+  await Promise.all([fetchPositions(), fetchDailyTrades()]);
+  reply = holding(40, 'MSFT');
+  const entry = { enabled: true, side: 'close', quantityMode: 'position_size' } as const;
+  const definition = { ...wholeDefinition, entry };
+  draw(makeMatch({ time: new Date().toISOString(), position: 100, definition }));
+  await expect.poll(() => execution.records[0]?.status).toBe('live_submitted');
+  expect(posts).toEqual([
+    'client-strategy-executions submitting',
+    'manual-orders sell 40',
+    'client-strategy-executions live_submitted',
   ]);
 });

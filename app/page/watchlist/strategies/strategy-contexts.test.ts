@@ -2,6 +2,7 @@ import { beforeEach, expect, it, test, vi } from 'vitest';
 import type { MarketBar } from '../../../shared/market-bars';
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
 import { makeMatch } from '../../strategy-engine/make-match';
+import { applyDailyTrades } from '../broker/daily-trades';
 import { createDesk, type Desk } from '../desk/desk';
 import { createWatchlistItem } from '../list/items';
 import type { StrategySeries } from '../types';
@@ -87,6 +88,21 @@ it('judges a symbol only by an account that is known, and by series whose histor
   };
   expect(context.symbols['SPY']).toMatchObject(spy);
   expect(build('SPY')).toMatchObject(spy);
+});
+
+it('shows strategies the position and open orders of their own symbol alone', () => {
+  const positions = [{ symbol: 'SPY', position: 3 }, held];
+  const openOrders = ['SPY', 'AAPL'].map((symbol) => ({
+    symbol,
+    status: 'Submitted',
+    remaining: 1,
+  }));
+  desk.broker.set({ account: normalizePositionsResponse({ success: true, positions } as never) });
+  applyDailyTrades(desk, normalizeDailyTradesResponse({ success: true, openOrders } as never));
+  expect(buildSymbolContext(desk, 'AAPL')).toMatchObject({
+    position: { position: 7 },
+    openOrders: [{ symbol: 'AAPL' }],
+  });
 });
 
 test.each<[string, StrategySeries, boolean, boolean]>([

@@ -3,12 +3,14 @@ import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import type { BrokerPosition } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { MarketBar } from '../../../shared/market-bars';
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
 import { I18nProvider } from '../../foundation/i18n';
 import { wholeDefinition } from '../../strategy-engine/make-match';
 import { createDesk, DeskContext, type Desk } from '../desk/desk';
+import type { BrokerState } from '../desk/states';
 import { selectSymbol } from '../list/select-symbol';
 import { StrategyDesk } from './strategy-desk';
 import { useStrategyBars } from './use-strategy-bars';
@@ -31,24 +33,29 @@ const strategy = (fields: Partial<ClientStrategyDocument>): ClientStrategyDocume
 });
 
 const account = { broker: 'simulation', brokerLabel: 'Simulation', tradingMode: 'simulation' };
+const tradesOf = (source: object) =>
+  normalizeDailyTradesResponse({ success: true, ...source } as never);
 
 let desk: Desk;
 let root: Root;
 let sendOrder: () => Response;
-const orders: unknown[] = [];
+/** What the account holds when an order is about to be sent. */
+let positions: object[];
+const orders: string[] = [];
 const prices = new Map<string, number>();
 
 beforeEach(() => {
   localStorage.clear();
+  positions = [];
   orders.length = 0;
   prices.clear();
   vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
     if (!address.includes('/api/manual-orders')) {
       const [, symbol = ''] = /ohlc-data\/([^?]+)/.exec(address) ?? [];
       const data = barAt(prices.get(symbol) ?? 90);
-      return Response.json({ success: true, executions: [], data, ...account });
+      return Response.json({ success: true, executions: [], data, positions, ...account });
     }
-    orders.push(body);
+    orders.push(body as string);
     return sendOrder();
   });
   desk = createDesk();
@@ -60,7 +67,7 @@ beforeEach(() => {
       positions: [],
       buyingPower: 10_000,
     } as never),
-    trades: normalizeDailyTradesResponse({ success: true, ...account } as never),
+    trades: tradesOf(account),
   });
   root = createRoot(document.body.appendChild(document.createElement('div')));
 });
@@ -182,6 +189,32 @@ it('shows a live order that has failed until the user closes it', async () => {
   await expect.element(card.getByRole('alert')).toHaveTextContent('Bad gateway');
   await card.getByRole('button', { name: 'Close' }).click();
   await expect.element(card).not.toBeInTheDocument();
+});
+
+it.each<[string, Partial<BrokerState>]>([
+  ['can’t be read', { tradesError: 'No answer' }],
+  ['are those of another account', { trades: tradesOf({ ...account, broker: 'alpaca' }) }],
+])('sends exits but no entries while the day’s fills %s', async (_, broker) => {
+  positions = [{ symbol: 'QQQ', position: 7 }];
+  const held = { ...desk.broker.get().account!, positions: positions as BrokerPosition[] };
+  desk.broker.set({ account: held, ...broker });
+  const entry = { enabled: true, side: 'close', quantityMode: 'position_size' } as const;
+  desk.strategies.set({
+    documents: [
+      strategy({ definition: wholeDefinition }),
+      strategy({ id: 's2', symbols: ['QQQ'], definition: { ...wholeDefinition, entry } }),
+    ],
+  });
+  setPrice('SPY', 500);
+  setPrice('QQQ', 300);
+  sendOrder = () => Response.json({ success: true, brokerResponse: { orders: [] } });
+  show();
+  const card = page.getByRole('article', { name: /^BUY \d+ SPY$/ });
+  await expect
+    .element(card.getByRole('alert'))
+    .toHaveTextContent("Today's strategy P&L is unknown");
+  await expect.poll(() => orders).toHaveLength(1);
+  expect(JSON.parse(orders[0]!)).toMatchObject({ symbol: 'QQQ', side: 'sell', quantity: 7 });
 });
 
 it('sees the position that the broker spells BRK.B when it runs on BRK-B', async () => {
