@@ -160,6 +160,18 @@ test('one evaluation leads to one order a day, and a strategy to one a minute', 
   expect(await log.readAll()).toHaveLength(7);
 });
 
+test('the day of an evaluation’s order begins at midnight in New York', async () => {
+  let now = 0;
+  const log = createExecutionLog({ file: newFile(), now: () => now });
+  const send = (createdAt: string) => {
+    now = Date.parse(createdAt);
+    return log.append(line({ status: 'submitting', evaluationKey: '1 day', createdAt }));
+  };
+  await send('2026-03-02T23:00:00.000Z');
+  await expect(send('2026-03-03T04:59:00.000Z')).rejects.toThrow('led to an order already');
+  await send('2026-03-03T05:01:00.000Z');
+});
+
 test('a clock that was set back holds no order up', async () => {
   let now = Date.parse(time(1));
   const log = createExecutionLog({ file: newFile(), now: () => now });

@@ -78,6 +78,20 @@ describe('after the page was loaded anew', () => {
   });
 });
 
+test('an evaluation of a weekly bar leads to one order in a New York day', async () => {
+  const page = await openPage();
+  const ordersAt = async (time: string) => {
+    vi.setSystemTime(time);
+    const run = { ...makeMatch({ time }), evaluationKey: 'bar_close|1 week|2026-03-02' };
+    page.follow({ runs: [run], riskLimits, account: paperAccount, fills: [] });
+    await settle();
+    return server.orders.length;
+  };
+  expect(await ordersAt('2026-03-02T23:00:00.000Z')).toBe(1);
+  expect(await ordersAt('2026-03-03T04:59:00.000Z')).toBe(1);
+  expect(await ordersAt('2026-03-03T05:01:00.000Z')).toBe(2);
+});
+
 describe('a log that can’t be read', () => {
   test('stops live orders until it can, and none is sent later', async () => {
     server.isLogReadable = false;
@@ -147,6 +161,21 @@ describe('the day’s P&L', () => {
     expect(page.tell()).toEqual([
       ['error', 'Pre-Live Safety Center blocked LIVE submission: Max daily loss reached'],
     ]);
+  });
+
+  test('counts a loss on the day on which the trade closes', async () => {
+    await (await openPage()).see([{}, { symbol: 'MSFT' }]);
+    for (const entry of server.lines) {
+      const outcome =
+        entry.symbol === 'MSFT'
+          ? { pnl: -30, closedAt: timeAt(5) }
+          : { pnl: -80, closedAt: '2026-03-03T14:31:00.000Z' };
+      Object.assign(entry, outcome);
+    }
+    vi.setSystemTime('2026-03-03T15:00:00.000Z');
+    const page = await openPage();
+    await page.see([]);
+    expect(page.getView().strategyDailyPnlToday).toBe(-80);
   });
 
   const closeAll = {

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
 import { makeMatch, wholeDefinition, type Match } from '../make-match';
-import { buildPreLiveSafetyReport } from './safety-report';
+import { buildPreLiveSafetyReport, findBlockers } from './safety-report';
 
 type Input = Parameters<typeof buildPreLiveSafetyReport>[0];
 type Context = NonNullable<Input['context']>;
@@ -231,6 +231,15 @@ describe('limits and edges', () => {
     const rule = { ...terms, quantityMode: 'position_size', summary: 'Enter.' } as const;
     const { infos } = reportOn({ definition: { ...withoutEntry, entry: rule } });
     expect(infos[0]).toMatchObject({ id: 'orders-entry-preview', detail });
+  });
+
+  test.each([
+    [0, 'broker-no-buying-power'],
+    [999, 'risk-cash-exceeds-buying-power'],
+  ])('buying power of %i blocks entries, never exits', (buyingPower, id) => {
+    const report = reportOn({ position: 10 }, { account: { buyingPower } });
+    expect(findBlockers(report, false)).toMatchObject([{ id }]);
+    expect(findBlockers(report, true)).toEqual([]);
   });
 
   test('a strategy saved for msft runs on MSFT', () => {
