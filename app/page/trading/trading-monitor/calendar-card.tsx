@@ -65,7 +65,7 @@ interface CalendarWeekRowProps {
 }
 
 function CalendarWeekRow({ week, selectedDate, onSelect }: CalendarWeekRowProps) {
-  const { label, days, netPnl, trades } = week;
+  const { label, days, netPnl, executions } = week;
   const isSelected = days.some(({ date }) => date === selectedDate);
   return (
     <div
@@ -86,7 +86,7 @@ function CalendarWeekRow({ week, selectedDate, onSelect }: CalendarWeekRowProps)
       <div className="flex flex-col items-end justify-center text-xs text-muted">
         <span>{label}</span>
         <Money value={netPnl} coloured className="text-sm font-semibold" />
-        <span className="figure">{formatCount(trades, 'order')}</span>
+        <span className="figure">{formatCount(executions, 'execution')}</span>
       </div>
     </div>
   );
@@ -137,7 +137,7 @@ function DayFigures({ netPnl, aggregatedTrades }: DayResult) {
   return (
     <>
       <Money value={netPnl} coloured className="truncate text-sm font-semibold" />
-      <span className="figure text-soft">{formatCount(aggregatedTrades, 'order')}</span>
+      <span className="figure text-soft">{formatCount(aggregatedTrades, 'execution')}</span>
     </>
   );
 }

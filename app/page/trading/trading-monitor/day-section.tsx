@@ -98,8 +98,8 @@ const symbolColumns: Column<DailySymbolSummary>[] = [
     cell: ({ netPnl }) => <Money value={netPnl} form="compact" coloured />,
   },
   {
-    key: 'trades',
-    title: 'Fills',
+    key: 'orders',
+    title: 'Orders',
     figures: true,
     cell: ({ totalExecutions }) => totalExecutions,
   },

@@ -63,7 +63,7 @@ export function ExecutionsCard({ trades, date }: ExecutionsCardProps) {
     <Panel
       flush
       title={`Executions (${rows.length})`}
-      note={`${isGrouped ? 'Fills grouped within 5s windows' : 'Raw fills'} · ${dayLabel(date)}`}
+      note={`${isGrouped ? 'Fills grouped within 5s windows' : 'One row per order'} · ${dayLabel(date)}`}
       actions={
         <Switch
           label="Aggregate fills"

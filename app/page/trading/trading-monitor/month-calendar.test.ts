@@ -24,7 +24,7 @@ describe('the month calendar', () => {
       result('2024-05-01', 20),
       result('2024-05-03', -50),
     ]);
-    expect(week).toMatchObject({ netPnl: -30, trades: 4 });
+    expect(week).toMatchObject({ netPnl: -30, executions: 4 });
     expect(week?.days.map(({ inMonth }) => inMonth)).toEqual([
       ...[false, false, false],
       ...[true, true, true, true],

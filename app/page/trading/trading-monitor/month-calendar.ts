@@ -15,7 +15,7 @@ export interface CalendarWeek {
   label: string;
   days: CalendarDay[];
   netPnl: number;
-  trades: number;
+  executions: number;
 }
 
 /** The weeks of a month (YYYY-MM), each from Sunday to Saturday; none for what is no month. */
@@ -38,7 +38,7 @@ export function buildMonthCalendar(month: string, daily: readonly DayResult[]): 
       label: `W${weeks.length + 1}`,
       days,
       netPnl: ofMonth.reduce((sum, { netPnl }) => sum + netPnl, 0),
-      trades: ofMonth.reduce((sum, { aggregatedTrades }) => sum + aggregatedTrades, 0),
+      executions: ofMonth.reduce((sum, { aggregatedTrades }) => sum + aggregatedTrades, 0),
     });
   }
   return weeks;

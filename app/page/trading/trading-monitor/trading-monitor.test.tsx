@@ -111,8 +111,8 @@ describe('the trading monitor', () => {
       ...{ 'Win Rate': '40.0%', 'Best / Worst': '$1.3k / -$13', Commissions: '-$1.00' },
     });
     const cell = (text: string) => page.getByRole('button', { name: text, exact: true });
-    await expect.element(cell('2 +$1.3k $1,250.00 1 order')).toBeVisible();
-    await expect.element(cell('4 -$166 -$165.50 2 orders')).toBeVisible();
+    await expect.element(cell('2 +$1.3k $1,250.00 1 execution')).toBeVisible();
+    await expect.element(cell('4 -$166 -$165.50 2 executions')).toBeVisible();
     await expect.element(cell('3 No trades')).toBeEnabled();
     expect(textOf('table', 'Symbol Overview')).toContain('AAPL$150367%-$50');
 
