@@ -1,6 +1,6 @@
 import { mentionsRateLimit, newestPriceTime, type ScannerScanReply } from '../../../shared/scanner';
-import { toMilliseconds } from '../../../shared/value-readers';
-import { fetchScannerScan, requestErrorMessage } from '../../foundation/api';
+import { readRecord, readText, toMilliseconds } from '../../../shared/value-readers';
+import { ApiRequestError, fetchScannerScan, requestErrorMessage } from '../../foundation/api';
 import { trackEvent } from '../../foundation/telemetry';
 import { SCAN_ROW_LIMIT } from './config';
 import { toScanQuery } from './criteria';
@@ -12,6 +12,18 @@ function resultBucket(count: number): string {
   if (count === 0) return 'none';
   if (count <= 5) return '1_5';
   return count <= 20 ? '6_20' : 'gt_20';
+}
+
+/** In the user's language: the server writes English. */
+function explainFailure(reason: string, strings: ScannerStrings): string {
+  if (mentionsRateLimit(reason)) return strings.scanRateLimited;
+  if (reason.includes('Yahoo Finance')) return strings.yahooFailed;
+  return reason ? `${strings.scanRequestFailed}: \u2066${reason}\u2069` : strings.scanRequestFailed;
+}
+
+function reasonOf(error: unknown): string {
+  const body = error instanceof ApiRequestError ? readRecord(error.body) : {};
+  return readText(body['details']) || requestErrorMessage(error, '');
 }
 
 /** Old rows keep their age, whether the server or the page holds on to them. */
@@ -26,7 +38,8 @@ function applyReply(
     store.set({ error: strings.scanRateLimited });
     if (store.get().rows.length > 0) return;
   } else if (cache?.stale) {
-    store.set({ error: warnings.at(-1) ?? null });
+    const reason = explainFailure(warnings.at(-1) ?? '', strings);
+    store.set({ error: `${reason} ${strings.lastScanShown}` });
   }
   const fetchedAt = toMilliseconds(reply.timestamp ?? reply.serverTimestamp);
   store.set({
@@ -58,8 +71,7 @@ export async function runStockScan(
       forceRefresh,
     };
     const reply = await fetchScannerScan(query);
-    if (!reply.success || !Array.isArray(reply.data))
-      throw new Error(reply.error || strings.scanFailed);
+    if (!reply.success || !Array.isArray(reply.data)) throw new Error(reply.error);
     applyReply(store, reply, criteria, strings);
     trackEvent('scanner_run', {
       ...usage,
@@ -68,7 +80,7 @@ export async function runStockScan(
     });
   } catch (error) {
     trackEvent('scanner_run', { ...usage, status: 'error' });
-    store.set({ error: requestErrorMessage(error, strings.scanRequestFailed) });
+    store.set({ error: explainFailure(reasonOf(error), strings) });
   } finally {
     store.set({ isScanning: false });
   }

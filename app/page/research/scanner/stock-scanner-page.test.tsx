@@ -225,10 +225,12 @@ describe('the scanner', () => {
     replies['/scan'] = scanOf(priced, {
       timestamp,
       cache: { stale: true },
-      warnings: ['First', 'Older scan'],
+      warnings: ['First', 'Refresh failed: Yahoo Finance failed with HTTP 503.'],
     });
     await openGrid();
-    await expect.element(page.getByRole('alert')).toHaveTextContent('Older scan');
+    await expect
+      .element(page.getByRole('alert'))
+      .toHaveTextContent(/^Yahoo Finance doesn't answer.*results of the last scan/);
     expect(pageText()).toMatch(/prices of Wed, Mar 4, 4:00\sPM ET.*Mar 5, 11:15/);
 
     replies['/scan'] = scanOf([], {
@@ -245,6 +247,12 @@ describe('the scanner', () => {
     await click('Re-scan');
     await see('The source is down');
     await see('2/2 results');
+    replies['/scan'] = Response.json(
+      { details: "Yahoo Finance can't be reached" },
+      { status: 500 },
+    );
+    await click('Hebrew');
+    await see('Yahoo Finance לא עונה');
   });
 
   it('sounds new alerts, but none of a dismissed symbol', async () => {
@@ -321,7 +329,7 @@ describe('the detail', () => {
     replies['/ohlc-data/FFF'] = new Promise(() => {});
     await openGrid();
     await openRow('EEE');
-    await see('The source is down');
+    await see('Failed to load extended market data');
     await expect.element(page.getByText('Loading chart...')).not.toBeInTheDocument();
     await click('Close (Esc)');
 

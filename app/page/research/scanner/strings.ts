@@ -103,12 +103,16 @@ export const scannerStrings = bilingualStrings({
   addedWatchlist: ['added to watchlist', 'נוסף לרשימת המעקב'],
   alreadyWatchlist: ['is already in your watchlist', 'כבר נמצא ברשימת המעקב'],
   notAddedWatchlist: ['could not be saved to your watchlist', 'לא נשמר ברשימת המעקב'],
-  scanFailed: ['Scan failed', 'הסריקה נכשלה'],
   scanRateLimited: [
     'Market data is rate limiting scanner refresh; showing cached or previous results when available.',
     'ספק נתוני השוק מגביל את רענון הסורק; מוצגות תוצאות מטמון או תוצאות קודמות כשאפשר.',
   ],
   scanRequestFailed: ['Failed to run scan', 'הרצת הסריקה נכשלה'],
+  yahooFailed: [
+    "Yahoo Finance doesn't answer. Check your connection, or try again in a few minutes.",
+    'Yahoo Finance לא עונה. בדקו את החיבור לאינטרנט, או נסו שוב בעוד כמה דקות.',
+  ],
+  lastScanShown: ['These are the results of the last scan.', 'אלה תוצאות הסריקה הקודמת.'],
   detailUnavailable: ['Extended market data is unavailable.', 'נתוני שוק מורחבים אינם זמינים.'],
   detailFailed: ['Failed to load extended market data.', 'טעינת נתוני שוק מורחבים נכשלה.'],
   barsFailed: ['Unable to load price action.', 'לא ניתן לטעון את תנועת המחיר.'],

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf } from '../../../../shared/market-time';
 import { latestTradingDay } from '../../../../shared/trading-calendar';
-import { fetchScannerDetail, requestErrorMessage, tradingApi } from '../../../foundation/api';
+import { fetchScannerDetail, tradingApi } from '../../../foundation/api';
 import { scannerIntradayBarSize } from '../config';
 import { mergeScanDetail, type ScannerStore } from '../scanner-store';
 import { useScannerStrings } from '../strings';
@@ -21,11 +21,11 @@ export function useScanDetail(store: ScannerStore, row: ScanResult) {
     let isCurrent = true;
     const fail = (message: string) => isCurrent && setFailure({ row, message });
     fetchScannerDetail(row.symbol).then(
-      ({ success, data, error }) => {
+      ({ success, data }) => {
         if (success && data?.symbol === row.symbol) mergeScanDetail(store, data);
-        else fail(error || strings.detailUnavailable);
+        else fail(strings.detailUnavailable);
       },
-      (error: unknown) => fail(requestErrorMessage(error, strings.detailFailed)),
+      () => fail(strings.detailFailed),
     );
     return () => void (isCurrent = false);
   }, [store, row, strings]);
