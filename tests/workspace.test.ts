@@ -165,7 +165,10 @@ test('a briefing that is finished moves neither the chart nor the window', async
   await page.getByText('Generated at').waitFor({ state: 'attached' });
   await expect.poll(topOfChart).toBe(top);
 
-  // The user closes it, and opens it again to read: then the chart makes room.
+  // Its header says so, and leads to the text. Then it closes and opens as ever.
+  await page.getByRole('button', { name: 'Ready to read' }).click();
+  await page.getByText('Ready to read').waitFor({ state: 'detached' });
+  await expect.poll(topOfChart).toBeGreaterThan(720);
   await header.click();
   await page.getByText('Generated at').waitFor({ state: 'detached' });
   await expect.poll(topOfChart).toBe(top);

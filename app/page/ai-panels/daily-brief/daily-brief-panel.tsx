@@ -1,5 +1,5 @@
-import { ChevronDown, Newspaper, RefreshCw } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { ArrowUp, ChevronDown, Newspaper, RefreshCw } from 'lucide-react';
+import { useEffect, useRef, type ReactNode, type RefObject } from 'react';
 import type { DailyBriefingRecord } from '../../../shared/daily-briefings';
 import { BidiText, isTextKey, useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, Spinner } from '../../foundation/ui';
@@ -12,16 +12,19 @@ const directionOf = ({ language }: DailyBriefingRecord) => (language === 'he' ? 
 
 interface HeaderProps extends ReturnType<typeof useDailyBrief> {
   brief: Briefing | null;
+  /** Scrolls to the start of the brief. */
+  onRead: () => void;
 }
 
-function Header({ record, brief, jobPhase, isCollapsed, toggle }: HeaderProps) {
+function Header({ record, brief, jobPhase, isCollapsed, isUnseen, toggle, onRead }: HeaderProps) {
   const { t } = useI18n();
+  const isAbove = isUnseen && !isCollapsed;
   const progressKey = `briefing.generating.${jobPhase ?? 'default'}` as const;
   return (
     <button
       type="button"
       aria-expanded={!isCollapsed}
-      onClick={toggle}
+      onClick={isAbove ? onRead : toggle}
       className="sticky top-0 z-10 flex h-10 w-full items-center gap-2.5 overflow-hidden bg-card px-4 text-start -outline-offset-2 hover:bg-raised"
     >
       <Newspaper size={15} className="shrink-0 text-violet" />
@@ -53,10 +56,17 @@ function Header({ record, brief, jobPhase, isCollapsed, toggle }: HeaderProps) {
           </span>
         </span>
       )}
-      <ChevronDown
-        size={16}
-        className={classNames('shrink-0 text-muted transition', !isCollapsed && 'rotate-180')}
-      />
+      {isAbove ? (
+        <span className="flex shrink-0 items-center gap-1.5 font-medium text-accent">
+          {t('briefing.ready')}
+          <ArrowUp size={15} aria-hidden />
+        </span>
+      ) : (
+        <ChevronDown
+          size={16}
+          className={classNames('shrink-0 text-muted transition', !isCollapsed && 'rotate-180')}
+        />
+      )}
     </button>
   );
 }
@@ -91,6 +101,23 @@ interface DailyBriefPanelProps {
   portfolioSnapshot: PortfolioFigures;
 }
 
+interface TopOfBriefProps {
+  ref: RefObject<HTMLDivElement | null>;
+  isAwaited: boolean;
+  onSeen: () => void;
+}
+
+/** Reports when the start of the card comes into sight, while that is awaited. */
+function TopOfBrief({ ref, isAwaited, onSeen }: TopOfBriefProps) {
+  useEffect(() => {
+    if (!isAwaited) return;
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onSeen());
+    observer.observe(ref.current!);
+    return () => observer.disconnect();
+  }, [ref, isAwaited, onSeen]);
+  return <div ref={ref} className="scroll-mt-4" />;
+}
+
 /** A collapsible card with the agent's brief for the current phase of the trading day. */
 export function DailyBriefPanel({
   buildBriefingContext,
@@ -101,6 +128,7 @@ export function DailyBriefPanel({
   const state = useDailyBrief(buildBriefingContext);
   const { record, newerPhase, isLoading, jobPhase, error, generateDailyBrief } = state;
   const brief = record && readBriefing(record.briefing);
+  const top = useRef<HTMLDivElement>(null);
   const generate = { disabled: !contextReady, onClick: () => void generateDailyBrief() };
   const formatTime = (time: string) =>
     new Date(time).toLocaleTimeString(language === 'he' ? 'he-IL' : 'en-US', {
@@ -114,7 +142,12 @@ export function DailyBriefPanel({
       aria-label={t('briefing.title')}
       className="@container overflow-clip rounded-md border border-line bg-card shadow-card"
     >
-      <Header {...state} brief={brief} />
+      <TopOfBrief ref={top} isAwaited={state.isUnseen} onSeen={state.markSeen} />
+      <Header
+        {...state}
+        brief={brief}
+        onRead={() => top.current!.scrollIntoView({ behavior: 'smooth' })}
+      />
       {!state.isCollapsed && (
         <div className="space-y-4 border-t border-line p-4 wrap-anywhere empty:hidden">
           {isLoading && <Spinner label={t('briefing.loading')} />}

@@ -19,6 +19,7 @@ export const briefingTexts = defineTexts({
     en: 'This briefing is from earlier today. The market has moved on to {{phase}}.',
     he: 'הסקירה הזו נכתבה מוקדם יותר היום. השוק כבר עבר לשלב: {{phase}}.',
   },
+  'briefing.ready': { en: 'Ready to read', he: 'מוכנה לקריאה' },
   'briefing.generatedAt': { en: 'Generated at {{time}}', he: 'נכתבה ב-{{time}}' },
   'briefing.disclaimer': {
     en: 'Information only — not investment advice.',
