@@ -235,10 +235,22 @@ it("shows each source's failure in the server's words", async () => {
     ['AI Brief', 'No agent'],
     ['News', 'No news'],
     ['Fundamentals', 'SEC down'],
+    ['Earnings', 'SEC down'],
     ['Analyst Targets', 'Rate limitedNo analyst target data available for AA.'],
   ] as const) {
     await showTab(tab);
     await sees(text);
+  }
+});
+
+it("doesn't say that there are no filings when the SEC didn't reply", async () => {
+  open('/ai-research/AA');
+  const warnings = ['SEC data unavailable: HTTP 403 from the SEC'];
+  await reply('/snapshot', { ...snapshotOf('AA'), cache: { sec: null }, warnings });
+  for (const tab of ['Earnings', 'Filings']) {
+    await showTab(tab);
+    await sees('HTTP 403 from the SEC');
+    expect(document.body.textContent).not.toContain('found.');
   }
 });
 

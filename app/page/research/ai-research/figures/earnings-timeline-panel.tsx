@@ -7,7 +7,7 @@ import type {
 import { absentFigure, formatSignedPercent, type Figure } from '../../../foundation/format';
 import { formatFilingDate, formatLargeUsd, withDollar } from '../parts/formatters';
 import { MetricTile } from '../parts/metric-tile';
-import { Caption, Placeholder, Section, TabPanel } from '../parts/tab-panel';
+import { Caption, Notice, Placeholder, Section, TabPanel } from '../parts/tab-panel';
 import { FilingLink, FilingListItem } from './filing-list-item';
 import { NoQuarterNote } from './no-quarter-note';
 
@@ -79,9 +79,11 @@ function TimelineEntry({ filing }: { filing: ResearchFiling }) {
 interface EarningsTimelinePanelProps {
   snapshot: ResearchSnapshot | null;
   loading: boolean;
+  /** Why there is no SEC data. */
+  failure: string | null;
 }
 
-export function EarningsTimelinePanel({ snapshot, loading }: EarningsTimelinePanelProps) {
+export function EarningsTimelinePanel({ snapshot, loading, failure }: EarningsTimelinePanelProps) {
   const quarter = snapshot?.earnings.latestQuarter;
   const reports = (snapshot?.filings ?? [])
     .filter(({ form }) => form === '10-Q' || form === '10-K')
@@ -93,7 +95,8 @@ export function EarningsTimelinePanel({ snapshot, loading }: EarningsTimelinePan
       subtitle="Recent quarterly + annual results"
     >
       {!snapshot && loading && <Placeholder loading>Fetching earnings history…</Placeholder>}
-      {snapshot && !quarter && reports.length === 0 && (
+      <Notice tone="warning" text={failure} />
+      {snapshot && !failure && !quarter && reports.length === 0 && (
         <Placeholder>No earnings data found.</Placeholder>
       )}
       {quarter && !quarter.periodEnd && <NoQuarterNote />}

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { ResearchSnapshot } from '../../../../shared/research-snapshots';
 import type { Tone } from '../../../foundation/ui';
 import { formatFilingDate } from '../parts/formatters';
-import { Placeholder, TabPanel } from '../parts/tab-panel';
+import { Notice, Placeholder, TabPanel } from '../parts/tab-panel';
 import { Toggle } from '../parts/toggles';
 import { FilingListItem } from './filing-list-item';
 
@@ -17,9 +17,11 @@ interface SecFilingsPanelProps {
   symbol: string;
   snapshot: ResearchSnapshot | null;
   loading: boolean;
+  /** Why there is no SEC data. */
+  failure: string | null;
 }
 
-export function SecFilingsPanel({ symbol, snapshot, loading }: SecFilingsPanelProps) {
+export function SecFilingsPanel({ symbol, snapshot, loading, failure }: SecFilingsPanelProps) {
   const [filter, setFilter] = useState('all');
   const latest = snapshot?.filings ?? [];
   const filings = latest
@@ -41,7 +43,8 @@ export function SecFilingsPanel({ symbol, snapshot, loading }: SecFilingsPanelPr
       }
     >
       {!snapshot && loading && <Placeholder loading>Fetching filings from SEC EDGAR…</Placeholder>}
-      {snapshot && filings.length === 0 && (
+      <Notice tone="warning" text={failure} />
+      {snapshot && !failure && filings.length === 0 && (
         <Placeholder>
           {latest.length > 0
             ? `None among the ${latest.length} latest 10-K, 10-Q and 8-K filings.`

@@ -26,7 +26,14 @@ export function SymbolView({ research, choices, xSetup, tab, onSelectTab }: Symb
   const { symbol, company, briefing, news } = research;
   const data = useStore(company.store);
   const { series, quote, snapshot, augmentation } = data;
-  const filingsProps = { symbol, snapshot, loading: data.snapshotLoading };
+  // A snapshot without SEC data names the reason first.
+  const secFailure = snapshot && !snapshot.cache.sec ? snapshot.warnings[0] : null;
+  const filingsProps = {
+    symbol,
+    snapshot,
+    loading: data.snapshotLoading,
+    failure: data.snapshotError ?? secFailure ?? null,
+  };
 
   const tabs: Tab<ResearchTabId>[] = [
     { id: 'overview', label: 'Overview', content: <OverviewTab symbol={symbol} data={data} /> },
