@@ -113,6 +113,15 @@ describe('a turn', () => {
       .toEqual(['Why?', 'First half', 'Again', 'Second try']);
   });
 
+  it('keeps the streamed text when the window closes', async () => {
+    show();
+    const stream = await ask('Why?');
+    await stream.send({ type: 'assistant_delta', content: 'First half' });
+    await sees('First half');
+    window.dispatchEvent(new PageTransitionEvent('pagehide'));
+    expect(loadCopilotConversations()[0]?.messages.at(-1)?.content).toBe('First half');
+  });
+
   it('shows each failure, and takes the next message', async () => {
     show();
     const lost = await ask('one');
@@ -184,6 +193,14 @@ it('follows an answer only while its end is in view, and keeps alerts below it',
   await send(200);
   await sees('Line 229.');
   await expect.poll(place).toBeCloseTo(before, 0);
+
+  // As behind another tab of the rail.
+  const nextFrame = () => new Promise(requestAnimationFrame);
+  for (const display of ['none', '']) {
+    document.body.style.display = display;
+    for (let frame = 0; frame < 3; frame += 1) await nextFrame();
+  }
+  expect(place()).toBeCloseTo(before, 0);
 });
 
 it('keeps the waiting line and an error when another symbol is selected', async () => {
@@ -202,12 +219,30 @@ it('keeps the waiting line and an error when another symbol is selected', async 
 });
 
 it('shows an unfinished import again after a click beside its window', async () => {
-  show({ renderInline: false, portfolioImportLaunchKey: 1 });
-  await page.getByRole('textbox').fill('AAPL 10 @ 180');
-  await button('Close full screen chat').click();
-  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
-  show({ renderInline: false, portfolioImportLaunchKey: 2 });
-  await expect.element(page.getByRole('textbox')).toHaveValue('AAPL 10 @ 180');
+  let launches = 0;
+  const launch = () => show({ renderInline: false, portfolioImportLaunchKey: (launches += 1) });
+  const field = page.getByRole('textbox');
+  async function reopen() {
+    await button('Close full screen chat').click();
+    await expect.element(field).not.toBeInTheDocument();
+    launch();
+  }
+  launch();
+  await field.fill('AAPL 10');
+  await reopen();
+  await expect.element(field).toHaveValue('AAPL 10');
+  await converse('AAPL 10', { assistantMessage: 'At what price?' });
+  await reopen();
+  await sees('At what price?');
+
+  stage.routes['set-cash'] = () => ({ success: true, cashBalance: 5 });
+  await converse('cash 5', { portfolioCashDraft: { cashBalance: 5, warnings: [] } });
+  await reopen();
+  await button('Confirm cash').click();
+  await expect.element(button('Confirm cash')).not.toBeInTheDocument();
+  await reopen();
+  await sees('Upload a screenshot');
+  await expect.element(page.getByText('At what price?')).not.toBeInTheDocument();
 });
 
 it("starts empty on a new day, and opens and deletes yesterday's chat in the history", async () => {

@@ -34,8 +34,12 @@ function useLifetime(copilot: Copilot): void {
   useEffect(() => {
     saveCopilotProvider(copilot.agent.get().selectedProvider);
     void loadProviderConfig(copilot.agent);
+    const stop = () => stopResponse(copilot);
+    // A closed or reloaded window unmounts nothing.
+    window.addEventListener('pagehide', stop);
     return () => {
-      stopResponse(copilot);
+      window.removeEventListener('pagehide', stop);
+      stop();
       for (const url of copilot.previewUrls) URL.revokeObjectURL(url);
     };
   }, [copilot]);

@@ -2,7 +2,7 @@ import type { CopilotAnswer, CopilotToolResult } from '../../../../shared/copilo
 import { isRecord } from '../../../../shared/value-readers';
 import { announceStrategiesChanged } from '../../../strategy-lab';
 import type { AnswerCards, Copilot } from '../types';
-import { appendMessage } from './conversation';
+import { appendMessage, hasPortfolioDraft } from './conversation';
 
 function findToolArtifact(toolResults: CopilotToolResult[], type: string) {
   return toolResults
@@ -42,13 +42,11 @@ export function applyAnswer(
 
   const cards = readCards(answer);
   const intent = answer?.portfolioIntent ?? 'unknown';
-  const hasPortfolioDraft = Boolean(
-    cards.portfolioImportDraft ?? cards.portfolioRemoveDraft ?? cards.portfolioCashDraft,
-  );
-  if (hasPortfolioDraft || answersScreenshot || !['question', 'unknown'].includes(intent)) {
+  const hasDraft = hasPortfolioDraft(cards);
+  if (hasDraft || answersScreenshot || !['question', 'unknown'].includes(intent)) {
     chat.set(({ importMode }) => ({
       pendingPortfolioDrafts: cards,
-      importMode: intent !== 'cancel' && (hasPortfolioDraft || (importMode && !answersScreenshot)),
+      importMode: intent !== 'cancel' && (hasDraft || (importMode && !answersScreenshot)),
     }));
   }
   if (cards.alertDraft) chat.set({ pendingAlertDraft: cards.alertDraft });

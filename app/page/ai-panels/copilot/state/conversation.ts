@@ -7,7 +7,7 @@ import {
   removeStoredConversation,
 } from '../../../foundation/copilot';
 import { localDateString } from '../../../foundation/format';
-import type { ChatState, Copilot, CopilotChatMessage } from '../types';
+import type { ChatState, Copilot, CopilotChatMessage, PortfolioDrafts } from '../types';
 import { hideAlerts, loadHiddenAlertKeys } from './hidden-alerts';
 
 /** What belongs to one conversation, and ends with it. */
@@ -104,13 +104,22 @@ export function deleteConversation(copilot: Copilot, id: string): void {
   removeStoredConversation(id);
 }
 
+export const hasPortfolioDraft = (answer: Partial<PortfolioDrafts>): boolean =>
+  Boolean(answer.portfolioImportDraft ?? answer.portfolioRemoveDraft ?? answer.portfolioCashDraft);
+
+function hasUnfinishedImport({ importMode, chatMessages, ...chat }: ChatState): boolean {
+  if (!importMode) return false;
+  if (chat.composerText.trim() || chat.convertingImage) return true;
+  if (chat.activeAbort ?? chat.pendingPortfolioDrafts) return true;
+  // The rows that were sent last may have led to a question, or to an error.
+  const lastSent = chatMessages.findLastIndex(({ role }) => role === 'user');
+  return lastSent >= 0 && !chatMessages.slice(lastSent).some(hasPortfolioDraft);
+}
+
 /** Starts an import, or shows the one that was closed before it was finished. */
 export function launchPortfolioImport(copilot: Copilot): void {
   const { t } = copilot.host.get();
-  const { importMode, composerText, activeAbort, ...chat } = copilot.chat.get();
-  const isUnfinished =
-    composerText.trim() || activeAbort || chat.convertingImage || chat.pendingPortfolioDrafts;
-  if (importMode && isUnfinished) return copilot.chat.set({ fullScreen: true });
+  if (hasUnfinishedImport(copilot.chat.get())) return copilot.chat.set({ fullScreen: true });
   const intro = `### ${t('copilot.import.instructionsTitle')}\n\n${t('copilot.import.chooseIntro')}`;
   replaceConversation(copilot, { importMode: true, fullScreen: true });
   appendMessage(copilot, 'assistant', intro, { importOptions: true });

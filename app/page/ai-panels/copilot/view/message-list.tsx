@@ -96,6 +96,8 @@ function useFollowedEnd(startsAtEnd: boolean, lastMessage: CopilotChatMessage | 
     if (!box || !text || !startsAtEnd) return;
     let height = text.offsetHeight;
     const observer = new ResizeObserver(() => {
+      // Behind another tab it has no height.
+      if (text.offsetHeight === 0) return;
       const growth = text.offsetHeight - height;
       height += growth;
       // A reversed column counts from its end, so that growth there moves all above it. The browser's
