@@ -19,6 +19,7 @@ const withheldVariables = [
   'FINNHUB_API_KEY',
   // Where the local sign-in hands out tokens.
   'NIMBREL_LOCAL_CLOUD',
+  'FIREBASE_TOKEN_KEYS_URL',
 ];
 
 /** Python would cache bytecode beside the scripts, but a package is signed and may be read-only. */

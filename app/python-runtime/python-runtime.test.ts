@@ -129,6 +129,7 @@ describe('the environment of a child', () => {
     GOOGLE_OAUTH_CLIENT_SECRET: 'd',
     FINNHUB_API_KEY: 'e',
     NIMBREL_LOCAL_CLOUD: 'f',
+    FIREBASE_TOKEN_KEYS_URL: 'g',
   };
 
   it('holds a secret only when the caller names it', () => {
