@@ -102,6 +102,7 @@ export function createElectronStandIn({ isPackaged = false } = {}) {
     ends: [] as unknown[],
     setPath: (name: string, folder: string) => void app.folders.set(name, folder),
     setAppUserModelId: () => undefined,
+    commandLine: { appendSwitch: () => undefined },
     getVersion: () => '1.2.3',
     whenReady: async () => undefined,
     relaunch: () => void app.ends.push('relaunch'),

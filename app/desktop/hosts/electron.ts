@@ -43,6 +43,8 @@ export function createElectronHost(
   let isPermitted: (request: PermissionRequest) => boolean = () => false;
 
   app.setPath('userData', userDataFolder);
+  // Strategies keep their time while the window is minimised.
+  app.commandLine.appendSwitch('disable-background-timer-throttling');
   if (process.platform === 'win32') app.setAppUserModelId(APP_USER_MODEL_ID);
   function quit(exitCode: number): void {
     // A waiting update is installed only after a good end, and may be what mends a bad one.

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import type { BrokerPosition } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
@@ -191,15 +192,24 @@ describe('a strategy whose bars are missing at its set time', () => {
   const code = evaluates(`
     return sdk.schedule.once() ? { matched: true, summary: context.schedule.currentTriggerKey } : null;`);
   const atSetTimes = makeStrategy({
+    definition: {},
     code: `${code} exports.metadata = { schedule: { triggers: ${triggers} } };`,
   });
   const missingBars = { '1 min': 'Refused.' };
-  /** The outcome at these times of a day in New York. A time with a question mark lacks its bars. */
+  /** The outcome at these times of a day in New York. At `?` the bars are missing, at `~` the price is old, at `-` there is no position. */
   const play = (symbol: string, times: string[], date = '2026-01-05') => {
     const evaluate = start([{ ...atSetTimes, symbols: [symbol] }]);
     return times.map((time) => {
       const now = `${date}T${time.slice(0, 8)}-05:00`;
-      const context = makeContext(50, { symbol, now, ...(time.endsWith('?') && { missingBars }) });
+      const lastUpdate = time.endsWith('~') ? `${date}T15:50:00-05:00` : now;
+      const watchItem = { lastPrice: 100, lastUpdate, status: 'streaming' };
+      const context = makeContext(50, {
+        symbol,
+        now,
+        watchItem,
+        position: { position: time.endsWith('-') ? 0 : 10 } as BrokerPosition,
+        ...(time.endsWith('?') && { missingBars }),
+      });
       const [{ report, lateRun }] = evaluate(context) as [ClientStrategyEvaluation];
       const late = lateRun && `${lateRun.isMissed ? 'missed' : 'late'} ${lateRun.at}`;
       return [report?.result.summary, report?.isLate, late].filter(Boolean).join();
@@ -211,13 +221,25 @@ describe('a strategy whose bars are missing at its set time', () => {
       'runs late, once',
       'AAPL',
       ['15:55:05?', '15:57:00?', '15:58:00', '15:58:05', '15:59:00'],
-      ['', 'late 15:55', 'sell,true,late 15:55', 'sell,true', 'sell,true'],
+      ['', 'late 15:55', 'sell,true', 'sell,true', 'sell,true'],
     ],
     [
       'runs late at each of them',
       'AAPL',
       ['10:00:05?', '15:55:05?', '15:56:00', '15:56:05'],
-      ['', 'late 10:00', 'buy,true,late 10:00', 'sell,true,late 15:55'],
+      ['', 'late 10:00', 'buy,true', 'sell,true'],
+    ],
+    [
+      'waits on for a new price',
+      'AAPL',
+      ['15:55:05?', '15:57:00~', '15:57:05'],
+      ['', 'late 15:55', 'sell,true'],
+    ],
+    [
+      'does not run late without a position',
+      'AAPL',
+      ['15:55:05?', '15:57:00-', '15:57:05-'],
+      ['', '', ''],
     ],
     [
       'runs in its window if they come in time',
@@ -237,12 +259,7 @@ describe('a strategy whose bars are missing at its set time', () => {
       ['15:55:05?', '16:00:00', '16:30:00'],
       ['', 'missed 15:55', 'missed 15:55'],
     ],
-    [
-      'knows no close with a pair',
-      'BTC-USD',
-      ['15:55:05?', '16:30:00'],
-      ['', 'sell,true,late 15:55'],
-    ],
+    ['knows no close with a pair', 'BTC-USD', ['15:55:05?', '16:30:00'], ['', 'sell,true']],
     [
       'does not run when it was started after its window',
       'AAPL',

@@ -151,7 +151,7 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     const spec = module?.metadata?.schedule;
     const started = listStartedTriggers(spec, context.schedule, state);
     if (waitsFor) lateTriggers.noteWait(started);
-    const lateKeys = lateTriggers.list(started, context);
+    const lateKeys = lateTriggers.list(started, strategy, context);
     const schedule = resolveStrategySchedule(spec, context.schedule, state, lateKeys);
     const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
     const told = standing.consoleEvents;

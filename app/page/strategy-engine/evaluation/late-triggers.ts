@@ -1,7 +1,10 @@
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { StrategyContext, StrategyTriggerMoment } from '../../../shared/strategy-context';
 import type { LateRun } from '../../../shared/strategy-evaluations';
 import { isCryptoPair } from '../../../shared/symbols';
 import { regularCloseOn, sessionMinutes } from '../../../shared/trading-calendar';
+import { positionOf } from '../orders/position';
+import { isPriceCurrent } from '../price-age';
 import { isLate } from './schedule';
 
 /** A strategy that was to sell before the close mustn't send its order when the market has closed. */
@@ -37,11 +40,22 @@ export function createLateTriggers() {
     noteRun(key: string): void {
       ran.add(key);
       waiting.delete(key);
+      lateRun = null;
     },
 
-    /** Returns the keys of those that may still run. */
-    list(started: readonly StrategyTriggerMoment[], context: StrategyContext): string[] {
-      const late = started.filter((trigger) => isLate(trigger) && waiting.has(trigger.key));
+    /**
+     * Returns the keys of those that may run now. On an old price their orders would be refused. Where
+     * a strategy that trades has no position, it could only enter, and would take the entry for done.
+     */
+    list(
+      started: readonly StrategyTriggerMoment[],
+      { definition }: ClientStrategyDocument,
+      context: StrategyContext,
+    ): string[] {
+      const isNeeded = !definition || positionOf(context) !== 0;
+      const late = started.filter(
+        (trigger) => isNeeded && isLate(trigger) && waiting.has(trigger.key),
+      );
       const due = late.filter((trigger) => !isSessionOver(trigger, context));
       const shown = due[0] ?? late.at(-1);
       if (shown) {
@@ -49,7 +63,8 @@ export function createLateTriggers() {
       } else if (!lateRun?.isMissed) {
         lateRun = null;
       }
-      return due.map(({ key }) => key);
+      const now = Date.parse(context.runtime.generatedAt);
+      return isPriceCurrent(context, now) ? due.map(({ key }) => key) : [];
     },
 
     /** What was missed is still told on the next morning. */

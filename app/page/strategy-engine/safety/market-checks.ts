@@ -1,8 +1,7 @@
-import { toMilliseconds } from '../../../shared/value-readers';
+import { readPriceAgeSeconds, STALE_AFTER_SECONDS } from '../price-age';
 import { blocker, countOf, moneyText, pass, warning, type CheckList } from './checks';
 
 const OLD_AFTER_SECONDS = 45;
-const STALE_AFTER_SECONDS = 180;
 
 export const marketChecks: CheckList = function* ({ context, now }) {
   if (context?.price) {
@@ -37,7 +36,7 @@ export const marketChecks: CheckList = function* ({ context, now }) {
   }
   if (!context) return;
 
-  const { isStreaming, source, updatedAt } = context.realtime;
+  const { isStreaming, source } = context.realtime;
   if (isStreaming) {
     yield pass('market-stream-ready', 'Realtime stream active', `Feed source: ${source}.`);
   } else {
@@ -48,9 +47,8 @@ export const marketChecks: CheckList = function* ({ context, now }) {
       'Wait for the feed to reconnect or keep the strategy in Manual mode.',
     );
   }
-  const updated = toMilliseconds(updatedAt);
-  if (updated === null) return;
-  const age = Math.max(0, Math.round((now - updated) / 1000));
+  const age = readPriceAgeSeconds(context, now);
+  if (age === null) return;
   const detail = `Last update was ${age}s ago.`;
   if (age > STALE_AFTER_SECONDS) {
     yield blocker(

@@ -26,9 +26,9 @@ function findUnloaded({ strategy, context }: ClientStrategyEvaluation, series: B
 
 function findKinds(run: ClientStrategyEvaluation, isUnloaded: boolean): StrategyWait['kind'][] {
   const { waitsFor, waitsSince, lateRun, context } = run;
-  const kinds: StrategyWait['kind'][] = lateRun?.isMissed ? ['missed'] : [];
-  if (!waitsFor || !waitsSince) return kinds;
   if (lateRun && !lateRun.isMissed) return ['late'];
+  const kinds: StrategyWait['kind'][] = lateRun ? ['missed'] : [];
+  if (!waitsFor || !waitsSince) return kinds;
   const waitedMs = Date.parse(context.runtime.generatedAt) - Date.parse(waitsSince);
   return isUnloaded && waitedMs >= MIN_WAIT_MS ? [...kinds, 'waiting'] : kinds;
 }
