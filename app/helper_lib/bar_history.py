@@ -9,7 +9,7 @@ from typing import Dict, Iterator, List, Optional, Set
 from .bar_cache import BarCache, CachedDay, Series
 from .bar_sources import BarSource, SourceError, Wanted
 from .bars import Bar, join_session, lengthen_bars, read_bars, write_bars
-from .eastern_time import DAY_SECONDS, eastern_date
+from .eastern_time import DAY_SECONDS, EPOCH, eastern_date
 from .trading_calendar import days_between, is_trading_day, session
 
 # Late trades are still added after the end of a day.
@@ -187,7 +187,7 @@ class BarHistory:
 
     def _fetch_days(self, wanted: Wanted, span: List[date]) -> Dict[date, List[Bar]]:
         days = self._ask(wanted, span)
-        if wanted.seconds < DAY_SECONDS or wanted.around_the_clock:
+        if wanted.seconds < DAY_SECONDS:
             return days
         for seconds in self._source.backup_sizes:
             reach = self._reach(seconds) or span[0]
@@ -195,11 +195,12 @@ class BarHistory:
             if not empty:
                 continue
             try:
-                intraday = self._ask(wanted._replace(seconds=seconds), empty)
+                intraday = self._ask_intraday(wanted._replace(seconds=seconds), empty)
             except SourceError:
                 self._unchecked.update(empty)
                 continue
-            days.update({day: join_session(day, bars) for day, bars in intraday.items()})
+            for day, bars in intraday.items():
+                days[day] = join_session(day, bars, wanted.around_the_clock)
             self._unchecked.difference_update(empty)
         return days
 
@@ -207,6 +208,19 @@ class BarHistory:
         bars: Dict[date, List[Bar]] = {day: [] for day in span}
         for bar in sorted(self._source.fetch(wanted, span[0], span[-1])):
             day = eastern_date(bar.start)
+            if day in bars:
+                bars[day].append(bar)
+        return bars
+
+    def _ask_intraday(self, wanted: Wanted, days: List[date]) -> Dict[date, List[Bar]]:
+        """Returns what was traded on each day. Those of a pair are UTC days, which begin on the
+        evening before in New York.
+        """
+        if not wanted.around_the_clock:
+            return self._ask(wanted, days)
+        bars: Dict[date, List[Bar]] = {day: [] for day in days}
+        for bar in sorted(self._source.fetch(wanted, days[0] - timedelta(days=1), days[-1])):
+            day = EPOCH + timedelta(seconds=bar.start)
             if day in bars:
                 bars[day].append(bar)
         return bars

@@ -106,16 +106,17 @@ def lengthen_bars(
     return [_join(group, start) for start, group in groups.items()]
 
 
-def join_session(day: date, bars: Iterable[Bar]) -> List[Bar]:
+def join_session(day: date, bars: List[Bar], around_the_clock: bool) -> List[Bar]:
     """Builds the daily bar from intraday ones; none without any."""
-    opens, closes = session(day, extended=False, around_the_clock=False)
-    # Yahoo reports the official close as a bar of its own, without volume.
-    regular = [
-        bar
-        for bar in bars
-        if opens <= bar.start < closes or (bar.start == closes and not bar.volume)
-    ]
-    return [_join(regular, opens)] if regular else []
+    if not around_the_clock:
+        opens, closes = session(day, extended=False, around_the_clock=False)
+        # Yahoo reports the official close as a bar of its own, without volume.
+        bars = [
+            bar
+            for bar in bars
+            if opens <= bar.start < closes or (bar.start == closes and not bar.volume)
+        ]
+    return [_join(bars, day_stamp(day, around_the_clock))] if bars else []
 
 
 def first_of_group(day: date, days: int) -> date:

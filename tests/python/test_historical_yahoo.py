@@ -62,6 +62,29 @@ class YahooBars(unittest.TestCase):
         self.assertEqual(bar.start, at("2026-12-15T00:00:00-05:00"))
         self.assertEqual(self.query["period1"], at("2026-12-15T00:00:00+00:00"))
 
+    def test_a_lost_day_of_a_pair_is_rebuilt_by_utc(self):
+        hours = chart(
+            ("2026-12-13T23:00:00+00:00", 1, 1, 1, 1, 1),
+            ("2026-12-14T00:00:00+00:00", 2, 3, 2, 3, 5),
+            ("2026-12-14T23:00:00+00:00", 3, 9, 3, 8, 5),
+            ("2026-12-15T00:00:00+00:00", 99, 99, 99, 99, 1),
+        )
+        days = chart(("2026-12-14T00:00:00+00:00", None, None, None, None, 9))
+        monday = date(2026, 12, 14)
+        with mock.patch.object(
+            yahoo, "ask", side_effect=lambda *args: days if args[2]["interval"] == "1d" else hours
+        ):
+            history = BarHistory(
+                yahoo.YahooSource(None),
+                BarCache(""),
+                Wanted("BTC-USD", 86400, False, True),
+                monday,
+                monday,
+                now=at("2026-12-15T12:00:00-05:00"),
+            )
+        (bar,) = read_bars(history.days[monday])
+        self.assertEqual(bar, (at("2026-12-14T00:00:00-05:00"), 2, 9, 2, 8, 10))
+
     def test_refuses_a_listing_whose_days_are_not_those_of_new_york(self):
         answer = chart(("2026-12-15T09:00:00+09:00", 1, 2, 1, 2, 5))
         answer["chart"]["result"][0]["meta"] = {"exchangeTimezoneName": "Asia/Tokyo"}
