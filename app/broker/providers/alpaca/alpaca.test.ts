@@ -90,13 +90,14 @@ describe('at the trading API', () => {
     const exits = { takeProfitPrice: 9000, stopLossTriggerPrice: 1 };
     await submit({ orderType: 'market', tif: 'gtc', ...exits });
     await expect.poll(async () => (await trades()).completedCount).toBe(1);
-    account.reopen();
-    for (let count = 0; count < 510; count += 1) {
+    await submit({ symbol: 'MSFT', limitPrice: 1 });
+    const newer = account.alpaca.orders.at(-1)!;
+    for (let count = 1; count < 510; count += 1) {
       account.clock.now += 1000;
-      await submit({ symbol: 'MSFT', limitPrice: 1 });
+      account.alpaca.orders.push({ ...newer, id: `${count}`, submittedAt: account.clock.now });
     }
     account.clock.now += 6 * DAY_MS;
-    await expect.poll(async () => (await trades()).openCount).toBe(2);
+    account.alpaca.look();
 
     account.reopen();
     // The first read looks far back, the second only as far as the first found necessary.

@@ -87,8 +87,10 @@ test.each(['MANUAL-1798279411304', '8f3a1b2c-5d0a-4c52-8f0e-0b6d3c9a1e55', 'r'.r
 test.each([
   ['partly filled', { filled: 4, status: 'partially_filled' }, '4 shares of this order are filled'],
   ['before the open', { status: 'accepted' }, 'still waits for the market to open'],
-  ['of a part of a share', { quantity: 1.5 }, 'a part of a share'],
+  ['of a part of a share', { quantity: 1.5, status: 'new' }, 'a part of a share'],
 ] as const)('an order %s is refused, and stays', async (_name, state, message) => {
+  // While the market is closed, the stand-in leaves every order as it is.
+  account.clock.now = Date.parse('2026-12-16T22:00:00Z');
   const { orders } = await account.submit({ limitPrice: 100 });
   const record = Object.assign(recordOf(orders[0]!.orderId), state);
   await expect(account.modify(record.id, { price: 101 })).rejects.toThrow(message);

@@ -14,16 +14,33 @@ afterEach(() => account.alpaca.stop());
 const answer = (body: unknown) =>
   account.alpaca.failNext({ status: 200, body: JSON.stringify(body) });
 const submittedAt = new Date(wednesday).toISOString();
+const meta = readBrokerMeta('alpaca', getBrokerConfig({}));
 
-test.each(['done_for_day', 'stopped', 'suspended'] as const)(
+const order = { symbol: 'AAPL', side: 'buy', type: 'limit', qty: '10', submitted_at: submittedAt };
+
+test.each(['done_for_day', 'stopped', 'suspended', 'pending_cancel', 'pending_replace'])(
   'an order that is %s still works',
   async (status) => {
-    const { orders } = await account.submit({ limitPrice: 100 });
-    const record = account.alpaca.orders.find(({ id }) => id === orders[0]!.orderId)!;
-    Object.assign(record, { status });
+    answer([{ ...order, id: '1', status }]);
     expect(await account.trades()).toMatchObject({ openCount: 1, completedCount: 0 });
   },
 );
+
+test('the fills of a replaced order count once, beside those of its successor', async () => {
+  const replaced = { ...order, id: '1', filled_qty: '4' };
+  const successor = { ...order, id: '2', filled_qty: '3', replaces: '1' };
+  // The change takes effect between the list of open and that of closed orders.
+  answer([
+    { ...successor, status: 'partially_filled' },
+    { ...replaced, status: 'pending_replace' },
+  ]);
+  answer([{ ...replaced, status: 'replaced', replaced_at: submittedAt }]);
+  const { executions } = await account.trades();
+  expect(executions.map(({ orderId, quantity }) => [orderId, quantity])).toEqual([
+    ['2', 3],
+    ['1', 4],
+  ]);
+});
 
 test('an order that is rejected after it was accepted is told as such, and listed', async () => {
   account.alpaca.rejectNext();
@@ -69,9 +86,13 @@ test('an order of several option legs counts as its legs', async () => {
 });
 
 test('an order by amount tells its dollars', async () => {
-  const order = { id: '1', symbol: 'AAPL', side: 'buy', type: 'market', status: 'new' };
-  answer([{ ...order, notional: '1000', submitted_at: submittedAt }]);
+  answer([{ ...order, id: '1', status: 'new', qty: null, notional: '1000' }]);
   expect((await account.trades()).openOrders).toMatchObject([{ notional: 1000 }]);
+});
+
+test.each(['10', '-10'])('a short position of %s shares is negative', (qty) => {
+  const positions = [{ symbol: 'AAPL', side: 'short', qty }];
+  expect(convertAccount({ id: '1' }, positions, meta).positions).toMatchObject([{ position: -10 }]);
 });
 
 test('a deposit is no profit', async () => {
@@ -81,7 +102,6 @@ test('a deposit is no profit', async () => {
 
 test('without the deposits of the day its result is unknown', () => {
   const account = { id: '1', equity: '110000', last_equity: '100000' };
-  const meta = readBrokerMeta('alpaca', getBrokerConfig({}));
   const unknown = { dailyPnL: null, priorDayNetLiquidation: null };
   expect(convertAccount(account, [], meta)).toMatchObject(unknown);
 });
