@@ -29,7 +29,7 @@ export interface Call {
   headers?: Record<string, string>;
 }
 
-/** Starts the server from its source and waits until it answers. Whoever starts it stops it. */
+/** Starts the built server and waits until it answers. Whoever starts it stops it. */
 export async function startServer({
   env = {},
   cloud: cloudOptions,
@@ -43,7 +43,7 @@ export async function startServer({
   let output = '';
 
   async function launch() {
-    const child = startProcess(process.execPath, ['--import', 'tsx', 'app/server.ts'], {
+    const child = startProcess(process.execPath, ['app/dist/server.js'], {
       cwd: root,
       stdio: ['ignore', 'pipe', 'pipe'],
       // Nothing of the environment around the tests, which may hold somebody's keys.

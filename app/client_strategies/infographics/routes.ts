@@ -105,6 +105,7 @@ export function registerInfographicRoute(application: Express, store: StrategySt
     try {
       reply.json(await draw(request));
     } catch (error) {
+      if (error instanceof NotFoundError) throw error;
       const failure = toApiErrorReply(error, 'Failed to generate strategy infographic.');
       sendFailure(reply, error, {
         logger,
