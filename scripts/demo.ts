@@ -7,7 +7,6 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { parseArgs } from 'node:util';
 import { replaceFileSync } from '../app/platform/files';
-import { isPortFree } from '../app/platform/listening';
 import { isPort } from '../app/shared/value-readers';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
@@ -19,7 +18,7 @@ import { startSecStandIn } from '../stand-ins/sec';
 import { buildWhenStale } from './build-when-stale';
 import { findElectron } from './electron-runtime';
 import { pointAtCloud } from './local-cloud';
-import { canShowWindows, runApp } from './run-app';
+import { canShowWindows, describePortProblem, runApp } from './run-app';
 
 const DEFAULT_PORT = 5030;
 
@@ -31,11 +30,9 @@ if (!isPort(port)) {
   console.error('--port takes a number from 1 to 65535.');
   process.exit(1);
 }
-if (!(await isPortFree(port))) {
-  console.error(
-    `Port ${port} is in use, perhaps by another demo: http://127.0.0.1:${port}` +
-      `\nTo start one beside it: npm run demo -- --port ${port + 1}`,
-  );
+const portProblem = await describePortProblem(port, 'another demo');
+if (portProblem) {
+  console.error(`${portProblem}\nTo use another port: npm run demo -- --port ${port + 1}`);
   process.exit(1);
 }
 // Two demos on the same data would overwrite each other's.

@@ -5,7 +5,7 @@ import { endProcess, startProcess, whenEnded } from '../app/platform/child-proce
 import { findAppRoot } from '../app/platform/app-root';
 import { findBrowser } from '../app/platform/find-browser';
 import { END_MESSAGE, LAUNCHER_VARIABLE } from '../app/platform/launcher';
-import { isPortFree } from '../app/platform/listening';
+import { findPortProblem } from '../app/platform/listening';
 import { thisMachine } from '../app/platform/search-path';
 
 const root = path.dirname(findAppRoot());
@@ -47,11 +47,9 @@ export async function runApp({ env, port, getElectron, readyText = '' }: AppRun)
   const [command, ...args] = await chooseShell(env, getElectron);
   const isWithoutWindow = args.includes(serverAlone);
   // A window could show the Nimbrel that runs there already.
-  if (isWithoutWindow && !(await isPortFree(port))) {
-    console.error(
-      `Port ${port} is in use, perhaps by a running Nimbrel: http://127.0.0.1:${port}` +
-        '\nTo start one beside it, name another port in the variable PORT.',
-    );
+  const portProblem = isWithoutWindow && (await describePortProblem(port, 'a running Nimbrel'));
+  if (portProblem) {
+    console.error(`${portProblem}\nTo use another port, name it in the variable PORT.`);
     return 1;
   }
   let exitCode: number | null;
@@ -79,6 +77,13 @@ export async function runApp({ env, port, getElectron, readyText = '' }: AppRun)
     exitCode = app.exitCode;
   } while (exitCode === RELAUNCH_EXIT_CODE);
   return exitCode ?? 1;
+}
+
+/** Says why the app can't listen on the port, and who probably does. Null when it can. */
+export async function describePortProblem(port: number, user: string): Promise<string | null> {
+  const problem = await findPortProblem(port);
+  if (problem?.code !== 'EADDRINUSE') return problem && problem.message;
+  return `Port ${port} is in use, perhaps by ${user}: http://127.0.0.1:${port}`;
 }
 
 export function canShowWindows(env: NodeJS.ProcessEnv): boolean {

@@ -58,7 +58,7 @@ test('a second one on the same port is told how to stand beside the first', asyn
   expect(demo.exitCode).toBe(1);
   expect(getOutput()).toContain(
     `\nPort ${port} is in use, perhaps by another demo: ${address}` +
-      `\nTo start one beside it: npm run demo -- --port ${port + 1}\n`,
+      `\nTo use another port: npm run demo -- --port ${port + 1}\n`,
   );
   expect(getOutput()).not.toMatch(/^\s+at /m);
 });

@@ -18,7 +18,8 @@ export async function listenOnLoopback(server: Server, port: number): Promise<nu
   await new Promise<void>((resolve, reject) => {
     const onError = (error: NodeJS.ErrnoException): void => {
       const reason = takenPortReasons[error.code ?? ''];
-      reject(reason ? new PortTakenError(`Port ${port} is ${reason}.`) : error);
+      const { code } = error;
+      reject(reason ? new PortTakenError(`Port ${port} is ${reason}.`, { code }) : error);
     };
     server.once('error', onError);
     server.listen(port, '127.0.0.1', () => {
@@ -37,16 +38,20 @@ export async function closeNow(server: HttpServer): Promise<void> {
   });
 }
 
-/** Whether nothing listens on the port. Rejects for an invalid port. */
-export async function isPortFree(port: number): Promise<boolean> {
+/** Returns why the port can't be used, or null when it can. Rejects for an invalid port. */
+export async function findPortProblem(port: number): Promise<PortTakenError | null> {
   const server = createServer();
   try {
     await listenOnLoopback(server, port);
-    return true;
+    return null;
   } catch (error) {
-    if (error instanceof PortTakenError) return false;
+    if (error instanceof PortTakenError) return error;
     throw error;
   } finally {
     await closeNow(server);
   }
+}
+
+export async function isPortFree(port: number): Promise<boolean> {
+  return (await findPortProblem(port)) === null;
 }
