@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { isPathLike } from '../app/platform/search-path';
 
 export interface Step {
   title: string;
@@ -12,7 +13,8 @@ function runStep({ title, command: [program, ...args], isLive }: Step): Promise<
   const startedAt = Date.now();
   return new Promise((resolve) => {
     const child = spawn(program, args, {
-      shell: process.platform === 'win32',
+      // Installed packages are batch files there. A path needs no shell, which would cut it at blanks.
+      shell: process.platform === 'win32' && !isPathLike(program),
       stdio: ['ignore', 'pipe', 'pipe'],
       env: { ...process.env, ...(process.stdout.isTTY ? { FORCE_COLOR: '1' } : {}) },
     });

@@ -53,7 +53,7 @@ export async function runIBProbe({
   let failure = '';
   for (const python of getPythonCandidates()) {
     try {
-      const { stdout, stderr } = await runToCompletion(
+      const { stdout, stderr, endedBySignal, timedOut } = await runToCompletion(
         python,
         ['-u', SCRIPT, ...address, '--timeout', String(ANSWER_SECONDS)],
         { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs: RUN_LIMIT_MS, signal },
@@ -61,6 +61,8 @@ export async function runIBProbe({
       const answer = findAnswer(stdout);
       if (answer) return { ...answer, python };
       failure = tail(stderr) || tail(stdout) || 'IB probe did not return JSON.';
+      // The app is shutting down: another run would outlive it.
+      if (endedBySignal === 'SIGTERM' && !timedOut) break;
     } catch (error) {
       signal?.throwIfAborted();
       failure = errorMessage(error, `${python} could not be started.`);

@@ -1,4 +1,3 @@
-import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { endAllProcesses, startProcess, whenEnded } from './child-process';
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
@@ -7,7 +6,7 @@ import { runToCompletion } from './run-to-completion';
 const sleeper = ['-e', 'setTimeout(() => {}, 60000)'];
 
 test('when the app ends, its processes end with it and the independent ones stay', async () => {
-  const module = JSON.stringify(path.join(import.meta.dirname, 'child-process.ts'));
+  const module = JSON.stringify(new URL('child-process.ts', import.meta.url));
   const app = `
     import { startProcess } from ${module};
     const start = (options) =>

@@ -1,11 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import path from 'node:path';
 import { expect, test } from 'vitest';
 import { END_MESSAGE } from './launcher';
 
 test('a message of the launcher ends the app as a signal would', async () => {
-  const launcher = JSON.stringify(path.join(import.meta.dirname, 'launcher.ts'));
+  const launcher = JSON.stringify(new URL('launcher.ts', import.meta.url));
   const code = `
     import { endWithLauncher } from ${launcher};
     process.on('SIGTERM', () => process.exit(7));

@@ -72,6 +72,7 @@ export function createHistoricalFetcher({
         continue;
       }
       if (result.timedOut) throw new Error(`Historical fetcher timed out after ${timeoutMs}ms.`);
+      if (result.endedBySignal === 'SIGTERM') throw new Error('Historical fetcher was stopped.');
       try {
         return readAnswer(result);
       } catch (error) {
