@@ -11,7 +11,7 @@ import { exchangeHours, longHours, noHours } from './trading-hours';
 
 export type { ReceivedMessage } from './gateway';
 
-interface IbGatewayOptions {
+export interface IbGatewayOptions {
   /** A free one without it. */
   port?: number;
   /** Prices that stand still until `setPrice` moves them; without them the generated market. */

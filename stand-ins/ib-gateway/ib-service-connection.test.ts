@@ -1,0 +1,93 @@
+import { EventName, IBApi } from '@stoqey/ib';
+import { describe, expect, test, vi } from 'vitest';
+import {
+  gateway,
+  openOrders,
+  placed,
+  runServiceForEachTest,
+  service,
+  startGateway,
+  startService,
+  submit,
+  ticket,
+} from './ib-service-fixture';
+
+runServiceForEachTest();
+
+describe('when the Gateway goes away', () => {
+  test('an order without an answer is told as uncertain and never sent again', async () => {
+    await service.ask('ping');
+    gateway.fallSilent();
+    const answer = submit({ ...ticket, limitPrice: 90 });
+    await vi.waitFor(() => expect(placed()).toHaveLength(1));
+    await gateway.restart(300);
+    expect(await answer).toMatchObject({
+      success: false,
+      error: expect.stringMatching(/peer closed connection.*may still have reached/) as string,
+    });
+    gateway.fallSilent(false);
+    // Refused while it is down, and taken up again by itself.
+    await vi.waitFor(async () => expect(await openOrders()).toHaveLength(1));
+    await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
+    expect(placed()).toHaveLength(1);
+    expect(await submit({ ...ticket, limitPrice: 91 })).toMatchObject({
+      orders: [{ orderId: 2, status: 'Submitted' }],
+    });
+    expect(service.complaints()).toContain('peer closed connection');
+  });
+
+  test('commands fail at once, and nothing is sent later', async () => {
+    await gateway.stop();
+    await vi.waitFor(async () =>
+      expect(await service.ask('ping')).toMatchObject({
+        success: false,
+        error: expect.stringContaining('API connection failed') as string,
+      }),
+    );
+    expect(await submit(ticket)).toMatchObject({ success: false });
+    await startGateway({ port: gateway.port });
+    await vi.waitFor(async () =>
+      expect(await service.ask('ping')).toMatchObject({ connected: true }),
+    );
+    expect(placed()).toEqual([]);
+  });
+
+  test('its lost link to IB counts as no connection until it is back', async () => {
+    await service.ask('ping');
+    gateway.announce(1100, 'Connectivity between IB and the workstation has been lost.');
+    const lost = expect.stringContaining('Not connected to IB: Connectivity') as string;
+    await vi.waitFor(async () => expect(await service.ask('ping')).toMatchObject({ error: lost }));
+    gateway.announce(1102, 'Connectivity has been restored - data maintained.');
+    await vi.waitFor(async () =>
+      expect(await service.ask('ping')).toMatchObject({ connected: true }),
+    );
+  });
+});
+
+test('passes on why a read-only Gateway tells no orders', async () => {
+  gateway.refuseOrderReads();
+  await gateway.restart();
+  await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
+  expect(await service.ask('get_orders')).toMatchObject({
+    ...{ success: false, code: 321 },
+    error: expect.stringContaining('Read-Only mode') as string,
+  });
+  expect(await service.ask('get_positions')).toMatchObject({ success: true });
+});
+
+test('takes a client id that another program holds as soon as it is free', async () => {
+  await service.stop();
+  const holder = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId: 910 });
+  const ready = new Promise((resolve) => holder.once(EventName.nextValidId, resolve));
+  holder.connect();
+  await ready;
+  startService();
+  expect(await service.ask('ping')).toMatchObject({
+    ...{ success: false, code: 326 },
+    error: expect.stringContaining('client id is already in use') as string,
+  });
+  holder.disconnect();
+  await vi.waitFor(async () =>
+    expect(await service.ask('ping')).toMatchObject({ connected: true }),
+  );
+});

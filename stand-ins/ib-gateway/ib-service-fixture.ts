@@ -1,0 +1,65 @@
+/** Test fixture: the IB service on a stand-in Gateway, both new for each test of the calling file. */
+import { afterEach, beforeEach } from 'vitest';
+import { startHelper, type HelperProcess, type Line } from './helper-process';
+import { startIbGatewayStandIn, type IbGatewayOptions, type IbGatewayStandIn } from './index';
+
+export const placingClient = 1233;
+export const ticket = {
+  symbol: 'AAPL',
+  side: 'buy',
+  orderType: 'limit',
+  quantity: 100,
+  limitPrice: 100,
+  stopPrice: null,
+  takeProfitPrice: null,
+  stopLossTriggerPrice: null,
+  stopLossLimitPrice: null,
+  stopLossQuantity: null,
+  outsideRth: true,
+  tif: 'DAY',
+  orderRef: 'MANUAL-1',
+};
+/** The rest of an order that the user types into the workstation. */
+export const typedOrder = {
+  ...{ totalQuantity: 1, orderType: 'LMT', lmtPrice: null, auxPrice: null, tif: 'GTC' },
+  ...{ ocaGroup: '', account: '', orderRef: '', parentId: 0, outsideRth: false },
+  ...{ goodAfterTime: '', goodTillDate: '' },
+};
+export const exits = { takeProfitPrice: 110, stopLossTriggerPrice: 95, stopLossLimitPrice: 94.95 };
+
+export let gateway: IbGatewayStandIn;
+export let service: HelperProcess;
+
+export async function startGateway(options: IbGatewayOptions = {}): Promise<void> {
+  gateway = await startIbGatewayStandIn({ prices: { AAPL: 100, MSFT: 200 }, ...options });
+}
+
+export function startService(listeningClient = 101): void {
+  service = startHelper('ib_persistent_service.py', [
+    ...['--host', '127.0.0.1', '--port', gateway.port, '--client-id', 910],
+    ...['--submit-client-id', placingClient, '--cancel-client-id', listeningClient],
+  ]);
+}
+
+export async function stopBoth(): Promise<void> {
+  await service.stop();
+  await gateway.stop();
+}
+
+export function runServiceForEachTest(): void {
+  beforeEach(async () => {
+    await startGateway();
+    startService();
+  });
+  afterEach(stopBoth);
+}
+
+/** Orders and changes that reached the Gateway, in order. */
+export const placed = () =>
+  gateway.received.filter(({ fields }) => fields[0] === '3').map(({ clientId }) => clientId);
+export const submit = (payload: Line) =>
+  service.ask('submit_manual_order', { payload, timeout: 15 });
+export const openOrders = async () => {
+  const { openOrders } = await service.ask('get_orders');
+  return openOrders as Line[];
+};

@@ -1,0 +1,83 @@
+import { describe, expect, test, vi } from 'vitest';
+import {
+  exits,
+  gateway,
+  openOrders,
+  runServiceForEachTest,
+  service,
+  submit,
+  ticket,
+} from './ib-service-fixture';
+
+runServiceForEachTest();
+
+describe('a refused order', () => {
+  test.each([
+    ['by IB', ticket, 'The account has too little buying power', { quantity: 50_000 }],
+    ['by the Gateway', ticket, 'No security definition has been found', { symbol: 'NOPE' }],
+    ['in its last exit', { ...ticket, ...exits }, 'minimum price', { stopLossLimitPrice: 94.955 }],
+    ['in its first exit', { ...ticket, ...exits }, 'minimum price', { takeProfitPrice: 110.001 }],
+  ])('%s leaves nothing behind', async (_, payload, text, fault) => {
+    const answer = await submit({ ...payload, ...fault });
+    expect(answer).toMatchObject({
+      success: false,
+      error: expect.stringContaining(text) as string,
+    });
+    expect(answer.error).not.toContain('may still have reached');
+    gateway.setPrice('AAPL', 99);
+    expect(await openOrders()).toEqual([]);
+    expect(gateway.orders.filter(({ filled }) => filled > 0)).toEqual([]);
+  });
+});
+
+test('an exit that IB refuses while the entry trades is told, and the other one stays', async () => {
+  gateway.refuseNext({ code: 201, text: 'No stop today.', orderRef: 'MANUAL-1-SL' });
+  const market = { ...ticket, ...exits, orderType: 'market', limitPrice: null };
+  expect(await submit(market)).toMatchObject({
+    success: true,
+    orders: [{ status: 'Filled' }, { role: 'take-profit' }, { status: 'Inactive' }],
+    warnings: ['The stop-loss order was refused: No stop today.'],
+  });
+  expect(await openOrders()).toMatchObject([{ role: 'take-profit', lmtPrice: 110 }]);
+});
+
+describe('an order that IB makes inactive', () => {
+  const market = { ...ticket, orderType: 'market', limitPrice: null };
+
+  test('still works while shares are looked for', async () => {
+    gateway.holdShortSales();
+    expect(await submit({ ...market, side: 'sell' })).toMatchObject({
+      ...{ success: true, orders: [{ status: 'Held', filled: 0 }] },
+      warnings: [expect.stringContaining('not immediately available for short sale')],
+    });
+    expect(await openOrders()).toMatchObject([{ orderId: 1, status: 'Held', remaining: 100 }]);
+    gateway.reviveOrders();
+    await vi.waitFor(async () => expect(await openOrders()).toEqual([]));
+    expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: -100 }] });
+    expect(await service.ask('get_daily_trades')).toMatchObject({ refusedOrders: [] });
+  });
+
+  test.each([
+    ['at once', () => undefined],
+    // The next connection doesn't hear of it, but finds it among the open orders.
+    ['while the Gateway restarts', () => gateway.restart()],
+  ])('is told with its reason and cancelled, %s', async (_, interrupt) => {
+    await submit({ ...ticket, ...exits, limitPrice: 99 });
+    gateway.setPrice('AAPL', 99);
+    const interrupted = interrupt();
+    gateway.refuseNow('MANUAL-1-SL', { code: 201, text: 'No stop today.' });
+    await interrupted;
+    const [entry, target, stop] = gateway.orders;
+    await vi.waitFor(() => expect(stop!.status).toBe('Cancelled'));
+    expect([entry!.status, target!.status]).toEqual(['Filled', 'Submitted']);
+    const { openOrders: open, refusedOrders } = await service.ask('get_daily_trades');
+    expect(open).toMatchObject([{ role: 'take-profit', status: 'Submitted' }]);
+    expect(refusedOrders).toMatchObject([
+      { orderId: 3, symbol: 'AAPL', action: 'SELL', quantity: 100, role: 'stop-loss' },
+    ]);
+    if (!interrupted) expect(refusedOrders).toMatchObject([{ reason: 'No stop today.' }]);
+    gateway.reviveOrders();
+    gateway.setPrice('AAPL', 90);
+    expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: 100 }] });
+  });
+});
