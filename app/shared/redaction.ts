@@ -1,3 +1,6 @@
+/** Keys and JSON Web Tokens without a name before them. */
+export const BARE_SECRET = /\b(?:sk-[\w-]{16,}|eyJ[\w-]+\.[\w-]+\.[\w-]*)/g;
+
 /**
  * What reports must not contain: the user's identity, credentials and trades. The rules apply in
  * order, each to the output of the previous one.
@@ -8,9 +11,7 @@ const redactions: [found: RegExp, replacement: string][] = [
   [/\b(?:Bearer|Basic)\s+[\w.~+/=-]+/gi, '<auth>'],
   [/\bAIza[\w-]{20,}\b/g, '<api_key>'],
   [/\bGOCSPX-[\w-]+\b/g, '<oauth_secret>'],
-  // Keys and JSON Web Tokens without a name before them.
-  [/\bsk-[\w-]{16,}/g, '<api_key>'],
-  [/\beyJ[\w-]+\.[\w-]+\.[\w-]*/g, '<auth>'],
+  [BARE_SECRET, '<secret>'],
   // Also matches in `client_secret` and `API_KEY_ID`, and inside quotes (escaped in nested JSON).
   [
     /(?:api[_-]?key|token|secret|password|authorization)(?:[_-]?(?:key|id))*\\*["']?\s*[:=]\s*\\*(?:"[^"\r\n]+|'[^'\r\n]+|[^"',\s}]+)/gi,

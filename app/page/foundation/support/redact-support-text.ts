@@ -1,3 +1,5 @@
+import { BARE_SECRET } from '../../../shared/redaction';
+
 const maxRouteLength = 240;
 
 const bearerToken = /\b(Bearer\s+)[\w.~+/-]+=*/gi;
@@ -13,6 +15,7 @@ export function redactSupportText(text: string): string {
     .replace(/\r\n?/g, '\n')
     .replace(bearerToken, '$1[redacted]')
     .replace(namedSecret, '$1: [redacted]')
+    .replace(BARE_SECRET, '[redacted]')
     .trim();
 }
 

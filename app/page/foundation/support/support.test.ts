@@ -23,6 +23,8 @@ test.each([
   [String.raw`{\"secretKey\":\"x\"}`, String.raw`{\"secretKey\": [redacted]}`],
   ['client_secret=abc;x', 'client_secret: [redacted];x'],
   ['ALPACA_API_KEY_ID=PKX1', 'ALPACA_API_KEY_ID: [redacted]'],
+  ['Refused sk-proj-12345678_abcdef', 'Refused [redacted]'],
+  ['Expired eyJhbGc.eyJzdWI.Qx-1_', 'Expired [redacted]'],
   ['The token is gone.', 'The token is gone.'],
 ])('%j reaches support as %j', (text, expected) => {
   expect(redactSupportText(text)).toBe(expected);
