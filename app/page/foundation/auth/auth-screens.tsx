@@ -35,10 +35,11 @@ function Wait({ title, text }: { title: string; text: string }) {
 }
 
 export function RestoringScreen() {
+  const signIn = localCloud?.userName ? 'sign-in' : 'Google sign-in';
   return (
     <Wait
       title="Restoring your session"
-      text="Nimbrel is checking your Google sign-in before opening the trading workspace."
+      text={`Nimbrel is checking your ${signIn} before opening the trading workspace.`}
     />
   );
 }
