@@ -7,7 +7,6 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text as readAll } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
-import { buildWhenStale } from '../scripts/build-when-stale';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from '../tests/helpers/browser';
 import { startServer } from '../tests/helpers/server';
@@ -72,7 +71,6 @@ const followAnswer = `new Promise((resolve) => {
   });
 })`;
 
-await buildWhenStale();
 const feed = await startMarketFeedStandIn({ alwaysOpen: true });
 const server = await startServer({ env: feed.environment });
 const browser = await openBrowser();

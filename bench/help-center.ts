@@ -1,5 +1,4 @@
 /** The help center in a real browser: its first opening, and the search at each key. */
-import { buildWhenStale } from '../scripts/build-when-stale';
 import { openBrowser } from '../tests/helpers/browser';
 import { startServer } from '../tests/helpers/server';
 
@@ -39,7 +38,6 @@ function report(name: string, times: number[], targetMs: number): void {
   console.log(`${name}: median ${median} ms, slowest ${sorted.at(-1)} ms (target ${targetMs} ms)`);
 }
 
-await buildWhenStale();
 const [server, browser] = await Promise.all([startServer(), openBrowser()]);
 try {
   const openings: number[] = [];

@@ -1,5 +1,4 @@
 /** The research page in a real browser: the time from the last reply with bars to the painted quote. */
-import { buildWhenStale } from '../scripts/build-when-stale';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { startSecStandIn } from '../stand-ins/sec';
@@ -26,7 +25,6 @@ const measure = (symbol: string) => `new Promise((resolve) => {
   observer.observe(document.body, { subtree: true, childList: true, characterData: true });
 })`;
 
-await buildWhenStale();
 const [feed, sec] = await Promise.all([startMarketFeedStandIn(), startSecStandIn()]);
 const agents = installAgentToolStandIns();
 const server = await startServer({

@@ -2,7 +2,6 @@
  * The scanner page in a real browser: how long after a scan's reply its 20 rows are painted, its
  * memory over 200 details, and whether the story's backdrop stands still under reduced motion.
  */
-import { buildWhenStale } from '../scripts/build-when-stale';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from '../tests/helpers/browser';
 import { startServer } from '../tests/helpers/server';
@@ -40,7 +39,6 @@ const bars = Array.from({ length: 192 }, (_, index) => ({
   ...{ open: 100, high: 102, low: 98, close: 100 + Math.sin(index), volume: 1000 },
 }));
 
-await buildWhenStale();
 const feed = await startMarketFeedStandIn({ alwaysOpen: true });
 const server = await startServer({ env: feed.environment });
 const browser = await openBrowser();

@@ -8,7 +8,6 @@ import { execFileSync } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { formatEtTimestamp } from '../app/shared/market-time';
-import { buildWhenStale } from '../scripts/build-when-stale';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from '../tests/helpers/browser';
 import { startMovedClock } from '../tests/helpers/moved-clock';
@@ -24,7 +23,6 @@ AAPL AMD AMZN BTC-USD GOOG INTC META MSFT MU NFLX NVDA ORCL PLTR QUIET SPY TSLA 
   .trim()
   .split(/\s+/);
 
-await buildWhenStale();
 /** A Wednesday, a quarter of an hour before the premarket opens. */
 const from = Date.parse('2026-12-16T03:45:00-05:00');
 const speed = Number(values.speed);

@@ -2,6 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
+import { buildWhenStale } from './build-when-stale';
 
 const folder = path.resolve(import.meta.dirname, '../bench');
 const wanted = process.argv.slice(2);
@@ -14,6 +15,8 @@ if (measures.length === 0) {
   console.error(`No measure is called ${wanted.join(' or ')}.`);
   process.exitCode = 1;
 }
+// Most measure built files.
+if (measures.length > 0) await buildWhenStale();
 for (const name of measures) {
   console.log(`\n— ${name}`);
   const { status } = spawnSync(
