@@ -96,6 +96,13 @@ async function read() {
   return write.mock.calls.splice(0).map(([text, x, y]) => ({ text, x, y }));
 }
 
+it('doubts the symbol of an empty chart only while nobody has named a price', async () => {
+  await open({ previousClose: null });
+  await expect.element(page.getByText('check how the symbol is written')).toBeVisible();
+  await change({ previousClose: 99 });
+  await expect.element(page.getByText("It hasn't traded yet today.")).toBeVisible();
+});
+
 describe('an order on the chart', () => {
   /** The height of the line that a press at `from` or below would take. */
   function findLine(from: number): number {

@@ -1,6 +1,6 @@
 import { barSizeToSeconds } from '../../../shared/bar-sizes';
 import type { MarketBar } from '../../../shared/market-bars';
-import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
+import { etDateOf, etMinutesOfDay, etToInstant } from '../../../shared/market-time';
 import { isCryptoPair } from '../../../shared/symbols';
 import { regularCloseOn } from '../../../shared/trading-calendar';
 import type { StrategySubscriptionPair } from '../types';
@@ -24,11 +24,11 @@ export function isOnOldScale(
   const seconds = barSizeToSeconds(barSize) ?? 0;
   const spansDays = seconds > MINUTE_SECONDS && seconds <= DAY_SECONDS && !isCryptoPair(symbol);
   if (!newest?.prevClose || !spansDays) return false;
-  const today = etDateOf(newest.date)!;
-  const lastClose = bars.findLast(({ date }) => {
-    const day = etDateOf(date)!;
-    return day < today && etMinutesOfDay(date)! < regularCloseOn(day);
-  })?.close;
+  // Texts compare faster than times, and this is asked of each series every few seconds.
+  const today = new Date(etToInstant(etDateOf(newest.date)!)!).toISOString();
+  const lastClose = bars.findLast(
+    ({ date }) => date < today && etMinutesOfDay(date)! < regularCloseOn(etDateOf(date)!),
+  )?.close;
   if (!lastClose) return false;
   const { prevClose, close } = newest;
   return (
