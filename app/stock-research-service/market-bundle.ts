@@ -1,5 +1,6 @@
 import { errorMessage } from '../shared/errors';
 import type { ResearchSnapshot } from '../shared/research-snapshots';
+import { isCryptoPair } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
 import { fetchResearchHistoricalDailyBars, type DailyBars } from './daily-bars';
 import { readJsonCache, researchCachePath, writeJsonCache, type Cached } from './json-cache';
@@ -36,6 +37,8 @@ export async function fetchResearchMarketBundle(
     }),
   );
   const { bars, summary } = summarizeResearchBars(fetched.bars, fetched.lostDates);
+  // A pair's change counts over 24 hours, which daily bars can't tell.
+  if (summary && isCryptoPair(symbol)) summary.change = summary.changePercent = null;
   const { snapshot, warnings } = row
     ? mergeScannerRow(summary, row, config.scannerRowTtlMs)
     : { snapshot: summary ?? {}, warnings: [] };

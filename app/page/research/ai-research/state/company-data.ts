@@ -49,7 +49,7 @@ async function fetchSeries(
   try {
     const reply = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
     const bars = readPastBars(reply);
-    const shown = isLastDayOnly ? barsOfLastDay(bars) : bars;
+    const shown = isLastDayOnly ? barsOfLastDay(symbol, bars) : bars;
     const missingDates = reply.cache?.missingDates;
     return { label, bars: shown, missingDates, loading: false, error: null };
   } catch (failure) {
@@ -83,7 +83,7 @@ export function createCompanyData(symbol: string, signal: AbortSignal) {
 
   async function loadResearchBars(): Promise<void> {
     const series = await Promise.all(researchTimeframes.map((row) => fetchSeries(symbol, row)));
-    store.set({ series, quote: deriveResearchQuote(series) });
+    store.set({ series, quote: deriveResearchQuote(symbol, series) });
   }
 
   async function loadCompanyDescription(company?: ResearchCompany): Promise<void> {

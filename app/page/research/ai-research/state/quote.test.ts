@@ -9,7 +9,10 @@ function bar(time: string, close: number, volume = 0): MarketBar {
 }
 
 const quoteOf = (...series: (MarketBar[] | null)[]) =>
-  deriveResearchQuote(series.map((bars) => ({ label: '', bars, loading: false, error: null })));
+  deriveResearchQuote(
+    'AAPL',
+    series.map((bars) => ({ label: '', bars, loading: false, error: null })),
+  );
 
 const untilThursday = [bar('05T09:30', 80), bar('06T09:30', 100)];
 const untilFriday = [...untilThursday, bar('07T09:30', 110)];
@@ -52,7 +55,17 @@ it("has no change when the previous day's prices are lost", () => {
     loading: false,
     error: null,
   }));
-  expect(deriveResearchQuote(series)).toMatchObject({ previousClose: null, change: null });
+  expect(deriveResearchQuote('AAPL', series)).toMatchObject({ previousClose: null, change: null });
+});
+
+it('measures a pair against its price of 24 hours ago', () => {
+  const bars = [bar('06T11:55', 70, 1), bar('06T12:05', 81, 2), bar('07T12:00', 90, 3)];
+  const week = { label: '', bars, loading: false, error: null };
+  expect(deriveResearchQuote('BTC-USD', [{ ...week, bars: null }, week, week])).toMatchObject({
+    previousClose: 80,
+    change: 10,
+    volume: 5,
+  });
 });
 
 it('has no percent change from a previous close of zero', () => {

@@ -1,26 +1,39 @@
 import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf } from '../../../../shared/market-time';
+import { isCryptoPair } from '../../../../shared/symbols';
 import { isFigure } from '../../../foundation/format';
 import type { ResearchQuote, TimeframeSeries } from '../types';
 
+const DAY_MS = 86_400_000;
+
 const dayOf = (bar: MarketBar) => etDateOf(bar.date) ?? '';
 
-export function barsOfLastDay(bars: MarketBar[]): MarketBar[] {
+/** For a pair, which trades on at midnight, those of the last 24 hours. */
+export function barsOfLastDay(symbol: string, bars: MarketBar[]): MarketBar[] {
   const last = bars.at(-1);
-  return last ? bars.filter((bar) => dayOf(bar) === dayOf(last)) : [];
+  if (!last) return [];
+  const dayBefore = Date.parse(last.date) - DAY_MS;
+  return isCryptoPair(symbol)
+    ? bars.filter(({ date }) => Date.parse(date) > dayBefore)
+    : bars.filter((bar) => dayOf(bar) === dayOf(last));
 }
 
 /** Derives the quote from the 1D, 5D and 1M series. Returns null without intraday bars. */
-export function deriveResearchQuote([day, week, month]: TimeframeSeries[]): ResearchQuote | null {
+export function deriveResearchQuote(
+  symbol: string,
+  [day, week, month]: TimeframeSeries[],
+): ResearchQuote | null {
   // The week stands in for a day that failed to load.
-  const bars = day?.bars?.length ? day.bars : barsOfLastDay(week?.bars ?? []);
+  const bars = day?.bars?.length ? day.bars : barsOfLastDay(symbol, week?.bars ?? []);
   const [first] = bars;
   const last = bars.at(-1);
   if (!first || !last) return null;
 
+  // A pair's change counts over 24 hours, from the first bar.
+  const daily = isCryptoPair(symbol) ? undefined : month;
   // Chosen by date, not by position: before the open there is no daily bar of today yet.
-  const previousDay = month?.bars?.findLast((bar) => dayOf(bar) < dayOf(last));
-  const isPreviousDayMissing = month?.missingDates?.some(
+  const previousDay = daily?.bars?.findLast((bar) => dayOf(bar) < dayOf(last));
+  const isPreviousDayMissing = daily?.missingDates?.some(
     (date) => date < dayOf(last) && date > (previousDay ? dayOf(previousDay) : ''),
   );
   const previousClose = isPreviousDayMissing ? null : (previousDay?.close ?? first.open);
@@ -31,7 +44,7 @@ export function deriveResearchQuote([day, week, month]: TimeframeSeries[]): Rese
     previousClose,
     change,
     changePercent: change !== null && previousClose ? (change / previousClose) * 100 : null,
-    volume: barsOfLastDay(bars).reduce((sum, { volume }) => sum + (volume || 0), 0),
+    volume: barsOfLastDay(symbol, bars).reduce((sum, { volume }) => sum + (volume || 0), 0),
     lastUpdate: last.date,
   };
 }
