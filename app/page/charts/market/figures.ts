@@ -6,6 +6,7 @@ import {
   absentFigure,
   type Figure,
 } from '../../foundation/format';
+import { localeForLanguage, type Language } from '../../foundation/i18n';
 import { MARKET_TIME_ZONE } from '../../../shared/market-time';
 import { toMilliseconds, type Instant } from '../../../shared/value-readers';
 
@@ -15,17 +16,19 @@ export const figureOrNull = (value: Figure): number | null => (isFigure(value) ?
 export const formatChange = (value: Figure): string =>
   isFigure(value) && value > 0 ? formatSignedPercent(value) : formatPercent(value, 2);
 
-/** `9:35 AM`, Eastern Time. */
-export const formatEtClock = createTimeFormat({
-  hour: 'numeric',
-  minute: '2-digit',
-  timeZone: MARKET_TIME_ZONE,
-});
+const etClock = { hour: 'numeric', minute: '2-digit', timeZone: MARKET_TIME_ZONE } as const;
+const etClocks = {
+  en: createTimeFormat(etClock),
+  he: createTimeFormat(etClock, localeForLanguage('he')),
+};
+
+/** `9:35 AM`, Eastern Time; in Hebrew `9:35`. */
+export const formatEtClock = (time: number, language: Language): string => etClocks[language](time);
 
 /** `9:35 AM ET`, or a dash for what isn't a time. */
-export function formatEtStamp(instant: Instant | null | undefined): string {
+export function formatEtStamp(instant: Instant | null | undefined, language: Language): string {
   const time = toMilliseconds(instant);
-  return time === null ? absentFigure : `${formatEtClock(time)} ET`;
+  return time === null ? absentFigure : `${formatEtClock(time, language)} ET`;
 }
 
 /** The `points` attribute of an SVG polyline. */

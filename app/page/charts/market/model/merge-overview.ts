@@ -52,7 +52,10 @@ export function mergeOverview(
         changePct,
       })),
     breadth: readBreadth(overview?.breadth) ?? model.breadth,
-    breadthTrend: breadthTrend?.samples ? breadthTrend : null,
+    // Until today's first sample, the breadth is that of the earlier day itself.
+    breadthTrend: breadthTrend?.samples
+      ? { ...breadthTrend, previous: breadthTrend.samples.length ? breadthTrend.previous : null }
+      : null,
     macro: (macro ?? []).filter(
       ({ label, value, change, changePct }) => label && [value, change, changePct].every(isFigure),
     ),

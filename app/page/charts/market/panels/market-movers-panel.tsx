@@ -46,14 +46,14 @@ function CatalystCard({ catalyst, onOpenSymbol }: CatalystCardProps) {
 }
 
 function Wire({ items, updatedAt }: { items: RealtimeNewsItem[]; updatedAt: string | null }) {
-  const { strings } = useMarketTexts();
+  const { strings, language } = useMarketTexts();
   return (
     <>
       <ul className="space-y-2">
         {items.map(({ itemUid, title, publishedAtUtc, sourceName }) => (
           <li key={itemUid} className="flex items-baseline gap-3">
             <span className="figure w-20 shrink-0 text-xs text-muted">
-              {formatEtStamp(publishedAtUtc)}
+              {formatEtStamp(publishedAtUtc, language)}
             </span>
             <bdi title={title} className="min-w-0 truncate">
               {title}
@@ -66,7 +66,7 @@ function Wire({ items, updatedAt }: { items: RealtimeNewsItem[]; updatedAt: stri
       </ul>
       {updatedAt && (
         <p className="mt-3 text-xs text-muted">
-          {strings.wireUpdated} <span className="figure">{formatEtStamp(updatedAt)}</span>
+          {strings.wireUpdated} <span className="figure">{formatEtStamp(updatedAt, language)}</span>
         </p>
       )}
     </>

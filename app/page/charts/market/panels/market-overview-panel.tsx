@@ -1,7 +1,8 @@
 import type { BreadthTrend, MarketBreadth } from '../../../../shared/market-overview';
+import { formatCalendarDate } from '../../../foundation/format';
+import { localeForLanguage } from '../../../foundation/i18n';
 import { changeColor, classNames, EmptyState, Panel } from '../../../foundation/ui';
 import { formatEtStamp, toSvgPoints } from '../figures';
-import { localeForLanguage } from '../../../foundation/i18n';
 import { localizeBreadthSource, useMarketTexts } from '../texts/localize';
 
 /** Keeps a wobble of one point from filling the box. */
@@ -33,7 +34,7 @@ function BreadthGauge({ pct }: { pct: number }) {
 }
 
 function BreadthTrendChart({ trend: { samples } }: { trend: BreadthTrend }) {
-  const { strings } = useMarketTexts();
+  const { strings, language } = useMarketTexts();
   if (samples.length < 2) return null;
   const [first, last] = [samples[0]!, samples.at(-1)!];
   const values = samples.map(({ advancingPct }) => advancingPct);
@@ -61,13 +62,15 @@ function BreadthTrendChart({ trend: { samples } }: { trend: BreadthTrend }) {
         />
       </svg>
       <p className="mt-1 flex justify-between text-xs text-muted">
-        <span className="figure">{formatEtStamp(first.t)}</span>
+        <span className="figure">{formatEtStamp(first.t, language)}</span>
         <span className="lang-text">{strings.advancingToday}</span>
-        <span className="figure">{formatEtStamp(last.t)}</span>
+        <span className="figure">{formatEtStamp(last.t, language)}</span>
       </p>
     </div>
   );
 }
+
+const shortDate = { weekday: 'short', month: 'short', day: 'numeric' } as const;
 
 interface MarketOverviewPanelProps {
   breadth: MarketBreadth;
@@ -76,9 +79,8 @@ interface MarketOverviewPanelProps {
 
 export function MarketOverviewPanel({ breadth, trend }: MarketOverviewPanelProps) {
   const { strings, language } = useMarketTexts();
-  const change = trend?.previous
-    ? Math.round(breadth.advancingPct - trend.previous.advancingPct)
-    : null;
+  const previous = trend?.previous;
+  const change = previous ? Math.round(breadth.advancingPct - previous.advancingPct) : 0;
   const counts = [
     { glyph: '▲', count: breadth.advancing, color: 'text-gain', name: strings.advancing },
     { glyph: '▼', count: breadth.declining, color: 'text-loss', name: strings.declining },
@@ -98,13 +100,14 @@ export function MarketOverviewPanel({ breadth, trend }: MarketOverviewPanelProps
               </p>
             ))}
           </div>
-          {change !== null && (
+          {previous && (
             <p className="mt-3 text-center text-sm text-muted">
               <span className={changeColor(change || null)}>
                 <span className="figure">{change > 0 ? `+${change}` : change}</span>{' '}
                 {strings.points}
               </span>{' '}
-              {strings.vsYesterdayClose}
+              {strings.vsCloseOf}{' '}
+              <bdi>{formatCalendarDate(previous.date, shortDate, localeForLanguage(language))}</bdi>
             </p>
           )}
           {trend && <BreadthTrendChart trend={trend} />}

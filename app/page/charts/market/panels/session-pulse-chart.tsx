@@ -41,7 +41,7 @@ function VixReadout({ series }: { series: PulseSeries | undefined }) {
 }
 
 export function SessionPulseChart({ pulse }: { pulse: IntradayPulse }) {
-  const { label } = useMarketTexts();
+  const { label, language } = useMarketTexts();
   const lines = pulse.series
     .filter(({ symbol }) => symbol !== VIX_SYMBOL)
     .flatMap((series) => toPulseSeries(series) ?? []);
@@ -94,7 +94,7 @@ export function SessionPulseChart({ pulse }: { pulse: IntradayPulse }) {
         ))}
         <span className="ms-auto text-muted">
           <span className="figure">
-            {formatEtClock(start)} – {formatEtClock(end)} ET
+            {formatEtClock(start, language)} – {formatEtClock(end, language)} ET
           </span>
         </span>
       </div>

@@ -58,6 +58,8 @@ export const marketIntelHebrewLabels: Record<string, string> = {
   'Testing support, oversold': 'בוחן תמיכה, במכירת יתר',
   'Pulling back from highs': 'נסוג מהשיאים',
   'On the radar — strong setup': 'על הרדאר — תבנית חזקה',
+  'Scanner sample': 'מדגם סורק',
+  'Largest US stocks': 'המניות הגדולות בארה״ב',
   'Awaiting live breadth': 'ממתין לרוחב שוק חי',
   'Market data': 'נתוני שוק',
   'Waiting for ETF data': 'ממתין לנתוני ETF',

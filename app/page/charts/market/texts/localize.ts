@@ -28,8 +28,8 @@ export function localizeReason(text: string, language: Language): string {
 }
 
 export function localizeBreadthSource(text: string, language: Language): string {
-  const count = /^Scanner sample \((\d+)\)$/.exec(text)?.[1];
-  return count && isHebrew(language) ? `מדגם סורק (${count})` : localizeLabel(text, language);
+  const [, name = text, count] = /^(.+) (\(\d+\))$/.exec(text) ?? [];
+  return [localizeLabel(name, language), count].filter(Boolean).join(' ');
 }
 
 export function localizeHero(hero: MarketHero, language: Language): MarketHero {

@@ -52,7 +52,7 @@ export const marketIntelStrings = bilingualStrings({
     'רוחב השוק יופיע כשסקירת השוק או מדגם הסורק יחזירו נתונים תקינים.',
   ],
   advancingToday: ['Advancing % today', 'אחוז העולות היום'],
-  vsYesterdayClose: ["vs yesterday's close", 'לעומת סגירת אתמול'],
+  vsCloseOf: ['vs the close of', 'לעומת הסגירה של'],
   points: ['pts', 'נק׳'],
   tooltipEtfFlow: [
     'Based on ETF price change weighted by relative volume.',
