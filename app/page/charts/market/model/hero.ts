@@ -1,8 +1,9 @@
 import { clamp } from '../../../../shared/clamp';
 import { confidenceLabelFor } from '../../../../shared/market-story';
-import { isBearishSignal, isBullishSignal } from '../../../../shared/scanner';
+import { isBearishSignal } from '../../../../shared/scanner';
 import type { MarketHero, MarketRegime, MarketRow } from '../types';
 import { loadingCopy, marketRegimeCopy } from './regime-copy';
+import { isBuy } from './rows';
 import { sectorMatchers } from './sectors';
 
 export const CONFIDENCE_SEGMENTS = 8;
@@ -30,8 +31,10 @@ function detectRegime(rows: MarketRow[]): MarketRegime {
   const groups = Object.values(sectorMatchers).flatMap((match) => measureGroup(rows, match) ?? []);
   const strong = groups.filter(({ net }) => net > 0.3).length;
   const weak = groups.filter(({ net }) => net < -0.3).length;
-  if (strong >= 4 && shareOf(rows, isBullishSignal) > 0.6) return 'broad_rally';
+  if (strong >= 4 && shareOf(rows, isBuy) > 0.6) return 'broad_rally';
   if (strong >= 2 && weak >= 2) return 'sector_rotation';
+  // The signals follow the trend, which one day of losses doesn't turn.
+  if (weak >= 4) return 'risk_off';
 
   const energy = measureGroup(rows, sectorMatchers.energy);
   if (energy && energy.net > 1 && energy.count >= 2) return 'energy';
@@ -45,7 +48,7 @@ function detectRegime(rows: MarketRow[]): MarketRegime {
 function scoreConfidence(rows: MarketRow[]): number {
   // A sell signal is no reason for confidence, however well its row scores.
   const meanScore = meanOf(rows, (row) => (isBearishSignal(row) ? 0 : row.opportunityScore));
-  return Math.round(clamp(38 + 0.45 * meanScore + 24 * shareOf(rows, isBullishSignal), 8, 99));
+  return Math.round(clamp(38 + 0.45 * meanScore + 24 * shareOf(rows, isBuy), 8, 99));
 }
 
 export function buildMarketHero(rows: MarketRow[]): MarketHero {

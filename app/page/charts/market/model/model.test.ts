@@ -33,6 +33,7 @@ describe('the hero', () => {
     ['four strong groups and buys', inSectors([1, 1, 1, 1, 1], 4), 'broad_rally'],
     ['a buy share of exactly 0.6', inSectors([1, 1, 1, 1, 1], 3), 'ai_infrastructure'],
     ['two strong and two weak groups', inSectors([1, 1, -1, -1]), 'sector_rotation'],
+    ['four weak groups, however many buys', inSectors([-1, -1, -1, -1, -1], 5), 'risk_off'],
     ['two rising energy rows', [row('A', 1.2, energy), row('B', 1.2, energy)], 'energy'],
     ['a single energy row', [row('A', 3, energy)], 'ai_infrastructure'],
     ['leading chips', [row('INTC', 0.8), row('TXN', 0.8), row('MSFT', 0.5)], 'semiconductors'],
@@ -125,6 +126,18 @@ describe('picks and watch items', () => {
       { symbol: 'CRASH', insight: 'Testing support, oversold', severity: 'caution' },
     ]);
     expect(hero).toMatchObject({ regime: 'risk_off', confidence: 38 });
+  });
+
+  it('praise no buy on the day of its sell-off', () => {
+    const signal = {
+      signal: 'STRONG_BUY',
+      volumeRatio: 1.5,
+      indicators: { momentum: 12, rsi: 58 },
+    };
+    const { hero, opportunities, aiWatch } = buildMarketIntelligence([row('A', -9, signal)]);
+    expect(opportunities).toMatchObject([{ categoryKey: 'volume' }]);
+    expect(aiWatch).toMatchObject([{ insight: 'Pulling back from highs' }]);
+    expect(hero.confidence).toBe(38);
   });
 });
 

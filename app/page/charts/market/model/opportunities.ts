@@ -21,7 +21,7 @@ const categoryRules: CategoryRule[] = [
     label: 'Highest Momentum',
     rank: (row) => row.momentum,
     tieBreak: (row) => row.changePercent,
-    qualifies: (row) => row.momentum >= 0,
+    qualifies: (row) => row.momentum >= 0 && row.changePercent >= 0,
     reasons: (row) => [
       row.momentum > 0 ? 'Momentum accelerating' : 'Momentum building',
       row.rsi >= 55 ? 'Strong RSI trend' : 'Volume confirming move',

@@ -34,9 +34,16 @@ export function normalizeRows(rows: unknown): MarketRow[] {
   });
 }
 
+/** Volume that is heavy for the stock. */
+const HEAVY_VOLUME_RATIO = 1.5;
+
+/** A buy signal of the trend. It outlasts the first day of a sell-off, but isn't one then. */
+export const isBuy = (row: MarketRow): boolean =>
+  isBullishSignal(row) && !(row.changePercent < 0 && row.volumeRatio >= HEAVY_VOLUME_RATIO);
+
 /** Whether the row may be praised as a strong one. */
 export const favoursBuyer = (row: MarketRow): boolean =>
-  isBullishSignal(row) || (row.opportunityScore >= 60 && !isBearishSignal(row));
+  isBuy(row) || (row.opportunityScore >= 60 && !isBearishSignal(row));
 
 type Rank = (row: MarketRow) => number;
 

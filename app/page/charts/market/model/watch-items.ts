@@ -23,8 +23,7 @@ export function buildAiWatchList(rows: MarketRow[]): AiWatchItem[] {
     items.push({ symbol: row.symbol, insight, severity });
   }
 
-  const unsold = rows.filter((row) => !isBearishSignal(row));
-  const rising = unsold.filter((row) => row.changePercent >= 0);
+  const rising = rows.filter((row) => row.changePercent >= 0 && !isBearishSignal(row));
   // A row without a 52-week high has no resistance to name.
   const [nearHigh] = rankBy(
     rising.filter((row) => row.fiftyTwoWeekHigh > 0),
@@ -39,7 +38,7 @@ export function buildAiWatchList(rows: MarketRow[]): AiWatchItem[] {
 
   const [busiest] = rankBy(rising, (row) => row.volumeRatio);
   add(busiest, 'Unusual buying pressure detected', 'positive');
-  const [fastest] = rankBy(unsold, (row) => row.momentum);
+  const [fastest] = rankBy(rising, (row) => row.momentum);
   if (fastest && fastest.momentum > 0) add(fastest, 'Momentum accelerating', 'positive');
 
   const [weakest] = rankBy(rows, (row) => -row.changePercent);
