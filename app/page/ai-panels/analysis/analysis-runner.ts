@@ -29,7 +29,7 @@ export interface AnalysisState {
   error: string | null;
   /** The agent tool is at its usage limit, so a retry would fail too. */
   isRateLimited: boolean;
-  /** Whether there has been a brief or an error; a later run doesn't reset it. */
+  /** Whether there has been a brief, an error or a retry; a later run doesn't reset it. */
   hasSettled: boolean;
 }
 
@@ -63,7 +63,11 @@ export function createAnalysisRunner() {
     store.set({ ...blank, ...outcome, hasSettled: true });
 
   function showProgress(event: StockAnalysisStreamEvent): void {
-    if (event.type === 'status' && event.content) store.set({ status: event.content });
+    if (event.type === 'status' && event.content) {
+      store.set({ status: event.content });
+      // A tool that isn't signed in can retry for minutes.
+      if (event.source === 'provider_retry') store.set({ hasSettled: true });
+    }
     if (event.type !== 'assistant_delta') return;
     store.set(({ streamedText }) => ({
       streamedText: (event.replaces ? '' : streamedText) + event.content,

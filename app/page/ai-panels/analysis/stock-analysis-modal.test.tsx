@@ -76,6 +76,8 @@ it('reports progress unseen, then shows the brief and hands its choices to the h
     .poll(() => host.onProgressChange.mock.lastCall)
     .toEqual([{ loading: true, ready: false, statusText: 'Thinking', error: null }]);
   expect(dialog.query()).toBeNull();
+  await stream.send({ type: 'status', content: 'Signed out.', source: 'provider_retry' });
+  await expectText('Signed out.');
 
   await stream.send(analysisDone());
   await stream.end();

@@ -68,7 +68,7 @@ function useStockAnalysis(props: StockAnalysisModalProps) {
 
 /**
  * The AI trading brief of one stock. It runs while it is mounted, and stays invisible until its
- * first brief or error: meanwhile the host shows the progress and the workspace stays usable.
+ * first brief, error or retry: meanwhile the host shows the progress and the workspace stays usable.
  */
 export function StockAnalysisModal(props: StockAnalysisModalProps) {
   const { symbol, lastPrice, marketSessionHint } = props;
