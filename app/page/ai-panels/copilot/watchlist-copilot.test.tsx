@@ -166,13 +166,27 @@ describe('a turn', () => {
   });
 });
 
-it('follows an answer only while its end is in view, and keeps alerts below it', async () => {
-  const alertOf = (n: number) => ({
-    ...{ id: `a${n}`, status: 'active', symbol: 'AAPL', title: `Level ${n}`, timeframe: '1 min' },
+function armAlerts(...levels: number[]) {
+  const alerts = levels.map((level) => ({
+    ...{ id: `a${level}`, status: 'active', symbol: 'AAPL', title: `Level ${level}` },
     ...{ triggerSummary: '', requiredConditions: [], idealConditions: [], code: '' },
-    createdAt: new Date().toISOString(),
-  });
-  writeCopilotAlerts([1, 2, 3].map(alertOf) as unknown as Parameters<typeof writeCopilotAlerts>[0]);
+    ...{ timeframe: '1 min', createdAt: new Date().toISOString() },
+  }));
+  writeCopilotAlerts(alerts as unknown as Parameters<typeof writeCopilotAlerts>[0]);
+}
+
+it('folds two alerts only where they would hide the newest answer', async () => {
+  armAlerts(1, 2);
+  show();
+  await sees('Level 2');
+  await page.viewport(1280, 720);
+  await converse('Why?');
+  await expect.element(page.getByText('Level 2')).not.toBeInTheDocument();
+  await page.viewport(1440, 960);
+});
+
+it('follows an answer only while its end is in view, and keeps alerts below it', async () => {
+  armAlerts(1, 2, 3);
   storeConversation('long', new Date(), 40);
   show();
   const chat = await ask('Go on');

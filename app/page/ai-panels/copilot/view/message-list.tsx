@@ -15,7 +15,8 @@ import type { CopilotChatMessage } from '../types';
 import { AssistantFrame, CopilotMessageBubble } from './message-bubble';
 import { StrategyIntro, Welcome } from './welcome';
 
-const MAX_OPEN_ALERTS = 2;
+/** In a low window, two would already push the newest answer out of sight. */
+const getMaxOpenAlerts = () => (matchMedia('(max-height: 860px)').matches ? 1 : 2);
 /** The chat follows an answer while its end is no farther below than this. */
 const END_MARGIN_PX = 40;
 
@@ -41,7 +42,7 @@ function AlertList({ alerts }: { alerts: CopilotAlert[] }) {
   const failedCount = alerts.filter(
     ({ id, status }) => status === 'active' && problems[id]?.kind === 'failed',
   ).length;
-  const isFoldable = alerts.length > MAX_OPEN_ALERTS;
+  const isFoldable = alerts.length > getMaxOpenAlerts();
   const title = (
     <>
       <Bell size={12} /> Copilot Alerts
