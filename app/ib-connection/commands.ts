@@ -1,4 +1,4 @@
-/** What can be asked of the service that holds the connections to IB Gateway, and what it answers. */
+/** Commands of the persistent IB service and their replies. */
 import type {
   AccountSnapshot,
   BrokerExecution,
@@ -15,24 +15,24 @@ export interface IbServiceAnswers {
   get_positions: Unstamped<AccountSnapshot>;
   get_orders: Unstamped<DailyTradesSnapshot>;
   get_daily_trades: Unstamped<DailyTradesSnapshot>;
-  /** Since `sinceTime` (ISO 8601, or null for the whole day), less `overlapSeconds`. */
+  /** Fills since `sinceTime` (ISO 8601; null for the whole day), minus `overlapSeconds`. */
   get_executions_since: { success: true; executions: BrokerExecution[]; count: number };
   submit_manual_order: Unstamped<BrokerSubmitResult>;
   cancel_order: { success: true; orderId: number; status: string; message: string };
   modify_order: { success: true; orderId: number; order: BrokerOrder; message: string };
 }
 
-/** The Gateway refused, or there is no connection to it. */
+/** The Gateway rejected the command, or there is no connection to it. */
 export interface IbServiceFailure {
   success: false;
   error: string;
-  /** IB's own number of what it refused; null for a fault of the connection. */
+  /** IB's error code; null for a connection error. */
   code: number | null;
 }
 
 /**
- * Sends a command once, and starts the service when it doesn't run. A refusal is an answer; it fails
- * when there is none: after the time-out (15 s without one), or when the service ends.
+ * Sends a command once, starting the service if it isn't running. A rejection resolves with
+ * `success: false`. The promise rejects on a timeout (15 s by default) or when the service exits.
  */
 export type SendIbServiceCommand = <Action extends keyof IbServiceAnswers>(
   action: Action,

@@ -1,6 +1,6 @@
 /**
- * How Interactive Brokers is reached. Read at each use: the user may change it, and the port may be
- * found late.
+ * Connection settings for Interactive Brokers. Read on each use, because the user may change them
+ * and the port may be detected later.
  */
 import {
   isNonNegativeInteger,
@@ -25,7 +25,7 @@ export function isBrokerChosen(): boolean {
   return Boolean(process.env['BROKER_PROFILE']?.trim());
 }
 
-/** Where the API listens. Never throws: a port that is no number reads as the default. */
+/** The API's host and port. Never throws: an invalid port returns the default. */
 export function readIbAddress(env: Environment = process.env): { host: string; port: number } {
   return {
     host: env['IB_HOST']?.trim() || '127.0.0.1',
@@ -38,7 +38,7 @@ export function assertValidIbPort(): void {
   readEnvPort(isIbPortSet() ? 'IB_PORT' : 'IB_PORT_DEFAULT');
 }
 
-/** The configured mode, else the one that the port stands for; null for an unknown port. */
+/** The configured trading mode, else the one implied by the port; null for an unknown port. */
 export function readIbTradingMode(env: Environment = process.env): 'paper' | 'live' | null {
   const mode = env['IB_TRADING_MODE']?.trim().toLowerCase();
   if (mode === 'paper' || mode === 'live') return mode;
@@ -47,14 +47,16 @@ export function readIbTradingMode(env: Environment = process.env): 'paper' | 'li
   return ibPorts.live.includes(port) ? 'live' : null;
 }
 
-/** Broker, host and port as one text, to detect a change of connection. Never throws. */
+/** Broker, host and port as one string, to detect a changed connection. Never throws. */
 export function describeIbConnection(): string {
   const broker = process.env['BROKER_PROFILE']?.trim().toLowerCase() || 'ib';
   const { host, port } = readIbAddress();
   return `${broker} at ${host}:${port}`;
 }
 
-/** Each connection to the API needs a number of its own, and only the one that placed an order may change it. */
+/**
+ * Each API connection needs its own client id, and only the id that placed an order may modify it.
+ */
 export function readIbClientIds(env: Environment = process.env) {
   const master = readEnvNumber(env['IB_MASTER_CLIENT_ID'], 101, isNonNegativeInteger);
   return {
@@ -71,7 +73,7 @@ export function readIbOrderTimeoutSeconds(env: Environment = process.env): numbe
 
 export function readIbPreflightConfig(env: Environment = process.env) {
   return {
-    /** How long an answer holds. */
+    /** How long a ping result stays valid. */
     ttlMs: readEnvNumber(env['IB_MARKET_DATA_PREFLIGHT_TTL_MS'], 5_000, isPositiveInteger),
     timeoutMs: readEnvNumber(env['IB_MARKET_DATA_PREFLIGHT_TIMEOUT_MS'], 18_000, isPositiveInteger),
   };

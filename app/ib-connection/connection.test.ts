@@ -32,7 +32,7 @@ afterEach(async () => {
   vi.unstubAllEnvs();
 });
 
-test("follows the API to another port, for this run even when it can't be saved", async () => {
+test('switches to the port where the API answers, even if it can’t be saved', async () => {
   const [first, second] = gateways as [IbGatewayStandIn, IbGatewayStandIn];
   let { port } = first;
   vi.mocked(detectIBPort).mockImplementation(async () => ({

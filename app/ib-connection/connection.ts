@@ -1,6 +1,6 @@
 /**
- * Interactive Brokers as the server reaches it: the service that trades there, the port where the
- * API answers, and what all sides know of the connection.
+ * The server's connection to Interactive Brokers: the persistent service, port detection and the
+ * shared connection state.
  */
 import type { AppSettings } from '../app-settings';
 import { createLogger } from '../platform/logger';
@@ -12,27 +12,27 @@ import { createIbConnectionState, type IbConnectionState } from './state';
 
 const logger = createLogger('IB Service');
 
-/** Errors come in showers: each poll of a page finds the connection lost again. */
+/** Pages poll, so one lost connection causes many errors. */
 const SEARCH_INTERVAL_MS = 30_000;
 
 export interface IbConnectionOptions {
   settings: Pick<AppSettings, 'readSavedSettings' | 'writeSavedSettings'>;
   /** Receives the events that the service pushes. */
   onEvent: IbServiceLinkOptions['onEvent'];
-  /** The API was found on another port: who holds on to settings must read them again. */
+  /** Called when the API was found on another port, so that cached settings are reloaded. */
   refreshRuntime: () => void;
-  /** Live prices can be had from Interactive Brokers again, or no longer. */
+  /** Called when live prices from Interactive Brokers become available or unavailable. */
   onChange: () => void;
   now?: () => number;
 }
 
 export interface IbConnection extends IbConnectionState {
   sendIBServiceCommand: SendIbServiceCommand;
-  /** Checks whether live prices are available, and records that in the state. */
+  /** Checks whether live prices are available, and records the result in the state. */
   probe: () => Promise<boolean>;
-  /** Looks for the port of the API, and saves it when it is another one than the settings say. */
+  /** Looks for the API's port, and saves it if it differs from the settings. */
   findPort: () => Promise<number | null>;
-  /** Fails all pending commands. The next command starts the service again. */
+  /** Rejects all pending commands. The next command restarts the service. */
   resetIBPersistentService: (reason: string) => void;
   stop: () => void;
 }
@@ -65,14 +65,15 @@ export function createIbConnection({
 
   function savePort(port: number): void {
     const values = { IB_PORT: String(port) };
-    // At once for this run, whether or not it can be saved. Nothing else changes while the app runs.
+    // Applies to this run even if saving fails. Nothing else writes the settings while the app
+    // runs.
     Object.assign(process.env, values);
     try {
       settings.writeSavedSettings({ ...settings.readSavedSettings(), ...values });
     } catch (error) {
       logger.warn('Failed to persist auto-detected IB port:', error);
     }
-    // The error was the old port's, and live streams reconnect right now.
+    // The error belonged to the old port, and live streams are about to reconnect.
     state.clearError();
     refreshRuntime();
   }
@@ -83,7 +84,7 @@ export function createIbConnection({
     preflight.forget();
   }
 
-  /** The workstation may have given way to IB Gateway, which has another port. */
+  /** The user may have switched from TWS to IB Gateway, which uses another port. */
   async function followPort(): Promise<void> {
     if (now() - searchedAt < SEARCH_INTERVAL_MS) return;
     searchedAt = now();

@@ -4,13 +4,13 @@ import { createIbPortFinder, type IbPortFinder } from './port';
 
 vi.mock('../onboarding-probes');
 
-/** What answers at each port of this computer. */
+/** The account type that answers on each local port. */
 let listening: Record<number, 'paper' | 'live'>;
 let asked: number[][];
 let saved: number[];
 let now: number;
 let finder: IbPortFinder;
-/** Runs while a search is under way. */
+/** Called while a search is running. */
 let meanwhile: () => void;
 
 const warnings = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
@@ -43,7 +43,7 @@ beforeEach(() => {
 });
 
 test.each<[string, string, typeof listening, number | null]>([
-  // Settings, what listens, what is found
+  // Settings, accounts by port, result
   ['7497', '', { 7496: 'live', 4001: 'live' }, null],
   ['7497', '', { 7496: 'live', 4002: 'paper' }, 4002],
   ['4002', '', { 7497: 'live' }, null],
@@ -56,7 +56,7 @@ test.each<[string, string, typeof listening, number | null]>([
   ['', 'live', { 7497: 'paper', 4001: 'live' }, 4001],
   ['5000', '', { 7496: 'live' }, 7496],
   ['', '', { 7496: 'live' }, 7496],
-])('from port "%s" in mode "%s" with %j it comes to %s', async (port, mode, found, expected) => {
+])('configured port "%s", mode "%s", accounts %j: uses %s', async (port, mode, found, expected) => {
   vi.stubEnv('IB_PORT', port);
   vi.stubEnv('IB_TRADING_MODE', mode);
   listening = found;
@@ -64,7 +64,7 @@ test.each<[string, string, typeof listening, number | null]>([
   expect(saved).toEqual(expected === null || expected === Number(port) ? [] : [expected]);
 });
 
-test('before the user has chosen a broker, only a paper account is taken', async () => {
+test('accepts only a paper account until the user has chosen a broker', async () => {
   vi.stubEnv('BROKER_PROFILE', '');
   listening = { 7497: 'live', 4001: 'live' };
   expect(await finder.find()).toBe(null);
@@ -77,7 +77,7 @@ test('before the user has chosen a broker, only a paper account is taken', async
 test.each([
   ['paper', { 7496: 'live' }],
   ['live', { 7497: 'paper' }],
-] as const)('a %s account on a port of its own is kept too', async (mode, others) => {
+] as const)('keeps a %s account on a custom port', async (mode, others) => {
   vi.stubEnv('IB_PORT', '5000');
   listening = { 5000: mode };
   expect(await finder.find()).toBe(5000);
@@ -86,14 +86,14 @@ test.each([
   expect(process.env['IB_PORT']).toBe('5000');
 });
 
-test('the usual port is saved too when none was set', async () => {
+test('saves the default port if none was set', async () => {
   listening = { 7497: 'paper' };
   expect(await finder.find()).toBe(7497);
   expect(await finder.find()).toBe(7497);
   expect(saved).toEqual([7497]);
 });
 
-test('searches are shared, and pause after a failure', async () => {
+test('shares concurrent searches, and pauses after a failed one', async () => {
   vi.stubEnv('IB_PORT', '7497');
   expect(await Promise.all([finder.find(), finder.find()])).toEqual([null, null]);
   expect(warnings.mock.lastCall).toEqual([
@@ -119,7 +119,7 @@ test('searches are shared, and pause after a failure', async () => {
   expect(await finder.find()).toBe(null);
 });
 
-test("what is found for old settings doesn't replace new ones", async () => {
+test('ignores the result of a search for outdated settings', async () => {
   vi.stubEnv('IB_PORT', '7496');
   listening = { 4001: 'live', 7497: 'paper' };
   vi.stubEnv('IB_TRADING_MODE', 'live');

@@ -1,7 +1,4 @@
-/**
- * Finds where Interactive Brokers' API answers, when that isn't where the settings say: the
- * workstation and IB Gateway each have ports of their own.
- */
+/** Detects the API port of Interactive Brokers: TWS and IB Gateway each have their own defaults. */
 import {
   assertValidIbPort,
   ibPorts,
@@ -18,22 +15,25 @@ import { errorMessage } from '../shared/errors';
 
 const logger = createLogger('IB Service');
 
-/** A search costs a start of Python for each port, and nothing is there for hours at night. */
+/** Each port costs a Python start, and at night no API answers for hours. */
 const PAUSE_AFTER_FAILURE_MS = 30_000;
 
 type TradingMode = keyof typeof ibPorts;
 const tradingModes: TradingMode[] = ['paper', 'live'];
 
 export interface IbPortFinderOptions {
-  /** Makes a found port the one of the settings. */
+  /** Saves the detected port to the settings. */
   save: (port: number) => void;
   now?: () => number;
 }
 
 export interface IbPortFinder {
-  /** The port where the API answers, or null. Searches are shared and don't follow a failed one at once. */
+  /**
+   * Returns the port where the API answers, or null. Concurrent searches are shared, and there is a
+   * pause after a failed one.
+   */
   find: () => Promise<number | null>;
-  /** The next search begins at once. */
+  /** Allows the next search immediately. */
   forgetFailure: () => void;
 }
 
@@ -43,10 +43,9 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
   let lastFound: { port: number; mode: TradingMode } | null = null;
 
   /**
-   * A search never switches between paper and live ports: orders would go to another account
-   * than the user means, and exits would leave their positions behind. What the settings say and the
-   * account that was there last must both allow another port. Before the user has chosen a broker or
-   * a port, only a paper account is taken.
+   * Never switches between paper and live ports: orders would go to the wrong account, and exits
+   * would leave their positions behind. Both the settings and the last connected account must allow
+   * the new port. Until the user has chosen a broker or a port, only a paper account is accepted.
    */
   async function detect(host: string, configuredPort: number): Promise<IbDiscovery> {
     const chosenPort = isIbPortSet() ? configuredPort : null;
@@ -77,7 +76,7 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
     assertValidIbPort();
     const { host, port: configuredPort } = readIbAddress();
     const found = await detect(host, configuredPort);
-    // What was found for the old settings must not replace the user's new ones.
+    // The settings have changed since the search began.
     if (describeIbConnection() !== connection) return run();
     if (!found.success) {
       const tried = found.attemptedPorts.join(', ');

@@ -25,7 +25,7 @@ beforeEach(() => {
   });
 });
 
-test('many subscriptions ask once, and an answer or a known loss holds for a while', async () => {
+test('shares one ping among many subscriptions, and caches its result or a known loss', async () => {
   expect(await Promise.all([preflight.check(), preflight.check()])).toEqual([true, true]);
   expect(send).toHaveBeenCalledExactlyOnceWith('ping', {}, 18_000);
   now = 4_999;
@@ -48,13 +48,13 @@ test.each([
     'IB service ping did not report an active connection.',
   ],
   ['no answer', () => Promise.reject(new Error('timed out')), 'timed out'],
-])('%s is a lost connection', async (_, given, error) => {
+])('%s counts as a lost connection', async (_, given, error) => {
   answer = given;
   expect(await preflight.check()).toBe(false);
   expect(ib.getStatus()).toMatchObject({ blocked: true, error });
 });
 
-test('without a port one is looked for, and without any nobody is asked', async () => {
+test('searches for a port if none is set, and doesn’t ping without one', async () => {
   vi.stubEnv('IB_PORT', '');
   expect(await preflight.check()).toBe(false);
   expect(ib.getStatus().error).toBe('IB_PORT is required for IB market data.');
@@ -64,7 +64,7 @@ test('without a port one is looked for, and without any nobody is asked', async 
   expect(await preflight.check()).toBe(true);
 });
 
-test('live prices are sorted anew only when the connection comes or goes', async () => {
+test('reselects the live provider only when the connection comes or goes', async () => {
   const checkLater = async () => {
     now += 5_000;
     onChange.mockClear();
@@ -76,13 +76,13 @@ test('live prices are sorted anew only when the connection comes or goes', async
   expect([await checkLater(), await checkLater()]).toEqual([1, 0]);
   answer = async () => ({ success: true, connected: true });
   expect([await checkLater(), await checkLater()]).toEqual([1, 0]);
-  // Another side has found it lost and back since.
+  // The connection was reported lost and restored elsewhere.
   ib.setError('peer closed connection');
   ib.clearError();
   expect([await checkLater(), await checkLater()]).toEqual([1, 0]);
 });
 
-test('what is asked before a reset says nothing of the connection after it', async () => {
+test('ignores a ping that was sent before a reset', async () => {
   let fail: (reason: Error) => void = () => undefined;
   answer = () => new Promise((_, reject) => (fail = reject));
   const old = preflight.check();

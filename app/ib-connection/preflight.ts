@@ -6,9 +6,9 @@ import type { IbConnectionState } from './state';
 export interface IbPreflightOptions {
   ib: Pick<IbConnectionState, 'setError' | 'clearError' | 'getStatus'>;
   send: SendIbServiceCommand;
-  /** Looks for the API's port when none is set yet, and sets it. */
+  /** Detects the API's port and sets it. Called if none is set. */
   findPort: () => Promise<unknown>;
-  /** Interactive Brokers has come or gone. */
+  /** Called when the connection is lost or restored. */
   onChange: () => void;
   now?: () => number;
 }
@@ -16,15 +16,15 @@ export interface IbPreflightOptions {
 export interface IbPreflight {
   /** Returns whether the API responds, and records that in the connection state. Never rejects. */
   check: () => Promise<boolean>;
-  /** Something else has found the connection lost, so there is no need to ask for a while. */
+  /** Records a loss that was detected elsewhere, which skips the next pings. */
   noteLoss: () => void;
-  /** The connection is another one from now on. */
+  /** Clears the cached result, because the connection has changed. */
   forget: () => void;
 }
 
 const never = { isReachable: false, at: -Infinity };
 
-/** Asks before live prices are wanted from Interactive Brokers. */
+/** Pings the API before live prices are requested from Interactive Brokers. */
 export function createIbPreflight({
   ib,
   send,

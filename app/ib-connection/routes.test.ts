@@ -51,7 +51,7 @@ test.each([
       ...{ routed: 'eligible', error: 'IB_PORT is required for IB market data.' },
     },
   ],
-])('with port and error %j it tells how things stand', async ([port, error], ibApi, marketData) => {
+])('reports the status for port and error %j', async ([port, error], ibApi, marketData) => {
   vi.stubEnv('IB_PORT', port);
   if (error) ib.setError(error);
   else ib.clearError();
@@ -63,7 +63,7 @@ test.each([
   });
 });
 
-test("a reconnect begins anew before it says so, and tells why it can't", async () => {
+test('a reconnect resets the connection before it replies, and returns the reason of a failure', async () => {
   const reconnect = async () => {
     const reply = await fetch(`${url}/ib-connection/reconnect`, { method: 'POST' });
     return [reply.status, await reply.json()] as const;

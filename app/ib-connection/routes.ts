@@ -36,7 +36,7 @@ function describe(ib: Pick<IbConnection, 'getStatus'>): IbStatusReply {
 
 export interface IbConnectionRouteOptions {
   ib: Pick<IbConnection, 'getStatus' | 'resetIBPersistentService'>;
-  /** Tells the services that hold on to settings to read them again. */
+  /** Makes services that cache settings reload them. */
   refreshRuntime: () => void;
 }
 
@@ -48,7 +48,7 @@ export function registerIbConnectionRoutes(
     reply.json(describe(ib));
   });
 
-  /** For when IB Gateway was started again. */
+  /** Called after IB Gateway was restarted. */
   application.post('/api/ib-connection/reconnect', (_request, reply) => {
     try {
       ib.resetIBPersistentService('IB Gateway launch/restart requested from Watchlist.');

@@ -9,7 +9,7 @@ import { getBrokerConfig } from '../broker/config';
 import { IBBrokerProvider } from '../broker/providers/ib/provider';
 import { createIbServiceLink, type IbServiceLink } from './service-link';
 
-/** Notes what it is told, and answers as the command itself wishes. */
+/** Records commands and replies as each command's parameters say. */
 const service = `#!${process.execPath}
 const { appendFileSync } = require('fs');
 appendFileSync(__dirname + '/starts', process.argv.slice(3).join(' ') + '\\n');
@@ -59,14 +59,14 @@ const readActions = () =>
   readLines('commands').map((line) => (JSON.parse(line) as { action: string }).action);
 const received = (count: number) => vi.waitFor(() => expect(readActions()).toHaveLength(count));
 
-/** An order that the service treats as `plan` says. */
+/** An order that the fake service handles as `plan` says. */
 function submit(plan: object) {
   const provider = new IBBrokerProvider({ ...ib, sendIBServiceCommand: link.send });
   const payload = plan as ManualOrderPayload;
   return provider.submitOrder(payload, getBrokerConfig());
 }
 
-test('the same question is asked once at a time, an order as often as it is given', async () => {
+test('shares a concurrent read, but submits every order', async () => {
   const answers = [link.send('get_positions', { after: 200 }), link.send('get_positions')];
   const orders = [submit({}), submit({})];
   expect(await answers[1]).toBe(await answers[0]);
@@ -84,7 +84,7 @@ test('the same question is asked once at a time, an order as often as it is give
   ]);
 });
 
-test("a question after a change isn't answered with what was read before it", async () => {
+test("a read after a change doesn't reuse an older reply", async () => {
   const change = JSON.stringify({ event: 'broker_update', payload: { scopes: ['orders'] } });
   await link.send('ping');
   const before = link.send('get_orders', { after: 300 });
@@ -94,7 +94,7 @@ test("a question after a change isn't answered with what was read before it", as
   expect(readActions()).toEqual(['ping', 'get_orders', 'ping', 'get_orders']);
 });
 
-test('an answer that comes too late is dropped, and the service goes on', async () => {
+test('drops a late reply and keeps the service running', async () => {
   await link.send('ping');
   const late = link.send('submit_manual_order', { after: 300 }, 50);
   await expect(late).rejects.toThrow(
@@ -111,13 +111,13 @@ test.each([
   ['the service stumbles', { say: [{ error: 'oops', data: {} }] }, `oops${advice}`],
   ['IB refuses', { say: [{ data: { success: false, error: 'Too much.' } }] }, 'Too much.'],
   ['IB refuses without a word', { say: [{ data: {} }] }, 'Order router reported failure.'],
-])('an order fails when %s, and is never sent again', async (_, plan, message) => {
+])('an order fails when %s, and is never retried', async (_, plan, message) => {
   await expect(submit(plan)).rejects.toThrow(expect.objectContaining({ message }));
   await link.send('ping');
   expect(readActions()).toEqual(['submit_manual_order', 'ping']);
 });
 
-test('a reset ends all that waits; the old process disturbs the new one no more', async () => {
+test('a reset rejects all pending commands, and ignores the old process', async () => {
   const order = submit({ after: 60_000 });
   await received(1);
   ib.setError('not connected');
@@ -129,7 +129,7 @@ test('a reset ends all that waits; the old process disturbs the new one no more'
   expect([link.getPort(), ib.getStatus().status]).toEqual([7497, 'ok']);
 });
 
-test('the end of the service is a lost connection, until the next command starts it anew', async () => {
+test('reports a lost connection when the service exits, and restarts it with the next command', async () => {
   const waiting = [link.send('get_orders'), link.send('ping', { after: 60_000 })];
   await waiting[0];
   const last = link.send('get_daily_trades', { exits: true, say: [] });
@@ -144,7 +144,7 @@ test('the end of the service is a lost connection, until the next command starts
 });
 
 test.each(['submit_manual_order', 'modify_order', 'cancel_order'] as const)(
-  '%s for one account never reaches another that was found meanwhile',
+  '%s for one account never reaches another that was detected meanwhile',
   async (action) => {
     prepare = async () => vi.stubEnv('IB_PORT', '4001');
     await expect(link.send(action)).rejects.toThrow(
@@ -155,7 +155,7 @@ test.each(['submit_manual_order', 'modify_order', 'cancel_order'] as const)(
   },
 );
 
-test('a port that can’t be one is no reason to take the default', async () => {
+test('an invalid port is an error and never falls back to the default', async () => {
   vi.stubEnv('IB_PORT', '70000');
   await expect(link.send('ping')).rejects.toThrow(
     'IB_PORT must be an integer port between 1 and 65535.',

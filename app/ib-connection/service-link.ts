@@ -1,4 +1,4 @@
-/** The server's one way to the orders and the account at Interactive Brokers. */
+/** Sends commands to the persistent IB service, and restarts it as needed. */
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { IbConnectionState } from './state';
@@ -15,13 +15,13 @@ const ANSWER_LIMIT_MS = 15_000;
 
 type Action = keyof IbServiceAnswers;
 
-/** They take no parameters. Who asks while an answer is under way gets that one. */
+/** Reads without parameters. Concurrent calls share one reply. */
 const sharedReads: readonly Action[] = ['ping', 'get_positions', 'get_orders', 'get_daily_trades'];
 const changes: readonly Action[] = ['submit_manual_order', 'modify_order', 'cancel_order'];
 
 export interface IbServiceLinkOptions {
   ib: Pick<IbConnectionState, 'setError' | 'clearError' | 'detectError'>;
-  /** Runs before each start of the service: finds the API's port. */
+  /** Runs before each start of the service: detects the API's port. */
   prepare: () => Promise<unknown>;
   onEvent: (event: string, payload: { scopes?: unknown }) => void;
   now?: () => number;
@@ -29,11 +29,14 @@ export interface IbServiceLinkOptions {
 
 export interface IbServiceLink {
   send: SendIbServiceCommand;
-  /** The port that the running service was started with; null without one. */
+  /** The port that the running service was started with; null if it isn't running. */
   getPort: () => number | null;
-  /** Ends the service, and with this reason all that waits for it. The next command starts another. */
+  /**
+   * Stops the service and rejects all pending commands with the reason. The next command restarts
+   * it.
+   */
   reset: (reason: string) => void;
-  /** Ends the service for good. */
+  /** Stops the service for good. */
   stop: () => void;
 }
 
@@ -60,7 +63,7 @@ export function createIbServiceLink({
         ...['--cancel-client-id', String(clientIds.cancelling)],
       ],
       onEvent(event, payload) {
-        // Reads that began before the change may not know of it.
+        // Reads that began before the event may miss the change.
         underWay.clear();
         onEvent(event, payload);
       },
@@ -100,7 +103,7 @@ export function createIbServiceLink({
     if (!service?.process.isRunning) {
       const connection = describeIbConnection();
       await prepare();
-      // Another port is another account, and an order is meant for the one that its sender saw.
+      // Another port means another account, and the order was meant for the first one.
       if (changes.includes(action) && describeIbConnection() !== connection) {
         throw new AppError(
           'Interactive Brokers is reached another way now. Check the account, then try again.',
@@ -137,7 +140,7 @@ export function createIbServiceLink({
   };
 
   return {
-    // The script's answers are taken as they are agreed on.
+    // Replies aren't validated: the script is ours.
     send: send as SendIbServiceCommand,
     getPort: () => (service?.process.isRunning ? service.port : null),
     reset(reason) {

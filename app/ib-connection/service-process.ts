@@ -5,7 +5,7 @@ import { UnansweredError } from '../shared/errors';
 
 const logger = createLogger('IB Service');
 
-/** A line of the service: the answer to a command, or an event that nobody asked for. */
+/** A line of the service's output: the reply to a command, or a pushed event. */
 interface ServiceLine {
   requestId?: string;
   data?: unknown;
@@ -28,20 +28,20 @@ export interface IbCommand {
 
 export interface IbServiceProcessOptions {
   interpreter: string;
-  /** With the script. */
+  /** Includes the script's path. */
   args: string[];
   onEvent: (event: string, payload: { scopes?: unknown }) => void;
-  /** What the service tells people: why a connection was lost. */
+  /** Receives the service's error output, such as the reason of a lost connection. */
   onComplaint: (text: string) => void;
-  /** It ended by itself. */
+  /** Called when the process exits by itself. */
   onExit: () => void;
 }
 
 export interface IbServiceProcess {
   readonly isRunning: boolean;
-  /** Answers are matched by `requestId`, in whatever order they come. */
+  /** Replies are matched by `requestId` and may arrive in any order. */
   ask: (command: IbCommand, timeoutMs: number) => Promise<unknown>;
-  /** Commands without an answer fail with the reason, and nothing is heard of the process any more. */
+  /** Rejects pending commands with the reason, and ignores all further output. */
   stop: (reason: string) => void;
 }
 
@@ -78,7 +78,7 @@ export function startIbServiceProcess({
     }
     const { requestId, data, error, event, payload = {} } = message ?? {};
     if (requestId) {
-      // Without a command it comes after the time-out.
+      // The reply to a command that has timed out.
       const command = take(requestId);
       if (error) command?.reject(new UnansweredError(error));
       else command?.resolve(data);

@@ -25,7 +25,7 @@ test.each([
   ['Request timed out', false],
   ['No security definition has been found', false],
   [' \n', false],
-])('"%s" tells of a lost connection: %s', (text, isLost) => {
+])('"%s" is a connection error: %s', (text, isLost) => {
   const ib = createState();
   expect(ib.detectError(text)).toBe(isLost);
   expect(ib.getStatus()).toEqual(isLost ? lostSince(text.trim()) : available);
@@ -44,7 +44,7 @@ test.each([
     'Not connected to IB.',
   ],
   ['a Gateway that is read only', readOnly, {}, null],
-])('after %s the connection is lost only when it is', (_, result, options, error) => {
+])('after %s, only a connection error blocks Interactive Brokers', (_, result, options, error) => {
   const ib = createState();
   ib.markResult(result, options);
   expect(ib.getStatus().error).toBe(error);
@@ -52,7 +52,7 @@ test.each([
   expect(ib.getStatus()).toEqual(available);
 });
 
-test('market data takes part for Interactive Brokers only', () => {
+test('only Interactive Brokers’ market data reads and writes the state', () => {
   const ib = createState();
   const hooks = followMarketData(ib);
   hooks.onProviderFailure(provider('yf'), 'not connected');
@@ -60,7 +60,7 @@ test('market data takes part for Interactive Brokers only', () => {
   hooks.onProviderFailure(provider('ib'), 'Unknown contract');
   expect(ib.getStatus()).toEqual(available);
 
-  // A stream has nothing but its connection to fail by.
+  // Any stream error is a connection error.
   hooks.onConnectionError(provider('ib'), 'Unknown reason');
   hooks.onConnectionClear(provider('yf'));
   hooks.onProviderSuccess(provider('alpaca'));

@@ -1,10 +1,10 @@
 /**
- * Whether Interactive Brokers can be reached, as all sides of the server last saw it: a failure seen
- * by one takes its market data out of the chains for all, a success of any brings it back.
+ * Whether Interactive Brokers is reachable, shared by the whole server. A failure removes its
+ * market data from every provider chain; any success restores it.
  */
 import type { ProviderRuntimeStatus } from '../shared/market-data-providers';
 
-/** A failure with one of these in its text is a lost connection. Others leave the state alone. */
+/** Error texts of a lost connection. Other errors leave the state unchanged. */
 const connectionFailure =
   /peer closed connection|not connected|connectionrefusederror|connect call failed|api connection failed|make sure api port/i;
 
@@ -17,35 +17,35 @@ const reachable: ProviderRuntimeStatus = {
 };
 
 /**
- * The Gateway's refusal of a request. While its API is read only, its first setting, every question
- * about orders ends so, and the connection stands.
+ * The Gateway's code for a rejected request. While its API is read-only (the default), every
+ * request about orders fails with it, although the connection works.
  */
 const REQUEST_REFUSED = 321;
 
-/** How a question to Interactive Brokers ended. */
+/** The result of a command to the IB service. */
 export interface IbCommandResult {
   success: boolean;
   error?: string;
-  /** IB's own number of what it refused. */
+  /** IB's error code. */
   code?: number | null;
 }
 
 export interface IbConnectionState {
-  /** Records a connection error, whatever its text. */
+  /** Records a connection error with any text. */
   setError: (message?: string) => void;
   clearError: () => void;
-  /** Records the text only when it tells of a lost connection, and answers whether it does. */
+  /** Records the text if it describes a lost connection, and returns whether it does. */
   detectError: (text: string) => boolean;
   /**
-   * A success clears the state. Any failure counts as a lost connection, or with
-   * `connectionErrorOnly` one that says so: a refused order doesn't.
+   * A success clears the error. Any failure counts as a lost connection; with
+   * `connectionErrorOnly`, only a connection error does, so a rejected order doesn't.
    */
   markResult: (result: IbCommandResult, options?: { connectionErrorOnly?: boolean }) => void;
   getStatus: () => ProviderRuntimeStatus;
 }
 
 export interface IbConnectionStateOptions {
-  /** After each recorded error. */
+  /** Called after each recorded error. */
   onError?: () => void;
   now?: () => number;
 }
@@ -94,7 +94,7 @@ interface Provider {
   readonly id: string;
 }
 
-/** Lets market data read and write the state. Other providers have no connection to lose. */
+/** Connects the market data providers to the state. Only Interactive Brokers has one. */
 export function followMarketData(ib: IbConnectionState) {
   const isIb = ({ id }: Provider) => id === 'ib';
   const clear = (provider: Provider) => {

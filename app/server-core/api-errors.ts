@@ -5,21 +5,21 @@ import { AppError, toApiErrorReply } from '../shared/errors';
 
 const logger = createLogger('API');
 
-/** The message of a parser quotes from the body, which may hold a secret. */
+/** A JSON parser's message quotes the body, which may contain a secret. */
 function withoutBody(error: unknown): unknown {
   const isOfParser = error instanceof SyntaxError && 'body' in error;
   return isOfParser ? new SyntaxError('The body of the request is no valid JSON.') : error;
 }
 
 /**
- * Answers what a route under `/api` throws. An `AppError` with a status of its own is meant for the
- * caller; anything else is a fault of ours, which is logged and reported.
+ * Replies to errors thrown by routes under `/api`. An `AppError` with its own status is sent to the
+ * caller; any other error is logged, reported and hidden.
  */
 export function answerApiErrors(
   reportFault: (request: Request, error: unknown) => void,
 ): ErrorRequestHandler {
   return (error: unknown, request, reply, _next) => {
-    // What was under way for a client that has left ends with an abort.
+    // An aborted request of a disconnected client isn't an error.
     if (reply.destroyed && error instanceof Error && error.name === 'AbortError') return;
     const isAnswer = error instanceof AppError && error.httpStatus !== 500;
     if (isAnswer && !reply.headersSent) {

@@ -1,8 +1,8 @@
 import type { RequestHandler } from 'express';
 
 /**
- * What programs of this computer reach without a signed-in user: the first-run wizard, the agent
- * tools, and the server itself where one service asks another.
+ * Routes that need no token: for the first-run wizard, agent tools and calls between our own
+ * services.
  */
 const openPaths = [
   '/api/ai-provider-config',
@@ -14,13 +14,13 @@ const openPaths = [
   '/api/onboarding',
 ];
 
-/** Letter case counts here and nothing is decoded: another spelling needs a token. */
+/** Case-sensitive and without decoding: any other spelling needs a token. */
 function isOpen(url: string): boolean {
   const [path = ''] = url.split('?');
   return openPaths.some((open) => path === open || path.startsWith(`${open}/`));
 }
 
-/** Stands before all routes under `/api` that aren't public. */
+/** Middleware that authenticates all other routes under `/api`. */
 export function guardApi(checkToken: RequestHandler): RequestHandler {
   return (request, reply, next) =>
     isOpen(request.originalUrl) ? next() : checkToken(request, reply, next);

@@ -3,7 +3,7 @@ import { readServerConfig } from './config';
 
 afterEach(() => vi.unstubAllEnvs());
 
-test('a package serves no page but its own, and knows no cloud on this computer', () => {
+test('a packaged app admits only its own page, and no local cloud', () => {
   const localCloud = {
     url: 'http://127.0.0.1:9099',
     firebaseOptions: { apiKey: 'key', authDomain: 'domain', projectId: 'project', appId: 'app' },

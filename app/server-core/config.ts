@@ -1,4 +1,4 @@
-/** What the server's core reads from the environment. Each area has a `config.ts` of its own. */
+/** The server core's settings. */
 import * as z from 'zod';
 import { isPackagedRun } from '../auth';
 import { DEVELOPMENT_PAGE_PORT } from './cross-origin';
@@ -6,14 +6,14 @@ import { fillUnsetVariables, findProjectEnvFile, readEnvFile } from '../platform
 import { readEnvPort } from '../platform/environment';
 import type { LocalCloud } from '../shared/local-cloud';
 
-/** Loads `app/.env` into the variables that are still unset. */
+/** Loads `app/.env` into variables that are still unset. */
 export function applyProjectVariables(): void {
   fillUnsetVariables(process.env, readEnvFile(findProjectEnvFile()));
 }
 
 const text = z.string();
 
-/** Whatever else is told of the cloud stays out of the page. */
+/** The part of the local cloud's settings that the page receives. */
 const localCloudSchema = z.object({
   url: text,
   firebaseOptions: z.object({ apiKey: text, authDomain: text, projectId: text, appId: text }),
@@ -27,17 +27,17 @@ const localCloudSchema = z.object({
 
 export interface ServerConfig {
   port: number;
-  /** Pages from these ports may call. Some routes need no token, so each further one is a risk. */
+  /** Ports whose pages may call the API. Some routes need no token, so each port is a risk. */
   pagePorts: number[];
-  /** For runs without a Firebase project, by whoever starts them. */
+  /** A local replacement for Firebase, set by the demo and by tests. */
   localCloud: LocalCloud | null;
 }
 
-/** Read when the server is built. Fails when it would be built on a port that can't be one. */
+/** Read once at startup. Throws if the port is invalid. */
 export function readServerConfig(): ServerConfig {
   readEnvPort('IB_PORT');
   const port = readEnvPort('PORT') ?? 5020;
-  // A packaged app has no page but its own, and signs in nowhere but at its own project.
+  // A packaged app has no development page, and signs in only at its own Firebase project.
   if (isPackagedRun()) return { port, pagePorts: [port], localCloud: null };
   const localCloud = process.env['NIMBREL_LOCAL_CLOUD'];
   return {

@@ -1,27 +1,27 @@
-/** Which pages may read the server's answers. */
+/** Cross-origin rules: which pages may call the API. */
 import type { RequestHandler } from 'express';
 import { isFromForeignPage } from '../platform/foreign-page';
 import type { ApiErrorReply } from '../shared/api';
 
-/** The page with hot reload comes from a port of its own. */
+/** The development page with hot reload runs on its own port. */
 export const DEVELOPMENT_PAGE_PORT = 3020;
 
-/** Judges an `Origin` header: only pages that come from these ports of this computer pass. */
+/** Checks an `Origin` header: only localhost pages on these ports pass. */
 export function createOriginCheck(pagePorts: readonly number[]): (origin: string) => boolean {
   const allowed = new Set(
     pagePorts.flatMap((port) =>
-      // As a browser writes it: without the port when that is the usual one.
+      // Browsers omit the default port.
       ['127.0.0.1', 'localhost'].map((host) => new URL(`http://${host}:${port}`).origin),
     ),
   );
   return (origin) => allowed.has(origin);
 }
 
-/** Refuses other pages before any route runs. Programs send no `Origin` and pass. */
+/** Rejects other origins before any route runs. Programs send no `Origin` and pass. */
 export function admitOrigins(isAllowedOrigin: (origin: string) => boolean): RequestHandler {
   return (request, reply, next) => {
     const { origin } = request.headers;
-    // A link on any page may lead to ours, and the page with hot reload shows our images.
+    // Navigation and images are allowed: any page may link to ours.
     if (origin === undefined && !/^\/api(\/|$)/i.test(request.path)) return next();
     if (isFromForeignPage(request.headers, isAllowedOrigin)) {
       const refusal: ApiErrorReply = {

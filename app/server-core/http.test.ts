@@ -59,7 +59,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** Sends the path as it is written; `fetch` would tidy it first. */
+/** Sends the path unchanged; `fetch` would normalize it. */
 async function send(address: string, method = 'GET', headers = {}, body = '') {
   const outgoing = request({ port, host: '127.0.0.1', path: address, method, headers });
   outgoing.end(body);
@@ -79,7 +79,7 @@ test.each([
   ['http://localhost:5020.site.example', false],
   ['https://site.example', false],
   ['null', false],
-])('a page of %s is admitted: %s', async (origin, isAdmitted) => {
+])('origin %s is allowed: %s', async (origin, isAdmitted) => {
   const reply = await send('/api/thing', 'GET', { ...signedIn, origin });
   expect(reply.status).toBe(isAdmitted ? 200 : 403);
   expect(reply.headers['access-control-allow-origin']).toBe(isAdmitted ? origin : undefined);
@@ -106,11 +106,11 @@ test.each([
   ['/api/thing', { 'sec-fetch-site': 'same-origin' }, 200],
   ['/api/thing', { 'sec-fetch-site': 'none' }, 200],
   ['/', { 'sec-fetch-site': 'cross-site' }, 200],
-])('%s with %j gets %i', async (address, headers, status) => {
+])('%s with %j returns %i', async (address, headers, status) => {
   expect((await send(address, 'GET', { ...signedIn, ...headers })).status).toBe(status);
 });
 
-test('only the paths of local programs, exactly as written, need no token', async () => {
+test('only the exact paths for local programs need no token', async () => {
   const open = [
     '/api/onboarding',
     '/api/onboarding/ai-agents?x=1',
@@ -128,12 +128,12 @@ test('only the paths of local programs, exactly as written, need no token', asyn
     '/api/settings?/api/onboarding',
     '/api/ai/runs',
   ];
-  // Past the guard no route answers.
+  // No route exists behind the guard.
   for (const address of open) expect((await send(address)).status, address).toBe(404);
   for (const address of guarded) expect((await send(address)).status, address).toBe(401);
 });
 
-test('a refusal is answered as it was thrown; a fault is logged, reported and kept private', async () => {
+test('an AppError is returned; any other error is logged, reported and hidden', async () => {
   const missing = await send('/api/missing', 'GET', signedIn);
   expect(missing.status).toBe(404);
   expect(JSON.parse(missing.text)).toEqual({
@@ -155,7 +155,7 @@ test('a refusal is answered as it was thrown; a fault is logged, reported and ke
   await expect(send('/api/breaks-late', 'GET', signedIn)).rejects.toThrow();
 });
 
-test('a body that is no JSON is a fault whose text tells nothing of the body', async () => {
+test('the error for an invalid JSON body doesn’t quote the body', async () => {
   const json = { 'content-type': 'application/json' };
   const reply = await send('/api/settings', 'PUT', json, '{"secret":"hunter2",}');
   expect(reply.status).toBe(500);
@@ -165,7 +165,7 @@ test('a body that is no JSON is a fault whose text tells nothing of the body', a
   expect(String(reportFault.mock.lastCall?.[1])).not.toContain('hunter');
 });
 
-test('the page is served once it is built: its files, and its document for its addresses', async () => {
+test('serves the built page: its files, and its document for every address', async () => {
   expect((await send('/')).text).toBe('no page yet');
   expect((await send('/watchlist')).status).toBe(404);
 

@@ -1,25 +1,25 @@
-/** Serves the page: its files, and its entry document for each address that the page knows. */
+/** Serves the built page: its files, and its document for every address of the page. */
 import path from 'node:path';
 import express, { type Express, type RequestHandler } from 'express';
 import { readTextFile } from '../platform/files';
 import { LOCAL_CLOUD_ELEMENT_ID, type LocalCloud } from '../shared/local-cloud';
 
 export interface PageBuild {
-  /** The files, for everyone. What names none of them passes on. */
+  /** Serves the files without authentication. Unknown paths go to the next handler. */
   serveFiles(application: Express): void;
-  /** The entry document for every GET outside `/api` that nothing before has answered. */
+  /** Serves the document for every GET outside `/api` that no route has handled. */
   serveAddresses(application: Express): void;
 }
 
-/** Tells the page of its cloud. */
+/** Embeds the local cloud's settings into the document. */
 export function addLocalCloud(entryDocument: string, localCloud: LocalCloud): string {
-  // Inside a script element only `<` could end it.
+  // Inside a script element, only `<` could end it.
   const json = JSON.stringify(localCloud).replaceAll('<', '\\u003c');
   const element = `<script type="application/json" id="${LOCAL_CLOUD_ELEMENT_ID}">${json}</script>`;
   return entryDocument.replace('</head>', () => `${element}</head>`);
 }
 
-/** Nothing is served as long as the folder holds no entry document. */
+/** Serves nothing while the folder has no document. */
 export function openPageBuild(folder: string, localCloud: LocalCloud | null): PageBuild {
   const sendEntryDocument: RequestHandler = async (_request, reply, next) => {
     const text = await readTextFile(path.join(folder, 'index.html'));
@@ -35,7 +35,7 @@ export function openPageBuild(folder: string, localCloud: LocalCloud | null): Pa
     serveFiles(application) {
       application.get(['/', '/index.html'], sendEntryDocument);
       const options = { index: false, redirect: false };
-      // What is in them names them, so the browser needn't ask at each start whether they changed.
+      // File names contain a content hash, so browsers may cache them forever.
       const assets = express.static(path.join(folder, 'assets'), {
         ...options,
         immutable: true,

@@ -57,14 +57,14 @@ const goodbye = (signal: string) => [
 ];
 
 test.concurrent.each([['SIGINT'], ['SIGTERM'], ['SIGHUP']] as const)(
-  '%s stops every service and ends every process',
+  '%s stops all services and exits',
   async (signal) => {
     const { endBy } = await run();
     expect(await endBy(signal)).toEqual({ exitCode: 0, lines: goodbye(signal) });
   },
 );
 
-test.concurrent('an open connection holds the end up only for a while', async () => {
+test.concurrent('closes open connections after a grace period', async () => {
   const { endBy, port } = await run();
   const page = connect(port, '127.0.0.1').on('error', () => undefined);
   page.write('GET / HTTP/1.1\r\nHost: localhost\r\n\r\n');
@@ -72,7 +72,7 @@ test.concurrent('an open connection holds the end up only for a while', async ()
   expect(await endBy('SIGINT', 'SIGINT')).toEqual({ exitCode: 0, lines: goodbye('SIGINT') });
 });
 
-test.concurrent('any other end stops them too', async () => {
+test.concurrent('stops all services on any other exit too', async () => {
   const { endBy } = await run();
   expect(await endBy('SIGUSR2')).toEqual({
     exitCode: 3,

@@ -4,12 +4,12 @@ import { createLogger } from '../platform/logger';
 
 const logger = createLogger('Server');
 
-/** What is still open after this time is cut off. */
+/** Grace period before open connections are closed. */
 const MAX_GOODBYE_MS = 5_000;
 
 /**
- * Stops the services, in the given order, when the process is told to end and when it ends by any
- * other way. They must be stopped at once: nothing waits at an exit.
+ * Stops the services in the given order, on a termination signal or any other exit. Each `stop`
+ * must be synchronous, because an exiting process waits for nothing.
  */
 export function stopAtEnd(httpServer: Server, stops: readonly (() => void)[]): void {
   let isShuttingDown = false;
@@ -29,7 +29,7 @@ export function stopAtEnd(httpServer: Server, stops: readonly (() => void)[]): v
     isShuttingDown = true;
     logger.info(`Received ${signal}. Closing live feeds and shutting down server...`);
     stopServices();
-    // Pages that look for the server would go on over the connections that they have.
+    // Pages would keep using their open connections while polling for the server.
     httpServer.prependListener('request', (_request, reply) => {
       reply.shouldKeepAlive = false;
     });
@@ -37,7 +37,7 @@ export function stopAtEnd(httpServer: Server, stops: readonly (() => void)[]): v
     setTimeout(() => process.exit(0), MAX_GOODBYE_MS).unref();
   }
 
-  // The last one comes when the terminal of the process is closed.
+  // SIGHUP is sent when the terminal closes.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, endOnSignal);
   endWithLauncher();
   process.on('exit', () => {

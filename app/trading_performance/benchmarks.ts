@@ -7,7 +7,10 @@ import { getBenchmarkFile } from './config';
 
 const logger = createLogger('TradingPerformance');
 
-/** The texts between quotes stand at the odd places; an empty one between two of them is a quote. */
+/**
+ * Splits a CSV line at its quotes: odd parts are quoted, and an empty part between two of them is
+ * an escaped quote.
+ */
 function parseCsvLine(line: string): string[] {
   const cells = [''];
   const texts = line.split('"');
@@ -45,8 +48,8 @@ async function readTable(): Promise<BenchmarkChange[]> {
 }
 
 /**
- * How the markets did on a day, the best first; else on the last day before that the table knows,
- * else on its newest.
+ * The benchmarks of a day, best first. Without data for that day: of the last day before it, else
+ * the newest.
  */
 export async function findBenchmarks(
   date: string | null,

@@ -13,19 +13,19 @@ interface ActiveBroker {
   brokerLabel: string;
 }
 
-/** A broker whose trades are kept on this computer. */
+/** A broker whose trades are stored locally. */
 export interface KnownTrades extends ActiveBroker {
   unsupported?: undefined;
-  /** Where the trades are, as replies tell it. */
+  /** Where the trades are stored, as included in replies. */
   origin: {
     source: string;
     storagePath: string;
-    /** The activity report that an empty store is filled from; null for other brokers than IB. */
+    /** IB's activity report, which fills an empty store; null for other brokers. */
     csvPath: string | null;
   };
   /** Fetches the newest trades. */
   sync: () => Promise<TradeSyncResult>;
-  /** The same, unless they were fetched a moment ago. Never fails. */
+  /** Like `sync`, but skipped if the last one is recent. Never fails. */
   bestEffortSync: () => Promise<TradeSyncResult>;
   loadTrades: (period?: TradePeriod) => Promise<LocalTrades>;
 }
@@ -36,7 +36,7 @@ interface UnknownTrades extends ActiveBroker {
   loadTrades?: undefined;
 }
 
-/** Where the trades of the active broker are. */
+/** The trade store of the active broker. */
 export type TradingPerformanceContext = KnownTrades | UnknownTrades;
 
 export interface TradingPerformanceContextOptions {
@@ -44,7 +44,7 @@ export interface TradingPerformanceContextOptions {
   store: LocalTradeStore;
 }
 
-/** What it answers holds for one request: the user may change the broker at any time. */
+/** Valid for one request, because the user may switch brokers at any time. */
 export function createTradingPerformanceContext({
   brokers,
   store,
@@ -68,7 +68,7 @@ export function createTradingPerformanceContext({
         loadTrades,
       };
     }
-    // The demo account brings its fills to the store itself.
+    // The simulation writes its fills to the store itself.
     const reason = 'simulation_uses_local_ledger';
     const skipped = { success: true, skipped: true, reason, ...origin, updatedAt: null };
     const sync = () => Promise.resolve(skipped);

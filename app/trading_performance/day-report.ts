@@ -6,7 +6,7 @@ import { measureTrades } from './trade-figures';
 
 const ALL_SYMBOLS = 'ALL';
 
-/** The newest day where none is asked for, and all symbols where the one asked for wasn't traded. */
+/** Defaults to the newest day, and to all symbols if the requested one wasn't traded. */
 export async function reportDay(
   loadTrades: (period: TradePeriod) => Promise<LocalTrades>,
   query: { date?: unknown; symbol?: unknown },

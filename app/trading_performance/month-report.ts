@@ -3,7 +3,7 @@ import type { TradeAggregate, TradeRecord } from '../shared/trading-performance'
 import { readText } from '../shared/value-readers';
 import { isClosing, measureTrades, ratio } from './trade-figures';
 
-/** Trades of one symbol and side that follow one another within it were one decision. */
+/** Consecutive trades of one symbol and side within this time count as one decision. */
 const SAME_DECISION_MS = 5_000;
 
 function countDecisions(trades: readonly TradeRecord[]): number {
@@ -46,7 +46,7 @@ function aggregateTrades(trades: readonly TradeRecord[]): TradeAggregate {
   const averagePositionSize = ratio(closed.worth, closingTrades);
   return {
     netPnl,
-    // A commission is below 0.
+    // Commissions are negative.
     grossPnl: netPnl - commissions,
     commissions,
     trades: trades.length,
@@ -70,7 +70,7 @@ function aggregateTrades(trades: readonly TradeRecord[]): TradeAggregate {
   };
 }
 
-/** The trades come in the order of their time, so those of a day stand together. */
+/** Trades must be sorted by time, so that those of a day are adjacent. */
 function splitDays(trades: readonly TradeRecord[]): TradeRecord[][] {
   const days: TradeRecord[][] = [];
   for (const trade of trades) {
@@ -81,7 +81,7 @@ function splitDays(trades: readonly TradeRecord[]): TradeRecord[][] {
   return days;
 }
 
-/** In the language of this computer. */
+/** Formatted in the system's language. */
 function nameMonth(month: string): string {
   return new Date(`${month}-01`).toLocaleDateString(undefined, {
     month: 'long',
@@ -90,7 +90,7 @@ function nameMonth(month: string): string {
   });
 }
 
-/** The newest month where the one asked for has no trades. */
+/** Defaults to the newest month if the requested one has no trades. */
 export async function reportMonth(
   loadTrades: (period: TradePeriod) => Promise<LocalTrades>,
   query: { month?: unknown },

@@ -15,7 +15,7 @@ import { reportMonth } from './month-report';
 
 const logger = createLogger('TradingPerformance');
 
-/** What both reports begin with, once the newest trades are there. */
+/** Syncs the newest trades and returns the fields that both reports share. */
 async function introduce({ broker, brokerLabel, origin, bestEffortSync }: KnownTrades) {
   const sync = await bestEffortSync();
   const warnings = sync.error ? [sync.error] : [];
@@ -44,7 +44,7 @@ async function syncTrades(context: KnownTrades): Promise<TradingPerformanceSyncR
   return { ...result, success: true, broker, brokerLabel, csvPath: origin.csvPath };
 }
 
-/** Behind the sign-in. */
+/** All of them need authentication. */
 export function registerTradingPerformanceRoutes(
   application: Express,
   getContext: () => TradingPerformanceContext,

@@ -1,4 +1,4 @@
-/** Trades come in the order of their time. */
+/** P&L per symbol. Trades must be sorted by time. */
 import type {
   CumulativePoint,
   DailySymbolSummary,
@@ -9,7 +9,7 @@ import type {
 import { safeIsoDate } from '../shared/value-readers';
 import { measureTrades } from './trade-figures';
 
-/** The best symbol first. */
+/** Best symbol first. */
 export function summarizeSymbols(trades: readonly TradeRecord[]): DailySymbolSummary[] {
   const tradesOf = new Map<string, TradeRecord[]>();
   for (const trade of trades) {
@@ -33,7 +33,7 @@ export function summarizeSymbols(trades: readonly TradeRecord[]): DailySymbolSum
   return summaries.sort((one, other) => other.netPnl - one.netPnl);
 }
 
-/** Each trade with what had come together by then. */
+/** Adds the running total to each trade. */
 export function* followTrades(trades: readonly TradeRecord[]): Generator<DetailedTrade> {
   let [position, realized] = [0, 0];
   for (const trade of trades) {
@@ -44,7 +44,7 @@ export function* followTrades(trades: readonly TradeRecord[]): Generator<Detaile
       netPnl: trade.realizedPnl,
       cumulativeRealized: realized,
       cumulativeNet: realized,
-      // Last, which makes the copy ten times as fast.
+      // Last, because that makes the copy ten times as fast.
       ...trade,
     };
   }

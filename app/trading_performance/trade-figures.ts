@@ -3,27 +3,27 @@ import type { DayTotals, TradeRecord } from '../shared/trading-performance';
 const HALF_CENT = 0.005;
 
 /**
- * The rule of the Daily Trades panel: a trade whose realized P&L is 0, or just its own commission
- * (which the simulation takes off every fill), opens a position, whichever its side.
+ * Same rule as the Daily Trades panel: a trade whose realized P&L is 0, or only its own commission
+ * (which the simulation deducts from every fill), opens a position, whatever its side.
  */
 export function isClosing({ realizedPnl, commission }: TradeRecord): boolean {
   return Math.abs(realizedPnl) >= HALF_CENT && Math.abs(realizedPnl - commission) >= HALF_CENT;
 }
 
-/** 0 where there is nothing to divide by. */
+/** 0 if the divisor is 0. */
 export function ratio(amount: number, by: number): number {
   return by === 0 ? 0 : amount / by;
 }
 
 export interface TradeFigures {
-  /** Sums of all trades; the rates and averages are of the closing ones. */
+  /** Totals include all trades; rates and averages only closing ones. */
   totals: DayTotals;
   closingTrades: number;
   bestTrade: number;
   worstTrade: number;
 }
 
-/** What each report says of its trades. */
+/** The figures that both reports contain. */
 export function measureTrades(trades: readonly TradeRecord[]): TradeFigures {
   let [buys, volume, commissions, profit, loss] = [0, 0, 0, 0, 0];
   let [closing, winning, losing] = [0, 0, 0];

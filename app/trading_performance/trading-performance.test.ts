@@ -56,7 +56,7 @@ type Trade = [
   won: number,
 ];
 
-/** Three months; the sums in the tests below are worked out from these by hand. */
+/** Three months of trades. The expected totals below were computed by hand. */
 const year: Trade[] = [
   ['2025-11-14T15:00:00Z', 'BUY', 10, 'AAPL', 100, 0],
   ['2026-01-05T15:00:00Z', 'SELL', 10, 'AAPL', 104, 40],
@@ -66,7 +66,7 @@ const year: Trade[] = [
   ['2026-03-02T16:00:00Z', 'BUY', 50, 'MSFT', 20, 0],
   ['2026-03-02T16:30:00Z', 'SELL', 30, 'MSFT', 18, -60],
   ['2026-03-02T16:30:03Z', 'SELL', 20, 'MSFT', 18, -40],
-  // A short position: its sale is an opening trade, with or without a commission.
+  // A short position: the sale opens it, with or without a commission.
   ['2026-03-05T15:00:00Z', 'SELL', 10, 'AAPL', 30, 0],
   ['2026-03-06T01:00:00Z', 'BUY', 10, 'AAPL', 25, 50],
 ];
@@ -116,7 +116,7 @@ test.each([
     results: [0, 200, 200, 140, 100],
   },
 ])(
-  'a day, a month and a year with a commission of $commission on each trade',
+  'reports a day, a month and a year with a commission of $commission per trade',
   async ({ commission, day, month, days, year: whole, results }) => {
     await keep(year, commission);
     const { average, ...sums } = day;
@@ -157,7 +157,7 @@ test.each([
   },
 );
 
-test('what is asked for decides the report, as far as there are trades', async () => {
+test('falls back to the nearest period that has trades', async () => {
   expect(await read('summary')).toMatchObject({
     ...{ date: null, symbol: null, symbolSummary: null, trades: [], availableDates: [] },
     dayTotals: { netPnl: 0, winRate: 0 },
@@ -185,7 +185,7 @@ test('what is asked for decides the report, as far as there are trades', async (
   expect(dayCumulativeSeries).toHaveLength(5);
 });
 
-test('the markets of the day, or of the last day before that is known', async () => {
+test('compares with the benchmarks of the day, or the last known day before it', async () => {
   writeFileSync(
     path.join(folder, 'benchmarks.csv'),
     `Label,SYMBOL,date,change_pct
@@ -215,7 +215,7 @@ Old,ccc,2026-02-27,1
   }
 });
 
-test('each broker has its own trades, and one has none', async () => {
+test('keeps trades per broker, and rejects brokers without a store', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => undefined);
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const sync = async () => {

@@ -1,7 +1,7 @@
 import type { Express } from 'express';
 import type { SignedInUserReply } from '../../shared/signed-in-user';
 
-/** Tells the page who it is signed in as; the token check before it tells whether it may. */
+/** Returns the signed-in user, whom the API guard has authenticated. */
 export function registerAccountRoute(application: Express): void {
   application.get('/api/auth/me', ({ auth }, reply) => {
     const answer: SignedInUserReply = {

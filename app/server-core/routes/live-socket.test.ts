@@ -17,9 +17,9 @@ const source: LiveBarsSource = {
 const aapl = { symbol: 'AAPL', barSize: '1 min' };
 
 let channel: EventChannel;
-/** Untyped, as any program of this computer may send what it likes. */
+/** Untyped, because any local program may send anything. */
 let page: Socket;
-/** What the streams were asked, in order. */
+/** Calls to the streams, in order. */
 let calls: string[];
 let answerProbe: () => void;
 let probes: number;
@@ -64,7 +64,7 @@ afterEach(async () => {
 
 const probed = (times: number) => vi.waitFor(() => expect(probes).toBe(times));
 
-test('greets a page, and tells it which source serves its bars', async () => {
+test('greets a page with the provider of its live bars', async () => {
   const greeting = new Promise((resolve) => page.once('test-connection', resolve));
   expect(await greeting).toEqual({ message: 'WebSocket connection established' });
 
@@ -81,7 +81,7 @@ test('greets a page, and tells it which source serves its bars', async () => {
   expect(calls).toEqual(['+AAPL 1 min', '+BTC-USD 1 min', '-BTC-USD 1 min']);
 });
 
-test('a symbol given up while its subscription waits is given up after it', async () => {
+test('an unsubscribe during a pending subscribe runs after it', async () => {
   page.emit('subscribe-live-bars', aapl);
   const left = page.emitWithAck('unsubscribe-live-bars', { symbol: 'aapl', barSize: '1 min' });
   await page.emitWithAck('unsubscribe-live-bars', { symbol: 'MSFT', barSize: '1 min' });
@@ -91,7 +91,7 @@ test('a symbol given up while its subscription waits is given up after it', asyn
   expect(calls).toEqual(['-MSFT 1 min', '+AAPL 1 min', '-aapl 1 min']);
 });
 
-test('a page that leaves while its subscription waits gets none', async () => {
+test('a page that disconnects during a pending subscribe gets no subscription', async () => {
   page.emit('subscribe-live-bars', aapl);
   await probed(1);
   page.disconnect();
@@ -106,11 +106,14 @@ test.each([
   ['null', null, 'Symbol and barSize are required for live subscription.'],
   ['a text', 'AAPL', 'Symbol and barSize are required for live subscription.'],
   ['an odd symbol', { symbol: 'ODD' }, 'Subscription failed'],
-])('%s instead of a request is refused, and the page may go on', async (_, payload, error) => {
-  const given = payload === undefined ? [] : [payload];
-  const refused = page.emitWithAck('subscribe-live-bars', ...given);
-  await probed(1);
-  answerProbe();
-  expect(await refused).toEqual({ success: false, error });
-  expect(await page.emitWithAck('unsubscribe-live-bars', ...given)).toEqual({ success: true });
-});
+])(
+  '%s instead of a request is rejected, and the connection stays usable',
+  async (_, payload, error) => {
+    const given = payload === undefined ? [] : [payload];
+    const refused = page.emitWithAck('subscribe-live-bars', ...given);
+    await probed(1);
+    answerProbe();
+    expect(await refused).toEqual({ success: false, error });
+    expect(await page.emitWithAck('unsubscribe-live-bars', ...given)).toEqual({ success: true });
+  },
+);

@@ -1,4 +1,4 @@
-/** Takes the live subscriptions of pages over the event channel. */
+/** Handles live subscriptions over the event channel. */
 import type { RealtimeProviderSelector } from '../../market_data';
 import type { EventChannel, EventConnection } from '../../platform/event-channel';
 import { createLogger } from '../../platform/logger';
@@ -9,25 +9,25 @@ import { readText } from '../../shared/value-readers';
 
 const logger = createLogger('EventChannel');
 
-/** Counts how often a connection subscribes to a symbol and bar size. */
+/** Counts the subscriptions of a connection to each symbol and bar size. */
 export interface LiveBarStreams {
-  /** Throws when no provider can serve the request. */
+  /** Throws if no provider can serve the request. */
   subscribeSocketToLiveBars(connection: EventConnection, request: LiveBarsRequest): LiveBarsSource;
   unsubscribeSocketFromLiveBars(connection: EventConnection, request: LiveBarsRequest): void;
-  /** Gives up all that the connection has subscribed to. */
+  /** Removes all subscriptions of the connection. */
   cleanupSocket(connection: EventConnection): void;
 }
 
 export interface LiveSocketOptions {
   streams: LiveBarStreams;
   router: Pick<RealtimeProviderSelector, 'resolveChain'>;
-  /** Finds out whether Interactive Brokers answers. Takes up to 18 s when it doesn't. */
+  /** Pings Interactive Brokers. Takes up to 18 s if it doesn't respond. */
   probeIb?: () => Promise<unknown>;
 }
 
 type Acknowledge = (reply: { success: boolean }) => void;
 
-/** Other programs connect too, and send whatever they like. */
+/** Validated, because any local program may connect. */
 function readEvent(given: unknown[]): { request: LiveBarsRequest; acknowledge: Acknowledge } {
   const [payload] = given;
   const acknowledge = given.find((part) => typeof part === 'function');
@@ -38,7 +38,7 @@ function readEvent(given: unknown[]): { request: LiveBarsRequest; acknowledge: A
   };
 }
 
-/** Runs work one after the other for each key, and different keys side by side. */
+/** Runs tasks of the same key in sequence, and different keys concurrently. */
 function createQueues() {
   const last = new Map<string, Promise<void>>();
   return (key: string, work: () => Promise<void>): void => {
@@ -57,7 +57,7 @@ export function serveLiveBars(
     connection: EventConnection,
     request: LiveBarsRequest,
   ): Promise<LiveBarsSource | null> {
-    // Who serves live bars is up to the settings, so the symbol alone decides.
+    // The provider depends on the settings, so the symbol is enough as the key.
     const mayUseIb = router.resolveChain('realtime', { symbol: request.symbol }).includes('ib');
     if (mayUseIb) await probeIb?.();
     return connection.connected ? streams.subscribeSocketToLiveBars(connection, request) : null;
@@ -67,7 +67,7 @@ export function serveLiveBars(
     logger.info(`Client connected: ${connection.id}`);
     connection.emit('test-connection', { message: 'WebSocket connection established' });
 
-    // A page may leave a symbol while its subscription still waits for Interactive Brokers.
+    // The page may unsubscribe while the subscribe is still waiting for Interactive Brokers.
     const enqueue = createQueues();
     function handle(
       given: unknown[],

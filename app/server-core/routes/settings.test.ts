@@ -60,7 +60,7 @@ async function save(body: unknown) {
   return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
 }
 
-test('the form as loaded changes nothing and tells no secret', async () => {
+test('saving the unchanged form changes nothing and exposes no secret', async () => {
   const loaded = (await (await fetch(url)).json()) as SettingsPayload;
   const values = Object.fromEntries(loaded.fields.map(({ key, value }) => [key, value]));
   expect(values).toMatchObject({ IB_PORT: '7497', [SECRET]: SECRET_VALUE_MASK });
@@ -84,7 +84,7 @@ test.each([
   ['another broker', { IB_PORT: '7497', BROKER_PROFILE: 'simulation' }, false, 1],
   ['another slippage', { IB_PORT: '7497', SIM_SLIPPAGE_BPS: '7' }, false, 0],
   ['another slippage while IB is lost', { IB_PORT: '7497', SIM_SLIPPAGE_BPS: '7' }, true, 1],
-])('%s holds at once, and starts the IB connection anew when it must', async (...given) => {
+])('%s applies immediately, and reconnects IB if needed', async (...given) => {
   const [, values, isLost, resets] = given;
   isIbLost.mockReturnValue(isLost);
   expect(await save({ values })).toMatchObject({ status: 200 });
@@ -101,7 +101,7 @@ test.each([
   [{ values: { BROKER_PROFILE: 'x' } }, 'Active Broker must be one of: ib, alpaca, simulation.'],
   [{ values: { IB_PORT: '4002abc' } }, 'IB API Port must be a valid number.'],
   [{ values: { IB_PORT: '70000' } }, 'IB_PORT must be an integer port between 1 and 65535.'],
-])('%j is refused and changes nothing', async (body, error) => {
+])('%j is rejected and changes nothing', async (body, error) => {
   expect(await save(body)).toEqual({ status: 400, body: { success: false, error } });
   expect(readFileSync(settingsFile, 'utf8')).toBe(saved);
   expect(secretStore.get(SECRET)).toBe('hunter2');
@@ -110,13 +110,13 @@ test.each([
   expect(refreshRuntime).not.toHaveBeenCalled();
 });
 
-test('an empty record clears all but the held secret', async () => {
+test('an empty record clears all settings but the stored secret', async () => {
   const { status, body } = await save({ values: {} });
   expect({ status, values: body['savedValues'] }).toEqual({
     status: 200,
     values: { [SECRET]: SECRET_VALUE_MASK },
   });
   expect(readFileSync(settingsFile, 'utf8')).not.toContain('=');
-  // What was in force stays so until the next start.
+  // Values in use stay until the next start.
   expect(process.env['IB_PORT']).toBe('7497');
 });

@@ -12,9 +12,9 @@ const logger = createLogger('Settings');
 export interface SettingsRouteOptions {
   settings: AppSettings;
   isIbLost: () => boolean;
-  /** Takes up the connection to Interactive Brokers anew. */
+  /** Reconnects to Interactive Brokers. */
   resetIb: (reason: string) => void;
-  /** Tells the services that hold on to settings to read them again. */
+  /** Makes services that cache settings reload them. */
   refreshRuntime: () => void;
 }
 
@@ -24,14 +24,14 @@ export function registerSettingsRoutes(
   application: Express,
   { settings, isIbLost, resetIb, refreshRuntime }: SettingsRouteOptions,
 ): void {
-  /** Runs in one go, so that the reply tells what this save has left. */
+  /** Synchronous, so that the reply shows the result of this save. */
   function save(body: unknown): SettingsSaveReply {
     const { success, data } = saveRequestSchema.safeParse(body);
-    // An empty record would clear all settings: a body without one must not pass for it.
+    // An empty record clears all settings, so a missing one must be an error.
     if (!success) throw new InvalidInputError('values must be a record of settings.');
     const connectionBefore = describeIbConnection();
     const savedValues = settings.writeSavedSettings(data.values);
-    // Connection tests that are still running will save nothing now.
+    // Pending connection tests won't save their result.
     settings.beginSave().markWritten();
     settings.applySavedSettingsToEnv({ override: true });
     if (describeIbConnection() !== connectionBefore || isIbLost()) {

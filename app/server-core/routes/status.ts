@@ -6,14 +6,14 @@ import type {
   MarketDataStatusReport,
 } from '../../shared/market-data-providers';
 
-/** The desktop process takes any answer as the sign that the server runs. */
+/** The desktop process polls this to detect that the server is running. */
 export function registerHealthRoute(application: Express): void {
   application.get('/api/health', (_request, reply) => {
     reply.json({ success: true, service: 'Nimbrel', timestamp: new Date().toISOString() });
   });
 }
 
-/** The page asks again and again, so nothing here waits for a provider. */
+/** Polled by the page, so it never waits for a provider. */
 export function registerProviderStatusRoute(
   application: Express,
   marketData: { providerStatus(): MarketDataStatusReport },
@@ -24,7 +24,7 @@ export function registerProviderStatusRoute(
   });
 }
 
-/** For whoever opens the server's address before the page has been built. */
+/** Shown at the server's address if the page isn't built. */
 export function registerHomeRoute(application: Express): void {
   application.get('/', (_request, reply) => {
     const page = `http://localhost:${DEVELOPMENT_PAGE_PORT}`;
