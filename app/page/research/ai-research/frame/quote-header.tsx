@@ -17,6 +17,7 @@ import type { ResearchQuote } from '../types';
 const YAHOO_QUOTE_URL = 'https://finance.yahoo.com/quote/';
 
 const volumeSteps: readonly CompactStep[] = [
+  [1_000_000_000, 1, 'B'],
   [1_000_000, 1, 'M'],
   [1_000, 1, 'K'],
 ];
