@@ -13,24 +13,24 @@ const SPLIT_FROM = 1.1;
 const distance = (first: number, second: number) => Math.abs(Math.log(first / second));
 
 /**
- * Whether the days before today are on the scale from before a split. The source may rescale its bars
- * hours after its quotes, and a strategy would see the price collapse in between.
+ * Whether the days before that of the newest minute are on the scale from before a split. The source
+ * may rescale its bars hours after its quotes, and a strategy would see the price collapse in between.
  */
 export function isOnOldScale(
   { symbol, barSize }: StrategySubscriptionPair,
   bars: readonly MarketBar[],
+  newestMinute: MarketBar | undefined,
 ): boolean {
-  const newest = bars.at(-1);
   const seconds = barSizeToSeconds(barSize) ?? 0;
   const spansDays = seconds > MINUTE_SECONDS && seconds <= DAY_SECONDS && !isCryptoPair(symbol);
-  if (!newest?.prevClose || !spansDays) return false;
+  if (!newestMinute?.prevClose || !spansDays) return false;
   // Texts compare faster than times, and this is asked of each series every few seconds.
-  const today = new Date(etToInstant(etDateOf(newest.date)!)!).toISOString();
+  const today = new Date(etToInstant(etDateOf(newestMinute.date)!)!).toISOString();
   const lastClose = bars.findLast(
     ({ date }) => date < today && etMinutesOfDay(date)! < regularCloseOn(etDateOf(date)!),
   )?.close;
   if (!lastClose) return false;
-  const { prevClose, close } = newest;
+  const { prevClose, close } = newestMinute;
   return (
     distance(prevClose, lastClose) > Math.log(SPLIT_FROM) &&
     // Else the quote's previous close is the one that is wrong.

@@ -72,6 +72,10 @@ export function readHistories({
   const byKey = new Map(pairs.map((pair) => [keyOf(pair), pair]));
   for (const key of requests.keys()) if (!byKey.has(key)) requests.delete(key);
 
+  // Every strategy reads minutes too, and a day's own bar begins with the regular session only.
+  const hasOldScale = (pair: StrategySubscriptionPair, bars: MarketBar[]) =>
+    isOnOldScale(pair, bars, getBars({ ...pair, barSize: '1 min' })?.at(-1));
+
   async function load(pair: StrategySubscriptionPair, day: string): Promise<void> {
     const key = keyOf(pair);
     // A refusal stays in sight until the next answer.
@@ -91,7 +95,7 @@ export function readHistories({
       const bars = history
         ? joinHistory(history, { live, before, day, barSize: pair.barSize })
         : live;
-      if (isOnOldScale(pair, bars)) {
+      if (hasOldScale(pair, bars)) {
         request.hadOldScale = true;
         throw new Error('The days before today are still on the scale from before a split.');
       }
@@ -109,7 +113,7 @@ export function readHistories({
     if (request?.day !== day) return true;
     if (request.state === 'pending') return false;
     if (request.state === 'loaded') {
-      request.hadOldScale = isOnOldScale(pair, getBars(pair) ?? []);
+      request.hadOldScale = hasOldScale(pair, getBars(pair) ?? []);
       return request.hadOldScale;
     }
     // Without a trade there is nothing to load.
