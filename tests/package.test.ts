@@ -37,7 +37,7 @@ beforeAll(async () => {
   extractAll(packed, archive);
   await cp(`${packed}.unpacked`, `${archive}.unpacked`, { recursive: true });
   execFileSync('chmod', ['-R', 'a-w', installed]);
-}, 300_000);
+}, 600_000);
 
 afterAll(async () => {
   execFileSync('chmod', ['-R', 'u+w', folder]);
