@@ -134,6 +134,8 @@ it('says first what to do when IB Gateway is missing', async () => {
   await expect
     .element(page.getByRole('alert'))
     .toHaveTextContent(/^IB Gateway is not ready.*7497:/);
+  await page.getByRole('radio', { name: 'עברית' }).click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent(/^הכינו קודם.*7497:/);
 });
 
 it('locks the Alpaca form only while its request runs, and stores no key', async () => {

@@ -33,7 +33,7 @@ export function giveUpConnectionTest(): void {
 }
 
 interface Failure {
-  error: string;
+  error?: string;
   details?: string;
 }
 
@@ -119,11 +119,8 @@ export function runIbConnectionTest(
         updateOnboardingState(({ ib }) => ({ ib: { ...ib, port: foundPort || ib.port } }));
         setIbConnection('ok', { latencyMs, sample, isSaved: persist });
       },
-      // What to do comes first: the ports' own errors say little to a newcomer.
-      onRefused: (error) => ({
-        error: t('onboarding.connect.ib.notReady'),
-        details: formatPortErrors(error),
-      }),
+      // The panel says first what to do: the ports' own errors say little to a newcomer.
+      onRefused: (error) => ({ details: formatPortErrors(error) }),
       unreachable: t('onboarding.connect.ib.connectError'),
     },
     t,

@@ -17,7 +17,7 @@ function IbStatusBox({ status, error, details, sample }: IbConnectionState) {
     return <ResultLine isBoxed result="running" text={t('onboarding.connect.statusVerifying')} />;
   }
   if (status === 'hard_fail') {
-    const text = error || t('onboarding.connect.statusError');
+    const text = error || t('onboarding.connect.ib.notReady');
     return <ResultLine isBoxed result="failed" text={text} detail={details} />;
   }
   if (status === 'ok') {
