@@ -189,6 +189,16 @@ test('5-second bars make the bars of every size, without delay', () => {
   ]);
 });
 
+test('a new day brings a new previous close, by a tick or by a bar', () => {
+  manager.subscribeSocketToLiveBars(page, bar);
+  const figures = { symbol: 'AAPL', open: 20, high: 20, low: 20, close: 20 };
+  say('ib', { type: 'tick', ...figures, date: '2024-01-02T20:00:00Z', prevClose: 18 });
+  say('ib', { type: 'tick', ...figures, date: '2024-01-03T15:00:00Z', prevClose: 19 });
+  say('ib', { type: 'bar', ...figures, date: '2024-01-04T15:00:00Z', prevClose: 21 });
+  say('ib', { type: 'bar', ...figures, date: '2024-01-04T15:00:05Z' });
+  expect(prices.map(({ previousClose }) => previousClose)).toEqual([18, 19, 21, 21]);
+});
+
 test('a page that joins a failed stream gets its error, until prices come again', () => {
   down.add('ib');
   manager.subscribeSocketToLiveBars(page, bar);

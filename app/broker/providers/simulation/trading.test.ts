@@ -209,6 +209,7 @@ test.each([
   ['SIM-1001', { price: 0 }, 'Simulation order price is invalid.'],
   ['SIM-1001', { price: ' ', quantity: true }, 'Price or quantity is required'],
   ['SIM-1001', { quantity: 1e6 }, 'Simulation buying power is insufficient for 1000000 AAPL.'],
+  ['SIM-1001', { price: 30_000 }, 'Simulation buying power is insufficient for 10 AAPL.'],
   ['SIM-1002', { price: 120 }, 'Simulation order SIM-1002 cannot be modified while Held.'],
   ['SIM-9', { price: 120 }, 'Simulation order SIM-9 was not found.'],
 ])('the change of %s to %j is refused whole', async (orderId, change, reason) => {

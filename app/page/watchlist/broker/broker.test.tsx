@@ -35,6 +35,13 @@ let desk: Desk;
 const get = vi.spyOn(apiHttp, 'get');
 const state = () => desk.broker.get();
 
+/** Returns what gives the server's answer, until which it is awaited. */
+function holdAnswer(): (reply: object) => void {
+  let answer: (reply: object) => void = () => {};
+  get.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  return answer;
+}
+
 beforeEach(() => {
   vi.useFakeTimers({ now: 1 });
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -79,8 +86,7 @@ describe('the account', () => {
   });
 
   it('is not overwritten by an answer from before it was pushed', async () => {
-    let answer: (reply: object) => void = () => {};
-    get.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+    const answer = holdAnswer();
     const loading = loadAccount(desk, { forceRefresh: true });
     applyAccount(desk, readAccount('SPY', 'QQQ'));
     answer({ success: true, positions: [] });
@@ -111,6 +117,15 @@ describe('an order', () => {
   ])('is active (%s) with %j', (isActive, fields) => {
     applyDailyTrades(desk, readTrades([order(fields)], [order({ orderId: 2 })]));
     expect(state().activeOrders).toHaveLength(isActive ? 1 : 0);
+  });
+
+  it('stays as it was pushed when an answer from before arrives', async () => {
+    const answer = holdAnswer();
+    const loading = loadDailyTrades(desk, { forceRefresh: true });
+    applyDailyTrades(desk, readTrades([order({})]));
+    answer(readTrades([]));
+    await loading;
+    expect(state().activeOrders).toHaveLength(1);
   });
 
   it('is hidden when it is cancelled, and back when the broker still has it after 15 s', async () => {
