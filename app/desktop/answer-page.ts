@@ -11,14 +11,16 @@ import { answerUpdateQuestions } from './updates/update-questions';
 
 export interface AnswerPageOptions {
   host: DesktopHost;
-  /** Of the page. */
+  /** The app's page. */
   origin: string;
   mainWindow: MainWindow;
   optionalUpdate: OptionalUpdate;
   report: ReportError;
 }
 
-/** Answers everything that the page may ask of this process. Call it before there is a page. */
+/**
+ * Registers the handlers of every request that the page can make. Call it before the page opens.
+ */
 export function answerPage(options: AnswerPageOptions): IdleController {
   const { host, origin, mainWindow, optionalUpdate, report } = options;
   host.setPermissionRule((request) => isPermitted(request, origin));

@@ -2,7 +2,10 @@ import type { DesktopHost } from './hosts/host';
 
 const allowedProtocols = ['http:', 'https:', 'mailto:'];
 
-/** Hands an address of the page to the browser or the mail program. Others could start a program. */
+/**
+ * Opens a link in the browser or mail program. Other schemes could start a program, so they are
+ * rejected.
+ */
 export async function openExternalAddress(
   host: Pick<DesktopHost, 'openExternal'>,
   address: unknown,

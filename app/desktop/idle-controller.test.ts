@@ -36,7 +36,7 @@ function start(timeoutMs: unknown = GRACE_MS) {
 
 type Step = WindowState | PowerSignal | number;
 
-/** Steps are states of the window, power signals and passed milliseconds. */
+/** Steps are window states, power events and elapsed milliseconds. */
 test.each<[string, Step[], string[]]>([
   ['a short look elsewhere', ['minimized', GRACE_MS - 1, 'shown'], ['pending minimized', 'active']],
   [
@@ -65,15 +65,15 @@ test.each<[string, Step[], string[]]>([
       signalPower(step as PowerSignal);
     else window.change(step as WindowState);
   }
-  const told = pushes.map(({ status, reason, wakeGeneration, isUiDataSaverActive }) => {
+  const actual = pushes.map(({ status, reason, wakeGeneration, isUiDataSaverActive }) => {
     expect(isUiDataSaverActive).toBe(status === 'idle');
     return [status, reason, wakeGeneration && `after ${wakeGeneration}`].filter(Boolean).join(' ');
   });
-  expect(told).toEqual(expected);
+  expect(actual).toEqual(expected);
   expect(await getState()).toEqual(pushes.at(-1));
 });
 
-test('the times of a state are those of its own beginning', () => {
+test('the timestamp of a state is when that state began', () => {
   const { window, signalPower, pushes } = start();
   window.change('hidden');
   vi.advanceTimersByTime(GRACE_MS);
@@ -85,7 +85,7 @@ test('the times of a state are those of its own beginning', () => {
   ]);
 });
 
-test('a new window takes the place of the one before, and the end ends everything', async () => {
+test('watches only the newest window, and nothing after `stop`', async () => {
   const { controller, window, signalPower, pushes, getState } = start();
   const next = new StandInWindow({} as StandInWindow['options']);
   next.state = 'hidden';
@@ -107,8 +107,8 @@ test.each([
   ['abc', DEFAULT_IDLE_TIMEOUT_MS],
   ['-5', DEFAULT_IDLE_TIMEOUT_MS],
   ['0.5', DEFAULT_IDLE_TIMEOUT_MS],
-  // A timer can't wait longer, and would fire at once.
+  // Node's timers can't wait longer, and would fire immediately.
   ['9999999999', 2147483647],
-])('a grace of "%s" ms is one of %i', async (setting, expected) => {
+])('an idle timeout of "%s" ms is read as %i', async (setting, expected) => {
   expect(await start(setting).getState()).toMatchObject({ timeoutMs: expected });
 });

@@ -11,9 +11,9 @@ type IdleReason = NonNullable<IdleControllerState['reason']>;
 
 export interface IdleControllerOptions {
   host: Pick<DesktopHost, 'handle' | 'onPowerSignal'>;
-  /** Tells the page. */
+  /** Sends the state to the page. */
   push: (state: IdleControllerState) => void;
-  /** How long nobody may look before live data that only serves the screen is paused. */
+  /** Time without anybody looking before display-only live data is paused. */
   timeoutMs?: unknown;
   now?: () => number;
 }
@@ -22,13 +22,13 @@ export type IdleController = ReturnType<typeof createIdleController>;
 
 const logger = createLogger('Idle');
 
-/** Whole milliseconds; what isn't a number above 0 gives the fallback. */
+/** A positive whole number of milliseconds, else the fallback. */
 function parseIdleTimeoutMs(value: unknown, fallback = DEFAULT_IDLE_TIMEOUT_MS): number {
   const timeoutMs = Math.floor(toFiniteNumberOrNull(value) ?? 0);
   return timeoutMs > 0 ? Math.min(timeoutMs, MAX_TIMER_MS) : fallback;
 }
 
-/** Tells the page when nobody can see it, and when the computer has slept. */
+/** Notifies the page when it isn't visible to anybody, and after the computer has slept. */
 export function createIdleController(options: IdleControllerOptions) {
   const { host, push, now = Date.now } = options;
   const timeoutMs = parseIdleTimeoutMs(options.timeoutMs);
@@ -59,7 +59,7 @@ export function createIdleController(options: IdleControllerOptions) {
 
   const readClock = (): string | null => safeIsoDate(now());
 
-  /** Begins the time of grace, or begins it anew. */
+  /** Starts or restarts the idle timeout. */
   function scheduleIdle(reason: IdleReason): void {
     if (isDestroyed || state.status === 'idle') return;
     clearTimeout(timer);
@@ -105,7 +105,7 @@ export function createIdleController(options: IdleControllerOptions) {
   const stopAnswering = host.handle('idle:get-state', () => ({ ...state }));
 
   return {
-    /** Watches this window from now on, in place of the one before. */
+    /** Watches this window instead of the previous one. */
     attachWindow(window: DesktopWindow): void {
       stopWatching();
       stopWatching = window.onStateChange(followWindow);

@@ -7,7 +7,7 @@ const PAUSE_MS = 500;
 
 export interface LocalServerOptions {
   port: string;
-  /** Runs the server in this process: it listens soon after. */
+  /** Runs the server in this process. It starts listening soon after. */
   load: () => Promise<unknown>;
 }
 
@@ -28,10 +28,10 @@ export function createLocalServer({ port, load }: LocalServerOptions) {
 
   return {
     origin,
-    /** Whether it runs in this process, and ends with it. */
+    /** Whether the server runs in this process. */
     isOurs: () => isOurs,
 
-    /** Resolves once a server answers: one that is there already, else our own. */
+    /** Resolves once a server responds: a running one, else our own. */
     async ensure(): Promise<void> {
       if (await answers()) return;
       process.env['PORT'] = port;

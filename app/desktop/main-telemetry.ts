@@ -9,10 +9,10 @@ import { readUpdateChannel } from './updates/config';
 
 const logger = createLogger('Telemetry');
 
-/** Names the kind of failure; "fatal" is for those that end the app or may have broken it. */
+/** The kind of failure; "fatal" for errors that end the app or may have corrupted its state. */
 export type ReportError = (kind: string, error: unknown, severity?: 'error' | 'fatal') => void;
 
-/** Logs errors of this process and hands them to the page, which reports them with its own. */
+/** Logs errors of this process and forwards them to the page, which reports them. */
 export function createErrorReporter(window: Pick<MainWindow, 'push'>): ReportError {
   return (kind, error, severity = 'error') => {
     const isGiven = Boolean(error);
@@ -22,7 +22,7 @@ export function createErrorReporter(window: Pick<MainWindow, 'push'>): ReportErr
   };
 }
 
-/** Ask for it at each use: the user can switch reports off at any time. */
+/** Call it for each error, because the user can disable reports at any time. */
 export function readTelemetryConfig(host: DesktopHost): TelemetryRuntimeConfig {
   const { env } = process;
   const { appVersion, isPackaged } = host;

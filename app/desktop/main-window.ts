@@ -7,10 +7,10 @@ const logger = createLogger('App');
 
 const background = '#0f172a';
 const signInPopup = { title: 'Sign in to Nimbrel', width: 520, height: 720, background };
-/** Of Google's accounts and of Firebase's sign-in pages. Only their subdomains count. */
+/** Hosts of Google's accounts and Firebase's sign-in pages. Their subdomains match too. */
 const signInDomains = ['google.com', 'gstatic.com', 'firebaseapp.com', 'web.app'];
 
-/** Whether the page may open the address in a window of its own. */
+/** Whether the page may open the address in its own window. */
 function isSignInAddress(address: string): boolean {
   if (address === 'about:blank') return true;
   if (!URL.canParse(address)) return false;
@@ -18,7 +18,7 @@ function isSignInAddress(address: string): boolean {
   return protocol === 'https:' && signInDomains.some((domain) => hostname.endsWith(`.${domain}`));
 }
 
-/** The page may listen to the user, fill the screen and copy texts; it never sees the user. */
+/** The page may use the microphone, fullscreen and the clipboard, but never the camera. */
 export function isPermitted(request: PermissionRequest, origin: string): boolean {
   const { permission, mediaTypes, requestingUrl } = request;
   if (!URL.canParse(requestingUrl) || new URL(requestingUrl).origin !== origin) return false;
@@ -26,7 +26,7 @@ export function isPermitted(request: PermissionRequest, origin: string): boolean
   return ['fullscreen', 'clipboard-sanitized-write'].includes(permission);
 }
 
-/** The window of the app's page. On macOS it may be closed, and opened anew, while the app runs. */
+/** The window of the app's page. On macOS it can be closed and reopened while the app runs. */
 export function createMainWindow(host: DesktopHost, origin: string) {
   let window: DesktopWindow | null = null;
 
@@ -55,7 +55,7 @@ export function createMainWindow(host: DesktopHost, origin: string) {
   return {
     isOpen: (): boolean => window !== null && window.state !== 'closed',
 
-    /** Shows an empty window, which waits for `load`. */
+    /** Opens an empty window for `load`. */
     async open(): Promise<DesktopWindow> {
       window = await host.openWindow(options);
       return window;
@@ -65,7 +65,7 @@ export function createMainWindow(host: DesktopHost, origin: string) {
       await window?.load(`${origin}/`);
     },
 
-    /** Lost when the window is closed or its page doesn't listen yet. */
+    /** Dropped if the window is closed or its page doesn't listen yet. */
     push<Channel extends keyof BridgePushes>(channel: Channel, payload: BridgePushes[Channel]) {
       window?.push(channel, payload);
     },

@@ -1,9 +1,9 @@
-/** The desktop process. What happens in which order stands in `start-app.ts`. */
+/** Entry point of the desktop process. `start-app.ts` has the order of its start. */
 import { endWithLauncher } from '../platform/launcher';
 import { createHost } from './hosts';
 import { startApp } from './start-app';
 
 endWithLauncher();
 const host = await createHost();
-// Not awaited: Electron is ready only once this file has been run to its end.
+// Not awaited, because Electron becomes ready only after this module has finished.
 void startApp(host, () => import('../server'));

@@ -9,18 +9,18 @@ const logger = createLogger('Notifications');
 const MAX_TITLE = 120;
 const MAX_BODY = 240;
 
-/** One line without control characters. A cut text ends with an ellipsis, which counts. */
+/** One line without control characters. Truncated text ends with an ellipsis, which counts. */
 function cleanNotificationText(value: unknown, maximumLength: number): string {
   if (typeof value !== 'string') return '';
   // eslint-disable-next-line no-control-regex -- they are what has to go
   const text = value.replace(/[\s\u0000-\u001f\u007f]+/g, ' ').trim();
   if (text.length <= maximumLength) return text;
-  // Without the first half of a character that needs two.
+  // Drops half of a surrogate pair.
   const start = text.slice(0, maximumLength - 1).replace(/[\ud800-\udbff]$/, '');
   return `${start.trimEnd()}…`;
 }
 
-/** Shows a notice of the page, unless the user is looking at the app already. */
+/** Shows a notification of the page, unless the app has the focus. */
 export async function showNotification(
   host: DesktopHost,
   mainWindow: Pick<MainWindow, 'focus'>,

@@ -1,4 +1,4 @@
-/** What the page may do beyond its window, and how it is answered. */
+/** Permissions, links and notifications of the page. */
 import { afterEach, expect, test, vi } from 'vitest';
 import { createHostStandIn } from '../../tests/helpers/desktop-host-stand-in';
 import { openExternalAddress } from './external-address';
@@ -10,7 +10,7 @@ afterEach(() => vi.unstubAllEnvs());
 
 const origin = 'http://127.0.0.1:5020';
 
-test('only sign-in pages open in the app; the browser gets what it can show', async () => {
+test('only sign-in pages open in the app; web and mail links open in the browser', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const { host, journal, windows } = createHostStandIn();
   await createMainWindow(host, origin).open();
@@ -42,7 +42,7 @@ test.each([
   [undefined, 'External URL is required.'],
   ['nonsense', 'Invalid URL'],
   ['ftp://site.example/', 'Unsupported external URL protocol: ftp:'],
-])('the address "%s" is refused', async (address, reason) => {
+])('the address "%s" is rejected', async (address, reason) => {
   await expect(openExternalAddress(createHostStandIn().host, address)).rejects.toThrow(reason);
 });
 
@@ -56,11 +56,11 @@ test.each([
   ['clipboard-sanitized-write', [], `${origin}/`, true],
   ['clipboard-read', [], `${origin}/`, false],
   ['geolocation', [], `${origin}/`, false],
-])('%s %j for %s: %s', (permission, mediaTypes, requestingUrl, expected) => {
+])('permission %s %j for %s: %s', (permission, mediaTypes, requestingUrl, expected) => {
   expect(isPermitted({ permission, mediaTypes, requestingUrl }, origin)).toBe(expected);
 });
 
-test('a notice is cut to what systems show, and leads back to the window', async () => {
+test('a notification is truncated to what systems show, and a click focuses the window', async () => {
   const { host, notices } = createHostStandIn();
   const focus = vi.fn();
   const show = (request: unknown) => showNotification(host, { focus }, request);
@@ -80,7 +80,7 @@ test('a notice is cut to what systems show, and leads back to the window', async
   expect(focus).toHaveBeenCalledOnce();
 });
 
-test('a notice that is not shown says why', async () => {
+test('returns why a notification isn’t shown', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const mainWindow = { focus: () => undefined };
   const { host } = createHostStandIn();
@@ -105,19 +105,22 @@ test.each([
   [false, '', 'production', false],
   [false, 'perhaps', '', false],
   [false, ' Yes ', '', true],
-])('packaged %s, reports "%s", in %s: %s', (isPackaged, setting, environment, enabled) => {
-  vi.stubEnv('TELEMETRY_ENABLED', setting);
-  vi.stubEnv('TELEMETRY_ERROR_ENDPOINT', 'https://reports.example');
-  vi.stubEnv('VITE_TELEMETRY_ENABLED', '');
-  vi.stubEnv('NODE_ENV', environment);
-  vi.stubEnv('NIMBREL_UPDATE_CHANNEL', '');
-  expect(readTelemetryConfig(createHostStandIn({ isPackaged }).host)).toEqual({
-    enabled,
-    errorEndpoint: 'https://reports.example',
-    appVersion: '1.3.0-beta.1',
-    platform: process.platform,
-    buildChannel: 'beta',
-    environment: isPackaged ? 'production' : 'development',
-    isPackaged,
-  });
-});
+])(
+  'packaged %s, TELEMETRY_ENABLED="%s", NODE_ENV=%s: reports %s',
+  (isPackaged, setting, environment, enabled) => {
+    vi.stubEnv('TELEMETRY_ENABLED', setting);
+    vi.stubEnv('TELEMETRY_ERROR_ENDPOINT', 'https://reports.example');
+    vi.stubEnv('VITE_TELEMETRY_ENABLED', '');
+    vi.stubEnv('NODE_ENV', environment);
+    vi.stubEnv('NIMBREL_UPDATE_CHANNEL', '');
+    expect(readTelemetryConfig(createHostStandIn({ isPackaged }).host)).toEqual({
+      enabled,
+      errorEndpoint: 'https://reports.example',
+      appVersion: '1.3.0-beta.1',
+      platform: process.platform,
+      buildChannel: 'beta',
+      environment: isPackaged ? 'production' : 'development',
+      isPackaged,
+    });
+  },
+);

@@ -5,8 +5,8 @@ import { APP_ROOT } from '../python-runtime';
 const read = new Map<string, FirebaseConfig>();
 
 /**
- * What a configured build carries, read once. `desktop-config.json` keeps the secret of the desktop
- * sign-in apart from the Firebase file, and has its form. A missing file counts as an empty one.
+ * Settings built into the package, read once. `desktop-config.json` keeps the OAuth client secret
+ * apart from the Firebase file and has the same format. A missing file counts as empty.
  */
 export function readShippedConfig(
   name: 'firebase-config.json' | 'desktop-config.json',

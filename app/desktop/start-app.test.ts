@@ -13,7 +13,7 @@ vi.mock('../app-settings', async (getOriginal) => ({
   ...(await getOriginal<object>()),
   openAppSettings: () => ({ applySavedSettingsToEnv }),
 }));
-// The half minute that a silent server is given goes by a hundred times as fast.
+// Shortens the half minute that a silent server is given to a hundredth.
 vi.mock('node:timers/promises', () => ({
   setTimeout: (durationMs: number) =>
     new Promise((resolve) => setTimeout(resolve, durationMs / 100)),
@@ -23,7 +23,7 @@ const output: string[] = [];
 let server: Server;
 const processEvents: NodeJS.EventEmitter = process;
 const failures = ['uncaughtException', 'unhandledRejection'];
-/** Those of the test runner; the app's own must not outlive their test. */
+/** Process listeners of the test runner. Those of the app must not outlive their test. */
 let listeners: unknown[];
 
 beforeEach(async () => {
@@ -75,7 +75,7 @@ async function start(options: HostStandInOptions = {}, load: () => void = listen
   return { ...desktop, loadServer };
 }
 
-test('the page finds every answer, and the server every setting, from the first moment', async () => {
+test('all handlers and settings exist before page and server start', async () => {
   applySavedSettingsToEnv.mockImplementationOnce(() => {
     process.env['NIMBREL_IDLE_TIMEOUT_MS'] = '1234';
     return {};
@@ -109,7 +109,7 @@ test('the page finds every answer, and the server every setting, from the first 
   expect(await ask('idle:get-state')).toMatchObject({ status: 'active', timeoutMs: 1234 });
 });
 
-test('a server that answers already is used, and stays when the app quits', async () => {
+test('uses a running server, and leaves it running on quit', async () => {
   listen();
   await once(server, 'listening');
   const reused = await start();
@@ -119,7 +119,7 @@ test('a server that answers already is used, and stays when the app quits', asyn
   expect(output).toEqual([]);
 });
 
-test('the end of the last window is the end of the app, but on macOS', async () => {
+test('closing the last window quits the app, except on macOS', async () => {
   const elsewhere = await start();
   elsewhere.windows[0]!.close();
   expect(elsewhere.journal.at(-1)).toBe('quit');
@@ -137,7 +137,7 @@ test('the end of the last window is the end of the app, but on macOS', async () 
 });
 
 test.each([' TRUE ', 'yes', '1'])(
-  'a package never starts with its lock off: "%s"',
+  'a packaged app never starts with its API guard disabled: "%s"',
   async (word) => {
     vi.stubEnv('FIREBASE_AUTH_BYPASS', word);
     const { journal } = await start({ isPackaged: true });
@@ -149,7 +149,7 @@ test.each([' TRUE ', 'yes', '1'])(
   },
 );
 
-test('a failure on the way is shown with its place, then the app quits', async () => {
+test('shows where a failed start went wrong, then quits', async () => {
   const { journal } = await start({}, () => {
     throw new Error('No such service');
   });
@@ -159,7 +159,7 @@ test('a failure on the way is shown with its place, then the app quits', async (
   expect(journal.at(-1)).toBe('quit with 1');
 });
 
-test('a server that never answers is given up after a while', async () => {
+test('gives up on a server that never responds', async () => {
   const ask = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('refused'));
   const { journal } = await start({}, () => undefined);
   expect(ask).toHaveBeenCalledTimes(61);

@@ -12,12 +12,15 @@ import { checkBeforeLaunch } from './updates/launch-check';
 import { createOptionalUpdate } from './updates/optional-update';
 import { createProgressWindow } from './updates/progress-window';
 
-/** Starts the app in its shell, and follows it until it quits. `loadServer` runs the server here. */
+/**
+ * Starts the app in its shell and handles its events until it quits. `loadServer` runs the server
+ * in this process.
+ */
 export async function startApp(
   host: DesktopHost,
   loadServer: () => Promise<unknown>,
 ): Promise<void> {
-  // Settings come first: everything after them reads the environment.
+  // Settings first, because everything else reads the environment.
   openAppSettings().applySavedSettingsToEnv();
   extendSearchPath();
 
@@ -38,7 +41,7 @@ export async function startApp(
 
   async function loadPage(): Promise<void> {
     await mainWindow.load();
-    // It may have got ready before the page listened.
+    // The update may have been ready before the page listened.
     optionalUpdate.announce();
   }
 
@@ -78,8 +81,8 @@ export async function startApp(
     const settings = readUpdateSettings();
     await checkBeforeLaunch({ host, settings, progressWindow, optionalUpdate, report });
 
-    // A window takes as long to open as the server to load, so the user waits only once. The app is
-    // never without a window in between, which would end it.
+    // Window and server start in parallel, because each takes as long. The window also keeps the
+    // app from quitting meanwhile.
     await Promise.all([openWindow().then(() => progressWindow.close()), server.ensure()]);
     await loadPage();
     hasStarted = true;

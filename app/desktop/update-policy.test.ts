@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { compareVersions, decideUpdatePolicy, type ReleasePolicy } from './update-policy';
 
-test('versions rank as Semantic Versioning has them', () => {
+test('orders versions like Semantic Versioning', () => {
   const rising = [
     '',
     '0.9.10',
@@ -30,7 +30,7 @@ test.each([
   ['v1.2.3', '1.2.3+5'],
   ['1.2', '1.2.0.9'],
   ['1.2.3-', ' 1.2.3 '],
-])('"%s" and "%s" are one version', (left, right) => {
+])('"%s" and "%s" are the same version', (left, right) => {
   expect(compareVersions(left, right)).toBe(0);
 });
 
@@ -97,7 +97,7 @@ test.each<[string, ReleasePolicy | undefined, string, string, string, string]>([
   expect(decision).toMatchObject({ installMode, reason });
 });
 
-test('the texts of the version replace those of the channel', () => {
+test('texts of a version override those of its channel', () => {
   const policy = {
     message: 'Of the channel',
     minimumSupportedVersion: '1.0.0',

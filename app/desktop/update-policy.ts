@@ -1,14 +1,14 @@
-/** Decides whether an offered update has to be installed before the app starts. */
+/** Decides whether an available update must be installed before the app starts. */
 import { isRecord, readText } from '../shared/value-readers';
 
 type InstallMode = 'force' | 'optional';
 
 /**
- * `release-policy.json`, which the makers publish beside the update feed. Its texts are read with
- * care: a mistake in them must lead to an update, not around it.
+ * `release-policy.json`, published beside the update feed. Parsed leniently: a mistake in it must
+ * lead to an update rather than prevent one.
  */
 export interface ReleasePolicy {
-  /** By offered version. What an entry says comes before the rest of the document. */
+  /** Entries by offered version. They override the rest of the document. */
   versions?: unknown;
   minimumSupportedVersion?: unknown;
   installMode?: unknown;
@@ -59,8 +59,8 @@ function findVersionPolicy({ versions }: ReleasePolicy, version: string): Releas
 }
 
 /**
- * 1 when `left` is the higher version, -1 when it is the lower one. As Semantic Versioning orders
- * them, but without a complaint about missing or odd parts.
+ * Compares versions like Semantic Versioning: 1 if `left` is higher, -1 if it is lower. Missing or
+ * odd parts are tolerated.
  */
 export function compareVersions(left: string, right: string): -1 | 0 | 1 {
   const [a, b] = [parseVersion(left), parseVersion(right)];
@@ -86,7 +86,7 @@ function parseVersion(version: string): { core: number[]; prerelease: string[] }
 }
 
 function comparePrereleases(left: string[], right: string[]): -1 | 0 | 1 {
-  // A release ranks above all that came before it.
+  // A release ranks above its prereleases.
   if (left.length === 0 || right.length === 0) return compare(right.length, left.length);
   for (let index = 0; index < Math.max(left.length, right.length); index += 1) {
     const [a, b] = [left[index], right[index]];

@@ -7,8 +7,8 @@ export interface CallbackPage {
 }
 
 /**
- * Shows the user of the browser how the sign-in went. Resolves when the page has left, or can't: who
- * closes the tab early has signed in all the same.
+ * Shows the sign-in's result in the browser. Resolves when the page is sent or the tab is closed,
+ * which doesn't undo the sign-in.
  */
 export async function sendCallbackPage(
   reply: ServerResponse,

@@ -10,12 +10,12 @@ export interface GoogleSignInSettings {
   authorizationUrl: string;
   tokenUrl: string;
   clientSecret: string;
-  /** As configured, which may be no port at all; null for any that is free. */
+  /** The configured port, which may be invalid; null uses any free port. */
   callbackPort: number | null;
   timeoutMs: number;
-  /** Gets the address of each sign-in, for tests and for a look at it. */
+  /** Writes each sign-in address to this file, for tests and debugging. */
   addressFile: string | null;
-  /** A cloud on this computer, which answers without asking anybody. */
+  /** A local replacement for Google, which signs in without asking. */
   isLocal: boolean;
 }
 
@@ -25,7 +25,7 @@ const localCloudSchema = z.object({
   googleClientSecret: z.string(),
 });
 
-/** Read when the app starts: a relative path means a file of whoever started it. */
+/** Read when the app starts, because relative paths depend on the working directory. */
 export function readGoogleSignInSettings(): GoogleSignInSettings {
   const { env } = process;
   const local = isPackagedRun() ? undefined : env['NIMBREL_LOCAL_CLOUD'];

@@ -17,7 +17,7 @@ const answerSchema = z
   .object({ id_token: text, access_token: text, error: text, error_description: text })
   .catch({});
 
-/** Has Google turn the code, which came through the browser, into the user's tokens. */
+/** Exchanges the authorization code for the user's tokens. */
 export async function exchangeGoogleCode(exchange: CodeExchange): Promise<GoogleSignInCredential> {
   const { tokenUrl, clientId, clientSecret, code, codeVerifier, redirectUri, signal } = exchange;
   const reply = await fetch(tokenUrl, {

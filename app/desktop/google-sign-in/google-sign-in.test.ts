@@ -50,7 +50,7 @@ function createSignIn(openExternal: Browser, changes: Partial<GoogleSignInSettin
 
 const getCallback = () => `http://127.0.0.1:${callbackPort}/auth/google/callback`;
 
-/** A browser whose user makes this choice; it keeps the pages that end the sign-in. */
+/** A browser whose user makes this choice. Records the final pages of the sign-in. */
 function browseAs(choice: string, change = (address: URL): unknown => address) {
   const pages: string[] = [];
   const browse: Browser = async (address) => {
@@ -65,7 +65,7 @@ function browseAs(choice: string, change = (address: URL): unknown => address) {
   return { browse, pages };
 }
 
-test('the user signs in in the browser, and the port is free again at once', async () => {
+test('signs in through the browser, and frees the port immediately', async () => {
   const addressFile = path.join(folder, 'address');
   const { browse, pages } = browseAs(demoAccount.email);
   const signIn = createSignIn(
@@ -98,7 +98,7 @@ test('the user signs in in the browser, and the port is free again at once', asy
   ]);
 });
 
-test('a browser that keeps its connection open does not hold the port', async () => {
+test('a browser that keeps its connection open doesn’t block the port', async () => {
   const agent = new Agent({ keepAlive: true });
   const visit = (address: string) =>
     new Promise((resolve, reject) => {
@@ -106,7 +106,7 @@ test('a browser that keeps its connection open does not hold the port', async ()
         .on('error', reject)
         .end();
     });
-  // Its connection for the icon stays open while the sign-in ends.
+  // The favicon request's connection is still open when the sign-in ends.
   const signIn = createSignIn(async (address) => {
     await visit(new URL('/favicon.ico', getCallback()).href);
     await browseAs('refuse').browse(address);
@@ -157,13 +157,13 @@ test.each<[string, string, (address: URL) => void, string, string]>([
     'Sign-in failed',
     'Malformed auth code.',
   ],
-])('who %s is not signed in', async (_case, choice, change, title, reason) => {
+])('a user who %s is not signed in', async (_case, choice, change, title, reason) => {
   const { browse, pages } = browseAs(choice, change);
   await expect(createSignIn(browse)()).rejects.toThrow(reason);
   await vi.waitFor(() => expect(pages.join()).toContain(`<h1>${title}</h1>`));
 });
 
-test('one sign-in at a time, which ends when nobody comes back', async () => {
+test('allows one sign-in at a time, and times out if the browser never returns', async () => {
   const signIn = createSignIn(async () => undefined, { timeoutMs: 100 });
   const first = signIn();
   await expect(signIn()).rejects.toThrow('A Google sign-in is already in progress.');
@@ -172,7 +172,7 @@ test('one sign-in at a time, which ends when nobody comes back', async () => {
   await expect(signIn()).rejects.toThrow('Google sign-in timed out.');
 });
 
-test('what stands in the way is named, and the next try starts anew', async () => {
+test('names the cause of a failure, and the next attempt starts afresh', async () => {
   const { browse } = browseAs(demoAccount.email);
   const other = createServer();
   await new Promise<void>((resolve) => other.listen(callbackPort, '127.0.0.1', resolve));
@@ -190,7 +190,7 @@ test('what stands in the way is named, and the next try starts anew', async () =
   await expect(createSignIn(browse, { clientSecret: '' })()).rejects.toThrow('secret is missing.');
 });
 
-test('the cloud on this computer signs in by itself, but never for a package', async () => {
+test('the local cloud signs in by itself, but never in a packaged app', async () => {
   const choice = new URL(cloud.googleAuthorizationUrl);
   choice.searchParams.set('choice', demoAccount.email);
   vi.stubEnv(
@@ -213,7 +213,7 @@ test('the cloud on this computer signs in by itself, but never for a package', a
   });
 });
 
-test.each(['0', '65536', '80.5', 'http'])('"%s" is no port', async (port) => {
+test.each(['0', '65536', '80.5', 'http'])('"%s" is not a valid port', async (port) => {
   vi.stubEnv('NIMBREL_GOOGLE_OAUTH_CALLBACK_PORT', port);
   const { callbackPort: configured } = readGoogleSignInSettings();
   const signIn = createSignIn(vi.fn<Browser>(), { callbackPort: configured });

@@ -1,6 +1,6 @@
 /**
- * Signs the user in at Google in their own browser, which comes back with a code to a server on the
- * loopback address. The app never sees a password, and keeps no token here.
+ * Signs the user in with Google in their own browser, which returns an authorization code to a
+ * server on the loopback address. The app never sees a password and stores no token here.
  */
 import { createServer, type Server } from 'node:http';
 import { replaceFileSync } from '../../platform/files';
@@ -20,7 +20,7 @@ const LOCAL_ANSWER_LIMIT_MS = 10_000;
 
 interface SignInOptions {
   settings: GoogleSignInSettings;
-  /** Shows an address in the user's browser. */
+  /** Opens an address in the user's browser. */
   openExternal: (address: string) => Promise<unknown>;
 }
 
@@ -38,7 +38,7 @@ export function createGoogleSignIn({ settings, openExternal }: SignInOptions) {
     logger.info('Opened Google sign-in in the system browser.');
   }
 
-  /** Fails with what the user is told. One sign-in at a time. */
+  /** Rejects with a message for the user. Only one sign-in runs at a time. */
   return async (options: unknown): Promise<GoogleSignInCredential> => {
     const { clientId } = readRecord(options);
     if (typeof clientId !== 'string' || !clientId) {
@@ -81,7 +81,7 @@ export function createGoogleSignIn({ settings, openExternal }: SignInOptions) {
   };
 }
 
-/** Answers the address at which the browser comes back. */
+/** Handles the redirect from the browser. */
 async function listen(server: Server, port: number): Promise<string> {
   try {
     return `http://127.0.0.1:${await listenOnLoopback(server, port)}${CALLBACK_PATH}`;
@@ -91,7 +91,7 @@ async function listen(server: Server, port: number): Promise<string> {
   }
 }
 
-/** The cloud on this computer asks nobody: its redirect leads straight back here. */
+/** The local cloud needs no user: its redirect leads straight back here. */
 async function visit(address: string): Promise<void> {
   const reply = await fetch(address, { signal: AbortSignal.timeout(LOCAL_ANSWER_LIMIT_MS) });
   await reply.body?.cancel();

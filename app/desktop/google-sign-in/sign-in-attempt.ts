@@ -16,11 +16,11 @@ export interface SignInAttemptOptions {
   settings: GoogleSignInSettings;
   clientId: string;
   redirectUri: string;
-  /** Ends an exchange that nobody waits for any more. */
+  /** Aborts the exchange when the sign-in is cancelled. */
   signal: AbortSignal;
 }
 
-/** One way to Google and back. Its secrets tie both ends together. */
+/** One OAuth attempt. Its state and code verifier tie the request to the redirect. */
 export function createSignInAttempt(options: SignInAttemptOptions) {
   const { settings, clientId, redirectUri, signal } = options;
   const { authorizationUrl, tokenUrl, clientSecret } = settings;
@@ -60,13 +60,10 @@ export function createSignInAttempt(options: SignInAttemptOptions) {
   }
 
   return {
-    /** Where the user signs in. */
+    /** Google's sign-in page. */
     address: address.href,
 
-    /**
-     * Answers a request of the browser. Null for those that have nothing to do with the sign-in,
-     * such as the one for the site's icon.
-     */
+    /** Handles a request of the browser. Null for unrelated ones, such as the favicon. */
     async answer(
       request: IncomingMessage,
       reply: ServerResponse,

@@ -3,11 +3,11 @@ import type { BridgeReply } from './bridge-script';
 
 type Handler = (argument: unknown) => unknown;
 
-/** The desktop's end of the bridge: one handler a channel. */
+/** The desktop side of the bridge, with one handler per channel. */
 export function createBridgeHandlers() {
   const handlers = new Map<string, Handler>();
   return {
-    /** Returns what removes the handler. */
+    /** Returns a function that removes the handler. */
     handle: (channel: string, handler: Handler): (() => void) => {
       if (handlers.has(channel)) throw new Error(`The channel ${channel} has a handler already.`);
       handlers.set(channel, handler);

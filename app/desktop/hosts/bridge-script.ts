@@ -1,16 +1,19 @@
 import type { BridgeInvocations, BridgePushes, DesktopBridge } from '../../shared/desktop-bridge';
 
-/** What came of a question. Errors travel as text: no shell carries more than their message. */
+/**
+ * The result of a bridge call. Errors are sent as text, because no host transfers more than their
+ * message.
+ */
 export type BridgeReply = { value: unknown } | { error: string };
 
-/** How a page script reaches the desktop process; each host has its own. */
+/** How a page script reaches the desktop process. Each host implements it. */
 export interface BridgeTransport {
   ask(channel: string, argument: unknown): Promise<BridgeReply>;
-  /** Called once; the listener gets every push. */
+  /** Called once. The listener receives every pushed message. */
   listen(listener: (channel: string, payload: unknown) => void): void;
 }
 
-/** Makes the objects that the page finds on its window. Runs in the page, before its own code. */
+/** Creates the bridge objects on the page's window. Runs before the page's own code. */
 export function createBridge(
   transport: BridgeTransport,
   shell: Pick<DesktopBridge['nimbrelShell'], 'platform' | 'customTitleBar'>,

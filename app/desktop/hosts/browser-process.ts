@@ -6,29 +6,29 @@ import { buildChildProcessEnv } from '../../python-runtime';
 import { DevToolsPipe } from './devtools-pipe';
 import type { WindowOptions } from './host';
 
-/** How long a browser may take to end when asked, before it is forced. */
+/** Time for the browser to exit before it is killed. */
 const MAX_GOODBYE_MS = 3_000;
-/** Of what the browser writes about its own troubles, for the message when it fails to start. */
+/** Length of the browser's error output that is kept for the message when it fails to start. */
 const KEPT_COMPLAINTS = 1_000;
 
 export interface Browser {
   devTools: DevToolsPipe;
-  /** Resolves when the process has ended, with what it last complained about. */
+  /** Resolves with the last error output when the process exits. */
   ended: Promise<string>;
   end(): Promise<string>;
 }
 
 /**
- * Starts an installed Chromium as one window without browser controls. It is led over a pair of
- * pipes, so that no port is open to other programs and it ends by itself when this process does.
+ * Starts an installed Chromium as one window without browser controls. It is driven over pipes
+ * rather than a port, so other programs can't reach it, and it exits with this process.
  */
 export function startBrowser(
   executable: string,
   userDataFolder: string,
   { title, width, height, background, opening }: WindowOptions,
 ): Browser {
-  // A page of its own keeps the window dark until the app's page is there. An empty address would
-  // open an ordinary browser window.
+  // A dark start page until the app's page loads. Without an address, an ordinary browser window
+  // would open.
   const firstPage = `<title>${title}</title><body style="background:${background}">`;
   const child = spawn(
     executable,
@@ -45,21 +45,22 @@ export function startBrowser(
       '--disable-component-update',
       '--disable-sync',
       '--disable-features=Translate',
-      // The app's own rules decide about new windows, and a covered window is still in use.
+      // The app decides about new windows itself, and keeps rendering covered ones.
       '--disable-popup-blocking',
       '--disable-backgrounding-occluded-windows',
-      // Strategies keep their time while the window is minimised.
+      // Strategies need their timers while the window is minimised.
       '--disable-background-timer-throttling',
-      // Only cookies would lie in the keychain. There are none, and its question would come first.
+      // Keeps cookies, of which there are none, out of the keychain: it would prompt the user.
       '--password-store=basic',
       '--use-mock-keychain',
-      // Chromium refuses its sandbox to root, as in containers, and else warns above the page.
+      // Chromium has no sandbox for root, as in containers, and would show a warning above the
+      // page.
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ],
     {
       env: buildChildProcessEnv(),
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // Ctrl+C in a terminal reaches only this process, which then ends the browser in order.
+      // Ctrl+C in a terminal reaches only this process, which then closes the browser properly.
       detached: process.platform !== 'win32',
     },
   );
@@ -82,15 +83,15 @@ async function endBrowser(
   devTools: DevToolsPipe,
   ended: Promise<string>,
 ): Promise<string> {
-  // It may end before it has answered.
+  // The browser may exit before it replies.
   devTools.send('Browser.close').catch(() => {});
   const limit = setTimeout(() => child.kill('SIGKILL'), MAX_GOODBYE_MS);
   return ended.finally(() => clearTimeout(limit));
 }
 
 /**
- * The profile holds the page's storage, and with it the sign-in. A second copy of the app has to
- * take another one: a browser started on a profile in use hands its window to the first and ends.
+ * Finds a free profile folder, which holds the page's storage and sign-in. A second copy of the app
+ * needs its own: a browser started on a profile in use opens its window in the first one and exits.
  */
 function findFreeProfile(userDataFolder: string): string {
   for (let number = 1; ; number += 1) {
@@ -111,7 +112,7 @@ function isProfileInUse(folder: string): boolean {
     }
   }
   try {
-    // The link leads to "host-pid" and stays behind after a crash.
+    // The lock is a link to "host-pid", which a crash leaves behind.
     const pid = Number(readlinkSync(path.join(folder, 'SingletonLock')).split('-').at(-1));
     return process.kill(pid, 0);
   } catch {

@@ -1,4 +1,4 @@
-/** What the browser is asked about its windows, each named by the target of its page. */
+/** DevTools calls about windows, each identified by its page's target. */
 import type { DevToolsPipe } from './devtools-pipe';
 
 export interface PageTarget {
@@ -13,7 +13,7 @@ interface BrowserWindow {
 
 const onlyPages = [{ type: 'page' }];
 
-/** From now on "Target.targetCreated" tells of every window. */
+/** From then on, "Target.targetCreated" reports every window. */
 export function findFirstPage(devTools: DevToolsPipe): Promise<string> {
   return new Promise((resolve, reject) => {
     devTools.on<{ targetInfo: PageTarget }>('Target.targetCreated', ({ targetInfo }) =>

@@ -13,10 +13,10 @@ const receiveName = 'nimbrelReceive';
 
 export interface ChromiumBridgeOptions {
   page: DevToolsPage;
-  /** The page's target, which is also the name of its top frame. */
+  /** The page's target id, which is also the id of its top frame. */
   targetId: string;
   origin: string;
-  /** The text of the built `chromium-page`. */
+  /** Source of the built `chromium-page`. */
   script: string;
   answer: (channel: string, argument: unknown) => Promise<BridgeReply>;
   onWindowMessage: (message: WindowMessage) => void;
@@ -29,21 +29,21 @@ interface ScriptContext {
   auxData: { isDefault: boolean; frameId: string };
 }
 
-/** The desktop's end of the bridge to a page in Chromium. */
+/** The desktop side of the bridge to a page in Chromium. */
 export async function connectChromiumPage(options: ChromiumBridgeOptions) {
   const { page, targetId, origin, answer, onWindowMessage } = options;
   const noticeClicks = new Map<number, () => void>();
   let lastNotice = 0;
-  /** Where the app's page runs, while one is there. */
+  /** The execution context of the app's page, while it is open. */
   let context: ScriptContext | null = null;
 
-  async function tell(message: HostMessage, to = context): Promise<void> {
+  async function send(message: HostMessage, to = context): Promise<void> {
     if (!to) throw new Error('No page of the app is open.');
     const { exceptionDetails } = await page.send<{
       exceptionDetails?: { text: string; exception?: { description?: string } };
     }>('Runtime.evaluate', {
       expression: `${receiveName}(${JSON.stringify(message)})`,
-      // Its number alone could by now be that of the next page.
+      // By now, the context id alone could belong to the next page.
       uniqueContextId: to.uniqueId,
     });
     if (exceptionDetails) {
@@ -55,9 +55,9 @@ export async function connectChromiumPage(options: ChromiumBridgeOptions) {
     if (message.type === 'question') {
       const asker = context;
       const { id, channel, argument } = message;
-      // A page that is gone needs no answer.
+      // If the page has closed, nobody needs the reply.
       void answer(channel, argument)
-        .then((reply) => tell({ type: 'reply', id, reply }, asker))
+        .then((reply) => send({ type: 'reply', id, reply }, asker))
         .catch(() => {});
     } else if (message.type === 'notice-click') {
       noticeClicks.get(message.id)?.();
@@ -76,7 +76,8 @@ export async function connectChromiumPage(options: ChromiumBridgeOptions) {
   page.on<{ name: string; payload: string; executionContextId: number }>(
     'Runtime.bindingCalled',
     ({ name, payload, executionContextId }) => {
-      // The page script hides the function from all others; this holds whatever a page finds.
+      // The page script hides the function from other code; this check works whatever the page
+      // finds.
       if (name !== sendName || executionContextId !== context?.id) return;
       receive(JSON.parse(payload) as PageMessage);
     },
@@ -97,13 +98,13 @@ export async function connectChromiumPage(options: ChromiumBridgeOptions) {
   ]);
 
   return {
-    /** Lost when no page is open. */
+    /** Dropped if no page is open. */
     push(channel: string, payload: unknown): void {
-      tell({ type: 'push', channel, payload }).catch(() => {});
+      send({ type: 'push', channel, payload }).catch(() => {});
     },
     async notify({ onClick, ...notice }: Notice): Promise<void> {
       const id = ++lastNotice;
-      await tell({ type: 'notice', id, ...notice });
+      await send({ type: 'notice', id, ...notice });
       noticeClicks.set(id, onClick);
     },
   };

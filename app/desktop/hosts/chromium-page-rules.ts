@@ -2,18 +2,18 @@ import { resizeWindow, type PageTarget } from './browser-windows';
 import type { DevToolsPage, DevToolsPipe } from './devtools-pipe';
 import type { PageRules, PermissionRequest } from './host';
 
-/** What a page may be granted, as the rule is asked for it and as Chromium calls it. */
+/** The permissions that `isPermitted` decides about, with Chromium's names. */
 const grantablePermissions = [
   { permission: 'media', mediaTypes: ['audio'], name: 'audioCapture' },
   { permission: 'media', mediaTypes: ['video'], name: 'videoCapture' },
 ];
-/** For copying texts, for the notices of the desktop process, and to learn of a locked screen. */
+/** For copying text, notifications of the desktop process, and detecting a locked screen. */
 const freePermissions = ['clipboardSanitizedWrite', 'notifications', 'idleDetection'];
 
 export interface PageRulesOptions {
   devTools: DevToolsPipe;
   page: DevToolsPage;
-  /** The page's target, which is also the name of its top frame. */
+  /** The page's target id, which is also the id of its top frame. */
   targetId: string;
   rules: PageRules;
   isPermitted: (request: PermissionRequest) => boolean;
@@ -23,7 +23,7 @@ export async function applyPageRules(options: PageRulesOptions): Promise<void> {
   await Promise.all([grantPermissions(options), keepToOrigin(options), decideNewWindows(options)]);
 }
 
-/** Chromium can't ask at each request: what isn't granted beforehand is refused. */
+/** Chromium can't ask per request, so whatever isn't granted in advance is denied. */
 function grantPermissions({ devTools, rules, isPermitted }: PageRulesOptions): Promise<unknown> {
   const requestingUrl = `${rules.origin}/`;
   const granted = grantablePermissions.filter(({ permission, mediaTypes }) =>
@@ -40,7 +40,7 @@ function keepToOrigin({ page, targetId, rules }: PageRulesOptions): Promise<unkn
     'Fetch.requestPaused',
     ({ requestId, frameId, request }) => {
       const isAllowed = frameId !== targetId || new URL(request.url).origin === rules.origin;
-      // The page may be gone before it learns this.
+      // The page may have closed meanwhile.
       (isAllowed
         ? page.send('Fetch.continueRequest', { requestId })
         : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
@@ -53,7 +53,9 @@ function keepToOrigin({ page, targetId, rules }: PageRulesOptions): Promise<unkn
 
 async function decideNewWindows(options: PageRulesOptions): Promise<void> {
   const { devTools, page, targetId, rules } = options;
-  /** Chromium tells first what the page asks for, then creates a window without an address. */
+  /**
+   * Chromium first reports what the page wants to open, then creates a window without an address.
+   */
   let askedFor = '';
   page.on<{ url: string }>('Page.windowOpen', ({ url }) => (askedFor = url));
   devTools.on<{ targetInfo: PageTarget }>('Target.targetCreated', ({ targetInfo }) => {

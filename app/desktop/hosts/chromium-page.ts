@@ -1,7 +1,7 @@
 /**
- * What Chromium runs in each page and frame of the app's window before the page's own code: the
- * bridge, and a watch over what only the page can see. Built into a file of its own, whose text the
- * host wraps in a function that gets `settings`.
+ * Runs in each page and frame of the app's window before the page's own code: creates the bridge
+ * and watches what only the page can see, such as its visibility. Built into one file, whose source
+ * the host wraps in a function that receives `settings`.
  */
 import { createBridge, type BridgeReply } from './bridge-script';
 
@@ -13,7 +13,7 @@ export interface ChromiumPageSettings {
   platform: string;
 }
 
-/** What the page sees of its window and of the screen. */
+/** Visibility, focus and size of the page's window, and whether the screen is locked. */
 export type WindowMessage =
   | { type: 'visibility'; isVisible: boolean }
   | { type: 'resize'; width: number; height: number }
@@ -30,7 +30,7 @@ export type HostMessage =
   | { type: 'push'; channel: string; payload: unknown }
   | { type: 'notice'; id: number; title: string; body: string; silent: boolean };
 
-/** The part of the page's window that is used here; the desktop's code has no types of pages. */
+/** The part of the page's window used here, since desktop code has no DOM types. */
 interface PageWindow extends EventTarget {
   top: unknown;
   location: { origin: string };
@@ -46,13 +46,13 @@ interface PageWindow extends EventTarget {
 
 declare const settings: ChromiumPageSettings;
 
-/** The shortest that the browser allows. Only the lock matters here, not the idle time. */
+/** The browser's minimum. Only the lock matters here, not the idle time. */
 const IDLE_THRESHOLD_MS = 60_000;
 
 const page = globalThis as unknown as PageWindow;
 const globals = globalThis as unknown as Record<string, unknown>;
 const sendText = globals[settings.sendName] as (text: string) => void;
-// No page code ever sees it, in no frame.
+// Removed before any page code runs, in every frame.
 delete globals[settings.sendName];
 if (page === page.top && page.location.origin === settings.origin) connect();
 
@@ -103,7 +103,7 @@ function watchWindow(): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   page.addEventListener('resize', () => {
     clearTimeout(timer);
-    // Once the user has let go of the window's edge.
+    // When the user has finished resizing.
     timer = setTimeout(() => {
       send({ type: 'resize', width: page.outerWidth, height: page.outerHeight });
     }, 300);

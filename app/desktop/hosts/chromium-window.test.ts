@@ -13,7 +13,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 test.each([
   { name: 'a browser that ends at once', script: 'echo "Missing X server" >&2; exit 1' },
   { name: 'a browser that can not be started', script: null },
-])('$name says why there is no window', async ({ script }) => {
+])('$name explains why there is no window', async ({ script }) => {
   const executable = path.join(folder, 'browser');
   if (script) writeFileSync(executable, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
   const opening = ChromiumWindow.open(

@@ -10,7 +10,7 @@ import type { DesktopWindow, Notice, PermissionRequest, WindowOptions, WindowSta
 export interface ChromiumWindowServices {
   executable: string;
   userDataFolder: string;
-  /** The text of the built `chromium-page`. */
+  /** Source of the built `chromium-page`. */
   pageScript: string;
   isPermitted: (request: PermissionRequest) => boolean;
   answer: (channel: string, argument: unknown) => Promise<BridgeReply>;
@@ -18,17 +18,17 @@ export interface ChromiumWindowServices {
   warn: (message: string, reason: string) => void;
 }
 
-/** A step in the life of a document: "init", "load", … */
+/** A lifecycle event of a document: "init", "load", … */
 interface DocumentEvent {
   name: string;
   frameId: string;
   loaderId: string;
 }
 
-/** A window in a browser process of its own, which ends with it. */
+/** A window in its own browser process, which exits with it. */
 export class ChromiumWindow implements DesktopWindow {
   state: WindowState = 'shown';
-  /** Resolves when the browser's process has ended. */
+  /** Resolves when the browser process has exited. */
   readonly closed: Promise<void>;
   readonly #listeners = new Set<(state: WindowState) => void>();
   #bridge: ChromiumBridge | undefined;
@@ -65,7 +65,7 @@ export class ChromiumWindow implements DesktopWindow {
   ) {
     this.closed = browser.ended.then(() => this.#change('closed'));
     browser.devTools.on<{ targetId: string }>('Target.targetDestroyed', (event) => {
-      // Popups serve this window only, and on macOS the browser would go on without any.
+      // Popups only serve this window, and on macOS the browser would keep running without any.
       if (event.targetId === targetId) void browser.end();
     });
     page.on<DocumentEvent>('Page.lifecycleEvent', (event) => this.#onDocumentEvent(event));
@@ -78,7 +78,7 @@ export class ChromiumWindow implements DesktopWindow {
 
   async load(address: string): Promise<void> {
     const loaded = new Promise<void>((resolve) => {
-      // Only a document that begins from now on counts, whether or not the page leads to another.
+      // Only documents that start loading from now on count, even if the page redirects.
       const begun = new Set<string>();
       this.#onDocumentEvent = ({ name, frameId, loaderId }) => {
         if (frameId !== this.targetId) return;
@@ -111,7 +111,7 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   focus(): void {
-    // A window that is closing can't be brought forward, and needn't be.
+    // A closing window can't be focused, and needn't be.
     this.page.send('Page.bringToFront').catch(() => {});
   }
 
@@ -151,11 +151,11 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   #follow(message: WindowMessage, { onLock, warn }: ChromiumWindowServices): void {
-    // What a closing window no longer answers changes nothing.
+    // A closing window may not reply, which doesn't matter.
     if (message.type === 'visibility') this.#noteVisibility(message.isVisible).catch(() => {});
     else if (message.type === 'resize') this.#keepSmallestSize(message).catch(() => {});
     else if (message.type === 'lock') onLock(message.isLocked);
-    else warn("The browser won't tell when the screen is locked:", message.reason);
+    else warn("The browser can't detect a locked screen:", message.reason);
   }
 
   async #noteVisibility(isVisible: boolean): Promise<void> {
@@ -164,7 +164,7 @@ export class ChromiumWindow implements DesktopWindow {
     this.#change((await isMinimized(devTools, this.targetId)) ? 'minimized' : 'hidden');
   }
 
-  /** The browser knows no smallest size, so a window made too small springs back. */
+  /** Browsers have no minimum window size, so a smaller window is resized back. */
   async #keepSmallestSize(size: { width: number; height: number }): Promise<void> {
     const width = Math.max(size.width, this.options.minWidth);
     const height = Math.max(size.height, this.options.minHeight);

@@ -42,7 +42,7 @@ export function createChromiumHost(options: ChromiumHostOptions): DesktopHost {
     process.exit(exitCode);
   }
 
-  // Else the window would stay until the server has let go of its connections.
+  // Otherwise the window would stay open until the server has closed its connections.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => void quit(0));
   }
@@ -60,7 +60,7 @@ export function createChromiumHost(options: ChromiumHostOptions): DesktopHost {
     userDataFolder,
 
     ready: () => Promise.resolve(),
-    // Nothing calls a running app again: another start is another process.
+    // Never emitted: starting the app again starts another process.
     onActivate: () => {},
     onLastWindowClosed: (listener) => void lastWindowListeners.add(listener),
     onQuit: (listener) => void quitListeners.add(listener),

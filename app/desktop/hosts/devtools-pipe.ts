@@ -3,7 +3,7 @@ import type { Readable, Writable } from 'node:stream';
 type Params = Record<string, unknown>;
 type Listener = (params: never, sessionId: string | undefined) => void;
 
-/** One page of the browser. */
+/** A DevTools session with one page. */
 export interface DevToolsPage {
   send<Result = unknown>(method: string, params?: Params): Promise<Result>;
   on<Event>(method: string, listener: (event: Event) => void): void;
@@ -19,7 +19,7 @@ interface DevToolsMessage {
   sessionId?: string;
 }
 
-/** Speaks a browser's DevTools protocol over a pair of pipes: JSON texts, each ended by a NUL. */
+/** Implements the DevTools protocol over a pair of pipes: JSON messages, each terminated by NUL. */
 export class DevToolsPipe {
   #lastId = 0;
   readonly #waiting = new Map<

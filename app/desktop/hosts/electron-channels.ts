@@ -1,5 +1,5 @@
-/** What Electron's main process and the preload script of its pages know each other by. */
+/** Names shared by Electron's main process and the preload script. */
 export const ASK_CHANNEL = 'nimbrel:ask';
 export const PUSH_CHANNEL = 'nimbrel:push';
-/** An argument of the page's process that ends with the origin of the app's pages. */
+/** Prefix of the renderer argument that contains the origin of the app's pages. */
 export const ORIGIN_ARGUMENT = '--nimbrel-origin=';

@@ -1,4 +1,6 @@
-/** Runs before the page's own code, apart from it. Sandboxed, so it is built into one file. */
+/**
+ * Runs before the page's own code, in an isolated context. Sandboxed, so it is built into one file.
+ */
 import { contextBridge, ipcRenderer } from 'electron';
 import { createBridge, type BridgeReply } from './bridge-script';
 import { ASK_CHANNEL, ORIGIN_ARGUMENT, PUSH_CHANNEL } from './electron-channels';

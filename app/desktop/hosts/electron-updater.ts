@@ -9,7 +9,7 @@ export function createElectronUpdater(updater: AppUpdater): DesktopUpdater {
       updater.setFeedURL({ provider: 'generic', url: feedUrl, channel });
       updater.channel = channel;
       updater.allowPrerelease = true;
-      // Naming a channel would allow it.
+      // Setting a channel would enable downgrades.
       updater.allowDowngrade = false;
       updater.autoDownload = false;
       updater.autoInstallOnAppQuit = true;
@@ -40,7 +40,7 @@ export function createElectronUpdater(updater: AppUpdater): DesktopUpdater {
 
     quitAndInstall: () =>
       new Promise<never>((_resolve, reject) => {
-        // The facility tells a failure only so.
+        // electron-updater reports failures only through this event.
         updater.once('error', reject);
         updater.quitAndInstall(false, true);
       }),

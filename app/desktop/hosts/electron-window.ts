@@ -10,7 +10,7 @@ export interface ElectronWindowServices {
   answer: (channel: string, argument: unknown) => Promise<BridgeReply>;
 }
 
-/** Pages have no access to this computer but the bridge. */
+/** Pages can access this computer only through the bridge. */
 const locked = { contextIsolation: true, sandbox: true, nodeIntegration: false };
 
 export function openElectronWindow(
@@ -60,7 +60,7 @@ export function openElectronWindow(
       if (!window.isDestroyed()) window.webContents.send(PUSH_CHANNEL, channel, payload);
     },
     async call(functionName, ...args) {
-      // Their results may be of a kind that can't be carried here.
+      // A script's result may not be serializable.
       const script = `void ${functionName}(...${JSON.stringify(args)})`;
       await window.webContents.executeJavaScript(script);
     },
@@ -140,6 +140,6 @@ function applyPageRules(
     rules.onRefusedAddress(event.url);
   };
   contents.on('will-navigate', keepToOrigin);
-  // The server itself could lead elsewhere.
+  // The server could redirect elsewhere.
   contents.on('will-redirect', keepToOrigin);
 }

@@ -20,7 +20,7 @@ const powerEvents: Record<string, PowerSignal> = {
   resume: 'resume',
 };
 
-/** Lines of the log also go into a file, in the folder that the system has for it. */
+/** Writes the log also to a file, in the system's log folder. */
 export async function loadElectronHost(options: ElectronHostOptions): Promise<DesktopHost> {
   const [electron, { default: log }] = await Promise.all([
     import('electron'),
@@ -32,27 +32,31 @@ export async function loadElectronHost(options: ElectronHostOptions): Promise<De
   return host;
 }
 
-/** Create it before the first turn of Electron's loop: some of it must be set before it is ready. */
+/**
+ * Must be created before Electron's first event-loop turn: parts of it have to be set before
+ * Electron is ready.
+ */
 export function createElectronHost(
   { app, BrowserWindow, dialog, Notification, powerMonitor, session, shell }: typeof Electron,
   { userDataFolder, preloadFile }: ElectronHostOptions,
 ): DesktopHost {
   const bridge = createBridgeHandlers();
-  /** Without a reference to it, the click on a notice could be lost. */
+  /** Keeps a reference, because a garbage-collected notification loses its click. */
   const notices = new Set<Electron.Notification>();
   let isPermitted: (request: PermissionRequest) => boolean = () => false;
 
   app.setPath('userData', userDataFolder);
-  // Strategies keep their time while the window is minimised.
+  // Strategies need their timers while the window is minimised.
   app.commandLine.appendSwitch('disable-background-timer-throttling');
   if (process.platform === 'win32') app.setAppUserModelId(APP_USER_MODEL_ID);
   function quit(exitCode: number): void {
-    // A waiting update is installed only after a good end, and may be what mends a bad one.
+    // A packaged app always exits with 0: only then is a waiting update installed, which may fix the
+    // failure.
     if (exitCode !== 0 && !app.isPackaged) app.once('will-quit', () => app.exit(exitCode));
     app.quit();
   }
 
-  // Without any listener Electron would quit by itself.
+  // Without a listener, Electron would quit by itself.
   app.on('window-all-closed', () => {});
 
   return {

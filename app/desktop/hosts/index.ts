@@ -4,7 +4,7 @@ import { APP_ROOT, APP_USER_DATA_ROOT } from '../../python-runtime';
 import { readAppVersion } from '../../telemetry';
 import type { DesktopHost } from './host';
 
-/** The shell that this process runs in: Electron, else an installed browser as the window. */
+/** Returns the shell of this process: Electron, else an installed browser. */
 export async function createHost(): Promise<DesktopHost> {
   const userDataFolder = APP_USER_DATA_ROOT;
   const scripts = path.join(APP_ROOT, 'dist', 'desktop');

@@ -1,5 +1,5 @@
 /**
- * With this exit code an unpackaged app asks `npm start` to start it again. It can't do so itself:
- * the new process would be out of reach of the terminal.
+ * Exit code with which an unpackaged app asks `npm start` to restart it. It can't restart itself:
+ * the new process would be detached from the terminal.
  */
 export const RELAUNCH_EXIT_CODE = 75;

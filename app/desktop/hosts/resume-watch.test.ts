@@ -4,7 +4,7 @@ import { watchForResume } from './resume-watch';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a clock that jumped ahead of the timers tells a resume, once', () => {
+test('reports a resume once when the clock jumps ahead of the timers', () => {
   const onResume = vi.fn();
   const stop = watchForResume(onResume);
   vi.advanceTimersByTime(60_000);

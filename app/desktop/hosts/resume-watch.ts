@@ -1,8 +1,8 @@
 const LOOK_EVERY_MS = 5_000;
-/** A timer this late slept with the system. A busy event loop is never that late. */
+/** A timer this late was suspended with the system. A busy event loop never delays one as long. */
 const SLEPT_MS = 20_000;
 
-/** Tells a resume of the system by the clock, for hosts that get no signal of it. */
+/** Detects a resume by the clock, for hosts without such an event. */
 export function watchForResume(onResume: () => void, now: () => number = Date.now): () => void {
   let lookedAt = now();
   const timer = setInterval(() => {

@@ -8,14 +8,14 @@ export interface SystemBox {
   button: string;
 }
 
-/** Shows one of the system's own boxes, for when the app has no window. Ends when it is closed. */
+/** Shows a native message box, for when the app has no window. Resolves when it is closed. */
 export async function showSystemBox(box: SystemBox): Promise<void> {
   const [command, ...args] = buildCommand(box);
   const { exitCode, stderr } = await runToCompletion(command, args, {
     timeoutMs: Infinity,
     env: buildChildProcessEnv({ NIMBREL_BOX_TITLE: box.title, NIMBREL_BOX_TEXT: box.text }),
   });
-  // Zenity answers 1 for a box that was closed by its corner, and also without a display.
+  // Zenity returns 1 both for a closed box and for a missing display.
   const isClosed = command === 'zenity' && exitCode === 1 && !stderr.includes('open display');
   if (exitCode !== 0 && !isClosed) throw new Error(`${command}: ${stderr.trim()}`);
 }
@@ -29,7 +29,7 @@ function buildCommand({ kind, title, text, button }: SystemBox): [string, ...str
     return ['osascript', '-e', 'on run argv', '-e', show, '-e', 'end run', title, text, button];
   }
   if (process.platform === 'win32') {
-    // Its boxes name their button themselves.
+    // These tools label their button themselves.
     const icon = kind === 'error' ? 'Error' : 'Warning';
     const show =
       'Add-Type -AssemblyName PresentationFramework; [System.Windows.MessageBox]::' +

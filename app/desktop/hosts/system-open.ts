@@ -2,12 +2,12 @@ import { once } from 'node:events';
 import { startProcess } from '../../platform/child-process';
 import { buildChildProcessEnv } from '../../python-runtime';
 
-/** A browser that opens in the foreground doesn't end; by then it has taken the address. */
+/** A browser started in the foreground keeps running; after this time it has opened the address. */
 const REFUSAL_LIMIT_MS = 2_000;
 
 const commands: Partial<Record<NodeJS.Platform, [string, ...string[]]>> = {
   darwin: ['open'],
-  // Through a variable, so that nothing in the address is read as a command.
+  // Passed as a variable, so that nothing in the address is interpreted as a command.
   win32: [
     'powershell.exe',
     '-NoProfile',
@@ -16,7 +16,7 @@ const commands: Partial<Record<NodeJS.Platform, [string, ...string[]]>> = {
   ],
 };
 
-/** Opens an address, file or program as a double click would. */
+/** Opens an address, file or program like a double click. */
 export async function openWithSystem(target: string): Promise<void> {
   const [command, ...args] = commands[process.platform] ?? ['xdg-open'];
   const child = startProcess(command, process.platform === 'win32' ? args : [...args, target], {

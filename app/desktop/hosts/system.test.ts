@@ -1,4 +1,4 @@
-/** The system's own programs, played by scripts under their names. */
+/** System programs are replaced by scripts of the same name. */
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -21,19 +21,19 @@ function play(program: string, script: string): void {
 }
 
 describe.runIf(process.platform === 'linux')('on Linux', () => {
-  test('an address is opened without our secrets, or the refusal is told', async () => {
+  test('opens an address without passing on our secrets, or reports the rejection', async () => {
     vi.stubEnv('ALPACA_API_SECRET_KEY', 'hunter2');
     play('xdg-open', `[ "$1$ALPACA_API_SECRET_KEY" = 'https://site.example/?a=1&b=$HOME' ]`);
     await openWithSystem('https://site.example/?a=1&b=$HOME');
     await expect(openWithSystem('https://other.example/')).rejects.toThrow('could not open');
   });
 
-  test('a browser that stays in the foreground has taken the address', async () => {
+  test('a browser that stays in the foreground counts as opened', async () => {
     play('xdg-open', 'exec sleep 4');
     await openWithSystem('https://site.example/');
   });
 
-  test('a box ends when it is closed, and fails when nobody saw it', async () => {
+  test('a box resolves when closed, and rejects if it couldn’t be shown', async () => {
     const box = { kind: 'error', title: 'Title', text: 'Text', button: 'Close' } as const;
     play('zenity', 'echo "Gtk-WARNING: no theme" >&2; exit 1');
     await showSystemBox(box);

@@ -8,14 +8,14 @@ beforeEach(() => {
 
 interface Computer {
   platform: NodeJS.Platform;
-  /** Programs and apps, each with the time of its last change. */
+  /** Programs and apps, each with its modification time. */
   files: Record<string, number>;
   env?: NodeJS.ProcessEnv;
-  /** Whether a command, or the opening of a path, succeeds. */
+  /** Whether a command or opening a path succeeds. */
   works?: (step: string) => boolean;
 }
 
-/** Plays a computer and writes down what is done there. */
+/** A fake computer that records all actions. */
 function createComputer({ platform, files, env = {}, works = () => true }: Computer) {
   const separator = platform === 'win32' ? '\\' : '/';
   const steps: string[] = [];
@@ -116,7 +116,7 @@ test.each<[string, Computer, string]>([
   });
 });
 
-test('what does not open is followed by the next, until none is left', async () => {
+test('tries the next installation if one fails to open', async () => {
   const older = '/Applications/IB Gateway 10.19.app';
   const files = { [macNewest]: 1, [older]: 1 };
   const { system, steps } = createComputer({ platform: 'darwin', files, works: () => false });
@@ -134,7 +134,7 @@ test('what does not open is followed by the next, until none is left', async () 
   await expect(runIBGatewayAction('open', linux.system)).rejects.toThrow('on macOS and Windows.');
 });
 
-test('a restart first stops what runs, if anything does', async () => {
+test('a restart first stops a running IB Gateway', async () => {
   const mac = createComputer({
     platform: 'darwin',
     files: { [macNewest]: 1 },
@@ -158,7 +158,7 @@ test('a restart first stops what runs, if anything does', async () => {
   ]);
 });
 
-test("the demo leaves the user's IB Gateway alone", async () => {
+test("the demo doesn't touch the user's IB Gateway", async () => {
   const { system, steps } = createComputer({ platform: 'darwin', files: { [macNewest]: 1 } });
   const demo = { ...system, env: { NIMBREL_DEMO: '1' } };
   await expect(runIBGatewayAction('restart', demo)).rejects.toThrow('The demo neither starts');

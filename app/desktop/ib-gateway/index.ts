@@ -1,4 +1,4 @@
-/** Starts IB Gateway, where the user then signs in at Interactive Brokers. */
+/** Starts IB Gateway, where the user then signs in to Interactive Brokers. */
 import { isDemoRun } from '../../platform/demo';
 import { createLogger } from '../../platform/logger';
 import type { IBGatewayActionResult } from '../../shared/desktop-bridge';
@@ -10,7 +10,7 @@ export { getGatewaySystem } from './system';
 
 const logger = createLogger('IB Gateway');
 
-/** What was told to stop needs a moment to let go of its port. */
+/** A stopped IB Gateway needs a moment to free its port. */
 const PAUSE_AFTER_STOP_MS = 2_000;
 
 const platforms: Partial<
@@ -18,7 +18,7 @@ const platforms: Partial<
     NodeJS.Platform,
     {
       stop: (system: GatewaySystem) => Promise<void>;
-      /** Answers what was opened. */
+      /** Returns what was opened. */
       open: (system: GatewaySystem) => Promise<string>;
     }
   >
@@ -27,7 +27,7 @@ const platforms: Partial<
   win32: { stop: stopOnWindows, open: openOnWindows },
 };
 
-/** Doesn't wait until IB Gateway is ready. */
+/** Doesn't wait for IB Gateway to be ready. */
 export async function runIBGatewayAction(
   action: IBGatewayActionResult['action'],
   system: GatewaySystem,

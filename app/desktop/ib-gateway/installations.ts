@@ -6,7 +6,10 @@ interface Installation {
   modifiedAt: number;
 }
 
-/** `10.30` in "IB Gateway 10.30", or `1030` in "…\1030\ibgateway.exe". Empty when neither is there. */
+/**
+ * The version: `10.30` in "IB Gateway 10.30", `1030` in "…\1030\ibgateway.exe". Empty if there is
+ * none.
+ */
 function readVersion(file: string): number[] {
   const named = [...file.matchAll(/IB Gateway\s+(\d+(?:\.\d+)*)/gi)].at(-1);
   const found = named ?? /[\\/](\d+(?:\.\d+)*)[\\/]ibgateway\.exe$/i.exec(file);
@@ -23,8 +26,8 @@ function compareNewestFirst(a: Installation, b: Installation): number {
 }
 
 /**
- * The files to try: those that the user has named, then what was found, newest first, then the
- * usual places. Only what exists, each once.
+ * Files to try: configured ones first, then detected ones from the newest, then the default paths.
+ * Only existing files, without duplicates.
  */
 export async function orderInstallations(
   system: GatewaySystem,

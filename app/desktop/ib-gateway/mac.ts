@@ -13,7 +13,7 @@ const STOP_LIMIT_MS = 4_000;
 const isApp = (name: string): boolean =>
   /^IB Gateway.*\.app$/i.test(name) && !/uninstall/i.test(name);
 
-/** Apps lie in the application folders, or there in a folder named like them. */
+/** Apps are in the application folders, or in a subfolder of the same name. */
 async function findApps(system: GatewaySystem): Promise<string[]> {
   const roots = ['/Applications', path.posix.join(system.homeFolder, 'Applications')];
   const found: string[] = [];
@@ -45,7 +45,7 @@ export async function openOnMac(system: GatewaySystem): Promise<string> {
       logger.warn('Failed to open app path:', app, errorMessage(error, String(error)));
     }
   }
-  // The system may know an app that lies elsewhere.
+  // macOS may know an app in another folder.
   for (const name of nameApps(apps)) {
     try {
       await system.run('open', ['-a', name], OPEN_LIMIT_MS);
@@ -59,7 +59,7 @@ export async function openOnMac(system: GatewaySystem): Promise<string> {
   );
 }
 
-/** What isn't running can't be stopped, and needn't be. */
+/** Fails if IB Gateway isn't running, which doesn't matter. */
 export async function stopOnMac(system: GatewaySystem): Promise<void> {
   const stop = (command: string, args: string[]): Promise<void> =>
     system.run(command, args, STOP_LIMIT_MS).catch(() => {});

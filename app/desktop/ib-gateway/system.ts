@@ -5,17 +5,17 @@ import { runToCompletion } from '../../platform/run-to-completion';
 import { buildChildProcessEnv } from '../../python-runtime';
 import type { DesktopHost } from '../hosts/host';
 
-/** What finding and starting IB Gateway needs of the computer. Tests give another one. */
+/** The system calls needed to find and start IB Gateway. Tests replace them. */
 export interface GatewaySystem {
   platform: NodeJS.Platform;
   env: NodeJS.ProcessEnv;
   homeFolder: string;
-  /** The names of the folders in a folder; none when it can't be read. */
+  /** Names of subfolders; empty if the folder can't be read. */
   listFolders(folder: string): Promise<string[]>;
-  /** Milliseconds since 1970, or null for what isn't there. */
+  /** Modification time in epoch milliseconds; null for a missing file. */
   findModifiedAt(file: string): Promise<number | null>;
   openPath(file: string): Promise<void>;
-  /** Fails when the command can't be started, ends with a failure or takes too long. */
+  /** Rejects if the command can't be started, fails or times out. */
   run(command: string, args: string[], timeoutMs: number): Promise<void>;
   pause(durationMs: number): Promise<unknown>;
 }

@@ -10,7 +10,7 @@ const windows = path.win32;
 const SEARCH_LIMIT_MS = 15_000;
 const STOP_LIMIT_MS = 10_000;
 
-/** Starts the first shortcut on the desktops and in the start menus, else the newest program. */
+/** Starts the first shortcut on the desktop or in the start menu, else the newest program. */
 const startFromShortcut = String.raw`
 $ErrorActionPreference = 'Stop'
 $folders = @('DesktopDirectory', 'CommonDesktopDirectory', 'StartMenu', 'CommonStartMenu' |
@@ -88,7 +88,7 @@ export async function openOnWindows(system: GatewaySystem): Promise<string> {
   );
 }
 
-/** What isn't running can't be stopped, and needn't be. */
+/** Fails if IB Gateway isn't running, which doesn't matter. */
 export async function stopOnWindows(system: GatewaySystem): Promise<void> {
   await runPowerShell(system, stopAll, STOP_LIMIT_MS).catch(() => {});
 }

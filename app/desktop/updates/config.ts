@@ -6,15 +6,18 @@ import { APP_ROOT } from '../../python-runtime';
 export interface UpdateSettings {
   isSwitchedOff: boolean;
   channel: string;
-  /** The folder of release files. Empty when the build was given none. */
+  /** Address of the release files. Empty if the build has none. */
   feedUrl: string;
   policyUrl: string;
   policyTimeoutMs: number;
-  /** For the whole check, a download of a required update included. */
+  /** Timeout of the whole check, including the download of a required update. */
   timeoutMs: number;
-  /** Where the update facility keeps its downloads. */
+  /** The updater's download folder. */
   cacheFolderName: string;
-  /** The lines of the package's own update file that say who signs its updates. Only on Windows. */
+  /**
+   * The publisher lines of the package's own update file, which name the required signer. Windows
+   * only.
+   */
   publisherLines: string;
 }
 
@@ -27,13 +30,13 @@ export function readUpdateChannel(): string {
   return process.env['NIMBREL_UPDATE_CHANNEL'] || 'beta';
 }
 
-/** `npm run package` writes it into the manifest of the packaged app. */
+/** Written into the packaged app's manifest by `npm run package`. */
 function readFeedOfBuild(): string {
   const manifest = readTextFileSync(path.join(APP_ROOT, 'package.json')) ?? '{}';
   return (JSON.parse(manifest) as { updateFeedUrl?: string }).updateFeedUrl ?? '';
 }
 
-/** The packager writes it beside the app's archive. */
+/** Written beside the app's archive by the packager. */
 const packagedUpdateFile = path.join(path.dirname(APP_ROOT), 'app-update.yml');
 
 export function readUpdateSettings(

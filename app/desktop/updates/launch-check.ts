@@ -21,8 +21,8 @@ export interface LaunchCheckOptions {
 }
 
 /**
- * Looks for an update before the app starts. Resolves once the start may go on, and never when a
- * required update is installed instead: the app then ends.
+ * Checks for an update before the app starts. Resolves when the start may continue, and never if a
+ * required update is being installed: the app then quits.
  */
 export async function checkBeforeLaunch(options: LaunchCheckOptions): Promise<void> {
   const { host, settings, progressWindow, optionalUpdate, report } = options;
@@ -65,7 +65,7 @@ export async function checkBeforeLaunch(options: LaunchCheckOptions): Promise<vo
       if (percent !== undefined) logger.info(`Download progress ${percent.toFixed(1)}%.`);
       progressWindow.showProgress(progress);
     });
-    // It is then installed when the user quits.
+    // Installed when the user quits.
     if (hasGoneOn) return;
     clearTimeout(limit);
     logger.info('Update downloaded; installing before app launch.', version);
@@ -115,8 +115,8 @@ function configure(updater: DesktopUpdater, host: DesktopHost, settings: UpdateS
 }
 
 /**
- * The facility reads its download folder and the publisher, whose signature it demands, from a file.
- * Null when that can't be written: it then uses the package's own.
+ * The updater reads its download folder and the required publisher from this file. Null if it can't
+ * be written: the package's own file is used then.
  */
 function writeFeedConfig(folder: string, settings: UpdateSettings): string | null {
   const { feedUrl, channel, cacheFolderName, publisherLines } = settings;

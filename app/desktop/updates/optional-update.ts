@@ -7,7 +7,7 @@ import type { MainWindow } from '../main-window';
 
 const logger = createLogger('Updater');
 
-/** An update that is downloaded while the user works, who then decides when it is installed. */
+/** An update that downloads in the background. The user decides when to install it. */
 export function createOptionalUpdate(window: Pick<MainWindow, 'push'>, report: ReportError) {
   let pending: PendingUpdate | null = null;
   let progress: UpdateDownloadProgress | null = null;
@@ -20,10 +20,10 @@ export function createOptionalUpdate(window: Pick<MainWindow, 'push'>, report: R
     getPending: (): PendingUpdate | null => pending,
     getProgress: (): UpdateDownloadProgress | null => progress,
 
-    /** Tells the page of an update that is ready. It may have got so before the page listened. */
+    /** Notifies the page of a ready update, which may have been ready before the page listened. */
     announce,
 
-    /** Never fails: the app goes on with the version that is installed. */
+    /** Never rejects: on failure, the installed version keeps running. */
     async download(
       updater: DesktopUpdater,
       { version, message }: { version: string; message: string },

@@ -15,7 +15,7 @@ function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => characterReferences[character]!);
 }
 
-/** The document of the progress window. It stands alone: no file of the app is served yet. */
+/** The document of the progress window. Self-contained, because nothing is served yet. */
 export function renderProgressPage({ message, version }: ProgressPageTexts): string {
   return `<!doctype html>
 <html lang="en">

@@ -6,7 +6,7 @@ const logger = createLogger('Updater');
 
 const units = ['B', 'KB', 'MB', 'GB'];
 
-/** `1.5 KB`; empty for what isn't an amount above 0. */
+/** `1.5 KB`; empty unless the amount is above 0. */
 function formatBytes(bytes: number | undefined): string {
   if (!bytes || !Number.isFinite(bytes) || bytes < 0) return '';
   let [amount, unit] = [bytes, 0];
@@ -26,17 +26,17 @@ const options: WindowOptions = {
   macButtons: { x: 18, y: 18 },
 };
 
-/** What the user sees while a required update is downloaded, before the app has any other window. */
+/** Shows the download of a required update, before the app has any other window. */
 export function createProgressWindow(host: DesktopHost) {
   let window: DesktopWindow | null = null;
 
-  /** Lost while the document still loads; the next step tells the same. */
-  function tell(functionName: string, ...args: unknown[]): void {
+  /** Dropped while the document loads; the next progress event has the same data. */
+  function callPage(functionName: string, ...args: unknown[]): void {
     window?.call(functionName, ...args).catch(() => {});
   }
 
   return {
-    /** Without the window the update goes on unseen. */
+    /** If the window can't open, the update continues without it. */
     async open(texts: ProgressPageTexts): Promise<void> {
       const page = encodeURIComponent(renderProgressPage(texts));
       const warn = (error: unknown): void => {
@@ -54,10 +54,10 @@ export function createProgressWindow(host: DesktopHost) {
 
     showProgress({ percent = 0, transferred, total }: UpdateProgress): void {
       const [done, all] = [formatBytes(transferred), formatBytes(total)];
-      tell('setUpdateProgress', percent, done && all && `${done} of ${all}`);
+      callPage('setUpdateProgress', percent, done && all && `${done} of ${all}`);
     },
 
-    showStatus: (text: string): void => tell('setUpdateStatus', text),
+    showStatus: (text: string): void => callPage('setUpdateStatus', text),
 
     close(): void {
       window?.close();

@@ -5,7 +5,7 @@ import type { UpdateSettings } from './config';
 
 const logger = createLogger('Updater');
 
-/** An empty policy when there is none to be had: then every offered update is required. */
+/** Returns an empty policy if there is none, which makes every available update required. */
 export async function fetchReleasePolicy({
   policyUrl,
   policyTimeoutMs,

@@ -6,7 +6,7 @@ import type { OptionalUpdate } from './optional-update';
 const appLogger = createLogger('App');
 const logger = createLogger('Updater');
 
-/** Answers what the page asks about the app's version, its restart and its update. */
+/** Handles the page's requests about the app's version, restart and update. */
 export function answerUpdateQuestions(
   host: DesktopHost,
   update: OptionalUpdate,
@@ -16,7 +16,7 @@ export function answerUpdateQuestions(
   host.handle('updater:get-pending', update.getPending);
   host.handle('updater:get-download-progress', update.getProgress);
 
-  // The page gets its answer before the app ends.
+  // Replies to the page before the app quits.
   host.handle('app:restart', () => {
     appLogger.info('Restart requested from settings.');
     setImmediate(() => {
