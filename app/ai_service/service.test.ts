@@ -139,12 +139,12 @@ describe('the command line', () => {
   const search = { model: 'a-model', reasoningEffort: 'high', outputSchema: schema, search: true };
 
   it.each([
-    ['codex', {}, ['exec', '--skip-git-repo-check', '-o', '…/response.txt', '-']],
+    ['codex', {}, ['exec', '--skip-git-repo-check', '--ephemeral', '-o', '…/response.txt', '-']],
     [
       'codex',
       search,
       [
-        ...['--search', 'exec', '--skip-git-repo-check', '-m', 'a-model'],
+        ...['--search', 'exec', '--skip-git-repo-check', '--ephemeral', '-m', 'a-model'],
         ...['-c', 'model_reasoning_effort="high"', '-o', '…/response.txt'],
         ...['--output-schema', '…/schema.json', '-'],
       ],

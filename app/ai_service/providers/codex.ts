@@ -21,6 +21,8 @@ export function runCodex(request: AiPromptRequest): Promise<ToolAnswer> {
         ...(search ? ['--search'] : []),
         'exec',
         '--skip-git-repo-check',
+        // Its session history would keep the account's figures.
+        '--ephemeral',
         ...(model ? ['-m', model] : []),
         ...(reasoningEffort ? ['-c', `model_reasoning_effort="${reasoningEffort}"`] : []),
         '-o',

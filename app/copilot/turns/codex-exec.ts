@@ -30,7 +30,7 @@ export function runWatchlistCopilotCodexExec(
       provider: 'codex',
       command,
       args: [
-        ...['--search', 'exec', '--json'],
+        ...['--search', 'exec', '--json', '--ephemeral'],
         ...(model ? ['-m', model] : []),
         ...(effort ? ['-c', `model_reasoning_effort="${effort}"`] : []),
         ...(codexSandbox === 'danger-full-access'

@@ -273,7 +273,16 @@ describe('the command line', () => {
       { selection, responseSchema, prompt: analysis },
       { WATCHLIST_COPILOT_CODEX_STRUCTURED_STREAM: '0' },
       [
-        ...['--search', 'exec', '--json', '-m', 'a-model', '-c', 'model_reasoning_effort="max"'],
+        ...[
+          '--search',
+          'exec',
+          '--json',
+          '--ephemeral',
+          '-m',
+          'a-model',
+          '-c',
+          'model_reasoning_effort="max"',
+        ],
         ...['--dangerously-bypass-approvals-and-sandbox', '-o', '…/response.json'],
         ...['--output-schema', '…/schema.json', '--skip-git-repo-check', '-'],
       ],
