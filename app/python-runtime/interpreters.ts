@@ -85,14 +85,14 @@ export function getPythonCandidates(
     'qelt-python-runner',
   );
   const frozenRunners = [frozenRunner, `${frozenRunner}.exe`];
+  const mayRun = (python: string) =>
+    isPathLike(python) ? exists(python) : platform !== 'win32' || isPython(python);
   const chosen = [
     env['QELT_PYTHON_RUNNER'],
     ...(platform === 'win32' ? frozenRunners.reverse() : frozenRunners),
     env['PYTHON_BIN'],
     env['PYTHON'],
-  ].filter(
-    (python): python is string => Boolean(python) && (!isPathLike(python!) || exists(python!)),
-  );
+  ].filter((python): python is string => Boolean(python) && mayRun(python!));
   const candidates = new Set([...chosen, ...findSystemPythons(machine, isPython)]);
   if (candidates.size === 0) {
     throw new AppError(PYTHON_MISSING_TEXT, { httpStatus: 503, code: PYTHON_MISSING });

@@ -74,7 +74,7 @@ describe('the Python interpreters', () => {
     ],
     ["Python's installer put on Windows", 'win32', {}, [installed, forAll], [forAll, installed]],
     // `python3` is the alias that only offers the Microsoft Store.
-    ['run on Windows', 'win32', {}, [], ['py', 'python']],
+    ['run on Windows', 'win32', { PYTHON_BIN: 'python3' }, [], ['py', 'python']],
   ])('are those that %s', (_case, platform, env, files, expected) => {
     const machine = machineWith({ platform, env, exists: (file) => files.includes(file) });
     const isPython = (command: string) => command !== 'python3';
