@@ -192,16 +192,15 @@ describe('a strategy whose bars are missing at its set time', () => {
   const code = evaluates(`
     return sdk.schedule.once() ? { matched: true, summary: context.schedule.currentTriggerKey } : null;`);
   const atSetTimes = makeStrategy({
-    definition: {},
     code: `${code} exports.metadata = { schedule: { triggers: ${triggers} } };`,
   });
   const missingBars = { '1 min': 'Refused.' };
   /** The outcome at these times of a day in New York. At `?` the bars are missing, at `~` the price is old, at `-` there is no position. */
-  const play = (symbol: string, times: string[], date = '2026-01-05') => {
-    const evaluate = start([{ ...atSetTimes, symbols: [symbol] }]);
+  const play = (symbol: string, times: string[], definition = {}) => {
+    const evaluate = start([{ ...atSetTimes, definition, symbols: [symbol] }]);
     return times.map((time) => {
-      const now = `${date}T${time.slice(0, 8)}-05:00`;
-      const lastUpdate = time.endsWith('~') ? `${date}T15:50:00-05:00` : now;
+      const now = `2026-01-05T${time.slice(0, 8)}-05:00`;
+      const lastUpdate = time.endsWith('~') ? '2026-01-05T15:50:00-05:00' : now;
       const watchItem = { lastPrice: 100, lastUpdate, status: 'streaming' };
       const context = makeContext(50, {
         symbol,
@@ -268,6 +267,11 @@ describe('a strategy whose bars are missing at its set time', () => {
     ],
   ])('%s', (_, symbol, times, expected) => {
     expect(play(symbol, times)).toEqual(expected);
+  });
+
+  it('runs late without a position if it only alerts', () => {
+    const times = ['15:55:05?', '15:57:00-'];
+    expect(play('AAPL', times, { executionMode: 'alert' })).toEqual(['', 'sell,true']);
   });
 });
 

@@ -52,7 +52,8 @@ export function createLateTriggers() {
       { definition }: ClientStrategyDocument,
       context: StrategyContext,
     ): string[] {
-      const isNeeded = !definition || positionOf(context) !== 0;
+      const trades = definition !== undefined && definition.executionMode !== 'alert';
+      const isNeeded = !trades || positionOf(context) !== 0;
       const late = started.filter(
         (trigger) => isNeeded && isLate(trigger) && waiting.has(trigger.key),
       );
