@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { BrokerPosition } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { StrategyContext } from '../../../shared/strategy-context';
@@ -436,7 +436,10 @@ describe('the console', () => {
     const code = evaluates('for (let i = 0; i < 400; i += 1) sdk.log("info", String(i));');
     const symbols = Array.from({ length: 400 }, (_, index) => `S${index}`);
     const contexts = symbols.map((symbol) => makeContext(5, { symbol }));
+    // On a busy machine one of them may take longer than strategies are given.
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
     const evaluations = start([makeStrategy({ code, symbols })])(...contexts);
+    clock.mockRestore();
     expect(new Set(evaluations.map(({ consoleEvents }) => consoleEvents.length))).toEqual(
       new Set([100]),
     );

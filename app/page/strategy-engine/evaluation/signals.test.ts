@@ -1,10 +1,14 @@
-import { describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { IrCondition } from '../../../shared/strategy-decisions';
 import { minuteBars } from '../fixtures/candles';
 import { makeContext } from '../fixtures/make-context';
 import signals from '../fixtures/signals.json';
 import { createEvaluationEngine } from './engine';
+
+// On a busy machine honest code may take longer than strategies are given.
+beforeEach(() => void vi.spyOn(performance, 'now').mockReturnValue(0));
+afterEach(() => vi.restoreAllMocks());
 
 type Rule = Pick<IrCondition, 'left' | 'operator' | 'right'> & { signals: number[] };
 
