@@ -33,14 +33,14 @@ function run(tool: AgentTool, args: string[], input?: string) {
   return runToCompletion(getCommand(tool), args, { env, input, timeoutMs: TIMEOUT_MS });
 }
 
-/** One question in the simplest form of each tool. */
+/** The simplest command line for one question to each tool. */
 function ask(tool: AgentTool, prompt: string) {
   if (tool === 'agy') return run(tool, ['--prompt', prompt]);
   const args = tool === 'codex' ? ['exec', '--skip-git-repo-check', '-'] : ['-p'];
   return run(tool, args, prompt);
 }
 
-/** Lets the time limit expire once the tool has read its prompt, however slowly it starts. */
+/** Triggers the timeout once the tool has read its prompt, however slowly it starts. */
 async function askUntilTimeout(tool: AgentTool) {
   const index = agents.readCalls().length;
   const timers = vi.spyOn(globalThis, 'setTimeout');
@@ -60,7 +60,7 @@ const readLines = (text: string) =>
     .map((line) => JSON.parse(line) as Record<string, unknown>);
 
 describe.each(tools)('%s', (tool) => {
-  it('answers from the figures of the question, says what it is, and keeps a record', async () => {
+  it('answers with figures from the prompt, labels itself as a demo, and records the call', async () => {
     const { exitCode, stdout } = await ask(tool, question);
     expect(exitCode).toBe(0);
     expect(stdout).toContain('TSLA trades at 250.5');
@@ -68,13 +68,13 @@ describe.each(tools)('%s', (tool) => {
     expect(agents.readCalls()).toMatchObject([{ tool, input: question, folder: process.cwd() }]);
   });
 
-  it('refuses arguments that the tool does not know', async () => {
+  it('rejects unknown arguments', async () => {
     const { exitCode, stderr } = await run(tool, ['--unheard-of'], '');
     expect(exitCode).not.toBe(0);
     expect(stderr).toContain("unexpected argument '--unheard-of'");
   });
 
-  it('misbehaves on request, and answers again afterwards', async () => {
+  it('fails in the requested ways, then answers again', async () => {
     agents.behave(tool, 'login');
     const login = await ask(tool, question);
     expect([login.exitCode, login.stdout + login.stderr]).toEqual([
@@ -98,7 +98,7 @@ describe.each(tools)('%s', (tool) => {
   });
 });
 
-it('can ignore the request to end', async () => {
+it('can ignore SIGTERM', async () => {
   agents.behave('claude', 'hang', 'ignore-sigterm');
   expect(await askUntilTimeout('claude')).toMatchObject({ endedBySignal: 'SIGKILL' });
 });
@@ -108,7 +108,7 @@ it.each([
   ['codex', ['debug', 'models'], /^\{"models":\[\{"slug":"gpt-5.5"/],
   ['claude', ['--help'], /'sonnet'/],
   ['claude', ['update'], /up to date/],
-] as const)('%s %j tells about itself', async (tool, args, expected) => {
+] as const)('%s %j prints its information', async (tool, args, expected) => {
   expect((await run(tool, [...args])).stdout).toMatch(expected);
 });
 
@@ -131,19 +131,19 @@ describe('codex exec', () => {
     return { ...result, answerFile };
   }
 
-  it('writes its answer to a file, in the form of the schema', async () => {
+  it('writes its answer to a file, following the schema', async () => {
     const { answerFile } = await execute(direction);
     const answer = JSON.parse(readFileSync(answerFile, 'utf8')) as object;
     expect(answer).toMatchObject({ verdict: 'no_edge', probabilities: { noEdge: 50 } });
   });
 
-  it('takes only schemas that require every member', async () => {
+  it('accepts only schemas that require every property', async () => {
     const result = await execute({ ...direction, required: ['verdict'] });
     expect(result).toMatchObject({ exitCode: 1 });
     expect(result.stderr).toContain("'required' must include 'upFirst'");
   });
 
-  it('draws a picture where it may write', async () => {
+  it('draws an image where it has write access', async () => {
     const file = path.join(folder, 'picture.png');
     const prompt = `Use imagegen tool:\nSave image to: ${file}\n`;
     await run('codex', ['exec', '-'], prompt);
@@ -167,7 +167,7 @@ describe('codex app-server', () => {
     return { server, messages, receive };
   }
 
-  it('holds a conversation in the order that it expects', async () => {
+  it('requires the messages of a conversation in the right order', async () => {
     const { server, messages, receive } = converse();
     const thread = { sandbox: 'danger-full-access' };
     server.send({ id: '0', method: 'thread/start', params: thread });
@@ -203,7 +203,7 @@ describe('codex app-server', () => {
 });
 
 describe('claude', () => {
-  it('puts an answer by schema into its JSON envelope', async () => {
+  it('returns a structured answer in its JSON envelope', async () => {
     const schema = JSON.stringify({ type: 'object', properties: { upFirst: { type: 'number' } } });
     const args = ['-p', '--output-format', 'json', '--tools', '', '--json-schema', schema];
     const [envelope] = readLines((await run('claude', args, question)).stdout);
@@ -214,7 +214,7 @@ describe('claude', () => {
     });
   });
 
-  it('streams its answer in pieces, and says when the limit ends', async () => {
+  it('streams its answer in parts, and reports when a rate limit resets', async () => {
     const args = [
       '--verbose',
       '--output-format',
@@ -245,7 +245,7 @@ describe('claude', () => {
 });
 
 describe('agy', () => {
-  it('reads a long prompt from a file in a folder that is open to it', async () => {
+  it('reads a long prompt from a file in an allowed folder', async () => {
     const file = path.join(folder, 'prompt.md');
     writeFileSync(file, question);
     const prompt = `Read the complete prompt from this file: ${file} Follow it.`;
@@ -254,7 +254,7 @@ describe('agy', () => {
     expect(stdout).toContain('TSLA trades at 250.5');
   });
 
-  it('can leave its answer in the transcript alone', async () => {
+  it('can leave its answer only in the transcript', async () => {
     agents.behave('agy', 'transcript-only');
     const logFile = path.join(folder, 'agy.log');
     const { stdout } = await run('agy', ['--log-file', logFile, '--prompt', question]);
@@ -269,7 +269,7 @@ describe('agy', () => {
 it.each([
   ['tradeIdea', { symbol: 'AAPL', bias: 'long', tradeIdea: { entry: 187.2, stop: 185.33 } }],
   ['biggerPicture', { mood: { tone: 'down' }, portfolio: { biggestMover: { symbol: 'SOXL' } } }],
-])('an answer with %s is made of the quotes in the question', async (member, expected) => {
+])('an answer with %s is built from the quotes in the prompt', async (member, expected) => {
   const quotes = [
     { symbol: 'AAPL', lastPrice: 187.2, previousClose: 185 },
     { symbol: 'SOXL', lastPrice: 20.5, changePercent: -3 },
@@ -327,7 +327,7 @@ describe('the copilot of the demo', () => {
     if (call) expect(call.arguments).toMatchObject(expected);
   });
 
-  it('drafts an alert that fires once, on a finished bar beyond the level', async () => {
+  it('drafts an alert that fires once, on a closed bar beyond the level', async () => {
     const call = await callTool('Alert me on a clean 1m close below 180.25');
     expect(call?.arguments).toMatchObject({ symbol: 'AAPL', readyToConfirm: true });
     const module = { exports: {} as { evaluate: (context: unknown, sdk: unknown) => object } };

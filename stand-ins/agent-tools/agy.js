@@ -1,4 +1,4 @@
-/** The Antigravity tool, which runs the Gemini models: one prompt, one printed answer. */
+/** The Antigravity CLI, which runs the Gemini models: one prompt, one printed answer. */
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
@@ -15,7 +15,7 @@ const grammar = {
   values: ['--log-file', '--add-dir', '--model', '--print-timeout', '--prompt'],
 };
 
-/** A long prompt lies in a file, which the tool reads only in a folder that was opened to it. */
+/** A long prompt is passed as a file, which the tool reads only from an allowed folder. */
 function readPrompt(text, folders) {
   const file = /^Read the complete prompt from this file: (.+?\.md)(?:\s|$)/.exec(text)?.[1];
   if (!file) return text;
@@ -24,7 +24,7 @@ function readPrompt(text, folders) {
   return readFileSync(file, 'utf8');
 }
 
-/** Where the tool keeps what was said, also when it has printed nothing. */
+/** The tool's transcript, which contains the answer even if nothing was printed. */
 function keepTranscript(conversation, answer) {
   const logs = path.join('brain', conversation, '.system_generated', 'logs');
   const folder = path.join(homedir(), '.gemini', 'antigravity-cli', logs);
@@ -40,10 +40,10 @@ function keepTranscript(conversation, answer) {
   writeFileSync(path.join(folder, 'transcript_full.jsonl'), text);
 }
 
-/** A retired model, or a bare id without its effort. */
+/** A retired model, or a model id without its reasoning effort. */
 const refusedModel = /3\.5[ -]flash|^gemini-[\d.]+-(flash|pro)$/i;
 
-/** When its own time limit passes, the tool prints what it has and reports success. */
+/** On its own timeout, the tool prints what it has and exits with 0. */
 async function waitUntilTimeout(limit) {
   const forever = hang();
   await (limit ? wait(parseInt(limit) * 1000) : forever);

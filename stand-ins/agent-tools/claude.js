@@ -1,4 +1,4 @@
-/** Claude Code in print mode: a text, a JSON envelope or a stream of JSON lines. */
+/** Claude Code in print mode: plain text, a JSON envelope or a stream of JSON lines. */
 import { randomUUID } from 'node:crypto';
 import { createAnswer } from './answers/index.js';
 import { findFailure, LIMIT_SECONDS, RETRIES } from './failures.js';
@@ -66,7 +66,7 @@ function sendRetry(status, error) {
   send({ type: 'system', subtype: 'api_retry', ...retry });
 }
 
-/** A request that breaks off after its first words. */
+/** A request that fails after its first words. */
 function breakOff() {
   sendEvent({ type: 'message_start', message: { role: 'assistant' } });
   const delta = { type: 'text_delta', text: 'These words were lost' };

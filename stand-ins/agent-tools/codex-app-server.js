@@ -1,4 +1,4 @@
-/** The conversation that `codex app-server` holds: one JSON object a line, each way. */
+/** The protocol of `codex app-server`: one JSON object per line, in both directions. */
 import { createInterface } from 'node:readline';
 import { createAnswer } from './answers/index.js';
 import { findCodexFailure, listCodexRetries } from './failures.js';
@@ -62,12 +62,12 @@ async function takeTurn({ threadId, input, model, summary, outputSchema }, trait
   notify('turn/completed', { threadId, turn: { id: 'turn-1', status: 'completed', error: null } });
 }
 
-/** Serves until its input ends; it never ends by itself after a turn. */
+/** Runs until its input closes. It doesn't exit after a turn. */
 export async function serveConversation(traits) {
   let isInitialized = false;
   const threads = new Set();
 
-  /** Answers the result of a request; what it throws becomes the error of the reply. */
+  /** Sends the handler's result; an exception becomes an error reply. */
   function handle(method, params) {
     if (method === 'initialize') {
       if (!params?.clientInfo?.name) throw new Error('clientInfo.name is missing.');
@@ -102,7 +102,7 @@ export async function serveConversation(traits) {
       send({ id, error: { code: -32600, message: error.message } });
       continue;
     }
-    // The next line may interrupt a turn, so nobody waits for its end.
+    // Not awaited, because the next line may interrupt the turn.
     if (method === 'turn/start') void takeTurn(params, traits);
   }
 }

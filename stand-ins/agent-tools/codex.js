@@ -1,4 +1,6 @@
-/** Codex: `exec` for one answer, `app-server` for a conversation, `debug models`, `update`. */
+/**
+ * The Codex CLI: `exec` for one answer, `app-server` for a conversation, `debug models`, `update`.
+ */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createAnswer } from './answers/index.js';
 import { serveConversation } from './codex-app-server.js';
@@ -11,7 +13,7 @@ const VERSION = '99.0.0';
 
 const efforts = ['low', 'medium', 'high', 'xhigh'];
 
-/** As in the real list, a retired model is still named, with its successor. */
+/** Like the real list, it still contains a retired model, with its successor. */
 const models = [
   ['gpt-5.5', 'GPT-5.5', 'list', efforts, { model: 'gpt-6-sol' }],
   ['gpt-6-sol', 'GPT-6 Sol', 'list', [...efforts, 'ultra', 'persistent']],

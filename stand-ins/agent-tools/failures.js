@@ -1,4 +1,4 @@
-/** How each tool says that it can't answer now. */
+/** How each tool reports a failure. */
 
 export const LIMIT_SECONDS = 3600;
 export const RETRIES = 5;
@@ -31,22 +31,22 @@ const failures = {
   },
 };
 
-/** The failure that was asked for, or undefined. `info` is the tool's code for it. */
+/** The requested failure, or undefined. `info` is the tool's error code. */
 export function findFailure(tool, traits) {
   const kind = Object.keys(statuses).find((name) => traits.has(name));
-  // Only a limit is final at once.
+  // Only a rate limit fails without retries.
   const isRetried = kind !== 'rate-limit';
   return kind && { ...failures[tool][kind], kind, status: statuses[kind], isRetried };
 }
 
-/** Codex also refuses the models that were retired for ChatGPT sign-ins. */
+/** Codex also rejects the models that were retired for ChatGPT accounts. */
 export function findCodexFailure(traits, model) {
   if (!/^gpt-5\.[45](-mini)?$/.test(model)) return findFailure('codex', traits);
   const detail = `The '${model}' model is not supported when using Codex with a ChatGPT account.`;
   return { message: JSON.stringify({ detail }), info: 'other' };
 }
 
-/** What Codex reports while it tries again, before a failure and without a network. */
+/** Messages of Codex while it retries, before a failure or without a network. */
 export function listCodexRetries(traits, failure) {
   if (!traits.has('offline') && !failure?.isRetried) return [];
   return [2, 3].map((attempt) => `Reconnecting... ${attempt}/${RETRIES}`);

@@ -1,13 +1,13 @@
-/** The agent tools of this machine, played by small programs that follow their command lines. */
+/** Installs small programs with the command lines of the real agent tools. */
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 
 export type AgentTool = 'codex' | 'claude' | 'agy';
 
-/** How a tool misbehaves. Several go together. */
+/** How a tool misbehaves. Traits can be combined. */
 type AgentTrait =
-  /** Its model declines to answer. */
+  /** The model declines to answer. */
   | 'refuse'
   /** It ends with an error: nobody is signed in, the limit is used up, or anything else. */
   | 'login'
@@ -35,15 +35,15 @@ interface AgentCall {
   pid: number;
   tool: AgentTool;
   args: string[];
-  /** All that it read: the prompt, or the lines of a conversation. */
+  /** Its standard input: the prompt, or the lines of a conversation. */
   input: string;
-  /** Its working folder, and the names of its environment variables. */
+  /** Its working directory, and the names of its environment variables. */
   folder: string;
   variables: string[];
   childPid?: number;
 }
 
-/** Answers the settings that put these tools in the place of installed ones. */
+/** Environment variables that make the app use these tools instead of installed ones. */
 export function installAgentToolStandIns() {
   const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-agent-tools-'));
   const commandOf = (tool: AgentTool) => path.join(import.meta.dirname, 'bin', tool);
@@ -57,12 +57,12 @@ export function installAgentToolStandIns() {
       NIMBREL_AGENT_STAND_INS: folder,
     },
 
-    /** Applies to the calls from now on; without traits the tool answers again. */
+    /** Applies to the next calls. Without traits, the tool answers normally again. */
     behave(tool: AgentTool, ...traits: AgentTrait[]): void {
       writeFileSync(path.join(folder, `${tool}.json`), JSON.stringify(traits));
     },
 
-    /** All calls so far, in the order of their start. */
+    /** All calls so far, by start time. */
     readCalls(): AgentCall[] {
       const calls = new Map<number, AgentCall>();
       for (const line of readLog(path.join(folder, 'calls.jsonl'))) {
@@ -74,7 +74,7 @@ export function installAgentToolStandIns() {
       return [...calls.values()];
     },
 
-    /** Tools that still wait, and what they left behind, end with their folder. */
+    /** Waiting tools and their leftover processes exit when their folder is deleted. */
     stop(): void {
       rmSync(folder, { recursive: true, force: true });
     },

@@ -1,4 +1,4 @@
-/** A small infographic, where a prompt asks for one to be drawn. */
+/** Draws a small infographic if the prompt asks for one. */
 import { Buffer } from 'node:buffer';
 import { writeFileSync } from 'node:fs';
 import { crc32, deflateSync } from 'node:zlib';
@@ -38,7 +38,7 @@ function draw() {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(rows[0].length * CELL, 0);
   header.writeUInt32BE(rows.length * CELL, 4);
-  // Eight bits a channel, red, green and blue.
+  // Eight bits per channel: red, green, blue.
   header.set([8, 2], 8);
   const lines = rows.flatMap((row) => {
     const pixels = [...row].flatMap((cell) =>
@@ -56,7 +56,7 @@ function draw() {
   ]);
 }
 
-/** Draws the infographic that the prompt asks for and returns what was done; undefined when none is. */
+/** Draws the infographic and returns a description; undefined if the prompt asks for none. */
 export function saveStrategyInfographic(prompt, mayWrite) {
   const file = /^Save image to: (.+)$/m.exec(prompt)?.[1]?.trim();
   if (!file) return undefined;

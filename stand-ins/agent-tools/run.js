@@ -1,6 +1,6 @@
 /**
- * What the three tools share: the record of each call, and the ways to misbehave that a test asks
- * for. Both lie in the folder that NIMBREL_AGENT_STAND_INS names; a tool that waits ends with it.
+ * Shared by the three tools: records each call, and applies the failures that a test has requested.
+ * Both use the folder in NIMBREL_AGENT_STAND_INS; a waiting tool exits when it is deleted.
  */
 import { Buffer } from 'node:buffer';
 import { spawn } from 'node:child_process';
@@ -12,7 +12,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 const folder = process.env.NIMBREL_AGENT_STAND_INS;
 const WATCH_MS = 100;
 
-/** Adds to what is known of this call. */
+/** Adds fields to the record of this call. */
 export function record(details) {
   if (!folder) return;
   const line = `${JSON.stringify({ pid: process.pid, ...details })}\n`;
@@ -29,7 +29,7 @@ function readTraits(tool) {
   }
 }
 
-/** Waits until it is killed, at the latest when whoever asked for it has gone. */
+/** Waits to be killed, at the latest when the folder is gone. */
 export function hang() {
   setInterval(() => {
     if (!folder || !existsSync(folder)) process.exit(1);
@@ -37,7 +37,7 @@ export function hang() {
   return new Promise(() => {});
 }
 
-/** Begins a call and answers how the tool is to behave: see `AgentTrait`. */
+/** Records a call and returns the tool's traits: see `AgentTrait`. */
 export function begin(tool) {
   const traits = readTraits(tool);
   record({
@@ -48,7 +48,7 @@ export function begin(tool) {
   });
   if (traits.has('ignore-sigterm')) process.on('SIGTERM', () => {});
   if (traits.has('leave-child')) {
-    // It holds the tool's output open, as a shell command left running does.
+    // It keeps the tool's output open, like a shell command left running.
     const child = spawn(process.execPath, [import.meta.filename], { stdio: 'inherit' });
     child.unref();
     record({ childPid: child.pid });
@@ -64,13 +64,13 @@ export async function readInput() {
   return input;
 }
 
-/** Ends with an error, once all that was written has gone out. */
+/** Exits with an error after all output was flushed. */
 export function fail(message, exitCode = 1) {
   process.stderr.write(`${message}\n`);
   process.exitCode = exitCode;
 }
 
-/** Hands over a text in pieces, as a model writes it. */
+/** Writes a text in parts, like a model. */
 export async function writeInPieces(text, write) {
   for (const piece of text.match(/\s*(?:\S+\s*){1,4}/g) ?? []) {
     write(piece);
@@ -78,7 +78,7 @@ export async function writeInPieces(text, write) {
   }
 }
 
-/** Reads options whose value is the next word, whatever that is. */
+/** Parses options whose value is the next argument, whatever that is. */
 export function readOptions(args, { flags, values }) {
   const options = {};
   const words = [];
@@ -93,5 +93,5 @@ export function readOptions(args, { flags, values }) {
   return { options, words };
 }
 
-// The child that `begin` leaves behind.
+// The process that `begin` leaves behind.
 if (process.argv[1] === import.meta.filename) await hang();

@@ -1,4 +1,4 @@
-/** Codex accepts only schemas whose objects name all their members, and require each of them. */
+/** Codex accepts only schemas whose objects require all of their properties. */
 export function findSchemaFault(schema, place = 'schema') {
   if (schema.type === 'array') return findSchemaFault(schema.items ?? {}, `${place}[]`);
   const { properties } = schema;
@@ -15,7 +15,7 @@ export function findSchemaFault(schema, place = 'schema') {
   return undefined;
 }
 
-/** Any value that fits, for answers that we don't know how to write. */
+/** Any valid value, for answers without a writer of their own. */
 export function fillSchema(schema, text) {
   if (schema.enum) return schema.enum[0];
   const variants = schema.anyOf ?? schema.oneOf;

@@ -2,7 +2,7 @@ import { etDateOf } from '../../app/shared/market-time';
 import { findAlpacaAsset, type Market } from '../market-feed';
 import type { Portfolio, Position } from './portfolio';
 
-/** A margin account may hold twice its equity. */
+/** Margin accounts have 2:1 buying power. */
 const multiplier = 2;
 
 interface AccountOptions {
@@ -13,11 +13,11 @@ interface AccountOptions {
 
 const money = (value: number) => value.toFixed(2);
 
-/** Values the portfolio at the market's prices, in the form of the API. */
+/** The portfolio at market prices, in the API's format. */
 export function createAccount({ market, portfolio, now }: AccountOptions) {
   let lastEquity = portfolio.cash;
   let date = etDateOf(now());
-  /** Deposits of the day. */
+  /** Today's deposits. */
   let adjustments = 0;
 
   function quoteOf(symbol: string) {
@@ -44,7 +44,7 @@ export function createAccount({ market, portfolio, now }: AccountOptions) {
   return {
     buyingPower: () => value().power,
 
-    /** Remembers the equity with which the day begins. */
+    /** Saves the equity at the start of the day. */
     noteDay(): void {
       const today = etDateOf(now());
       if (today === date) return;

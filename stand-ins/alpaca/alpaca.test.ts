@@ -61,7 +61,7 @@ const becomes = (id: string, status: string) =>
 const quoteOf = (symbol: string) => alpaca.market.quote(alpaca.market.find(symbol)!, time);
 
 describe('the trading API', () => {
-  it('fills a market order at the market and books it', async () => {
+  it('fills a market order at the market price and books it', async () => {
     const { ask } = quoteOf('AAPL');
     const submitted = await submit({ client_order_id: 'mine' });
     expect(submitted).toMatchObject({ status: 'pending_new', client_order_id: 'mine' });
@@ -83,7 +83,7 @@ describe('the trading API', () => {
     );
   });
 
-  it('keeps a limit order until it is replaced by one that the market takes', async () => {
+  it('keeps a limit order until its replacement can fill', async () => {
     const { ask } = quoteOf('AAPL');
     const low = await submit({ type: 'limit', limit_price: (ask * 0.9).toFixed(2) });
     await becomes(low.id, 'new');
@@ -97,7 +97,7 @@ describe('the trading API', () => {
     expect((await read(better.id))!.filled_avg_price).toBe(String(ask));
   });
 
-  it('fills a large order of a thin stock in pieces, and cancels the rest', async () => {
+  it('partially fills a large order of an illiquid stock, and cancels the rest', async () => {
     const { id } = await submit({ symbol: 'QUIET', qty: '1000' });
     await becomes(id, 'partially_filled');
     expect((await call('DELETE', `orders/${id}`)).status).toBe(204);
@@ -124,7 +124,7 @@ describe('the trading API', () => {
     });
     expect(parent.legs!.every(({ status }) => status === 'held')).toBe(true);
     await becomes(parent.id, 'filled');
-    // Without its filled parent among the open orders a leg stands alone, and a held one is left out.
+    // Once the parent has filled, an open leg is listed on its own, and a held one is omitted.
     expect((await listOrders('open')).map(({ type, status }) => `${type} ${status}`)).toEqual([
       'limit new',
     ]);
@@ -139,7 +139,7 @@ describe('the trading API', () => {
     expect((await call('GET', 'positions')).reply).toEqual([]);
   });
 
-  it('triggers a stop when the price falls to it', async () => {
+  it('triggers a stop when the price reaches it', async () => {
     const { trade } = quoteOf('WILD');
     const stop = (trade.price - 0.05).toFixed(2);
     const { id } = await submit({ symbol: 'WILD', side: 'sell', type: 'stop', stop_price: stop });
@@ -150,7 +150,7 @@ describe('the trading API', () => {
     expect(reply).toMatchObject([{ qty: '-10', side: 'short' }]);
   });
 
-  it('waits for the session unless told otherwise', async () => {
+  it('waits for the regular session by default', async () => {
     time = Date.parse('2026-12-16T21:30:00Z');
     const limit = (quoteOf('AAPL').ask + 5).toFixed(2);
     const patient = await submit({});
@@ -184,14 +184,14 @@ describe('the trading API', () => {
       'need a market or limit order',
     ],
     [{ order_class: 'oto', stop_loss: { stop_price: '5000' } }, 422, 'stop_loss.stop_price must'],
-  ])('refuses %j', async (terms, status, message) => {
+  ])('rejects %j', async (terms, status, message) => {
     const answer = await call('POST', 'orders', order(terms));
     expect(answer.status).toBe(status);
     expect(answer.reply.message).toContain(message);
     expect(await listOrders()).toEqual([]);
   });
 
-  it('refuses an order that could trade with another of its own', async () => {
+  it('rejects an order that could trade against another one of the account', async () => {
     const high = order({ side: 'sell', type: 'limit', limit_price: '900' });
     const low = order({ type: 'limit', limit_price: '1' });
     const waiting = await submit(low);
@@ -207,7 +207,7 @@ describe('the trading API', () => {
     expect((await call('POST', 'orders', low)).status).toBe(200);
   });
 
-  it('may reject an order, or a change, that it has accepted', async () => {
+  it('may reject an order or a replacement after accepting it', async () => {
     alpaca.rejectNext();
     await becomes((await submit({})).id, 'rejected');
 
@@ -223,12 +223,12 @@ describe('the trading API', () => {
     expect(await read(id)).toMatchObject({ status: 'new', limit_price: '1' });
   });
 
-  it('lets nobody in with wrong keys', async () => {
+  it('rejects wrong API keys', async () => {
     const response = await fetch(`${alpaca.url}/v2/account`);
     expect(response.status).toBe(401);
   });
 
-  it('fails on request, also after it has taken the order', async () => {
+  it('fails on request, even after accepting the order', async () => {
     alpaca.failNext({ status: 429, body: '{"message": "too many requests."}' });
     alpaca.failNext('hang');
     alpaca.failNext('lost answer');

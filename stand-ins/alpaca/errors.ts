@@ -1,17 +1,17 @@
-/** A refusal in the form in which the trading API answers it. */
+/** An error in the trading API's format. */
 export class AlpacaError extends Error {
   constructor(
     readonly status: number,
     readonly code: number,
     message: string,
-    /** Further members of the answer. */
+    /** Additional fields of the response. */
     readonly details: Record<string, string> = {},
   ) {
     super(message);
   }
 }
 
-/** The request is understood but makes no sensible order. */
+/** A well-formed request for an invalid order. */
 export function unprocessable(message: string): AlpacaError {
   return new AlpacaError(422, 42210000, message);
 }

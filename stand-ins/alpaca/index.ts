@@ -8,11 +8,11 @@ import { tradingRoutes, type KeyPair } from './routes';
 import { createTradingDesk } from './trading-desk';
 
 interface AlpacaOptions extends MarketOptions {
-  /** A free one by default. */
+  /** Defaults to a free port. */
   port?: number;
   keys?: KeyPair;
   startingCash?: number;
-  /** That of a running market feed; by default one of its own with the same prices. */
+  /** The market of a running market feed. Defaults to a new one with the same prices. */
   market?: Market;
   now?: () => number;
 }
@@ -20,8 +20,8 @@ interface AlpacaOptions extends MarketOptions {
 const lookEveryMs = 250;
 
 /**
- * Plays Alpaca's trading API on this machine, with play money and the market feed's prices.
- * `environment` points the app at it.
+ * A local version of Alpaca's trading API, with play money and the market feed's prices.
+ * `environment` makes the app use it.
  */
 export async function startAlpacaStandIn(options: AlpacaOptions = {}) {
   const { port = 0, startingCash = 100_000, now = Date.now } = options;
@@ -53,9 +53,9 @@ export async function startAlpacaStandIn(options: AlpacaOptions = {}) {
     market,
     failNext: faults.failNext,
     rejectNext: () => desk.rejectNext(),
-    /** May be changed, to bring an order into a state that only an exchange does. */
+    /** May be changed, to create states that only a real exchange produces. */
     orders: desk.orders,
-    /** Lets every order react to the market at once; otherwise that happens four times a second. */
+    /** Matches all orders now. Otherwise this happens four times a second. */
     look: () => desk.look(),
     deposit: (amount: number) => account.deposit(amount),
 

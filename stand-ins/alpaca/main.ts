@@ -1,8 +1,7 @@
 /**
- * The trading API as a process of its own:
- * `tsx stand-ins/alpaca/main.ts [--port N] [--seed N] [--always-open]`.
- * With the market feed's seed and `--always-open` it has the market feed's prices. It prints one
- * line of JSON with its address and the environment that points the app at it.
+ * Runs the trading API as its own process: `tsx stand-ins/alpaca/main.ts [--port N] [--seed N]
+ * [--always-open]`. With the market feed's seed and `--always-open`, it has the market feed's
+ * prices. Prints one line of JSON with its address and the app's environment variables.
  */
 import { parseArgs } from 'node:util';
 import { startAlpacaStandIn } from './index';
@@ -24,5 +23,5 @@ console.log(JSON.stringify({ url: alpaca.url, environment: alpaca.environment })
 const end = () => void alpaca.stop().then(() => process.exit(0));
 process.once('SIGINT', end);
 process.once('SIGTERM', end);
-// Started with a channel, it ends with its parent, however that ended.
+// If started with an IPC channel, it exits with its parent, even after a crash.
 process.once('disconnect', end);

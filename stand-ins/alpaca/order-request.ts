@@ -127,7 +127,7 @@ export function readOrderRequest(body: unknown): OrderRequest {
   };
 }
 
-/** The terms of an order after a replacement. */
+/** The order's fields after a replacement. */
 export function readReplacement(current: OrderTerms, filled: number, body: unknown): OrderTerms {
   const changes = parse(replacementBody, body);
   const terms: OrderTerms = {

@@ -3,12 +3,12 @@ import type { Phase, Quote } from '../market-feed';
 import { shapeOfExchangeDay } from '../market-feed/day-shape';
 import type { Order } from './orders';
 
-/** Whether an order may trade in this phase; null means that nothing is traded now. */
+/** Whether an order may trade in this market phase; null means that the market is closed. */
 export function mayTrade(order: Order, phase: Phase | null, now: number): boolean {
   if (phase !== 'regular') return phase !== null && order.extendedHours;
   const { hours } = shapeOfExchangeDay(etDateOf(now)!);
   const minute = etMinutesOfDay(now)!;
-  // The auctions take a minute here.
+  // Here, each auction lasts one minute.
   if (order.timeInForce === 'opg') return minute === hours?.regularOpen;
   if (order.timeInForce === 'cls') return minute + 1 === hours?.regularClose;
   return true;
@@ -19,7 +19,7 @@ export function reachesStop({ side, stopPrice }: Order, { trade }: Quote): boole
   return side === 'buy' ? trade.price >= stopPrice : trade.price <= stopPrice;
 }
 
-/** What the order would get now, or null when that is beyond its limit. */
+/** The price at which the order would fill now, or null if its limit isn't reached. */
 export function priceFor({ side, limitPrice }: Order, { bid, ask }: Quote): number | null {
   const price = side === 'buy' ? ask : bid;
   if (limitPrice === null) return price;

@@ -30,7 +30,7 @@ export type Side = 'buy' | 'sell';
 export type OrderType = 'market' | 'limit' | 'stop' | 'stop_limit';
 export type TimeInForce = 'day' | 'gtc' | 'opg' | 'cls' | 'ioc' | 'fok';
 
-/** What an order asks for. */
+/** The fields of an order request. */
 export interface OrderTerms {
   symbol: string;
   quantity: number;
@@ -48,9 +48,9 @@ export interface Order extends OrderTerms {
   orderClass: 'simple' | 'bracket' | 'oto';
   status: OrderStatus;
   filled: number;
-  /** What the filled part cost. */
+  /** Total cost of the filled part. */
   filledValue: number;
-  /** The stop price was reached: from now on it is a market or limit order. */
+  /** The stop has triggered: the order is now a market or limit order. */
   triggered: boolean;
   submittedAt: number;
   updatedAt: number;
@@ -61,7 +61,7 @@ export interface Order extends OrderTerms {
   replacedBy: string | null;
   replaces: string | null;
   parent: Order | null;
-  /** Take-profit and stop-loss; one ends the other. */
+  /** Take-profit and stop-loss. When one fills, the other is cancelled. */
   legs: Order[];
 }
 
@@ -98,7 +98,7 @@ export function remainingOf({ quantity, filled }: Order): number {
 const writeTime = (time: number | null) => (time === null ? null : new Date(time).toISOString());
 const writeNumber = (value: number | null) => (value === null ? null : String(value));
 
-/** As the API writes an order: every number is a text. */
+/** In the API's format, with all numbers as strings. */
 export function writeOrder(order: Order, nested: boolean): Record<string, unknown> {
   const averagePrice = order.filled ? Number((order.filledValue / order.filled).toFixed(4)) : null;
   return {

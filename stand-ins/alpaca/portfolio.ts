@@ -2,12 +2,12 @@ import type { Side } from './orders';
 
 export interface Position {
   symbol: string;
-  /** Negative when short. */
+  /** Negative for a short position. */
   quantity: number;
   averagePrice: number;
 }
 
-/** Cash and positions; every fill changes both. */
+/** Cash and positions, which every fill changes. */
 export function createPortfolio(startingCash: number) {
   const positions = new Map<string, Position>();
   let cash = startingCash;

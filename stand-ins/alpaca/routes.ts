@@ -24,7 +24,7 @@ function listOrders(orders: Order[], request: Request): Record<string, unknown>[
     orders.filter(
       (order) =>
         (status === 'all' || isOpen(order) === (status === 'open')) &&
-        // A held leg is found only among the legs of its entry.
+        // A held leg is listed only inside its parent.
         !(status === 'open' && order.status === 'held') &&
         order.submittedAt > after &&
         order.submittedAt < until,

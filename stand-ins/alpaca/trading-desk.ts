@@ -15,12 +15,12 @@ import type { Portfolio } from './portfolio';
 interface DeskOptions {
   market: Market;
   portfolio: Portfolio;
-  /** What can still be bought, in dollars. */
+  /** Remaining buying power in dollars. */
   buyingPower: () => number;
   now: () => number;
 }
 
-/** A large order fills in pieces: at most this part of a day's volume at each look. */
+/** Large orders fill in parts: at most this share of the daily volume per market check. */
 const depth = 1 / 20_000;
 const roundLot = 100;
 const pausedStatuses: OrderStatus[] = ['pending_replace', 'done_for_day', 'stopped', 'suspended'];
@@ -28,10 +28,10 @@ const unreplaceableStatuses: OrderStatus[] = [
   ...(['accepted', 'pending_new', 'pending_cancel', 'pending_replace'] as const),
 ];
 
-/** Takes orders and carries them out at the market's prices. */
+/** Accepts orders and fills them at market prices. */
 export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskOptions) {
   const orders: Order[] = [];
-  /** Accepted replacements that take effect at the next look, with the status of the old order. */
+  /** Accepted replacements, applied at the next market check, with the status of the old order. */
   const replacements = new Map<Order, { replaced: Order; status: OrderStatus }>();
   const toReject = new Set<Order>();
   let isNextRejected = false;
@@ -42,7 +42,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     return instrument;
   }
 
-  /** A market that never closes has regular hours all week. */
+  /** A market that never closes counts as always in regular hours. */
   function phaseOf({ symbol }: Order) {
     return market.alwaysOpen ? 'regular' : market.phaseNow(instrumentOf(symbol), now());
   }
@@ -54,7 +54,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     if (status === 'canceled') order.canceledAt = at;
     else order.expiredAt = at;
     for (const leg of order.legs) end(leg, 'canceled');
-    // Neither leg lives without the other, unless that one is what filled.
+    // When one leg ends, the other is cancelled, unless the first one has filled.
     for (const sibling of order.parent?.legs ?? []) end(sibling, 'canceled');
   }
 
@@ -67,14 +67,14 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     const siblings = (order.parent?.legs ?? []).filter((leg) => leg !== order);
     if (remainingOf(order) > 0) {
       order.status = 'partially_filled';
-      // What one leg has closed, the other must not close again.
+      // The shares that one leg has sold must not be sold again by the other.
       for (const sibling of siblings) sibling.quantity -= quantity;
       return;
     }
     Object.assign(order, { status: 'filled', filledAt: at });
     for (const sibling of siblings) end(sibling, 'canceled');
     for (const leg of order.legs) {
-      // Beside a working limit the stop is held, and watched all the same.
+      // The stop is held while the take-profit works, but still triggers.
       if (order.legs.length === 1 || leg.type === 'limit') leg.status = 'new';
       leg.updatedAt = at;
     }
@@ -85,7 +85,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     for (const leg of order.legs) end(leg, 'canceled');
   }
 
-  /** The new order starts without what the old one has filled, for the whole quantity again. */
+  /** The new order starts without the old one's fills, for the full quantity. */
   function settleReplacement(successor: Order): void {
     const { replaced, status } = replacements.get(successor)!;
     replacements.delete(successor);
@@ -130,7 +130,10 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     if (timeInForce === 'ioc' || timeInForce === 'fok') end(order, 'canceled');
   }
 
-  /** Selling shares that other orders are about to sell would go short unasked. */
+  /**
+   * Rejects a sale of shares that other orders are already selling, because it would open a short
+   * position.
+   */
   function checkMeans({ symbol, side, quantity, limitPrice, stopPrice }: OrderTerms): void {
     const held = portfolio.quantityOf(symbol);
     const closes = side === 'sell' ? Math.max(0, held) : Math.max(0, -held);
@@ -158,7 +161,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     }
   }
 
-  /** The exits of a bracket may stand on the other side. */
+  /** A bracket's exits may be on the opposite side. */
   function checkOpposites({ symbol, side, type, limitPrice }: OrderTerms): void {
     const opposites = orders.filter(
       (order) => isOpen(order) && !order.parent && order.symbol === symbol && order.side !== side,
@@ -183,7 +186,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
     }
   }
 
-  /** The stop must be beyond the entry's price and beyond the market's. */
+  /** The stop must be beyond both the entry price and the market price. */
   function checkStopLoss({ symbol, side, limitPrice }: OrderTerms, stopLoss: OrderTerms | null) {
     if (!stopLoss) return;
     const { price } = market.quote(instrumentOf(symbol), now()).trade;
@@ -240,19 +243,19 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
       return accept(order);
     },
 
-    /** It takes effect at the next look; until then the order may still fill. */
+    /** Applied at the next market check; until then the order may still fill. */
     cancel(id: string): void {
       const order = findOpen(id);
       if (order.parent && order.parent.status !== 'filled') end(order, 'canceled');
       else Object.assign(order, { status: 'pending_cancel', updatedAt: now() });
     },
 
-    /** Accepts the next order or replacement, and rejects it at the next look. */
+    /** Accepts the next order or replacement, then rejects it at the next market check. */
     rejectNext(): void {
       isNextRejected = true;
     },
 
-    /** A replacement is a new order. It takes the old one's place at the next look. */
+    /** A replacement is a new order, which takes the old one's place at the next market check. */
     replace(id: string, body: unknown): Order {
       const order = findOpen(id);
       if (unreplaceableStatuses.includes(order.status)) {
@@ -276,7 +279,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
       return accept(successor);
     },
 
-    /** Looks at the market once and lets every open order react. */
+    /** Checks the market once and matches every open order. */
     look(): void {
       for (const order of [...orders]) work(order);
     },

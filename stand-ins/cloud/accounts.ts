@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-/** A person with a Google account. */
+/** A Google account. */
 export interface GoogleAccount {
   email: string;
   emailVerified: boolean;
@@ -15,7 +15,7 @@ export const demoAccount: GoogleAccount = {
   picture: null,
 };
 
-/** A user of the Firebase project: someone who has signed in at least once. Times in ms. */
+/** A user of the Firebase project, created at the first sign-in. Times in ms. */
 export interface CloudUser extends GoogleAccount {
   uid: string;
   googleId: string;
@@ -23,7 +23,7 @@ export interface CloudUser extends GoogleAccount {
   lastSignInAt: number;
 }
 
-// Both ids follow from the address, so that a user stays the same over restarts without a file.
+// Both ids are derived from the address, so they survive restarts without being stored.
 
 export function googleIdOf(email: string): string {
   const digest = createHash('sha256').update(email).digest('hex');

@@ -8,8 +8,8 @@ import { googleSignInRoutes } from './google-sign-in';
 import { identityRoutes } from './identity';
 
 /**
- * Only pages of this machine get through: a sign-in here opens the local server, and any web site
- * can send requests to the loopback address.
+ * Accepts only local pages: a sign-in here gives access to the local server, and any website can
+ * send requests to the loopback address.
  */
 const admitLocalPages: RequestHandler = (request, response, next) => {
   const { origin } = request.headers;
@@ -41,7 +41,7 @@ export function createCloudApp(cloud: CloudContext, documents: DocumentStore) {
   const app = express();
   app.disable('x-powered-by');
   app.use(admitLocalPages);
-  // The document library sends its JSON as plain text, which saves it a preflight request.
+  // The Firestore library sends JSON as plain text to avoid a preflight request.
   app.use(express.json({ type: ['application/json', 'text/plain'], limit: '2mb' }));
   app.get('/token-keys', (_request, response) => {
     response.json(cloud.signer.keySet);

@@ -9,7 +9,7 @@ import { expect, test } from 'vitest';
 import { findBrowser } from '../../app/platform/find-browser';
 import { startCloudStandIn, type CloudAddresses } from './index';
 
-/** The page of another port, as the app's own page is: its calls cross origins. */
+/** A page on another port, like the app's: its requests are cross-origin. */
 const pageScript = `
   import { initializeApp } from 'firebase/app';
   import * as identity from 'firebase/auth';
@@ -47,7 +47,7 @@ interface Page {
 }
 declare const openPage: (cloud: CloudAddresses) => Promise<Page>;
 
-test('a plain browser signs in, and is still signed in after a restart of page and cloud', async () => {
+test('a browser signs in, and stays signed in after the page and the cloud restart', async () => {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'nimbrel-cloud-'));
   const { outputFiles } = await build({
     stdin: { contents: pageScript, resolveDir: import.meta.dirname },

@@ -31,7 +31,7 @@ import { decodeJwt } from 'jose';
 import { afterEach, expect, test } from 'vitest';
 import { demoAccount, startCloudStandIn, type CloudOptions, type CloudStandIn } from './index';
 
-// The library logs each refusal that a test asks for.
+// The library logs each rejection that a test provokes.
 setLogLevel('silent');
 
 const cleanups: (() => unknown)[] = [];
@@ -45,7 +45,7 @@ async function startCloud(options?: CloudOptions): Promise<CloudStandIn> {
   return cloud;
 }
 
-/** The page's own libraries, pointed at the stand-in as the page does it. */
+/** The Firebase libraries, configured like in the page. */
 function openPage(cloud: CloudStandIn) {
   const app = initializeApp(cloud.firebaseOptions, randomBytes(4).toString('hex'));
   const auth = getAuth(app);
@@ -79,7 +79,7 @@ const guest = {
   picture: null,
 };
 
-test('a Google credential signs in, and its session is renewed', async () => {
+test('signs in with a Google credential, and renews the session', async () => {
   let time = Date.now();
   const cloud = await startCloud({ accounts: [demoAccount, guest], now: () => time });
   const { auth, user } = await signIn(cloud);
@@ -106,7 +106,7 @@ test('a Google credential signs in, and its session is renewed', async () => {
   expect(second.user.uid).not.toBe(user.uid);
 });
 
-test('a credential or session from elsewhere is refused', async () => {
+test('rejects a foreign credential or session', async () => {
   const cloud = await startCloud();
   const other = await startCloud();
   const { auth } = openPage(cloud);
@@ -125,7 +125,7 @@ test('a credential or session from elsewhere is refused', async () => {
   expect(foreignPage.status).toBe(403);
 });
 
-test('documents are merged, updated, added and read as the page relies on', async () => {
+test('merges, updates, adds and reads documents as the page expects', async () => {
   const time = Date.parse('2026-03-02T14:30:00.250Z');
   const cloud = await startCloud({ now: () => time });
   const { database, user } = await signIn(cloud);
@@ -179,7 +179,7 @@ test('documents are merged, updated, added and read as the page relies on', asyn
   }
 });
 
-test('a query orders, limits and leaves out documents without the field', async () => {
+test('a query sorts, limits and omits documents without the field', async () => {
   const cloud = await startCloud();
   const { database, user } = await signIn(cloud);
   const messages = `users/${user.uid}/inAppMessages`;
@@ -199,12 +199,12 @@ test('a query orders, limits and leaves out documents without the field', async 
   expect(await found(2)).toEqual(['as-text', 'third']);
   const none = query(collection(database, `users/${user.uid}/none`), orderBy('sentAt'));
   expect((await getDocs(none)).empty).toBe(true);
-  // A query that isn't understood must not answer with everything.
+  // An unsupported query must not return everything.
   const filtered = query(collection(database, messages), where('title', '==', 'Draft'));
   await expect(getDocs(filtered)).rejects.toThrow(/where/);
 });
 
-test('the server reads its document with the service account alone', async () => {
+test('the server reads its document with the service account only', async () => {
   const cloud = await startCloud();
   cloud.writeDocument('serverConfig/alpacaMarketData', { feed: 'iex' });
   const address = `${cloud.url}/v1/projects/${cloud.projectId}/databases/(default)/documents/serverConfig`;
@@ -221,7 +221,7 @@ test('the server reads its document with the service account alone', async () =>
   expect((await fetch(`${address}/alpacaMarketData`, { headers: user })).status).toBe(403);
 });
 
-test('the sign-in page redirects with a code that one matching exchange turns into tokens', async () => {
+test('the sign-in page redirects with a code that can be exchanged for tokens once', async () => {
   const cloud = await startCloud();
   const verifier = randomBytes(32).toString('base64url');
   const redirectUri = 'http://127.0.0.1:53682/auth/google/callback';

@@ -2,7 +2,7 @@ import type { GoogleAccount } from './accounts';
 import type { Signer } from './signer';
 import type { CloudState } from './state';
 
-/** What the services of this cloud share. */
+/** State shared by this cloud's services. */
 export interface CloudContext {
   projectId: string;
   /** Issuer of the project's ID tokens. */
@@ -10,9 +10,9 @@ export interface CloudContext {
   apiKey: string;
   googleClientId: string;
   googleClientSecret: string;
-  /** Those whom the sign-in page offers, first the usual one. */
+  /** Accounts on the sign-in page; the first one is the default. */
   accounts: [GoogleAccount, ...GoogleAccount[]];
-  /** The key file with which the app's server reads documents. */
+  /** The service account key with which the app's server reads documents. */
   serviceAccount: ServiceAccountKey;
   idTokenSeconds: number;
   signer: Signer;
@@ -20,7 +20,7 @@ export interface CloudContext {
   now: () => number;
 }
 
-/** Google's form of a service account's key file. */
+/** Format of Google's service account keys. */
 export interface ServiceAccountKey {
   type: 'service_account';
   project_id: string;

@@ -1,8 +1,8 @@
-/** A refusal in the form in which Google's services answer it. */
+/** An error in the format of Google's APIs. */
 export class CloudError extends Error {
   constructor(
     readonly httpStatus: number,
-    /** Google's word for the kind of refusal, such as `PERMISSION_DENIED`. */
+    /** Google's error status, such as `PERMISSION_DENIED`. */
     readonly status: string,
     message: string,
   ) {

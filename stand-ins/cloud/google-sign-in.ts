@@ -18,7 +18,7 @@ interface IssuedCode {
   expiresAt: number;
 }
 
-/** A desktop app gets its answer on the loopback address, at a port of its own. */
+/** Desktop apps are redirected to the loopback address, on any port. */
 const loopbackAddress = z.url({ protocol: /^http$/, hostname: /^(127\.0\.0\.1|localhost)$/ });
 
 const authorizationSchema = z.object({
@@ -29,7 +29,7 @@ const authorizationSchema = z.object({
   code_challenge: z.string().length(43),
   code_challenge_method: z.literal('S256'),
   state: z.string().min(1),
-  /** What the person does on the page: an account's address, or `refuse`. */
+  /** The user's choice on the page: an account's address, or `refuse`. */
   choice: z.string().optional(),
 });
 
@@ -42,7 +42,7 @@ const exchangeSchema = z.object({
   redirect_uri: z.string(),
 });
 
-/** Google's side of a desktop sign-in: the page in the browser, then the code for tokens. */
+/** Google's side of a desktop sign-in: the page in the browser, then the exchange of the code. */
 export function googleSignInRoutes(cloud: CloudContext): Router {
   const router = Router();
   const codes = new Map<string, IssuedCode>();
@@ -89,7 +89,7 @@ export function googleSignInRoutes(cloud: CloudContext): Router {
       return refuse(401, 'invalid_client', 'The provided client secret is invalid.');
     }
     const issued = codes.get(code);
-    // A code serves once, also when its exchange fails.
+    // A code works once, even if its exchange fails.
     codes.delete(code);
     if (!issued || issued.expiresAt <= cloud.now()) {
       return refuse(400, 'invalid_grant', 'Malformed auth code.');
@@ -113,8 +113,8 @@ export function googleSignInRoutes(cloud: CloudContext): Router {
   const credentialSchema = z.strictObject({ email: z.string().optional() }).default({});
 
   /**
-   * The same credential without any page, for a browser outside the desktop app: Google's own
-   * pop-up needs the internet.
+   * The same credential without a page, for a browser outside the desktop app: Google's own popup
+   * needs the internet.
    */
   router.post('/google-credential', async (request, response) => {
     const { email } = parseBody(credentialSchema, request.body);

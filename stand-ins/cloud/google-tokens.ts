@@ -14,7 +14,7 @@ const claimsSchema = z.object({
   picture: z.string().nullable().default(null),
 });
 
-/** What Google hands out for a person who has signed in there. */
+/** Google's tokens for a signed-in account. */
 export async function issueGoogleCredential(
   cloud: CloudContext,
   account: GoogleAccount,

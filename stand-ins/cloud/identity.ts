@@ -16,7 +16,7 @@ const refreshSchema = z.object({
   refresh_token: z.string(),
 });
 
-/** The claims of a user's ID token, as the identity service writes them. */
+/** Claims of a user's ID token in Firebase's format. */
 export function idTokenClaims(cloud: CloudContext, user: CloudUser) {
   const seconds = Math.floor(cloud.now() / 1000);
   return {
@@ -38,7 +38,7 @@ export function idTokenClaims(cloud: CloudContext, user: CloudUser) {
   };
 }
 
-/** Signs an account in: makes its user at the first time, and brings it up to date. */
+/** Signs an account in: creates or updates its user. */
 export function recordSignIn(cloud: CloudContext, account: GoogleAccount) {
   const googleId = googleIdOf(account.email);
   const uid = userIdOf(googleId);
@@ -56,7 +56,7 @@ export function recordSignIn(cloud: CloudContext, account: GoogleAccount) {
   return { user, isNewUser: !known };
 }
 
-/** Sign-in with a Google credential, the signed-in user's record, and fresh ID tokens. */
+/** Firebase Authentication: sign-in with a Google credential, user lookup and token renewal. */
 export function identityRoutes(cloud: CloudContext): Router {
   const router = Router();
 

@@ -12,39 +12,39 @@ import { openState } from './state';
 export { demoAccount, type GoogleAccount } from './accounts';
 
 export interface CloudOptions {
-  /** A free one by default. */
+  /** Defaults to a free port. */
   port?: number;
-  /** Where users, documents and the signing key outlive the process. In memory by default. */
+  /** Folder for users, documents and the signing key. Defaults to memory. */
   folder?: string;
-  /** Those whom the sign-in page offers; the first one signs in where nobody is asked. */
+  /** Accounts on the sign-in page. The first one is used where no page is shown. */
   accounts?: [GoogleAccount, ...GoogleAccount[]];
-  /** How long an ID token is valid; the page's library renews it 30 s before its end. */
+  /** Lifetime of ID tokens. The page renews them 30 s before they expire. */
   idTokenSeconds?: number;
   now?: () => number;
 }
 
-/** All that the app must know to use this cloud in place of Google's. */
+/** Configuration with which the app uses this cloud instead of Google's. */
 export interface CloudAddresses {
   url: string;
   projectId: string;
-  /** The page's options; its library is pointed at `url` as at an emulator. */
+  /** Firebase options of the page, whose library treats `url` as an emulator. */
   firebaseOptions: { apiKey: string; authDomain: string; projectId: string; appId: string };
-  /** The desktop sign-in's client and the two addresses that it calls. */
+  /** OAuth client and endpoints of the desktop sign-in. */
   googleClientId: string;
   googleClientSecret: string;
   googleAuthorizationUrl: string;
   googleTokenUrl: string;
-  /** A POST answers the Google credential `{ idToken, accessToken }` of the first account. */
+  /** A POST returns the Google credential `{ idToken, accessToken }` of the first account. */
   googleCredentialUrl: string;
-  /** The keys with which the server checks ID tokens. */
+  /** Public keys with which the server verifies ID tokens. */
   tokenKeysUrl: string;
-  /** Where users and documents are kept, if they outlive the process. */
+  /** Folder of users and documents, if they are stored. */
   file?: string;
 }
 
 const projectId = 'nimbrel-local';
 
-/** Plays Google sign-in, Firebase Authentication and the document service on this machine. */
+/** Google sign-in, Firebase Authentication and Firestore on this machine. */
 export async function startCloudStandIn(options: CloudOptions = {}) {
   const { port = 0, folder, idTokenSeconds = 3600, now = Date.now } = options;
   const state = openState(folder);
@@ -97,7 +97,7 @@ export async function startCloudStandIn(options: CloudOptions = {}) {
     ...addresses,
     serviceAccount,
 
-    /** An ID token of the first account, as the page would send it; `claims` replace its own. */
+    /** An ID token of the first account. `claims` override its own. */
     issueIdToken(claims: Record<string, unknown> = {}): Promise<string> {
       const { user } = recordSignIn(cloud, cloud.accounts[0]);
       return signer.sign({ ...idTokenClaims(cloud, user), ...claims });

@@ -1,4 +1,4 @@
-/** The cloud as a process of its own: `tsx stand-ins/cloud/main.ts [--port N] [--folder PATH]`. */
+/** Runs the cloud as its own process: `tsx stand-ins/cloud/main.ts [--port N] [--folder PATH]`. */
 import { parseArgs } from 'node:util';
 import { startCloudStandIn } from './index';
 
@@ -9,11 +9,11 @@ const cloud = await startCloudStandIn({
   port: values.port ? Number(values.port) : undefined,
   folder: values.folder,
 });
-// One line of JSON for whoever starts it; the private key stays out of it.
+// Prints its configuration as one line of JSON, without the private key.
 console.log(JSON.stringify({ ...cloud, serviceAccount: undefined }));
 
 const end = () => void cloud.stop().then(() => process.exit(0));
 process.once('SIGINT', end);
 process.once('SIGTERM', end);
-// Started with a channel, it ends with its parent, however that ended.
+// If started with an IPC channel, it exits with its parent, even after a crash.
 process.once('disconnect', end);

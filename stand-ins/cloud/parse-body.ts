@@ -1,7 +1,10 @@
 import * as z from 'zod';
 import { invalidArgument } from './errors';
 
-/** Reads a body. What its schema doesn't know is refused, so that no test passes on half a call. */
+/**
+ * Validates a body. Unknown fields are rejected, so that no test passes with a half-understood
+ * request.
+ */
 export function parseBody<Schema extends z.ZodType>(
   schema: Schema,
   body: unknown,

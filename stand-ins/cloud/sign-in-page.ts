@@ -1,7 +1,7 @@
 import { escapeHtml, renderPage } from '../web-page';
 import type { GoogleAccount } from './accounts';
 
-/** One link for each account, one to refuse: each is the address of this page with the choice. */
+/** One link per account and one to refuse. Each is this page's address plus the choice. */
 export function renderSignInPage(address: string, accounts: GoogleAccount[]): string {
   const link = (choice: string, label: string) =>
     `<a href="${escapeHtml(`${address}&choice=${encodeURIComponent(choice)}`)}">${label}</a>`;

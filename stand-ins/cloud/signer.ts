@@ -9,7 +9,7 @@ export function makePrivateKey(): string {
   }).privateKey;
 }
 
-/** Signs and checks everything that this cloud issues, with one RSA key. */
+/** Signs and verifies all tokens of this cloud with one RSA key. */
 export function createSigner(privateKeyText: string, now: () => number) {
   const privateKey = createPrivateKey(privateKeyText);
   const publicKey = createPublicKey(privateKey);

@@ -11,8 +11,8 @@ interface SavedState {
 }
 
 /**
- * All that the cloud remembers. With a folder it outlives the process: the signing key too, or a
- * page that is still signed in would be signed out by the next start.
+ * The cloud's state. Stored if there is a folder, including the signing key: otherwise a restart
+ * would sign out open pages.
  */
 export function openState(folder?: string) {
   const file = folder ? path.join(folder, 'cloud.json') : null;

@@ -9,12 +9,12 @@ export interface Holding {
   realized: number;
 }
 
-/** One cash account with a margin of two to one. */
+/** A cash account with 2:1 margin. */
 export class Account {
   readonly holdings = new Map<string, Holding>();
   readonly commissions = new Map<string, { commission: number; realized: number | null }>();
   private realized = 0;
-  /** What the account began the day with: what it has won since is the day's result. */
+  /** Equity at the start of the day, from which the daily P&L is computed. */
   private dayStart = { date: '', cash: 0, quantities: new Map<string, number>() };
 
   constructor(
@@ -24,7 +24,7 @@ export class Account {
     private cash: number,
   ) {}
 
-  /** Held since the day before. */
+  /** Held since the previous day. */
   hold(symbol: string, quantity: number, averageCost: number): void {
     this.noteDay();
     this.dayStart.quantities.set(symbol, quantity);
@@ -40,7 +40,7 @@ export class Account {
     this.dayStart = { date, cash: this.cash, quantities };
   }
 
-  /** Books a fill and answers its commission. */
+  /** Books a fill and returns its commission. */
   book({ order, shares, price, execId }: Execution): void {
     this.noteDay();
     const signed = order.action === 'BUY' ? shares : -shares;

@@ -1,6 +1,6 @@
 export type FieldValue = string | number | boolean | null | undefined;
 
-/** A message is a 4-byte length (big endian) and its fields as text, each ended by a NUL. */
+/** A message has a 4-byte length (big endian), then its fields as text, each terminated by NUL. */
 export function encodeFrame(fields: readonly FieldValue[]): Buffer {
   const body = Buffer.from(fields.map((field) => `${fieldText(field)}\0`).join(''));
   const length = Buffer.alloc(4);
@@ -16,7 +16,7 @@ export function fieldsOf(body: Buffer): string[] {
   return body.toString('utf8').split('\0').slice(0, -1);
 }
 
-/** Cuts what a client sends into its greeting and its messages. */
+/** Splits a client's data into its greeting and its messages. */
 export class FrameReader {
   private pending: Buffer = Buffer.alloc(0);
   private greeted = false;

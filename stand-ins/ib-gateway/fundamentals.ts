@@ -1,6 +1,9 @@
 import type { Session } from './session';
 
-/** IB has withdrawn its reports: ordinary accounts are refused, and newer Gateways stay silent. */
+/**
+ * IB has discontinued these reports: ordinary accounts get an error, and newer Gateways never
+ * reply.
+ */
 export type FundamentalsMode = 'refuse' | 'silent' | 'report';
 
 export function answerFundamentals(
@@ -13,7 +16,7 @@ export function answerFundamentals(
     session.send('error', { reqId, code: 10358, message: 'Fundamentals data is not allowed.' });
   }
   if (mode !== 'report') return;
-  // A billion shares; the market cap is in millions, and -99999.99 stands for none.
+  // A billion shares. The market cap is in millions; -99999.99 marks a missing value.
   const ratios = {
     NPRICE: price,
     MKTCAP: price * 1000,

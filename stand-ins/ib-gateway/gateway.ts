@@ -10,7 +10,7 @@ import type { Execution, Order, OrderTerms, Refusal } from './orders';
 import { Session } from './session';
 import type { TradingHours } from './trading-hours';
 
-/** How often followed quotes and orders look at the market. */
+/** Interval at which quotes and orders are compared with the market. */
 const tickMs = 250;
 
 export interface ReceivedMessage {
@@ -22,20 +22,22 @@ export interface ReceivedMessage {
 export interface GatewayOptions {
   market: Market;
   accountId: string;
-  /** Others of the same login. Only their orders and fills are told. */
+  /** Other accounts of the same login. Only their orders and fills are sent. */
   otherAccountIds: readonly string[];
-  /** How long the portfolio's messages lag behind the fills. */
+  /** Delay of portfolio messages after a fill. */
   portfolioLagMs: number;
   hours: TradingHours;
   cash: number;
-  /** Hears the orders of every client, as set in the Gateway's own settings. */
+  /** The master client id of the Gateway's settings, which receives the orders of every client. */
   masterClientId: number;
-  /** How many symbols a client may follow at once. */
+  /** Maximum number of symbols that a client may subscribe to at once. */
   lines: number;
   now: () => number;
 }
 
-/** What outlives a connection: the market, the account, the orders; and who is connected. */
+/**
+ * State that outlives a connection: the market, the account, the orders and the connected clients.
+ */
 export class Gateway {
   readonly sessions = new Set<Session>();
   readonly received: ReceivedMessage[] = [];
@@ -45,15 +47,15 @@ export class Gateway {
   readonly account: Account;
   readonly book: OrderBook;
   readonly answerHistory: ReturnType<typeof createHistory>;
-  /** For the next released or changed orders, each for any or for the one with a reference. */
+  /** Applies to the next submitted or changed order, or to the one with this reference. */
   readonly refusals: (Refusal & { orderRef?: string })[] = [];
-  /** Refuses to tell of orders, as when the API is set to be read only. */
+  /** Rejects all requests about orders, like a read-only API. */
   readOnly = false;
-  /** Takes orders in but says nothing about them. */
+  /** Accepts orders without reporting their status. */
   silent = false;
-  /** Ends each new connection with these words. */
+  /** Closes each new connection with this message. */
   connectionRefusal: Refusal | null = null;
-  /** Short sales wait until their shares are found. */
+  /** Holds short sales until shares are found. */
   holdsShortSales = false;
   fundamentals: FundamentalsMode = 'refuse';
   private server: Server | null = null;
@@ -102,7 +104,7 @@ export class Gateway {
     return (server.address() as AddressInfo).port;
   }
 
-  /** Ends all connections and takes no new ones until it listens again. */
+  /** Closes all connections and accepts no new ones until it listens again. */
   async close(): Promise<void> {
     const server = this.server;
     this.server = null;
@@ -145,7 +147,7 @@ export class Gateway {
     this.book.place(clientId, orderId, this.withAccount(terms), transmit);
   }
 
-  /** An order that the user types into the workstation itself. */
+  /** An order entered in TWS itself. */
   placeManually(terms: OrderTerms): Order {
     return this.book.placeManually(this.withAccount(terms));
   }
@@ -157,7 +159,7 @@ export class Gateway {
   tick(): void {
     this.book.match();
     for (const session of this.sessions) {
-      session.liveData.tell();
+      session.liveData.sendUpdates();
       if (session.followedPnL.size) this.tellPnL(session);
     }
   }
@@ -187,7 +189,7 @@ export class Gateway {
       AvailableFunds: figures.available,
       ExcessLiquidity: figures.available,
       PreviousDayEquityWithLoanValue: figures.net - figures.daily,
-      // As a new installation names them; an updated one leaves the prefix out.
+      // Value names of a new installation; an updated one omits the prefix.
       '$LEDGER-RealizedPnL': figures.realized,
       '$LEDGER-UnrealizedPnL': figures.unrealized,
     };

@@ -6,7 +6,7 @@ const market = createGeneratedMarket();
 const now = Date.parse('2026-03-02T15:30:00Z');
 const [second, minute, day] = [1000, 60_000, 86_400_000];
 
-test('its bars of all sizes and its quotes come from the same trades', () => {
+test('bars of all sizes and quotes are built from the same trades', () => {
   const minuteBar = market.bars('AAPL', now - minute, now, minute, false)[0]!;
   const parts = market.bars('AAPL', now - minute, now, 5 * second, false);
   expect(parts).toHaveLength(12);
@@ -20,7 +20,7 @@ test('its bars of all sizes and its quotes come from the same trades', () => {
   expect(today!.close).toBe(quote.regularPrice);
 });
 
-test('tells regular hours from the hours around them, and days from weekends', () => {
+test('distinguishes regular hours, extended hours and weekends', () => {
   const starts = (regularHours: boolean) =>
     new Date(market.bars('AAPL', now - day / 2, now, minute, regularHours)[0]!.startsAt);
   expect(starts(true)).toEqual(new Date('2026-03-02T14:30:00Z'));
@@ -29,7 +29,7 @@ test('tells regular hours from the hours around them, and days from weekends', (
   expect(sizes.map((bars) => bars.length)).toEqual([10, 3]);
 });
 
-test('knows share classes as IB writes them, and no currencies', () => {
+test('knows share classes in IB’s notation, and no currencies', () => {
   expect(market.quote('BRK B', now)).not.toBeNull();
   expect(market.quote('BTC-USD', now)).toBeNull();
 });

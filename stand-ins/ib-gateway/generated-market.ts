@@ -9,7 +9,7 @@ import type { Market } from './market';
 
 const dayMs = 24 * 60 * minuteMs;
 
-/** The trades of a stretch within one minute, as one bar. */
+/** Combines the trades of a period within one minute into a bar. */
 function barWithin(trades: MinuteTrades, from: number, to: number): PriceBar | null {
   let bar: PriceBar | null = null;
   for (let trade = trades.countUntil(from); trade < trades.countUntil(to); trade++) {
@@ -27,10 +27,10 @@ function barWithin(trades: MinuteTrades, from: number, to: number): PriceBar | n
   return bar;
 }
 
-/** The same market as that of the other stand-ins, so that all sources of data agree. */
+/** Uses the market of the other stand-ins, so that all data sources agree. */
 export function createGeneratedMarket(options: MarketOptions = {}): Market {
   const market = createMarket(options);
-  // IB writes share classes with a blank.
+  // IB writes share classes with a space.
   const find = (symbol: string) => market.find(symbol.replace(' ', '-'));
 
   function* dayBars(instrument: Instrument, from: number, to: number, barMs: number) {

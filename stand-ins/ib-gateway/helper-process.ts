@@ -6,7 +6,7 @@ const appFolder = path.resolve(import.meta.dirname, '../../app');
 
 export type Line = Record<string, unknown>;
 
-/** A helper script of the app, talked to as the server does. */
+/** Runs a helper script of the app and talks to it like the server. */
 export function startHelper(script: string, args: (string | number)[], dataRoot?: string) {
   const child = spawn('python3', ['-u', path.join(appFolder, script), ...args.map(String)], {
     cwd: appFolder,
@@ -26,7 +26,7 @@ export function startHelper(script: string, args: (string | number)[], dataRoot?
   const ended = new Promise<number | null>((resolve) => child.once('close', resolve));
 
   return {
-    /** What came without being the answer to a question. */
+    /** Pushed events, which reply to no command. */
     lines,
     ended,
     complaints: () => complaints,

@@ -33,13 +33,13 @@ export interface HistoryRequest {
 
 const stamp = (at: number) => new Date(at).toISOString().replaceAll('-', '').replace('T', '-');
 
-/** `20260302-21:00:00` is UTC; an empty text is now. */
+/** `20260302-21:00:00` is UTC; an empty string means now. */
 function readEnd(text: string, now: number): number {
   const [, year, month, day, time] = /^(\d{4})(\d\d)(\d\d)[- ](\d\d:\d\d:\d\d)/.exec(text) ?? [];
   return year ? Date.parse(`${year}-${month}-${day}T${time}Z`) : now;
 }
 
-/** Days are trading days, the one in which the time ends among them. */
+/** Counts trading days, including the one in which the period ends. */
 function startOfDays(end: number, days: number): number {
   let date = etDateOf(end - 1)!;
   for (let left = days; ; date = addDays(date, -1)) {
@@ -47,7 +47,10 @@ function startOfDays(end: number, days: number): number {
   }
 }
 
-/** Of bars below a minute a Gateway takes 60 requests in 10 minutes, none identical within 15 s. */
+/**
+ * Pacing limits for bars below a minute: 60 requests in 10 minutes, and no identical one within 15
+ * s.
+ */
 export function createHistory(market: Market, now: () => number) {
   let sent: { at: number; key: string }[] = [];
 

@@ -12,7 +12,9 @@ import {
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { startIbGatewayStandIn, type IbGatewayStandIn } from './index';
 
-/** The maintained client judges the stand-in: it complains of any field too many or too few. */
+/**
+ * Runs the maintained client library against the stand-in: it reports any extra or missing field.
+ */
 const contract: Contract = {
   symbol: 'AAPL',
   secType: SecType.STK,
@@ -30,13 +32,13 @@ const buy: Order = {
 let gateway: IbGatewayStandIn;
 let clock: number;
 const clients: IBApi[] = [];
-let told: { event: string; values: unknown[] }[];
+let events: { event: string; values: unknown[] }[];
 
 async function connect(clientId: number): Promise<IBApi> {
   const ib = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId });
   clients.push(ib);
   ib.on(EventName.all, ((event: string, values: unknown[]) =>
-    told.push({ event, values })) as never);
+    events.push({ event, values })) as never);
   ib.on(EventName.error, () => undefined);
   const ready = new Promise((resolve) => ib.once(EventName.nextValidId, resolve));
   ib.connect();
@@ -44,9 +46,9 @@ async function connect(clientId: number): Promise<IBApi> {
   return ib;
 }
 
-const heard = (event: EventName) =>
-  told.filter((one) => one.event === String(event)).map(({ values }) => values);
-const errors = () => heard(EventName.error).map(([, code, id]) => [code, id]);
+const valuesOf = (event: EventName) =>
+  events.filter((one) => one.event === String(event)).map(({ values }) => values);
+const errors = () => valuesOf(EventName.error).map(([, code, id]) => [code, id]);
 
 beforeEach(async () => {
   clock = Date.parse('2026-03-02T15:00:00Z');
@@ -55,14 +57,14 @@ beforeEach(async () => {
     cash: 50_000,
     now: () => clock,
   });
-  told = [];
+  events = [];
 });
 afterEach(async () => {
   for (const ib of clients.splice(0)) ib.disconnect();
   await gateway.stop();
 });
 
-test('serves every kind of message in the form that the maintained client reads', async () => {
+test('sends every message type in the format that the client library parses', async () => {
   gateway.hold('MSFT', 10, 50);
   gateway.setPrice('MSFT', 60);
   gateway.answerFundamentals('report');
@@ -77,36 +79,36 @@ test('serves every kind of message in the form that the maintained client reads'
   const [size, show] = [BarSizeSetting.MINUTES_ONE, WhatToShow.TRADES];
   ib.reqHistoricalData(9, contract, '', '300 S', size, show, false, 2, false);
   ib.reqCurrentTime();
-  await vi.waitFor(() => expect(heard(EventName.currentTime)).toHaveLength(1));
+  await vi.waitFor(() => expect(valuesOf(EventName.currentTime)).toHaveLength(1));
   clock += 5000;
   gateway.setPrice('AAPL', 100);
-  await vi.waitFor(() => expect(heard(EventName.realtimeBar)).toHaveLength(1));
+  await vi.waitFor(() => expect(valuesOf(EventName.realtimeBar)).toHaveLength(1));
 
   expect(errors()).toEqual([]);
-  expect(heard(EventName.openOrder).at(-1)).toMatchObject([
+  expect(valuesOf(EventName.openOrder).at(-1)).toMatchObject([
     2,
     { symbol: 'AAPL' },
     { action: 'BUY', lmtPrice: 99, totalQuantity: 100 },
     { status: 'Submitted' },
   ]);
-  expect(heard(EventName.completedOrder)).toMatchObject([
+  expect(valuesOf(EventName.completedOrder)).toMatchObject([
     [{ symbol: 'AAPL' }, { filledQuantity: 100 }, { status: 'Filled' }],
   ]);
-  expect(heard(EventName.execDetails).at(-1)).toMatchObject([
+  expect(valuesOf(EventName.execDetails).at(-1)).toMatchObject([
     3,
     { symbol: 'AAPL' },
     { shares: 100, price: 100, side: 'BOT', orderId: 1 },
   ]);
-  expect(heard(EventName.position)).toMatchObject([
+  expect(valuesOf(EventName.position)).toMatchObject([
     ['DU1234567', { symbol: 'MSFT' }, 10, 50],
     ['DU1234567', { symbol: 'AAPL' }, 100, 100.01],
   ]);
-  expect(heard(EventName.updateAccountValue)).toContainEqual([
+  expect(valuesOf(EventName.updateAccountValue)).toContainEqual([
     ...['TotalCashValue', '39999.00', 'USD', 'DU1234567'],
   ]);
-  expect(heard(EventName.historicalData)).toHaveLength(6);
-  expect(heard(EventName.contractDetailsEnd)).toEqual([[5]]);
-  expect(heard(EventName.fundamentalData)).toHaveLength(1);
+  expect(valuesOf(EventName.historicalData)).toHaveLength(6);
+  expect(valuesOf(EventName.contractDetailsEnd)).toEqual([[5]]);
+  expect(valuesOf(EventName.fundamentalData)).toHaveLength(1);
 });
 
 describe('orders', () => {
@@ -124,7 +126,7 @@ describe('orders', () => {
     ]);
   });
 
-  test('wait for the last one of their group, and one exit closes the other', async () => {
+  test('wait for the last one of their group, and a filled exit cancels the other', async () => {
     const ib = await connect(1);
     const exit = { ...buy, action: OrderAction.SELL, parentId: 1 };
     ib.placeOrder(1, contract, { ...buy, lmtPrice: 100, transmit: false });
@@ -153,7 +155,7 @@ describe('orders', () => {
     ['a price between two ticks', contract, { ...buy, lmtPrice: 99.005 }, 110],
     ['more than the account can buy', contract, { ...buy, totalQuantity: 5000 }, 201],
     ['a parent that is not there', contract, { ...buy, parentId: 9 }, 135],
-  ])('are refused for %s', async (_, wanted, order, code) => {
+  ])('are rejected for %s', async (_, wanted, order, code) => {
     const ib = await connect(1);
     ib.placeOrder(1, wanted, order);
     await vi.waitFor(() => expect(errors()).toEqual([[code, 1]]));
@@ -161,7 +163,7 @@ describe('orders', () => {
   });
 });
 
-test('keeps the hours of the exchange: day orders end at its close, exits included', async () => {
+test('follows exchange hours: day orders and their exits expire at the close', async () => {
   await gateway.stop();
   clock = Date.parse('2026-03-02T13:00:00Z'); // a Monday, 8:00 ET
   gateway = await startIbGatewayStandIn({
@@ -185,7 +187,7 @@ test('keeps the hours of the exchange: day orders end at its close, exits includ
   expect(statuses()).toEqual(['Filled', 'Cancelled', 'PreSubmitted']);
 });
 
-test('refuses a client id that is taken, and keeps orders over a restart', async () => {
+test('rejects a client id in use, and keeps orders across a restart', async () => {
   const ib = await connect(1);
   ib.placeOrder(1, contract, buy);
   await vi.waitFor(() => expect(gateway.orders).toHaveLength(1));
@@ -200,10 +202,10 @@ test('refuses a client id that is taken, and keeps orders over a restart', async
 
   await gateway.restart();
   await connect(1);
-  expect(heard(EventName.nextValidId).at(-1)).toEqual([2]);
+  expect(valuesOf(EventName.nextValidId).at(-1)).toEqual([2]);
 });
 
-test('limits requests for short bars as the real Gateway does', async () => {
+test('enforces the pacing limits for short bars', async () => {
   const ib = await connect(1);
   const ask = (id: number, duration: string, size = BarSizeSetting.SECONDS_THIRTY) =>
     ib.reqHistoricalData(

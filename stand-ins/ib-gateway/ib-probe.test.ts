@@ -15,9 +15,9 @@ async function probe(port: number) {
 test.each([
   ['DU1234567', 'paper account'],
   ['U7654321', 'live account'],
-])('finds the API of account %s and leaves again', async (accountId, sample) => {
+])('detects the API of account %s and disconnects', async (accountId, sample) => {
   const gateway = await startIbGatewayStandIn({ accountId });
-  // Another program may hold the id; the port answers all the same.
+  // Another program may use the client id; the port still counts as detected.
   const holder = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId: 7 });
   const ready = new Promise((resolve) => holder.once(EventName.nextValidId, resolve));
   holder.connect();
@@ -29,7 +29,7 @@ test.each([
   await gateway.stop();
 });
 
-test("tells IB's own reason for a refused connection", async () => {
+test("reports IB's own reason for a rejected connection", async () => {
   const gateway = await startIbGatewayStandIn({ prices: {} });
   const text = 'Paper trading disclaimer must first be accepted for API connection.';
   gateway.refuseConnections({ code: 10141, text });
@@ -39,7 +39,7 @@ test("tells IB's own reason for a refused connection", async () => {
   await gateway.stop();
 });
 
-test('tells apart a closed port, a silent one and another service', async () => {
+test('distinguishes a closed port, a silent one and another service', async () => {
   const servers = [
     createServer((socket) => socket.on('error', () => undefined).resume()),
     createServer((socket) => socket.resume().end('HTTP/1.1 400 Bad Request\r\n\r\n')),

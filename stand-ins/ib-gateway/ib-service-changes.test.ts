@@ -16,7 +16,7 @@ import {
 
 runServiceForEachTest();
 
-test('a change that IB refuses is told, and the order stays as it was', async () => {
+test('a rejected change is reported, and the order stays unchanged', async () => {
   await submit({ ...ticket, limitPrice: 90 });
   gateway.refuseNext({ code: 201, text: 'Order rejected - reason:too far from the market' });
   expect(await service.ask('modify_order', { orderId: 1, price: 91 })).toMatchObject({
@@ -39,13 +39,13 @@ describe('when the quantity of an entry changes', () => {
     [50, 60, [60, 60, 50]],
     [50, 10, [10, 10, 10]],
     [200, 100, [100, 100, 200]],
-  ])('with a stop of %i, from 100 to %i, the orders have %j', async (stop, wanted, expected) => {
+  ])('with a stop of %i, changing 100 to %i leaves %j', async (stop, wanted, expected) => {
     await submitBracket(stop);
     expect(await resize(wanted)).toMatchObject({ success: true });
     expect(await quantities()).toEqual(expected);
   });
 
-  test('a smaller entry that fills at once ends flat, not short', async () => {
+  test('a reduced entry that fills immediately ends flat, not short', async () => {
     await submitBracket(100);
     expect(await resize(10, 100)).toMatchObject({ success: true });
     gateway.setPrice('AAPL', 110);
@@ -53,21 +53,24 @@ describe('when the quantity of an entry changes', () => {
     expect(await service.ask('get_positions')).toMatchObject({ positions: [] });
   });
 
-  test.each(['MANUAL-1', 'MANUAL-1-SL'])('a refusal of %s undoes it all', async (orderRef) => {
-    await submitBracket(100);
-    gateway.refuseNext({ code: 201, text: 'Not today.', orderRef });
-    expect(await resize(10)).toMatchObject({ success: false, error: 'Not today.' });
-    expect(await quantities()).toEqual([100, 100, 100]);
-  });
+  test.each(['MANUAL-1', 'MANUAL-1-SL'])(
+    'a rejected %s reverts the whole change',
+    async (orderRef) => {
+      await submitBracket(100);
+      gateway.refuseNext({ code: 201, text: 'Not today.', orderRef });
+      expect(await resize(10)).toMatchObject({ success: false, error: 'Not today.' });
+      expect(await quantities()).toEqual([100, 100, 100]);
+    },
+  );
 
-  test('an exit that could not grow is reported', async () => {
+  test('an exit that could not be increased is reported', async () => {
     await submitBracket(100);
     gateway.refuseNext({ code: 201, text: 'Not today.', orderRef: 'MANUAL-1-SL' });
     expect((await resize(150)).error).toContain('an exit may still cover only 100 shares');
   });
 });
 
-describe('two orders with one number', () => {
+describe('two orders with the same id', () => {
   const contract = { symbol: 'MSFT', secType: SecType.STK, exchange: 'SMART', currency: 'USD' };
   const order = {
     ...{ action: OrderAction.BUY, orderType: OrderType.LMT, totalQuantity: 5 },
@@ -91,7 +94,7 @@ describe('two orders with one number', () => {
     (await openOrders()).find((one) => one.symbol === symbol)!.orderId;
   const statuses = () => gateway.orders.map(({ symbol, status }) => `${symbol} ${status}`);
 
-  test('are told apart, and each is cancelled as its own client', async () => {
+  test('are distinguished, and each is cancelled by its own client', async () => {
     expect(gateway.orders.map(({ orderId }) => orderId)).toEqual([1, 1]);
     const foreign = await idOf('MSFT');
     expect(await service.ask('cancel_order', { orderId: foreign })).toMatchObject({
@@ -119,7 +122,7 @@ describe('two orders with one number', () => {
   test.each([
     ['borrowed for it', 101],
     ['of the service', 0],
-  ])('include those of the workstation, with its client id %s', async (_, listeningClient) => {
+  ])('include those entered in TWS, with its client id %s', async (_, listeningClient) => {
     await service.stop();
     startService(listeningClient);
     for (const lmtPrice of [210, 211, 212]) {

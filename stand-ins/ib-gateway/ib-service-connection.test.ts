@@ -14,8 +14,8 @@ import {
 
 runServiceForEachTest();
 
-describe('when the Gateway goes away', () => {
-  test('an order without an answer is told as uncertain and never sent again', async () => {
+describe('when the Gateway disconnects', () => {
+  test('an order without a reply is reported as uncertain and never retried', async () => {
     await service.ask('ping');
     gateway.fallSilent();
     const answer = submit({ ...ticket, limitPrice: 90 });
@@ -26,7 +26,7 @@ describe('when the Gateway goes away', () => {
       error: expect.stringMatching(/peer closed connection.*may still have reached/) as string,
     });
     gateway.fallSilent(false);
-    // Refused while it is down, and taken up again by itself.
+    // Rejected while the Gateway is down; the service reconnects by itself.
     await vi.waitFor(async () => expect(await openOrders()).toHaveLength(1));
     await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
     expect(placed()).toHaveLength(1);
@@ -36,7 +36,7 @@ describe('when the Gateway goes away', () => {
     expect(service.complaints()).toContain('peer closed connection');
   });
 
-  test('commands fail at once, and nothing is sent later', async () => {
+  test('commands fail immediately, and nothing is sent later', async () => {
     await gateway.stop();
     await vi.waitFor(async () =>
       expect(await service.ask('ping')).toMatchObject({
@@ -52,7 +52,7 @@ describe('when the Gateway goes away', () => {
     expect(placed()).toEqual([]);
   });
 
-  test('its lost link to IB counts as no connection until it is back', async () => {
+  test('a Gateway without its link to IB counts as disconnected', async () => {
     await service.ask('ping');
     gateway.announce(1100, 'Connectivity between IB and the workstation has been lost.');
     const lost = expect.stringContaining('Not connected to IB: Connectivity') as string;
@@ -64,7 +64,7 @@ describe('when the Gateway goes away', () => {
   });
 });
 
-test('passes on why a read-only Gateway tells no orders', async () => {
+test('reports why a read-only Gateway returns no orders', async () => {
   gateway.refuseOrderReads();
   await gateway.restart();
   await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
@@ -75,7 +75,7 @@ test('passes on why a read-only Gateway tells no orders', async () => {
   expect(await service.ask('get_positions')).toMatchObject({ success: true });
 });
 
-test('takes a client id that another program holds as soon as it is free', async () => {
+test('uses a client id as soon as another program releases it', async () => {
   await service.stop();
   const holder = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId: 910 });
   const ready = new Promise((resolve) => holder.once(EventName.nextValidId, resolve));

@@ -1,4 +1,4 @@
-/** Test fixture: the IB service on a stand-in Gateway, both new for each test of the calling file. */
+/** Test fixture: the IB service connected to a stand-in Gateway. Each test gets a new pair. */
 import { afterEach, beforeEach } from 'vitest';
 import { startHelper, type HelperProcess, type Line } from './helper-process';
 import { startIbGatewayStandIn, type IbGatewayOptions, type IbGatewayStandIn } from './index';
@@ -19,7 +19,7 @@ export const ticket = {
   tif: 'DAY',
   orderRef: 'MANUAL-1',
 };
-/** The rest of an order that the user types into the workstation. */
+/** Remaining fields of an order entered in TWS. */
 export const typedOrder = {
   ...{ totalQuantity: 1, orderType: 'LMT', lmtPrice: null, auxPrice: null, tif: 'GTC' },
   ...{ ocaGroup: '', account: '', orderRef: '', parentId: 0, outsideRth: false },
@@ -54,7 +54,7 @@ export function runServiceForEachTest(): void {
   afterEach(stopBoth);
 }
 
-/** Orders and changes that reached the Gateway, in order. */
+/** Orders and changes received by the Gateway, in order. */
 export const placed = () =>
   gateway.received.filter(({ fields }) => fields[0] === '3').map(({ clientId }) => clientId);
 export const submit = (payload: Line) =>

@@ -11,13 +11,13 @@ import {
 
 runServiceForEachTest();
 
-describe('a refused order', () => {
+describe('a rejected order', () => {
   test.each([
     ['by IB', ticket, 'The account has too little buying power', { quantity: 50_000 }],
     ['by the Gateway', ticket, 'No security definition has been found', { symbol: 'NOPE' }],
     ['in its last exit', { ...ticket, ...exits }, 'minimum price', { stopLossLimitPrice: 94.955 }],
     ['in its first exit', { ...ticket, ...exits }, 'minimum price', { takeProfitPrice: 110.001 }],
-  ])('%s leaves nothing behind', async (_, payload, text, fault) => {
+  ])('%s leaves no orders behind', async (_, payload, text, fault) => {
     const answer = await submit({ ...payload, ...fault });
     expect(answer).toMatchObject({
       success: false,
@@ -30,7 +30,7 @@ describe('a refused order', () => {
   });
 });
 
-test('an exit that IB refuses while the entry trades is told, and the other one stays', async () => {
+test('an exit rejected after its entry has filled is reported, and the other exit stays', async () => {
   gateway.refuseNext({ code: 201, text: 'No stop today.', orderRef: 'MANUAL-1-SL' });
   const market = { ...ticket, ...exits, orderType: 'market', limitPrice: null };
   expect(await submit(market)).toMatchObject({
@@ -41,10 +41,10 @@ test('an exit that IB refuses while the entry trades is told, and the other one 
   expect(await openOrders()).toMatchObject([{ role: 'take-profit', lmtPrice: 110 }]);
 });
 
-describe('an order that IB makes inactive', () => {
+describe('an inactive order', () => {
   const market = { ...ticket, orderType: 'market', limitPrice: null };
 
-  test('still works while shares are looked for', async () => {
+  test('is working while IB looks for shares', async () => {
     gateway.holdShortSales();
     expect(await submit({ ...market, side: 'sell' })).toMatchObject({
       ...{ success: true, orders: [{ status: 'Held', filled: 0 }] },
@@ -59,9 +59,9 @@ describe('an order that IB makes inactive', () => {
 
   test.each([
     ['at once', () => undefined],
-    // The next connection doesn't hear of it, but finds it among the open orders.
+    // The next connection gets no such notice, but finds the order among the open ones.
     ['while the Gateway restarts', () => gateway.restart()],
-  ])('is told with its reason and cancelled, %s', async (_, interrupt) => {
+  ])('is reported with its reason and cancelled, %s', async (_, interrupt) => {
     await submit({ ...ticket, ...exits, limitPrice: 99 });
     gateway.setPrice('AAPL', 99);
     const interrupted = interrupt();

@@ -17,7 +17,7 @@ import {
 
 runServiceForEachTest();
 
-test('carries a group of orders from its submission to its end', async () => {
+test('submits, changes, fills and cancels a bracket', async () => {
   expect(await service.ask('ping')).toEqual({ success: true, connected: true });
   expect(await service.ask('get_positions')).toMatchObject({
     ...{ success: true, accountId: 'DU1234567', positions: [] },
@@ -77,7 +77,7 @@ test('carries a group of orders from its submission to its end', async () => {
   expect(service.complaints()).toBe('');
 });
 
-test('takes orders that are sent at the same moment', async () => {
+test('accepts concurrent orders', async () => {
   const orders = ['A', 'B', 'C'].map((orderRef) => ({ ...ticket, ...exits, orderRef }));
   const answers = await Promise.all([...orders, { ...ticket, orderRef: 'D' }].map(submit));
   expect(answers).toMatchObject(Array(4).fill({ success: true }));
@@ -87,7 +87,7 @@ test('takes orders that are sent at the same moment', async () => {
     .toMatchObject({ positions: [{ position: 400 }] });
 });
 
-test('reads, once asked and pushed, leave nothing to push', async () => {
+test('pushes nothing about orders that the service has already returned', async () => {
   await submit({ ...ticket, limitPrice: 90 });
   await openOrders();
   await new Promise((resolve) => setTimeout(resolve, 300));
@@ -98,7 +98,7 @@ test('reads, once asked and pushed, leave nothing to push', async () => {
   expect(service.lines).toEqual([]);
 });
 
-test('another account of the same login stays out of orders and fills', async () => {
+test('ignores orders and fills of another account of the same login', async () => {
   await stopBoth();
   await startGateway({ otherAccountIds: ['DU7654321'] });
   startService();
@@ -117,7 +117,7 @@ test('another account of the same login stays out of orders and fills', async ()
   ]);
 });
 
-test('a position is known at once, although the portfolio lags behind its stop', async () => {
+test('updates a position at once, although the portfolio lags behind its stop', async () => {
   await stopBoth();
   await startGateway({ portfolioLagMs: 3_600_000 });
   gateway.hold('AAPL', 100, 90);
@@ -129,7 +129,7 @@ test('a position is known at once, although the portfolio lags behind its stop',
   expect(await service.ask('get_positions')).toMatchObject({ success: true, positions: [] });
 });
 
-test('a corrected fill keeps its commission and result', async () => {
+test('a corrected fill keeps its commission and realized P&L', async () => {
   gateway.hold('AAPL', 100, 90);
   await submit({ ...ticket, side: 'sell' });
   gateway.correctLastFill(100.5);
@@ -137,13 +137,13 @@ test('a corrected fill keeps its commission and result', async () => {
   expect(executions).toMatchObject([{ price: 100.5, commission: 1, realizedPnL: 999 }]);
 });
 
-test('a trailing stop is shown at its price, not at its distance', async () => {
+test('shows a trailing stop at its price, not its distance', async () => {
   const trailing = { ...typedOrder, action: 'SELL', orderType: 'TRAIL', auxPrice: 1.5 };
   gateway.placeManually({ ...trailing, symbol: 'AAPL', trailStopPrice: 98.5 });
   expect(await openOrders()).toMatchObject([{ orderType: 'TRAIL', auxPrice: 98.5 }]);
 });
 
-test('gives the fills since a time, and ends with its standard input', async () => {
+test('returns the fills since a time, and exits when its standard input closes', async () => {
   const ended = vi.fn();
   void service.ended.then(ended);
   await submit({ ...ticket, orderType: 'market', limitPrice: null, outsideRth: false });

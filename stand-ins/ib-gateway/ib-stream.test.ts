@@ -17,7 +17,7 @@ const next = (expected: Line[]) =>
     expect(stream.lines).toMatchObject(expected);
     stream.lines.length = 0;
   });
-/** How often the Gateway was asked for something. */
+/** Number of requests of this type that the Gateway has received. */
 const asked = (request: number) =>
   gateway.received.filter(({ fields }) => fields[0] === `${request}`).length;
 
@@ -31,9 +31,9 @@ afterEach(async () => {
   await gateway.stop();
 });
 
-test('tells prices, first as ticks that make bars, then as bars', async () => {
+test('streams prices, first as ticks for building bars, then as bars', async () => {
   command('subscribe', 'AAPL');
-  // The last trade may be days old, so it makes no bar of today.
+  // The last trade may be days old, so it must not start a bar of today.
   const first = { type: 'tick', symbol: 'AAPL', last_price: 100, volume: 0, prevClose: 100 };
   await next([{ type: 'subscribed', symbol: 'AAPL' }, first]);
   gateway.setPrice('AAPL', 101);
@@ -69,7 +69,7 @@ test('tells prices, first as ticks that make bars, then as bars', async () => {
   expect(stream.complaints()).toBe('');
 });
 
-test('names the symbol that IB refuses, and goes on with the others', async () => {
+test('reports the symbol that IB rejects, and continues with the others', async () => {
   command('subscribe', 'NOPE');
   const message = 'No security definition has been found for the request (error 200)';
   await next([{ type: 'error', symbol: 'NOPE', message }]);
@@ -77,7 +77,7 @@ test('names the symbol that IB refuses, and goes on with the others', async () =
   await next([{ type: 'subscribed' }, { type: 'tick' }]);
 });
 
-test('gives up the bars of one symbol for the quotes of another', async () => {
+test('drops the bars of one symbol to make room for quotes of another', async () => {
   await stream.stop();
   await gateway.stop();
   gateway = await startIbGatewayStandIn({ lines: 2, prices: { AAPL: 1, MSFT: 2, GE: 3 } });
@@ -99,7 +99,7 @@ test('gives up the bars of one symbol for the quotes of another', async () => {
   await next([{ type: 'tick', symbol: 'AAPL', aggregateBar: true }]);
 });
 
-test('tells a lost connection without a symbol, and confirms each symbol after it', async () => {
+test('reports a lost connection without a symbol, and confirms each symbol after reconnecting', async () => {
   command('subscribe', 'AAPL');
   await next([{ type: 'subscribed' }, { type: 'tick' }]);
   await gateway.restart(100);
@@ -112,7 +112,7 @@ test('tells a lost connection without a symbol, and confirms each symbol after i
   expect(stream.complaints()).toBe('');
 });
 
-test('takes another client id when IB still reserves its own, and ends when all are taken', async () => {
+test('uses another client id while IB still reserves its own, and exits if all are taken', async () => {
   await stream.stop();
   const holders = [100, 1100, 2100, 3100, 4100].map((clientId) => {
     const holder = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId });

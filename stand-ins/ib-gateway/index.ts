@@ -1,6 +1,7 @@
 /**
- * A local IB Gateway for play and tests: it speaks the API's socket protocol, keeps an account and
- * the orders of each client, fills them at the market's prices and serves history and live data.
+ * A local IB Gateway for the demo and for tests. It implements the API's socket protocol, keeps an
+ * account and each client's orders, fills them at market prices, and serves historical and live
+ * data.
  */
 import type { FundamentalsMode } from './fundamentals';
 import { Gateway, type ReceivedMessage } from './gateway';
@@ -12,20 +13,20 @@ import { exchangeHours, longHours, noHours } from './trading-hours';
 export type { ReceivedMessage } from './gateway';
 
 export interface IbGatewayOptions {
-  /** A free one without it. */
+  /** Defaults to a free port. */
   port?: number;
-  /** Prices that stand still until `setPrice` moves them; without them the generated market. */
+  /** Fixed prices, which only `setPrice` changes. Defaults to the generated market. */
   prices?: Record<string, number>;
-  /** Of the generated market. */
+  /** Seed of the generated market. */
   seed?: number;
-  /** By default only with prices that stand still. */
+  /** Defaults to true with fixed prices, else to false. */
   alwaysOpen?: boolean;
   accountId?: string;
   otherAccountIds?: readonly string[];
   portfolioLagMs?: number;
   cash?: number;
   masterClientId?: number;
-  /** How many symbols a client may follow at once; quotes and bars count alike. */
+  /** Maximum number of symbols per client; quotes and bars count alike. */
   lines?: number;
   now?: () => number;
 }
@@ -54,7 +55,7 @@ export async function startIbGatewayStandIn({
 
   return {
     port: listeningPort,
-    /** Everything that clients have sent, in order. */
+    /** All messages received from clients, in order. */
     received: gateway.received as readonly ReceivedMessage[],
     orders: gateway.book.orders as readonly Order[],
     connectedClients: () => [...gateway.sessions].map(({ clientId }) => clientId),
@@ -65,36 +66,38 @@ export async function startIbGatewayStandIn({
       stillMarket.set(symbol, price);
       gateway.tick();
     },
-    /** How many shares one look at the market fills; each price and each tick is one. */
+    /** Maximum number of shares filled per market check. Each price and each tick is one. */
     setLiquidity: (shares: number) => void (gateway.book.liquidity = shares),
-    /** The risk check refuses the next released or changed order, or the next with this reference. */
+    /**
+     * The risk check rejects the next submitted or changed order, or the next with this reference.
+     */
     refuseNext: (refusal: Refusal & { orderRef?: string }) => void gateway.refusals.push(refusal),
-    /** The broker refuses an order that it has accepted. */
+    /** The broker rejects an order that it had accepted. */
     refuseNow(orderRef: string, refusal: Refusal): void {
       const order = gateway.book.orders.find((one) => one.orderRef === orderRef && isOpen(one));
       if (!order) throw new Error(`There is no open order ${orderRef}.`);
       gateway.book.refuse(order, refusal);
     },
-    /** Short sales wait until their shares are found, which `reviveOrders` does. */
+    /** Holds short sales until `reviveOrders` finds their shares. */
     holdShortSales: () => void (gateway.holdsShortSales = true),
-    /** Inactive orders that nobody has cancelled come to life. */
+    /** Activates inactive orders that nobody has cancelled. */
     reviveOrders: () => gateway.book.revive(),
     correctLastFill: (price: number) => gateway.book.correctLastFill(price),
-    /** Ends new connections with these words, as for a new paper account. */
+    /** Closes new connections with this message, like a new paper account. */
     refuseConnections: (refusal: Refusal) => void (gateway.connectionRefusal = refusal),
-    /** Orders are taken in, but nothing is said about them any more. */
+    /** Accepts orders without reporting their status. */
     fallSilent: (silent = true) => void (gateway.silent = silent),
-    /** How requests for a company's report are answered; refused by default. */
+    /** The reply to requests for a company's report; an error by default. */
     answerFundamentals: (mode: FundamentalsMode) => void (gateway.fundamentals = mode),
     refuseOrderReads: () => void (gateway.readOnly = true),
     placeManually: (terms: OrderTerms) => gateway.placeManually(terms),
-    /** A message about the whole Gateway, such as 1100 for its lost link to IB. */
+    /** Sends a message about the whole Gateway, such as 1100 for a lost link to IB. */
     announce(code: number, text: string): void {
       for (const session of gateway.sessions) {
         session.send('error', { reqId: -1, code, message: text });
       }
     },
-    /** The Gateway's restart: connections end, and for a while it takes no new ones. */
+    /** Restarts the Gateway: closes all connections and accepts none for a while. */
     async restart(downMs = 0): Promise<void> {
       await gateway.close();
       await new Promise((resolve) => setTimeout(resolve, downMs));

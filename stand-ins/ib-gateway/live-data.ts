@@ -15,24 +15,24 @@ const priceTicks = {
 const volumeTick = 8;
 const tradeTimeTick = 45;
 
-/** The quotes and 5-second bars that one connection follows. */
+/** Quotes and 5-second bars that one connection subscribes to. */
 export class LiveData {
-  private readonly quotes = new Map<string, { symbol: string; told: Partial<Quote> }>();
+  private readonly quotes = new Map<string, { symbol: string; sent: Partial<Quote> }>();
   private readonly bars = new Map<string, { symbol: string; nextBar: number }>();
 
   constructor(
     private readonly market: Market,
     private readonly now: () => number,
-    /** How many symbols the account may follow at once; quotes and bars count alike. */
+    /** Maximum number of symbols per account; quotes and bars count alike. */
     private readonly lines: number,
     private readonly send: (data: Buffer) => void,
   ) {}
 
   followQuotes(reqId: string, symbol: string): void {
     if (!this.isAllowed(reqId, symbol)) return;
-    this.quotes.set(reqId, { symbol, told: {} });
+    this.quotes.set(reqId, { symbol, sent: {} });
     this.send(message('marketDataType', { reqId }));
-    this.tell();
+    this.sendUpdates();
   }
 
   followBars(reqId: string, symbol: string): void {
@@ -45,8 +45,8 @@ export class LiveData {
     this.bars.delete(reqId);
   }
 
-  /** Tells what changed since the last time. */
-  tell(): void {
+  /** Sends what has changed since the last call. */
+  sendUpdates(): void {
     const now = this.now();
     for (const [reqId, followed] of this.bars) {
       while (followed.nextBar + barMs <= now) {
@@ -54,29 +54,29 @@ export class LiveData {
         followed.nextBar += barMs;
         const [bar] = this.market.bars(symbol, nextBar, nextBar + barMs, barMs, false);
         const last = this.market.quote(symbol, now)?.last;
-        // Without a trade the last price stands.
-        const told = bar ?? { open: last, high: last, low: last, close: last, volume: 0 };
+        // Without a trade, the last price stays.
+        const shown = bar ?? { open: last, high: last, low: last, close: last, volume: 0 };
         const time = nextBar / 1000;
-        const count = Math.ceil(told.volume / 100);
-        this.send(message('realtimeBar', { ...told, reqId, time, average: told.close, count }));
+        const count = Math.ceil(shown.volume / 100);
+        this.send(message('realtimeBar', { ...shown, reqId, time, average: shown.close, count }));
       }
     }
-    for (const [reqId, { symbol, told }] of this.quotes) {
+    for (const [reqId, { symbol, sent }] of this.quotes) {
       const quote = this.market.quote(symbol, now);
       if (!quote) continue;
       for (const [name, tickType] of Object.entries(priceTicks)) {
         const price = quote[name as keyof typeof priceTicks];
-        if (told[name as keyof typeof priceTicks] === price) continue;
+        if (sent[name as keyof typeof priceTicks] === price) continue;
         this.send(message('tickPrice', { reqId, tickType, price, size: 100 }));
       }
-      if (told.volume !== quote.volume) {
+      if (sent.volume !== quote.volume) {
         this.send(message('tickSize', { reqId, tickType: volumeTick, size: quote.volume }));
       }
-      if (told.tradedAt !== quote.tradedAt) {
+      if (sent.tradedAt !== quote.tradedAt) {
         const value = Math.floor(quote.tradedAt / 1000);
         this.send(message('tickText', { reqId, tickType: tradeTimeTick, value }));
       }
-      Object.assign(told, quote);
+      Object.assign(sent, quote);
     }
   }
 

@@ -1,4 +1,7 @@
-/** The Gateway as a process of its own: `tsx stand-ins/ib-gateway/main.ts [--port N] [--always-open]`. */
+/**
+ * Runs the Gateway as its own process: `tsx stand-ins/ib-gateway/main.ts [--port N]
+ * [--always-open]`.
+ */
 import { parseArgs } from 'node:util';
 import { startIbGatewayStandIn } from './index';
 
@@ -9,11 +12,11 @@ const gateway = await startIbGatewayStandIn({
   port: values.port ? Number(values.port) : undefined,
   alwaysOpen: values['always-open'],
 });
-// One line of JSON for whoever starts it.
+// Prints its address as one line of JSON.
 console.log(JSON.stringify({ port: gateway.port }));
 
 const end = () => void gateway.stop().then(() => process.exit(0));
 process.once('SIGINT', end);
 process.once('SIGTERM', end);
-// Started with a channel, it ends with its parent, however that ended.
+// If started with an IPC channel, it exits with its parent, even after a crash.
 process.once('disconnect', end);

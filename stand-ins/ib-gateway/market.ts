@@ -1,17 +1,17 @@
-/** What the stand-in needs to know of the market that it trades in. */
+/** The market data that the stand-in needs for its prices and fills. */
 export interface Quote {
   last: number;
   /** Epoch milliseconds of the last trade. */
   tradedAt: number;
   bid: number;
   ask: number;
-  /** Of the current day. */
+  /** Volume of the current day. */
   open: number;
   high: number;
   low: number;
   volume: number;
   previousClose: number;
-  /** The last price of the latest regular session. */
+  /** Close of the latest regular session. */
   regularPrice: number;
 }
 
@@ -26,13 +26,13 @@ export interface MarketBar {
 }
 
 export interface Market {
-  /** Null for a symbol that isn't traded. */
+  /** Null for an unknown symbol. */
   quote(symbol: string, now: number): Quote | null;
-  /** Bars that start from `from` on and before `to`, oldest first, without empty ones. */
+  /** Bars that start in [`from`, `before`), oldest first, without empty ones. */
   bars(symbol: string, from: number, to: number, barMs: number, regularHours: boolean): MarketBar[];
 }
 
-/** A market that stands still until a test moves it. */
+/** A market whose prices change only when a test sets them. */
 export function createStillMarket(prices: Record<string, number>) {
   const anHourAgo = Date.now() - 3_600_000;
   const current = new Map(
@@ -41,7 +41,7 @@ export function createStillMarket(prices: Record<string, number>) {
     }),
   );
   return {
-    /** Each price is a trade of 100 shares. */
+    /** Each price counts as a trade of 100 shares. */
     set(symbol: string, last: number): void {
       const volume = (current.get(symbol)?.volume ?? 0) + 100;
       current.set(symbol, { last, tradedAt: Date.now(), volume });

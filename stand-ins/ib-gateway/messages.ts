@@ -1,7 +1,7 @@
 /**
- * What the Gateway sends in API version 178. A word is the name of a value (absent: an empty
- * field); `=x` always sends x, and `=max` and `=none` the largest whole and floating-point number,
- * with which the real Gateway marks what is unset.
+ * Formats of the Gateway's messages in API version 178. A word names a value (an empty field if
+ * absent). `=x` always sends x; `=max` and `=none` send the largest integer and float, with which
+ * the real Gateway marks unset values.
  */
 import { encodeFrame, type FieldValue } from './frames';
 

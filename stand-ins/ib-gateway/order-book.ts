@@ -10,7 +10,7 @@ import {
 } from './orders';
 import type { TradingHours } from './trading-hours';
 
-/** The reason for a refusal may come that long after the order's new status. */
+/** The reason for a rejection may arrive this long after the order's new status. */
 const reasonDelayMs = 500;
 
 export interface OrderBookEvents {
@@ -18,17 +18,19 @@ export interface OrderBookEvents {
   executed(execution: Execution): void;
   corrected(execution: Execution): void;
   refused(clientId: number, orderId: number, refusal: Refusal): void;
-  /** What the broker's risk check says to a released or changed order; null lets it pass. */
+  /**
+   * The risk check of a submitted or changed order: returns the reason for a rejection, or null.
+   */
   review(order: Order): Refusal | null;
-  /** Whether the broker must first find the shares that the order sells short. */
+  /** Whether the broker must first find the shares for a short sale. */
   lacksShares(order: Order): boolean;
 }
 
-/** The orders of all clients. An order id means something only together with its client id. */
+/** The orders of all clients. An order id is unique only per client. */
 export class OrderBook {
   readonly orders: Order[] = [];
   readonly executions: Execution[] = [];
-  /** Shares that one look at the market can fill. */
+  /** Maximum number of shares filled per market check. */
   liquidity = Infinity;
   private readonly nextIds = new Map<number, number>();
   private sequence = 0;
@@ -66,7 +68,7 @@ export class OrderBook {
     if (transmit) this.release(order);
   }
 
-  /** The workstation's own orders belong to client 0 and have no order id until it asks for them. */
+  /** Orders entered in TWS belong to client 0 and have no order id until it requests one. */
   placeManually(terms: OrderTerms): Order {
     const order = this.add(0, 0, terms);
     this.activate(order);
@@ -95,14 +97,14 @@ export class OrderBook {
     this.events.refused(clientId, orderId, { code: 202, text: 'Order Canceled - reason:' });
   }
 
-  /** The broker refuses an order that it had accepted, as it does with the exits of a filled entry. */
+  /** The broker rejects an order that it had accepted, as happens to exits of a filled entry. */
   refuse(order: Order, refusal: Refusal): void {
     this.deactivate(order);
     const explain = () => this.events.refused(order.clientId, order.orderId, refusal);
     setTimeout(explain, reasonDelayMs).unref();
   }
 
-  /** Inactive orders come to life: shares were found, or what was wrong has passed. */
+  /** Activates inactive orders, because shares were found or the obstacle has gone. */
   revive(): void {
     for (const order of this.orders) {
       if (order.status !== 'Inactive') continue;
@@ -111,7 +113,7 @@ export class OrderBook {
     }
   }
 
-  /** Ends the orders of a day that is over, and fills what the market allows now. */
+  /** Expires the orders of a past day, and fills what the market allows now. */
   match(): void {
     for (const order of [...this.orders]) {
       if (isOpen(order) && this.hours.hasEnded(order, this.now())) this.end(order, 'Cancelled');
@@ -119,7 +121,10 @@ export class OrderBook {
     }
   }
 
-  /** Repeats the last fill under its id's next ending, without figures. */
+  /**
+   * Resends the last fill as a correction: with the next suffix of its id, and without commission
+   * or P&L.
+   */
   correctLastFill(price: number): void {
     const last = this.executions.at(-1)!;
     const [, fill, ending] = /^(.*\.)(\d+)$/.exec(last.execId)!;
@@ -180,7 +185,7 @@ export class OrderBook {
     this.tryFill(order);
   }
 
-  /** The last order of a group takes all of it to the market. */
+  /** The last order of a group submits all of them. */
   private release(last: Order): void {
     const groupId = last.parentId || last.orderId;
     const group = this.orders.filter(

@@ -2,7 +2,7 @@ import type { Account } from './account';
 import { message } from './messages';
 import type { Execution, Order, OrderTerms } from './orders';
 
-/** Always the same number for a symbol. */
+/** A stable contract id per symbol. */
 export function contractIdOf(symbol: string): number {
   let id = 7;
   for (const letter of symbol) id = (id * 31 + letter.charCodeAt(0)) % 900_000_000;
@@ -29,7 +29,7 @@ const zoned = new Intl.DateTimeFormat('en-CA', {
   hourCycle: 'h23',
 });
 
-/** As the workstation writes times: in its user's zone, which it names. */
+/** In the format of TWS: the user's local time with its time zone. */
 function workstationTime(at: number): string {
   return `${zoned.format(at).replaceAll('-', '').replace(', ', ' ')} US/Eastern`;
 }
@@ -66,14 +66,14 @@ export function completedMessage(order: Order): Buffer {
   });
 }
 
-/** `reqId` is -1 for a fill that is told as it happens. */
+/** `reqId` is -1 for a fill that is pushed live. */
 export function executionMessages(
   reqId: number | string,
   execution: Execution,
   account: Account,
 ): Buffer {
   const { order, execId, at, shares, price, cumQty, avgPrice } = execution;
-  const told = message('execution', {
+  const fill = message('execution', {
     ...listingOf(order.symbol),
     reqId,
     orderId: order.orderId,
@@ -91,11 +91,11 @@ export function executionMessages(
     orderRef: order.orderRef,
   });
   const booked = account.commissions.get(execId);
-  if (!booked) return told;
+  if (!booked) return fill;
   const { commission, realized } = booked;
   const realizedPnL = realized ?? '1.7976931348623157E308';
   return Buffer.concat([
-    told,
+    fill,
     message('commission', { execId, commission, currency: 'USD', realizedPnL }),
   ]);
 }

@@ -1,4 +1,4 @@
-/** The terms of an order as a client sends them; the fields further back aren't served. */
+/** An order's fields as sent by a client, up to those that the stand-in supports. */
 export interface OrderTerms {
   symbol: string;
   action: string;
@@ -14,11 +14,11 @@ export interface OrderTerms {
   outsideRth: boolean;
   goodAfterTime: string;
   goodTillDate: string;
-  /** Of a trailing stop, whose `auxPrice` is its distance from the market. */
+  /** The trailing stop's trigger; its `auxPrice` is the distance from the market. */
   trailStopPrice?: number;
 }
 
-/** `Held` is ours: sent, but not yet released by the last order of its group. */
+/** `Held` is our own status: received, but not yet submitted by the last order of its group. */
 export type OrderStatus =
   'Held' | 'PreSubmitted' | 'Submitted' | 'PendingCancel' | 'Filled' | 'Cancelled' | 'Inactive';
 
@@ -31,7 +31,7 @@ export interface Order extends OrderTerms {
   avgFillPrice: number;
   /** A stop whose trigger was reached. */
   triggered: boolean;
-  /** Why it is inactive although nothing is wrong with it. */
+  /** Why a valid order is inactive, such as missing shares. */
   whyHeld: '' | 'locate';
   placedAt: number;
   doneAt: number | null;
@@ -78,7 +78,7 @@ export function readOrder(fields: string[]) {
   return { orderId: Number(text('orderId')), terms, transmit: text('transmit') === '1' };
 }
 
-/** An inactive order counts as open: the broker may take it up again. */
+/** An inactive order counts as open, because the broker may activate it again. */
 export const isOpen = ({ status }: Order) => status !== 'Filled' && status !== 'Cancelled';
 
 export const isStop = ({ orderType }: OrderTerms) => /^(STP|TRAIL)/.test(orderType);
@@ -88,7 +88,7 @@ export interface Refusal {
   text: string;
 }
 
-/** What the Gateway itself checks before an order leaves it. */
+/** Checks that the Gateway itself makes before it submits an order. */
 export function findFault(terms: OrderTerms, known: boolean): Refusal | null {
   const { orderType, lmtPrice, auxPrice, totalQuantity } = terms;
   const refuse = (code: number, text: string) => ({ code, text });

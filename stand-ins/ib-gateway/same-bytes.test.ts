@@ -18,15 +18,15 @@ import { startIbGatewayStandIn, type IbGatewayStandIn, type ReceivedMessage } fr
 import { contractIdOf } from './order-messages';
 
 /**
- * Our client and the maintained one are asked for the same. What both send must be the same to the
- * byte: a field too many or too few would make another order of it.
+ * Sends the same requests with our client and the maintained library. Their bytes must be
+ * identical: one extra or missing field would turn an order into another.
  */
 const clientId = 77;
 const driver = path.resolve(import.meta.dirname, '../../tests/python/ib_client_driver.py');
 const account = 'DU1234567';
 const contract = { symbol: 'AAPL', secType: SecType.STK, exchange: 'SMART', currency: 'USD' };
 
-/** `id` is that of our first message; exits follow their entry. */
+/** `id` is that of our first message; the ids of exits follow their entry's. */
 interface Case {
   name: string;
   ours: [call: string, values: object];
@@ -302,7 +302,7 @@ beforeAll(async () => {
   await runOurs(cases.map((one) => one.ours));
   const ours = gateway.received.slice();
   const ib = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId });
-  ib.on(EventName.error, () => undefined); // the orders are there already
+  ib.on(EventName.error, () => undefined); // The orders exist already.
   const ready = new Promise((resolve) => ib.once(EventName.nextValidId, resolve));
   ib.connect();
   await ready;
@@ -330,7 +330,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** The number of an order or request. */
+/** The id of an order or request. */
 function idOf({ fields }: ReceivedMessage): number {
   const unversioned = ['3', '20', '92'];
   return Number(fields[unversioned.includes(fields[0]!) ? 1 : 2]);

@@ -8,12 +8,12 @@ import { completedMessage, executionMessages, listingOf, orderMessages } from '.
 import { isOpen, readOrder } from './orders';
 
 const protocolVersion = 178;
-/** Above this many messages within a second the Gateway cuts a client off. */
+/** The Gateway disconnects clients that send more messages than this within a second. */
 const messagesPerSecond = 50;
 
 /** One client's connection, from its greeting to its end. */
 export class Session {
-  /** Null until the client has named itself. */
+  /** Null until the client has sent its id. */
   clientId: number | null = null;
   readonly liveData: LiveData;
   followsAccount = false;
@@ -88,7 +88,7 @@ function refuseReading(session: Session): void {
 
 type Answer = (session: Session, gateway: Gateway, fields: string[]) => void;
 
-/** By the number of the request. Fields count from the number on. */
+/** Handlers by message id. Their fields begin with that id. */
 const answers: Record<string, Answer> = {
   71: (session, gateway, fields) => gateway.start(session, Number(fields[2])),
   49: (session, { now }) => session.send('currentTime', { time: Math.floor(now() / 1000) }),
@@ -162,7 +162,7 @@ const answers: Record<string, Answer> = {
     session.send('contractDetailsEnd', { reqId });
   },
   20: (session, { answerHistory }, fields) => {
-    // After the request's id and the contract's 12 fields.
+    // After the request id and the contract's 12 fields.
     const [, endTime, barSize, duration, useRth, , dateFormat] = fields.slice(14);
     session.write(
       answerHistory({

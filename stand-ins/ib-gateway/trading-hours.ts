@@ -3,7 +3,7 @@ import { endOfDayOrder } from '../market-feed';
 import { shapeOfExchangeDay } from '../market-feed/day-shape';
 import type { Order } from './orders';
 
-/** When orders trade, and when those for the day end. */
+/** When orders trade, and when day orders expire. */
 export interface TradingHours {
   mayTrade(order: Order, now: number): boolean;
   hasEnded(order: Order, now: number): boolean;
@@ -26,8 +26,8 @@ export const exchangeHours: TradingHours = {
     now >= endOfDayOrder({ submittedAt: order.placedAt, extendedHours: tradesLong(order) }),
 };
 
-/** Trading goes on all week, but orders for the day end as at the exchange. */
+/** Always open, but day orders still expire at the exchange's close. */
 export const longHours: TradingHours = { ...exchangeHours, mayTrade: () => true };
 
-/** For tests, which must not depend on the hour. */
+/** Used by tests, which must not depend on the time of day. */
 export const noHours: TradingHours = { mayTrade: () => true, hasEnded: () => false };

@@ -7,7 +7,7 @@ import { roundPrice, type PriceBar } from './minute-trades';
 import { dateAt, startOf } from './price-path';
 import { minutesPerDay } from './day-shape';
 
-/** What an exchange sees of the whole market: its part of the volume and its hours. */
+/** IEX, the free data feed: its share of the market's volume, and its hours. */
 const feeds: Record<string, { share: number; opens: number; closes: number }> = {
   sip: { share: 1, opens: 0, closes: minutesPerDay },
   iex: { share: 0.03, opens: 8 * 60, closes: 17 * 60 },
@@ -41,7 +41,7 @@ function readTimeframe(text: string): Timeframe {
   throw new BarsError(`invalid timeframe: ${text}`);
 }
 
-/** RFC 3339, or a date alone, which is its midnight in New York. */
+/** Parses RFC 3339, or a date alone, which means midnight in New York. */
 function readInstant(query: URLSearchParams, name: string, fallback: number): number {
   const text = query.get(name);
   if (text === null) return fallback;
@@ -85,7 +85,7 @@ function* readBars(
   if (group) yield group;
 }
 
-/** As the data service writes it: `n` trades, `vw` the volume-weighted price. */
+/** A bar in the API's format: `n` is the number of trades, `vw` the volume-weighted price. */
 function writeBar(bar: PriceBar, instrument: Instrument, request: BarsRequest) {
   const { split } = instrument;
   const isBeforeSplit = split && dateAt(instrument, bar.startsAt) < split.date;
@@ -104,13 +104,13 @@ function writeBar(bar: PriceBar, instrument: Instrument, request: BarsRequest) {
   };
 }
 
-/** Stocks and funds alone. Alpaca writes a class of shares behind a point. */
+/** Only stocks and funds. Alpaca writes share classes with a dot. */
 export function findAlpacaAsset(market: Market, symbol: string): Instrument | null {
   const instrument = market.find(symbol.replace('.', '-'));
   return instrument?.kind === 'stock' || instrument?.kind === 'fund' ? instrument : null;
 }
 
-/** One page over all symbols: each symbol's bars in time order, one symbol after another. */
+/** One page of bars: symbol by symbol, each in time order. */
 function readPage(market: Market, symbols: string[], query: URLSearchParams, now: number) {
   const choose = (name: string, choices: string[]) => {
     const value = query.get(name) ?? choices[0]!;
@@ -139,7 +139,7 @@ function readPage(market: Market, symbols: string[], query: URLSearchParams, now
   let count = 0;
   for (const symbol of [...new Set(symbols)].sort()) {
     const instrument = findAlpacaAsset(market, symbol);
-    // A ticker that nobody trades has no bars; it isn't an error here.
+    // An unknown ticker returns no bars rather than an error.
     if (!instrument || symbol < firstSymbol) continue;
     const from = symbol === firstSymbol ? Number(resumeAt) : request.from;
     for (const bar of readBars(market, instrument, { ...request, from }, now)) {
@@ -158,7 +158,7 @@ const checkKeys: RequestHandler = (request, response, next) => {
   else response.status(403).json({ message: 'forbidden.' });
 };
 
-/** History in the form of Alpaca's market-data service. Any pair of keys is let in. */
+/** Alpaca's historical bars API. Accepts any pair of keys. */
 export function alpacaBarsRoutes(market: Market, now: () => number): Router {
   const answerBars: RequestHandler<{ symbol?: string }> = (request, response) => {
     const query = new URLSearchParams(request.originalUrl.split('?')[1]);

@@ -1,8 +1,10 @@
-/** Made-up books of the market's companies, so that Yahoo, the SEC and IB all tell one story. */
+/**
+ * Generated financials of the market's companies, shared by the stand-ins of Yahoo, the SEC and IB.
+ */
 import type { Instrument } from './instruments';
 import { uniform } from './random';
 
-/** Sector, industry, and each company with its market cap in billions at its listed price. */
+/** Per sector and industry: each company with its market cap in billions at its listed price. */
 const industries: [string, string, Record<string, number>][] = [
   ['Technology', 'Consumer Electronics', { AAPL: 4000 }],
   [
@@ -41,9 +43,9 @@ export interface Company {
   sector: string;
   industry: string;
   shares: number;
-  /** Of the year 2026, in dollars. */
+  /** Annual figures of 2026 in dollars. */
   revenue: number;
-  /** Fractions. */
+  /** Growth rates and margins as fractions. */
   netMargin: number;
   growth: number;
   dividendYield: number;

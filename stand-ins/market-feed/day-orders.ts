@@ -2,7 +2,7 @@ import { addDays } from '../../app/shared/calendar-dates';
 import { etDateOf, etToInstant } from '../../app/shared/market-time';
 import { shapeOfExchangeDay } from './day-shape';
 
-/** The end of the session for which a day order given at this time is meant. */
+/** When a day order submitted at this time expires: at the end of its session. */
 export function endOfDayOrder(order: { submittedAt: number; extendedHours: boolean }): number {
   for (let date = etDateOf(order.submittedAt)!; ; date = addDays(date, 1)) {
     const { hours } = shapeOfExchangeDay(date);

@@ -11,14 +11,14 @@ export interface SessionHours {
   extendedClose: number;
 }
 
-/** How the movement and the volume of a day spread over its minutes. */
+/** How volatility and volume are distributed over the minutes of a day. */
 export interface DayShape {
-  /** Null for a day without trading at the exchange, and for pairs that trade around the clock. */
+  /** Null on days without a session, and for pairs, which trade around the clock. */
   hours: SessionHours | null;
-  /** Movement of the whole day, as a part of that of an ordinary trading day. */
+  /** Volatility of the whole day, relative to an ordinary trading day. */
   deviation: number;
   movement: WalkShape;
-  /** Of each minute, as a part of the volume of an ordinary day. */
+  /** Volume per minute, relative to an ordinary day's total. */
   volume: Float64Array;
 }
 
@@ -31,7 +31,7 @@ function shapeDay(
 ): DayShape {
   const minutes = Array.from({ length: minutesPerDay }, (_, minute) => minute);
   const volumes = minutes.map(volume);
-  // What only the market that never closes trades comes on top of the day's volume.
+  // Trades of the always-open market are added to the day's volume.
   const isOpen = (minute: number) =>
     !hours || (minute >= hours.premarketOpen && minute < hours.extendedClose);
   const total = volumes.reduce((sum, part, minute) => sum + (isOpen(minute) ? part : 0), 0);
@@ -43,7 +43,7 @@ function shapeDay(
   };
 }
 
-/** Lively after the open, calm at noon, busy again before the close. */
+/** Busy after the open, quiet at noon, busy again before the close. */
 function exchangeCurve(hours: SessionHours, premarket: number, afterHours: number, night: number) {
   const { premarketOpen, regularOpen, regularClose, extendedClose } = hours;
   return (minute: number) => {
@@ -75,7 +75,7 @@ const shortDay = shapeTradingDay({
   regularClose: sessionMinutes.regularClose - 3 * 60,
   extendedClose: sessionMinutes.extendedClose - 3 * 60,
 });
-/** A weekend or holiday: news moves the next price a little. */
+/** A weekend or holiday: news moves the next price slightly. */
 const closedDay = shapeDay(
   null,
   0.3,
@@ -89,7 +89,7 @@ export function shapeOfExchangeDay(date: string): DayShape {
   return marketEarlyClose(date) ? shortDay : ordinaryDay;
 }
 
-/** A day in UTC; most is traded while Europe and America are both awake. */
+/** A UTC day. Most volume is traded while both Europe and America are awake. */
 export const cryptoDay: DayShape = shapeDay(
   null,
   1,

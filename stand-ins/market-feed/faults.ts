@@ -1,21 +1,21 @@
 import type { RequestHandler } from 'express';
 
-/** What a request meets instead of its proper answer. */
+/** Replaces the normal response to a request. */
 export type Fault =
-  /** Any answer: a limit that was reached, a refusal, garbage. */
+  /** Any response, such as a rate limit, an error or invalid data. */
   | { status: number; body: string }
   /** Nothing happens and nobody answers. */
   | 'hang'
   /** The request is carried out, but its answer never arrives. */
   | 'lost answer';
 
-/** Faults are asked for one by one, so that a test sees its client fail and then recover. */
+/** Each fault must be requested, so that a test sees its client fail and recover. */
 export function createFaults() {
   const pending: Fault[] = [];
 
   const handler: RequestHandler = (_request, response, next) => {
     const fault = pending.shift();
-    // An open request ends when its client gives up or the stand-in stops.
+    // A hanging request ends when the client aborts or the stand-in stops.
     if (fault === 'hang') return;
     if (fault === 'lost answer') response.end = () => response;
     if (fault && typeof fault === 'object') {
@@ -25,7 +25,7 @@ export function createFaults() {
 
   return {
     handler,
-    /** Each call lets one more request fail. */
+    /** Makes one more request fail. */
     failNext: (fault: Fault) => {
       pending.push(fault);
     },

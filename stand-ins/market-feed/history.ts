@@ -5,7 +5,7 @@ import { minuteMs, MinuteTrades, type PriceBar } from './minute-trades';
 import { dateAt, startOf, type DayPath } from './price-path';
 import { minutesPerDay } from './day-shape';
 
-/** A stretch of one phase, in minutes after midnight. */
+/** A period within one market phase, in minutes after midnight. */
 export interface PhaseWindow {
   phase: Phase;
   start: number;
@@ -23,7 +23,7 @@ export function phaseWindows({ kind }: Instrument, { shape: { hours } }: DayPath
   ];
 }
 
-/** The dates that a period touches. */
+/** The dates that a period covers. */
 export function* datesBetween(instrument: Instrument, from: number, to: number): Generator<string> {
   let date = dateAt(instrument, Math.max(from, startOf(instrument, firstTradeDate)));
   while (startOf(instrument, date) < to) {
@@ -37,7 +37,7 @@ export function startOfWeek(date: string): string {
   return addDays(date, -((weekdayOf(date) + 6) % 7));
 }
 
-/** The first day of the stretch of so many months, counted from January, that holds a date. */
+/** First day of the period of this many months, counted from January, that contains the date. */
 export function startOfMonths(date: string, months: number): string {
   const month = Number(date.slice(5, 7)) - 1;
   return toCalendarDate(Date.UTC(Number(date.slice(0, 4)), month - (month % months)));
@@ -46,11 +46,11 @@ export function startOfMonths(date: string, months: number): string {
 export interface Bucket {
   startsAt: number;
   endsAt: number;
-  /** Null when nothing was traded. */
+  /** Null if nothing was traded. */
   bar: PriceBar | null;
 }
 
-/** Bars of so many minutes, counted from the window's start, up to now. */
+/** Bars of this many minutes, counted from the start of the period, up to now. */
 export function* bucketsOf(
   instrument: Instrument,
   path: DayPath,

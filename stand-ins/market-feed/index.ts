@@ -16,18 +16,18 @@ export { listedStocks } from './instruments';
 export { createFaults, type Fault } from './faults';
 
 interface MarketFeedOptions extends MarketOptions {
-  /** A free one by default. */
+  /** Defaults to a free port. */
   port?: number;
   /** How often each symbol's quote may change on the stream. */
   updatesPerSecond?: number;
-  /** Tickers that the screeners list beside the known stocks. */
+  /** Additional tickers for the screeners. */
   extraStocks?: string[];
   now?: () => number;
 }
 
 /**
- * Plays the market on this machine: Yahoo's chart service and quote stream, and Alpaca's
- * market-data service, all with the same prices. `environment` points the app at them.
+ * A local version of Yahoo's chart service and quote stream and of Alpaca's market data API, all
+ * with the same prices. `environment` makes the app use them.
  */
 export async function startMarketFeedStandIn(options: MarketFeedOptions = {}) {
   const { port = 0, updatesPerSecond = 4, now = Date.now } = options;

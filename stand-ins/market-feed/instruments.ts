@@ -4,18 +4,18 @@ export interface Instrument {
   symbol: string;
   name: string;
   kind: 'stock' | 'fund' | 'crypto' | 'index' | 'future';
-  /** About what it costs at the start of 2026, in dollars. */
+  /** Approximate price at the start of 2026, in dollars. */
   price: number;
-  /** Ordinary movement of a day, as a part of the price. */
+  /** Daily volatility as a fraction of the price. */
   dailyDeviation: number;
-  /** Traded on an ordinary day: shares, or dollars for a pair. */
+  /** Average daily volume: shares, or dollars for a pair. */
   dailyVolume: number;
   seed: number;
-  /** Minute of the day (Eastern Time) from which its trading is halted until the next day. */
+  /** Minute of the day (Eastern Time) from which trading is halted until the next day. */
   haltedFrom?: number;
-  /** Prices before this date are multiplied by the ratio when they are asked for as traded. */
+  /** A split: unadjusted prices before this date are multiplied by the ratio. */
   split?: { date: string; ratio: number };
-  /** Where it is listed, if not in New York. */
+  /** Its exchange, if not in New York. */
   timeZone?: string;
 }
 
@@ -27,7 +27,7 @@ export const yahooQuoteTypes = {
   future: 'FUTURE',
 };
 
-/** History begins here, for all of them. */
+/** First day of history for all instruments. */
 export const firstTradeDate = '2010-01-04';
 
 type Row = [symbol: string, name: string, price: number, percent: number, millions: number];
@@ -87,10 +87,13 @@ const stocks: Row[] = [
   ['XOM', 'Exxon Mobil Corporation', 120, 1.3, 15],
 ];
 
-/** The stocks that screeners and the SEC know. */
+/** The stocks listed by the screeners and the SEC. */
 export const listedStocks = stocks.map(([symbol]) => symbol);
 
-/** For trying out how the app copes. Unlisted, or they would lead the demo's movers. */
+/**
+ * Instruments with unusual data, for testing. The screeners omit them, because they would lead the
+ * demo's movers.
+ */
 const testStocks: Row[] = [
   ['QUIET', 'Quiet Harbor Trust', 48, 0.4, 0.02],
   ['WILD', 'Wild Rocket Labs', 12, 9, 90],
@@ -126,7 +129,7 @@ const funds: Row[] = [
   ['XLY', 'Consumer Discretionary Select Sector SPDR Fund', 119, 1.2, 9],
 ];
 
-/** Indices and futures keep the stocks' hours here. `^TNX` is a yield in percent. */
+/** Indices and futures trade during the stocks' hours here. `^TNX` is a yield in percent. */
 const indices: Row[] = [
   ['^GSPC', 'S&P 500', 6845, 0.9, 50],
   ['^IXIC', 'NASDAQ Composite', 23_240, 1.2, 50],
@@ -156,7 +159,9 @@ const splits: Record<string, Instrument['split']> = {
   AAPL: { date: '2020-08-31', ratio: 4 },
 };
 
-/** Looks instruments up. Every ticker of one to five letters trades here; others are unknown. */
+/**
+ * Returns the instrument of a ticker. Any ticker of one to five letters exists; others are unknown.
+ */
 export function createInstruments(seed: number): (symbol: string) => Instrument | null {
   const known = new Map<string, Instrument>();
   const add = (kind: Instrument['kind'], [symbol, name, price, percent, millions]: Row) => {
@@ -185,7 +190,7 @@ export function createInstruments(seed: number): (symbol: string) => Instrument 
     const instrument = known.get(symbol);
     if (instrument || !/^[A-Z]{1,5}$/.test(symbol)) return instrument ?? null;
     const key = mixText(symbol, seed);
-    // Prices from 5 to 400 dollars and volumes from 0.2 to 40 million, more of the small ones.
+    // Prices from 5 to 400 dollars and volumes from 0.2 to 40 million, skewed towards the low end.
     const price = Math.round(500 * 80 ** uniform(key, 1)) / 100;
     const millions = 0.2 * 200 ** uniform(key, 2);
     return add('stock', [

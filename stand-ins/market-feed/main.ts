@@ -1,7 +1,6 @@
 /**
- * The market as a process of its own:
- * `tsx stand-ins/market-feed/main.ts [--port N] [--seed N] [--always-open]`.
- * It prints one line of JSON with its address and the environment that points the app at it.
+ * Runs the market as its own process: `tsx stand-ins/market-feed/main.ts [--port N] [--seed N]
+ * [--always-open]`. Prints one line of JSON with its address and the app's environment variables.
  */
 import { parseArgs } from 'node:util';
 import { startMarketFeedStandIn } from './index';
@@ -23,5 +22,5 @@ console.log(JSON.stringify({ url: feed.url, environment: feed.environment }));
 const end = () => void feed.stop().then(() => process.exit(0));
 process.once('SIGINT', end);
 process.once('SIGTERM', end);
-// Started with a channel, it ends with its parent, however that ended.
+// If started with an IPC channel, it exits with its parent, even after a crash.
 process.once('disconnect', end);

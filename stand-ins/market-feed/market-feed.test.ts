@@ -49,7 +49,7 @@ async function readBars(query: string): Promise<BarsPage> {
 const seconds = (text: string) => Date.parse(text) / 1000;
 
 describe('the chart service', () => {
-  it('answers a period up to now, with the open candle under the current time', async () => {
+  it('returns bars up to now, the open one with the current time', async () => {
     const period = `period1=${seconds('2026-12-16T09:00Z')}&period2=${seconds('2026-12-17T00:00Z')}`;
     const { result } = await readChart(`AAPL?${period}&interval=1m`);
     const [{ timestamp = [], indicators, meta }] = result!;
@@ -64,7 +64,7 @@ describe('the chart service', () => {
     expect(quiet.result![0].indicators.quote[0].close).toContain(null);
   });
 
-  it('gives the same day in every interval', async () => {
+  it('returns the same day in every interval', async () => {
     const volumeOf = async (interval: string) => {
       const { result } = await readChart(`AAPL?range=1d&includePrePost=true&interval=${interval}`);
       return result![0].indicators.quote[0].volume!.reduce<number>((sum, v) => sum + (v ?? 0), 0);
@@ -82,7 +82,7 @@ describe('the chart service', () => {
     ['minutes of long ago', 'AAPL?range=1y&interval=5m', 422, 'within the last 60 days'],
     ['a weekend', `AAPL?${saturday}&interval=1m`, 400, "Data doesn't exist for startDate"],
     ['an end before the start', 'AAPL?period1=20&period2=10', 400, 'start date cannot be after'],
-  ])('refuses %s', async (_name, path, status, description) => {
+  ])('rejects %s', async (_name, path, status, description) => {
     expect(await readChart(path)).toMatchObject({
       status,
       result: null,
@@ -92,7 +92,7 @@ describe('the chart service', () => {
 });
 
 describe('the market-data service', () => {
-  it('hands out several symbols page by page, each bar once', async () => {
+  it('returns several symbols page by page, each bar once', async () => {
     const query = 'symbols=MSFT,AAPL,NOSUCH&timeframe=1Day&start=2026-12-07&end=2026-12-15&limit=5';
     const pages: BarsPage[] = [];
     let token: string | null = '';
@@ -109,7 +109,7 @@ describe('the market-data service', () => {
     expect(pages).toHaveLength(3);
   });
 
-  it('agrees with the chart service, and unfolds splits when asked for prices as traded', async () => {
+  it('matches the chart service, and reverts splits for unadjusted prices', async () => {
     const { result } = await readChart('NVDA?range=2d&interval=1d');
     const recent = await readBars('symbols=NVDA&timeframe=1Day&start=2026-12-15');
     expect(recent.bars.NVDA!.map(({ c }) => c)).toEqual(result![0].indicators.quote[0].close);
@@ -120,7 +120,7 @@ describe('the market-data service', () => {
     expect(raw.c / adjusted.c).toBeCloseTo(10);
   });
 
-  it('refuses wrong requests and requests without keys', async () => {
+  it('rejects invalid requests and requests without keys', async () => {
     expect(await readBars('symbols=AAPL&timeframe=7Sec')).toEqual({
       message: 'invalid timeframe: 7Sec',
     });
@@ -130,7 +130,7 @@ describe('the market-data service', () => {
 });
 
 describe('faults', () => {
-  it('come when asked for, and pass', async () => {
+  it('apply once per request', async () => {
     const chart = `${feed.url}/v8/finance/chart/AAPL?range=1d&interval=1m`;
     feed.failNext({ status: 429, body: 'Too Many Requests' });
     feed.failNext({ status: 200, body: '{"chart": <html>' });
@@ -156,7 +156,7 @@ describe('the quote stream', () => {
   }
   const rest = (ms = 150) => new Promise((resolve) => setTimeout(resolve, ms));
 
-  it('sends each trade once, and forgets who does not renew', async () => {
+  it('sends each trade once, and drops subscriptions that aren’t renewed', async () => {
     const { records } = await listen('AAPL', 'HALT', 'NOSUCH');
     await expect.poll(() => records.length).toBe(2);
     await rest();
@@ -171,7 +171,7 @@ describe('the quote stream', () => {
     expect(records).toHaveLength(3);
   });
 
-  it('falls silent and breaks on request', async () => {
+  it('stops sending or disconnects on request', async () => {
     const { socket, records } = await listen('AAPL');
     await expect.poll(() => records.length).toBe(1);
     feed.stream.mute(true);

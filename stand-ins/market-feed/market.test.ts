@@ -18,12 +18,12 @@ function quotesOver(start: number, symbol: string, options = {}): Quote[] {
 }
 
 describe('the generated market', () => {
-  it('gives the same prices to every run, and others with another seed', () => {
+  it('generates the same prices in every run, and others with another seed', () => {
     const [first, second] = [quotesOver(wednesday, 'AAPL'), quotesOver(wednesday, 'AAPL')];
     expect(second).toEqual(first);
     expect(quotesOver(wednesday, 'AAPL', { seed: 2 })).not.toEqual(first);
 
-    // Asked in another order, and after a look at later days.
+    // Read in another order, after later days.
     const market = createMarket();
     const apple = market.find('AAPL')!;
     market.quote(apple, wednesday + 30 * 24 * 60 * minute);
@@ -37,7 +37,7 @@ describe('the generated market', () => {
     ['QUIET', wednesday, {}],
     ['BTC-USD', sunday, {}],
     ['AAPL', sunday, { alwaysOpen: true }],
-  ])('builds the bar of %s from the quotes that were live', (symbol, start, options) => {
+  ])('builds the %s bar from the live quotes', (symbol, start, options) => {
     const market = createMarket(options);
     const instrument = market.find(symbol)!;
     const quotes = quotesOver(start, symbol, options).filter(({ trade }) => trade.at >= start);
@@ -67,7 +67,7 @@ describe('the generated market', () => {
     expect(market.quote(instrument, start + minute).dayVolume - before).toBe(history.volume);
   });
 
-  it('keeps the hours of the exchange, short days and holidays included', () => {
+  it('follows exchange hours, including short days and holidays', () => {
     const market = createMarket();
     const apple = market.find('AAPL')!;
     const at = (time: string) => market.quote(apple, Date.parse(time));
@@ -82,13 +82,13 @@ describe('the generated market', () => {
       expect(at(time).trade, name).toMatchObject({ phase });
       expect(Date.parse(time) - at(time).trade.at, name).toBeLessThan(minute);
     }
-    // Christmas and the weekend: the last trade is that of Thursday's after-hours market.
+    // Christmas and the weekend: the last trade is from Thursday's after-hours session.
     expect(new Date(at('2026-12-27T12:00:00Z').trade.at).toISOString()).toMatch(
       /^2026-12-24T21:59/,
     );
   });
 
-  it('counts changes from the right close', () => {
+  it('computes changes from the right close', () => {
     const market = createMarket();
     const apple = market.find('AAPL')!;
     const closeOf = (date: string) => market.dayOf(apple, date, Infinity).session!.close;
@@ -107,7 +107,7 @@ describe('the generated market', () => {
     });
   });
 
-  it('moves on a Sunday night when it never closes, without changing the sessions', () => {
+  it('trades on Sunday night if always open, without changing regular sessions', () => {
     const prices = (options: object) =>
       new Set(quotesOver(sunday, 'AAPL', options).map(({ trade }) => trade.price)).size;
     expect(prices({})).toBe(1);
@@ -121,7 +121,7 @@ describe('the generated market', () => {
     expect(session({ alwaysOpen: true })).toEqual(session({}));
   });
 
-  it('stays near the listed prices and moves as each symbol should', () => {
+  it('stays near the listed prices, with each symbol’s volatility', () => {
     const market = createMarket();
     const rangeOf = (symbol: string) => {
       const { session } = market.dayOf(market.find(symbol)!, '2026-12-16', Infinity);

@@ -6,15 +6,13 @@ import { createPricePaths, dateAt, type DayPath } from './price-path';
 import { createRecent } from './recent';
 
 export interface MarketOptions {
-  /** Another seed is another market. */
+  /** Seed of the random prices. */
   seed?: number;
   /**
-   * Lets stocks trade at night, on weekends and on holidays too, as an after-hours market that
-   * never closes. Clocks stay as they are: the app compares every quote with the time of day, and a
-   * session replayed from Friday would be stale to it. So on a Sunday night the last regular close
-   * stands where it stood, quotes move around it under their true time, and are marked as after
-   * hours. History holds the same night trades, and the sessions themselves are the same with and
-   * without this option.
+   * Keeps stocks trading at night, on weekends and on holidays, as an endless after-hours session.
+   * Quotes have the real time, because the app would reject a replayed session as stale: on a
+   * Sunday night the last regular close stays, and after-hours quotes move around it. History
+   * contains the same night trades, and regular sessions are the same with and without this option.
    */
   alwaysOpen?: boolean;
 }
@@ -28,10 +26,10 @@ export interface Trade {
   phase: Phase;
 }
 
-/** A day of one instrument, up to now when it isn't over. */
+/** A day of one instrument, up to now if it isn't over. */
 export interface MarketDay {
   date: string;
-  /** The regular session alone; around the clock where there is none. */
+  /** The regular session only; the whole day for instruments without one. */
   session: PriceBar | null;
   /** Everything since midnight. */
   volume: number;
@@ -44,19 +42,19 @@ export interface Quote {
   bid: number;
   ask: number;
   dayVolume: number;
-  /** The regular session of the trade's day; before its open there is none. */
+  /** The regular session of the last trade's day; null before its open. */
   session: PriceBar | null;
   previousClose: number;
-  /** The price that the change counts from: for a pair that of 24 hours ago. */
+  /** The reference price of the change; for a pair, the price 24 hours ago. */
   changeBase: number;
 }
 
 interface Tally extends MarketDay {
-  /** The first minute that isn't counted yet. */
+  /** The first minute that isn't included yet. */
   minute: number;
 }
 
-/** Puts the next bar behind one. */
+/** Extends a bar with the next one. */
 export function joinBars(bar: PriceBar | null, next: PriceBar): PriceBar {
   if (!bar) return next;
   return {
@@ -71,7 +69,7 @@ export function joinBars(bar: PriceBar | null, next: PriceBar): PriceBar {
 
 function phaseAt({ kind }: Instrument, { shape: { hours } }: DayPath, minute: number): Phase {
   if (kind === 'crypto') return 'regular';
-  // A night belongs to the session before it.
+  // A night belongs to the previous session.
   if (!hours || minute < hours.premarketOpen || minute >= hours.regularClose) return 'post';
   return minute < hours.regularOpen ? 'pre' : 'regular';
 }
@@ -80,7 +78,7 @@ function tradeOf(trades: MinuteTrades, index: number, phase: Phase): Trade {
   return { price: trades.priceOf(index), size: trades.size, at: trades.timeOf(index), phase };
 }
 
-/** Counts the minutes before the given one. */
+/** Aggregates the minutes before the given one. */
 function advance(tally: Tally, instrument: Instrument, path: DayPath, minute: number): void {
   if (tally.minute >= minute) return;
   let last: MinuteTrades | null = null;
@@ -115,7 +113,7 @@ export function createMarket({ seed = 1, alwaysOpen = false }: MarketOptions = {
   function dayOf(instrument: Instrument, date: string, now: number): MarketDay {
     const fresh = () => ({ date, session: null, volume: 0, lastTrade: null, minute: 0 });
     const tally = recallTally(`${instrument.symbol} ${date}`, fresh);
-    // A day that is over and counted needs no path, which costs more than all else.
+    // A complete, cached day skips the price path, which is the expensive part.
     if (tally.minute === minutesPerDay && date < dateAt(instrument, now)) return tally;
     const path = pathOf(instrument, date);
     const passed = Math.floor((now - path.startsAt) / minuteMs);
@@ -135,7 +133,7 @@ export function createMarket({ seed = 1, alwaysOpen = false }: MarketOptions = {
     };
   }
 
-  /** The latest day on or before a date that has what is looked for. */
+  /** The latest day on or before a date for which `find` returns a result. */
   function findDay(
     instrument: Instrument,
     date: string,
@@ -147,7 +145,7 @@ export function createMarket({ seed = 1, alwaysOpen = false }: MarketOptions = {
     return day;
   }
 
-  /** The last price of the latest regular session before a date, found without its other bars. */
+  /** Close of the latest regular session before a date, computed without its other bars. */
   function closeBefore(instrument: Instrument, date: string): number {
     return recallClose(`${instrument.symbol} ${date}`, () => {
       const day = addDays(date, -1);
@@ -173,7 +171,7 @@ export function createMarket({ seed = 1, alwaysOpen = false }: MarketOptions = {
     pathOf,
     dayOf,
 
-    /** What is traded right now; null while nothing is. */
+    /** The current market phase; null while the market is closed. */
     phaseNow(instrument: Instrument, now: number): Phase | null {
       const path = pathOf(instrument, dateAt(instrument, now));
       const minute = Math.min(minutesPerDay - 1, Math.floor((now - path.startsAt) / minuteMs));

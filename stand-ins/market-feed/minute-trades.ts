@@ -5,7 +5,7 @@ import { shapeWalk, walkBetween } from './walk';
 
 export const minuteMs = 60_000;
 const momentsPerMinute = 16;
-/** Trades a minute that all but thin instruments have about, enough for four new quotes a second. */
+/** Approximate trades per minute of liquid instruments, enough for four new quotes a second. */
 const liveliness = 500;
 const thinDailyVolume = 100_000;
 const momentShape = shapeWalk(new Array<number>(momentsPerMinute).fill(1));
@@ -19,7 +19,7 @@ export interface PriceBar {
   volume: number;
 }
 
-/** The smallest step of a price: a cent, or a hundredth of one below a dollar. */
+/** Tick size: a cent, or a hundredth of one below a dollar. */
 export function priceStep(price: number): number {
   return price < 1 ? 0.0001 : 0.01;
 }
@@ -30,13 +30,13 @@ export function roundPrice(price: number): number {
 }
 
 /**
- * The trades of one minute, spread evenly over it. Bars and live quotes are both read from here, so
- * a bar built from the quotes is the bar that the history gives.
+ * The trades of one minute, spread evenly over it. Both bars and live quotes are built from them,
+ * so they always match.
  */
 export class MinuteTrades {
   readonly startsAt: number;
   readonly count: number;
-  /** Units in each trade. */
+  /** Number of units in each trade. */
   readonly size: number;
   private readonly key: number;
   private walked?: Float64Array;
@@ -72,17 +72,19 @@ export class MinuteTrades {
     return roundPrice(Math.exp(level));
   }
 
-  /** How many of them have happened by then. */
+  /** Number of trades up to that time. */
   countUntil(instant: number): number {
     const passed = (instant - this.startsAt) / minuteMs;
     return Math.max(0, Math.min(this.count, Math.floor(passed * this.count + 0.5)));
   }
 
-  /** True when no price of this minute can lie outside the range. Far cheaper than its bar. */
+  /**
+   * True if no price of this minute can be outside the range. Much cheaper than computing the bar.
+   */
   staysWithin(low: number, high: number): boolean {
     const { levels, deviations } = this.path;
     const [start, end] = [levels[this.minute]!, levels[this.minute + 1]!];
-    // A walk with both ends given goes this far beyond them once in 60 million minutes.
+    // A random walk with fixed ends goes this far beyond them once in 60 million minutes.
     const reach = 3 * deviations[this.minute]!;
     return (
       Math.exp(Math.max(start, end) + reach) < high && Math.exp(Math.min(start, end) - reach) > low
@@ -101,7 +103,7 @@ export class MinuteTrades {
         low = Math.min(low, this.priceOf(trade));
       }
     } else {
-      // Between two moments the price can't leave their range.
+      // Between two known points, the price can't leave their range.
       const last = Math.floor(((done - 0.5) / this.count) * momentsPerMinute);
       let [highest, lowest] = [-Infinity, Infinity];
       for (let moment = 1; moment <= last; moment++) {
@@ -114,7 +116,7 @@ export class MinuteTrades {
     return { startsAt: this.startsAt, open, high, low, close, volume: done * this.size };
   }
 
-  /** Logarithms of the price at 17 moments; between them it moves in a straight line. */
+  /** Logarithms of the price at 17 points, with linear interpolation between them. */
   private get levels(): Float64Array {
     const { levels, deviations } = this.path;
     return (this.walked ??= walkBetween(

@@ -6,7 +6,7 @@ import { bell, mix } from './random';
 import { createRecent } from './recent';
 import { shapeWalk, walkBetween, type WalkShape } from './walk';
 
-/** One day of one instrument: what it costs at each minute, and how much is traded in it. */
+/** One day of one instrument: price and volume per minute. */
 export interface DayPath {
   date: string;
   startsAt: number;
@@ -14,9 +14,9 @@ export interface DayPath {
   shape: DayShape;
   /** Logarithms of the price at the start of each minute, and at the end of the last one. */
   levels: Float64Array;
-  /** Movement within each minute. */
+  /** Volatility within each minute. */
   deviations: Float64Array;
-  /** Mean volume of each minute; 0 while nothing can be traded. */
+  /** Mean volume of each minute; 0 while the market is closed. */
   volumes: Float64Array;
 }
 
@@ -24,9 +24,9 @@ const dayMs = 86_400_000;
 const referenceYear = 2026;
 const yearlyGrowth = { stock: 0.08, fund: 0.07, crypto: 0.2, index: 0.03, future: 0.03 };
 
-/** What falls on one minute of the regular session in the movement of its day. */
+/** Deviation of one regular minute, relative to that of the day. */
 const regularMinuteDeviation = Math.sqrt(0.75 / 390);
-/** These windows divide a day, and its sessions begin and end with one. */
+/** These periods divide a day. Sessions begin and end at their boundaries. */
 const nightWindowMinutes = 60;
 const nightShape = shapeWalk(new Array<number>(nightWindowMinutes).fill(1));
 
@@ -45,7 +45,7 @@ function shapeOf({ kind }: Instrument, date: string): DayShape {
   return kind === 'crypto' ? cryptoDay : shapeOfExchangeDay(date);
 }
 
-/** Near the instrument's listed price, a little more each year. */
+/** Starts near the listed price and rises slightly each year. */
 function levelOfYear({ kind, price, seed }: Instrument, year: number): number {
   return Math.log(price) + yearlyGrowth[kind] * (year - referenceYear) + bell(mix(seed, year)) / 15;
 }
@@ -65,8 +65,8 @@ function shapeYear(instrument: Instrument, year: number): YearShape {
 }
 
 /**
- * The market that never closes lets prices circle around the path that they take anyway: each hour
- * of the night ends where it would have ended, so the sessions are the same with and without it.
+ * In an always-open market, prices fluctuate around their normal path, and each hour of the night
+ * ends on it. So the sessions are the same with and without this option.
  */
 function enliven({ seed, dailyDeviation }: Instrument, path: DayPath): void {
   const { hours } = path.shape;
@@ -87,7 +87,7 @@ export function createPricePaths(alwaysOpen: boolean) {
   const recallYear = createRecent<Float64Array>(5000);
   const recallDay = createRecent<DayPath>(keptDays);
 
-  /** The level at the start of each day of a year. */
+  /** The price level at the start of each day of a year. */
   function walkYear(instrument: Instrument, year: number): Float64Array {
     const calendar = instrument.kind === 'crypto' ? 'all days' : 'exchange';
     const shape = recallYearShape(`${calendar} ${year}`, () => shapeYear(instrument, year));
@@ -144,7 +144,7 @@ export function createPricePaths(alwaysOpen: boolean) {
   const pathOf = (instrument: Instrument, date: string): DayPath =>
     recallDay(`${instrument.symbol} ${date}`, () => walkDay(instrument, date));
   return Object.assign(pathOf, {
-    /** Far cheaper than the day's path. */
+    /** Much cheaper than the day's path. */
     priceAtStartOf: (instrument: Instrument, date: string) =>
       Math.exp(levelOfDay(instrument, date)),
   });

@@ -8,19 +8,19 @@ const wireTypes = { text: 2, float: 5, zigzag: 0, enum: 0 };
 
 type Field = [number: number, value: string | number, kind: keyof typeof wireTypes];
 
-/** Longer than any quote; one serves them all. */
+/** Larger than any quote, and reused for each. */
 const scratch = Buffer.alloc(512);
 
 function writeVarint(value: number, position: number): number {
   let [rest, end] = [value, position];
-  // Bit operations would cut volumes and times to 32 bits.
+  // Bitwise operators would truncate volumes and times to 32 bits.
   for (; rest > 127; rest = Math.floor(rest / 128)) scratch[end++] = (rest % 128) + 128;
   scratch[end++] = rest;
   return end;
 }
 
 function writeField([number, value, kind]: Field, position: number): number {
-  // A field at its zero value is left out.
+  // Zero values are omitted.
   if (!value) return position;
   const start = writeVarint(number * 8 + wireTypes[kind], position);
   if (typeof value === 'string') {
@@ -29,14 +29,14 @@ function writeField([number, value, kind]: Field, position: number): number {
     return textStart + scratch.write(value, textStart);
   }
   if (kind === 'float') return scratch.writeFloatLE(value, start);
-  // Only changes fall below zero, and they are floats.
+  // Only changes can be negative, and they are floats.
   return writeVarint(kind === 'zigzag' ? value * 2 : value, start);
 }
 
-/** A quote as the stream sends it: a protobuf record in base64. */
+/** A quote in the stream's format: a base64 protobuf message. */
 export function encodeQuote({ symbol, kind }: Instrument, quote: Quote): string {
   const { trade, session, previousClose, changeBase } = quote;
-  // After hours the change counts from the close of the session.
+  // After hours, the change is relative to the session's close.
   const base = trade.phase === 'post' && session ? session.close : changeBase;
   const fields: Field[] = [
     [1, symbol, 'text'],

@@ -1,4 +1,4 @@
-/** Numbers that depend on their keys alone, so that every run and every call sees the same market. */
+/** Random numbers that depend only on their keys, so every run sees the same market. */
 
 function stir(bits: number, key: number): number {
   let stirred = Math.imul(bits ^ key, 0x85ebca6b);
@@ -6,7 +6,7 @@ function stir(bits: number, key: number): number {
   return stirred ^ (stirred >>> 16);
 }
 
-/** Mixes the keys into 32 well-spread bits. */
+/** Hashes the keys to 32 bits. */
 export function mix(first: number, second = 0, third = 0): number {
   return stir(stir(stir(0x9e3779b9, first), second), third) >>> 0;
 }
@@ -15,7 +15,7 @@ export function mixText(text: string, key: number): number {
   return Array.from(text).reduce((bits, letter) => mix(bits, letter.charCodeAt(0)), key);
 }
 
-/** Evenly spread from 0 to below 1. */
+/** Uniform in [0, 1). */
 export function uniform(first: number, second: number): number {
   return mix(first, second) / 2 ** 32;
 }
@@ -31,7 +31,7 @@ export function createBits(seed: number): () => number {
   };
 }
 
-/** The sum of the four bytes is bell-shaped: mean 0, deviation 1, never beyond 3.5. */
+/** The sum of four bytes approximates a normal distribution: mean 0, deviation 1, at most ±3.5. */
 export function bell(bits: number): number {
   const sum = (bits & 255) + ((bits >>> 8) & 255) + ((bits >>> 16) & 255) + (bits >>> 24);
   return (sum - 510) / 147.8;

@@ -1,4 +1,4 @@
-/** Remembers what was made last, up to a number of entries; the oldest gives way. */
+/** A cache with a maximum size, which evicts the oldest entry. */
 export function createRecent<Value>(limit: number) {
   const entries = new Map<string, Value>();
   return function recall(key: string, make: () => Value): Value {

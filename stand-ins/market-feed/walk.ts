@@ -1,10 +1,10 @@
 import { bell, createBits } from './random';
 
-/** How the movement of a walk spreads over its steps. */
+/** How a random walk's variance is distributed over its steps. */
 export interface WalkShape {
-  /** Deviation of each step, as a part of that of the whole walk. */
+  /** Deviation of each step, relative to that of the whole walk. */
   deviations: Float64Array;
-  /** The part of the walk that lies before each step, from 0 to 1. */
+  /** Share of the variance before each step, from 0 to 1. */
   passed: Float64Array;
 }
 
@@ -22,8 +22,8 @@ export function shapeWalk(weights: ArrayLike<number>): WalkShape {
 }
 
 /**
- * A random walk whose two ends are given. Walks nest: the steps of a year are days, those of a day
- * minutes, those of a minute moments. So any moment is found without walking there from the past.
+ * A random walk with fixed ends. Walks nest: a year's steps are days, a day's are minutes, a
+ * minute's are moments. So any moment can be computed without its past.
  */
 export function walkBetween(
   seed: number,

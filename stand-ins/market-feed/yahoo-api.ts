@@ -1,4 +1,7 @@
-/** Yahoo's screeners, quotes, summaries and search, behind cookie and crumb where the real ones are. */
+/**
+ * Yahoo's screeners, quotes, summaries and search. Those that need a cookie and a crumb in reality
+ * need them here.
+ */
 import { json, Router, type Request, type RequestHandler } from 'express';
 import { readText } from '../../app/shared/value-readers';
 import { companyOf } from './companies';
@@ -7,7 +10,7 @@ import type { Market } from './market';
 import { describeNews, describeQuote, describeSummary, type YahooQuote } from './yahoo-records';
 
 const cookie = 'A3=local-session';
-/** With a slash, which a client must encode. */
+/** Contains a slash, which clients must encode. */
 const crumb = 'kq3/Zx81bTe';
 const maxScreenerRows = 250;
 
@@ -16,7 +19,7 @@ const changeOf = (quote: YahooQuote) => quote.regularMarketChangePercent;
 const volumeOf = (quote: YahooQuote) => quote.regularMarketVolume;
 const isSmall = (quote: YahooQuote) => capOf(quote) < 2e9;
 
-/** Which stocks each screener lists, and what it ranks them by. */
+/** The stocks of each screener, and how it ranks them. */
 const screeners: Record<string, [(quote: YahooQuote) => boolean, (quote: YahooQuote) => number]> = {
   most_actives: [(quote) => !isSmall(quote) && volumeOf(quote) > 5e6, volumeOf],
   day_gainers: [(quote) => !isSmall(quote) && changeOf(quote) > 3, changeOf],
@@ -67,7 +70,7 @@ export function yahooApiRoutes(market: Market, now: () => number, extraStocks: s
     if (screener) response.json(screen(screener, 0, Number(query['count'] ?? 25)));
     else response.status(404).json(failure('finance', 'Not Found', 'Unknown screener'));
   });
-  // Whatever its query, it lists the large companies by market cap.
+  // Ignores the query and returns the largest companies by market cap.
   router.post('/v1/finance/screener', requireCrumb, json(), (request, response) => {
     const { offset = 0, size = 25 } = request.body as { offset?: number; size?: number };
     response.json(screen([(quote) => !isSmall(quote), capOf], offset, size));

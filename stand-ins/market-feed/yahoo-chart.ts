@@ -36,9 +36,9 @@ function* readIntraday(
       if (window.phase !== 'regular' && !withExtended) continue;
       for (const { startsAt, endsAt, bar } of bucketsOf(instrument, path, window, minutes, now)) {
         if (startsAt < from || startsAt >= to) continue;
-        // A candle that is still open carries the current time.
+        // An open bar has the current time.
         const at = endsAt > now && minutes < 60 ? now : startsAt;
-        // Without a trade the regular session has an empty row, the rest of the day none.
+        // A minute without trades has an empty row in the regular session, and none outside it.
         if (!bar && window.phase !== 'regular') continue;
         const isFirst =
           window.phase === 'pre' && startsAt === path.startsAt + window.start * minuteMs;
@@ -48,7 +48,7 @@ function* readIntraday(
   }
 }
 
-/** The date that all days of one candle share. */
+/** The date shared by all days of one bar. */
 function groupOf(interval: string, date: string): string {
   if (interval === '1d') return date;
   if (interval === '1mo') return startOfMonths(date, 1);
@@ -71,7 +71,8 @@ function readDaily(
     const loss = interval === '1d' && isOver ? findLoss(instrument, date) : undefined;
     if (loss === 'row') continue;
     const bar = joinBars(rows.get(group)?.bar ?? null, { ...session, volume });
-    // Days are stamped at their opening (in Tokyo midnight UTC), longer candles at the midnight before.
+    // Daily bars are stamped with their open (in Tokyo midnight UTC), longer ones with the midnight
+    // before.
     const opening = instrument.timeZone ? Date.parse(date) : session.startsAt;
     const at = interval === '1d' ? opening : startOf(instrument, group);
     rows.set(group, { at, bar: loss === 'prices' ? null : bar });
@@ -158,7 +159,7 @@ function readChart(market: Market, symbol: string, request: Request, now: number
   };
   return {
     meta: describe(market, instrument, interval, now),
-    // Without rows the service leaves the lists out.
+    // Without rows, the real service omits the lists.
     ...(rows.length > 0 && { timestamp: rows.map(({ at }) => Math.floor(at / 1000)) }),
     indicators: {
       quote: [rows.length > 0 ? columns : {}],
@@ -167,7 +168,7 @@ function readChart(market: Market, symbol: string, request: Request, now: number
   };
 }
 
-/** History in the form of Yahoo's chart service, with its limits and its refusals. */
+/** Yahoo's chart service, with its limits and errors. */
 export function yahooChartRoutes(market: Market, now: () => number): Router {
   const router = Router();
   router.get('/v8/finance/chart/:symbol', (request: Request, response: Response) => {
@@ -180,7 +181,7 @@ export function yahooChartRoutes(market: Market, now: () => number): Router {
       response.status(status).json({ chart: { result: null, error: { code, description } } });
     }
   });
-  // The closes of several symbols; unknown ones are left out.
+  // Closes of several symbols. Unknown ones are omitted.
   router.get('/v7/finance/spark', (request: Request, response: Response) => {
     const symbols = (request.query['symbols'] as string).split(',');
     if (symbols.length > 20) {

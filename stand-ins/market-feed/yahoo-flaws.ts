@@ -1,11 +1,11 @@
-/** What the real chart service gets wrong, always in the same places. */
+/** Errors of the real chart service, on fixed days. */
 import { weekdayOf } from '../../app/shared/calendar-dates';
 import type { Instrument } from './instruments';
 import { roundPrice, type PriceBar } from './minute-trades';
 
 const WEDNESDAY = 3;
 
-/** What is missing of the second Wednesday of each month: its prices, or the whole row. */
+/** Data missing on the second Wednesday of each month: its prices, or the whole row. */
 const lostDays = new Map<string, 'prices' | 'row'>([
   ['SPY', 'prices'],
   ['QQQ', 'prices'],
@@ -18,7 +18,7 @@ export function findLoss({ symbol }: Instrument, date: string): 'prices' | 'row'
   return isSecondWednesday ? lostDays.get(symbol) : undefined;
 }
 
-/** The first bar of the premarket can hold a price that nobody has paid, without volume. */
+/** The first premarket bar may contain a price that was never traded, without volume. */
 export function addFalsePrint({ symbol }: Instrument, bar: PriceBar): PriceBar {
   return symbol === 'MU' ? { ...bar, low: roundPrice(bar.low * 0.85), volume: 0 } : bar;
 }

@@ -3,7 +3,7 @@ import type { Instrument } from './instruments';
 import type { Market } from './market';
 import { dateAt, startOf } from './price-path';
 
-/** Minutes of each intraday interval, and how many days back it is kept. */
+/** Minutes of each intraday interval, and how many days it is available. */
 export const intradayIntervals: Record<string, { minutes: number; keptDays: number }> = {
   '1m': { minutes: 1, keptDays: 30 },
   '2m': { minutes: 2, keptDays: 60 },
@@ -37,7 +37,7 @@ export function writePeriod({ from, to }: Period): string {
   return `startDate = ${Math.floor(from / 1000)}, endDate = ${Math.floor(to / 1000)}`;
 }
 
-/** The day on which the last so many days with a session begin. */
+/** First of the last N days that have a session. */
 function firstOfLastSessions(market: Market, instrument: Instrument, days: number, now: number) {
   let date = dateAt(instrument, now);
   for (let found = 0; ; date = addDays(date, -1)) {
@@ -78,7 +78,7 @@ export function readPeriod(
   return { from: start.getTime(), to: now };
 }
 
-/** Intraday bars reach back only so far, and one request only gets so many. */
+/** Intraday bars are kept for a limited time, and each request may cover only part of it. */
 export function checkKept(interval: string, period: Period, now: number): void {
   const keptDays = intradayIntervals[interval]?.keptDays ?? Infinity;
   const refuse = (reason: string) => {

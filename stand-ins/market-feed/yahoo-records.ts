@@ -1,4 +1,4 @@
-/** Quotes, summaries and news in the form of Yahoo's services. */
+/** Quotes, summaries and news in the formats of Yahoo's services. */
 import { addDays } from '../../app/shared/calendar-dates';
 import { etDateOf } from '../../app/shared/market-time';
 import { regularCloseOn, sessionMinutes } from '../../app/shared/trading-calendar';
@@ -16,12 +16,12 @@ const sessionLengthMs = (opening: number) =>
 
 export type YahooQuote = ReturnType<typeof describeQuote>;
 
-/** Like the real ones it has no sector, and an index has neither volume nor market cap. */
+/** Like the real ones, it lacks the sector; an index also lacks volume and market cap. */
 export function describeQuote(market: Market, instrument: Instrument, now: number) {
   const { symbol, name, kind, dailyVolume } = instrument;
   const quote = market.quote(instrument, now);
   const { trade, session: open, previousClose: before, changeBase: base } = quote;
-  // Before the open the regular figures still tell of the day before.
+  // Before the open, the regular figures are those of the previous day.
   const { session, previousClose, changeBase } = open
     ? { session: open, previousClose: before, changeBase: base }
     : market.quote(instrument, Date.parse(`${dateAt(instrument, now)}T06:00Z`));
@@ -58,7 +58,7 @@ export function describeQuote(market: Market, instrument: Instrument, now: numbe
   };
 }
 
-/** The modules of a summary; those that don't apply are left out. */
+/** The modules of a summary, without those that don't apply. */
 export function describeSummary(
   instrument: Instrument,
   price: number,
@@ -70,7 +70,7 @@ export function describeSummary(
   const marketCap = Math.round(shares * price);
   const trailingPE = marketCap / (revenue * netMargin);
   const isReportedAbroad = instrument.symbol === 'TSM';
-  // Yahoo divides dollars by the currency of the reports.
+  // Yahoo divides dollars by the currency of the financial reports.
   const reportedPerDollar = isReportedAbroad ? 32 : 1;
   const target = (factor: number) => Math.round(price * (1.04 + growth / 2) * factor);
   const buy = 8 + Math.floor(14 * uniform(instrument.seed, 16));

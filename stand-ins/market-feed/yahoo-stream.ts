@@ -4,19 +4,19 @@ import type { Market } from './market';
 import { encodeQuote } from './quote-record';
 
 export interface StreamOptions {
-  /** How often each symbol is looked at; a quote is sent when it was traded since. */
+  /** How often each symbol is checked; a quote is sent if it was traded since. */
   updatesPerSecond: number;
   now: () => number;
 }
 
-/** The symbols are spread over as many moments between two updates, as real trades are. */
+/** Symbols are updated at different times between two checks, like real trades. */
 const slices = 10;
-/** The service forgets a subscription that isn't renewed. */
+/** Subscriptions expire unless they are renewed. */
 const forgetAfterMs = 60_000;
 
 interface Subscriber {
   socket: WebSocket;
-  /** When each symbol was last asked for. */
+  /** When each symbol was last subscribed to. */
   symbols: Map<string, number>;
 }
 
@@ -24,7 +24,10 @@ function readSymbols(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((symbol) => typeof symbol === 'string') : [];
 }
 
-/** Yahoo's quote stream: `{"subscribe": ["AAPL"]}` in, `{"type": "pricing", "message": …}` out. */
+/**
+ * Yahoo's quote stream: receives `{"subscribe": ["AAPL"]}`, sends `{"type": "pricing", "message":
+ * …}`.
+ */
 export function serveYahooStream(server: Server, market: Market, options: StreamOptions) {
   const { updatesPerSecond, now } = options;
   const sockets = new WebSocketServer({ server });
@@ -49,7 +52,7 @@ export function serveYahooStream(server: Server, market: Market, options: Stream
   function take(subscriber: Subscriber, text: string): void {
     const command = JSON.parse(text) as Record<string, unknown>;
     for (const symbol of readSymbols(command.subscribe)) {
-      // The last quote comes at once, so that a symbol has a price while its market sleeps.
+      // Sends the last quote immediately, so that a symbol has a price while its market is closed.
       if (!subscriber.symbols.has(symbol)) send(subscriber, message(symbol, false));
       subscriber.symbols.set(symbol, now());
     }
@@ -66,7 +69,7 @@ export function serveYahooStream(server: Server, market: Market, options: Stream
         socket.close(1003, 'Expected {"subscribe": [...]}');
       }
     });
-    // Also after an error: a socket that breaks is always closed.
+    // After an error, "close" is emitted too.
     socket.on('error', () => undefined);
     socket.on('close', () => subscribers.delete(subscriber));
   });
@@ -91,15 +94,15 @@ export function serveYahooStream(server: Server, market: Market, options: Stream
   const timer = setInterval(beat, 1000 / updatesPerSecond / slices);
 
   return {
-    /** Ends every connection without a farewell, as a broken line does. */
+    /** Terminates every connection without a close frame, like a network failure. */
     drop(): void {
       for (const { socket } of subscribers) socket.terminate();
     },
-    /** Keeps the connections open and says nothing more on them. */
+    /** Keeps the connections open but sends nothing more. */
     mute(silent: boolean): void {
       muted = silent;
     },
-    /** Sends any text to everyone who listens. */
+    /** Sends any text to all connections. */
     sendRaw(text: string): void {
       for (const { socket } of subscribers) socket.send(text);
     },

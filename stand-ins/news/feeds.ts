@@ -1,4 +1,4 @@
-/** RSS and Atom feeds, each with the habits of one real publisher. */
+/** RSS and Atom feeds, each with the quirks of a real publisher. */
 import { Router } from 'express';
 import type { Market } from '../market-feed';
 import { escapeHtml, renderPage } from '../web-page';
@@ -45,13 +45,13 @@ const publishers = {
     symbols: ['AAPL', 'MSFT', 'META', 'AMZN', 'GOOGL', 'NFLX'],
     render: rss(({ publishedAt }) => `<pubDate>${publishedAt.toISOString()}</pubDate>`),
   },
-  // A date without a zone.
+  // A date without a time zone.
   chips: {
     name: 'Demo Chips',
     symbols: ['NVDA', 'AMD', 'AVGO', 'INTC', 'MU', 'QCOM'],
     render: rss(withSummary((date) => date.toISOString().slice(0, 19).replace('T', ' '))),
   },
-  // A byte-order mark, and a date in CDATA with blanks around it.
+  // A byte-order mark, and a date in CDATA surrounded by spaces.
   consumer: {
     name: 'Demo Consumer',
     symbols: ['TSLA', 'F', 'NKE', 'KO', 'COST', 'MCD'],

@@ -6,14 +6,14 @@ import { FEED_PATHS, feedRoutes } from './feeds';
 import { createXSite } from './x-site';
 
 interface NewsStandInOptions {
-  /** Whose prices the stories report. */
+  /** The market whose prices the stories report. */
   market?: Market;
-  /** For machines without a display: the sign-in to X needs neither a window nor a click. */
+  /** For machines without a display: signs in to X without a window or a click. */
   signsInByItself?: boolean;
   now?: () => number;
 }
 
-/** Plays five news feeds and X. `environment` points the news worker at them. */
+/** A local version of five news feeds and of X. `environment` makes the news worker use them. */
 export async function startNewsStandIn({
   market = createMarket({ alwaysOpen: true }),
   signsInByItself = false,
@@ -35,7 +35,7 @@ export async function startNewsStandIn({
       X_BASE_URL: url,
       X_LOGIN_WITHOUT_WINDOW: signsInByItself ? '1' : '',
     },
-    /** Each call lets one more request for a feed fail. */
+    /** Makes one more request for a feed fail. */
     failNextFeed: faults.failNext,
     revokeXSession: x.revokeSession,
     stop: () => closeNow(server),

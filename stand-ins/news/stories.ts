@@ -1,11 +1,11 @@
 import type { Market } from '../market-feed';
 
-/** A publisher puts out one story in this time. */
+/** Each publisher has one new story in this interval. */
 const STORY_INTERVAL_MS = 600_000;
 const STORIES_SHOWN = 6;
 
 export interface Story {
-  /** The same at each request, and after a restart. */
+  /** The same for each request, and after a restart. */
   id: number;
   symbol: string;
   title: string;
@@ -16,7 +16,7 @@ export interface Story {
 const formatPrice = (price: number) => `$${price.toFixed(2)}`;
 
 /**
- * A publisher's latest stories, newest first: each reports a price of the stand-in market at its
+ * A publisher's latest stories, newest first. Each reports a price of the stand-in market at its
  * time. `agent-tools/answers/news-brief.js` translates these sentences.
  */
 export function writeStories(
@@ -25,7 +25,7 @@ export function writeStories(
   symbols: readonly string[],
   now: number,
 ): Story[] {
-  // So that the publishers take turns on the tape.
+  // Staggers the publishers in the feed.
   const delayMs = [...publisher].reduce(
     (sum, letter) => (sum * 31 + letter.charCodeAt(0) * 1000) % STORY_INTERVAL_MS,
     0,

@@ -1,4 +1,4 @@
-/** X as a browser meets it: a sign-in page, a session cookie, and timelines drawn by a script. */
+/** X as seen by a browser: a sign-in page, a session cookie, and timelines rendered by a script. */
 import { Router, type Request } from 'express';
 import type { Market } from '../market-feed';
 import { escapeHtml, renderPage } from '../web-page';
@@ -18,7 +18,7 @@ interface XSiteOptions {
 /** Handles that begin with "missing" have no account. */
 export function createXSite({ market, now, signsInByItself }: XSiteOptions) {
   const router = Router();
-  // Counted, not random, so that a session outlives a restart of the demo.
+  // Counted rather than random, so that a session survives a restart of the demo.
   let session = 1;
   const isSignedIn = (request: Request) =>
     request.get('Cookie')?.split('; ').includes(`auth_token=demo-${session}`);
@@ -28,7 +28,7 @@ export function createXSite({ market, now, signsInByItself }: XSiteOptions) {
   });
 
   router.get(SIGN_IN_PATH, (request, reply) => {
-    // Only a window opened for the sign-in goes on by itself, not a timeline that was turned away.
+    // Only the sign-in window continues by itself, not a timeline that requires a sign-in.
     const goesOn = signsInByItself && !('redirect_after_login' in request.query);
     const body =
       '<p>This page stands in for X. It needs no account and no password.</p>' +
@@ -75,7 +75,7 @@ export function createXSite({ market, now, signsInByItself }: XSiteOptions) {
 
   return {
     router,
-    /** The browser keeps its cookie, but it is no longer accepted. */
+    /** Invalidates the session. The browser keeps its cookie. */
     revokeSession: () => void (session += 1),
   };
 }

@@ -1,16 +1,16 @@
-/** A company's filings and XBRL facts, with the repetitions and gaps of the real ones. */
+/** A company's filings and XBRL facts, with the repetitions and gaps of real ones. */
 import { addDays, toCalendarDate } from '../../app/shared/calendar-dates';
 import type { Company } from '../market-feed';
 
 const FILING_DELAY_DAYS = 32;
 const QUARTERS = 12;
 
-/** Quarters are counted from January of the year 0. */
+/** Quarters are numbered from January of the year 0. */
 const startOf = (quarter: number) =>
   toCalendarDate(Date.UTC(Math.floor(quarter / 4), (quarter % 4) * 3));
 const endOf = (quarter: number) => addDays(startOf(quarter + 1), -1);
 
-/** The reports filed so far, oldest first. */
+/** Reports filed so far, oldest first. */
 function listReports(cik: string, now: number) {
   const last = (new Date(now).getUTCFullYear() + 1) * 4;
   return Array.from({ length: QUARTERS + 4 }, (_, index) => last - QUARTERS - 4 + index)
@@ -25,7 +25,10 @@ function listReports(cik: string, now: number) {
     .filter(({ filed }) => Date.parse(filed) <= now);
 }
 
-/** Parallel lists, newest first. Each report comes with an insider's form and an earnings release. */
+/**
+ * Parallel lists, newest first. Each report is accompanied by an insider form and an earnings
+ * release.
+ */
 export function listRecentFilings(cik: string, now: number) {
   const rows = listReports(cik, now)
     .reverse()
@@ -54,7 +57,10 @@ export function listFacts(cik: string, company: Company, now: number) {
   const reports = listReports(cik, now);
   const scaleOf = (quarter: number) => (1 + growth) ** ((quarter - 2026 * 4 - 1.5) / 4);
 
-  /** Each report holds the year to date and the quarter (a 10-K only the year), and both of a year before. */
+  /**
+   * Each report contains the year to date and the quarter (a 10-K only the year), for this year and
+   * the previous one.
+   */
   function flow(shareOfRevenue: number, unit = 'USD') {
     const rows = reports.flatMap(({ quarter: reported, ...report }) =>
       [reported - 4, reported].flatMap((last) => {
@@ -83,7 +89,7 @@ export function listFacts(cik: string, company: Company, now: number) {
     dei: { EntityCommonStockSharesOutstanding: balance(shares, 'shares') },
     'us-gaap': {
       Revenues: flow(1),
-      // Only a part of the total, as at many.
+      // Only part of the total, as in many real filings.
       RevenueFromContractWithCustomerExcludingAssessedTax: flow(0.8),
       GrossProfit: flow(0.25 + 1.3 * netMargin),
       OperatingIncomeLoss: flow(1.25 * netMargin),

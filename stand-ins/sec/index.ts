@@ -6,12 +6,14 @@ import { listFacts, listRecentFilings } from './books';
 
 const FIRST_CIK = 900_001;
 
-/** Reports yearly in its own currency, by foreign rules. */
+/** Reports annually in its own currency, as a foreign issuer. */
 const FOREIGN_FILER = 'TSM';
 
-/** Plays SEC EDGAR for the market feed's companies. `environment` points the app at it. */
+/**
+ * A local version of SEC EDGAR for the market feed's companies. `environment` makes the app use it.
+ */
 export async function startSecStandIn({ market = createMarket(), now = Date.now } = {}) {
-  // As at the real one, SPY is listed but has no company facts, and most funds are missing.
+  // As in reality, SPY is listed but has no company facts, and most funds are missing.
   const filers = [...listedStocks, 'SPY'].map((symbol, index) => {
     const instrument = market.find(symbol)!;
     const cik = String(FIRST_CIK + index).padStart(10, '0');

@@ -1,4 +1,7 @@
-/** Reads a request for a card out of the user's words. Each returns a tool call, or undefined. */
+/**
+ * Parses requests for a card from the user's message. Each function returns a tool call, or
+ * undefined.
+ */
 import { levelAt } from './facts.js';
 
 const readAmount = (text) => Number(text.replaceAll(',', ''));
@@ -65,11 +68,11 @@ export function showChart({ message, symbol }) {
 }
 
 const ticker = String.raw`\b[A-Z]{1,5}(?:[.-][A-Z]{1,4})?\b`;
-/** A comma belongs to a number only before three digits. */
+/** A comma is a thousands separator only before three digits. */
 const amount = String.raw`\d+(?:,\d{3}(?!\d))*(?:\.\d+)?`;
 const cost = String.raw`\s*\$?(?<cost>${amount})`;
 
-/** "AAPL 10 @ 180", "MSFT, 5, 420" and "10 shares of NVDA at 120". */
+/** Matches "AAPL 10 @ 180", "MSFT, 5, 420" and "10 shares of NVDA at 120". */
 const positionForms = [
   String.raw`(?<symbol>${ticker})\s+(?<quantity>${amount})\s*(?:at|@)${cost}`,
   String.raw`(?<symbol>${ticker}),\s*(?<quantity>\d+(?:\.\d+)?),${cost}`,

@@ -1,4 +1,4 @@
-/** Drafts, backtests, deploys and stops strategies, using the lab's routes as an agent would. */
+/** Drafts, backtests, deploys and stops strategies through the lab's API, as a real agent would. */
 import { say, writeTable } from './facts.js';
 
 const BACKTEST_DAYS = 14;
@@ -25,7 +25,7 @@ def evaluate(bars, position, params):
     return {"action": "hold"}
 `;
 
-/** Calls the lab at the address that the prompt names. With a body it is a POST. */
+/** Calls the lab's API at the address given in the prompt. With a body, it sends a POST. */
 async function callLab(prompt, path, body) {
   const lab = /POST (\S+\/python-strategies)\/backtest-adhoc/.exec(prompt)?.[1];
   const post = { method: 'POST', headers: { 'Content-Type': 'application/json' } };
@@ -84,7 +84,7 @@ async function draft(facts) {
   };
 }
 
-/** Acts on the strategy that the message names, else on the one that was changed last. */
+/** Acts on the strategy named in the message, else on the last changed one. */
 async function actOnSaved(facts) {
   const message = facts.message.toLowerCase();
   const isStop = asksToStop.test(message);
@@ -113,7 +113,7 @@ async function actOnSaved(facts) {
   return { text, call: { name: 'deploy_strategy', arguments: args } };
 }
 
-/** Returns `{ text, call }`, or undefined when the message asks nothing of the lab. */
+/** Returns `{ text, call }`, or undefined if the message isn't about the lab. */
 export async function answerStrategyRequest(facts) {
   const { message, symbol } = facts;
   if (symbol && asksToDraft.test(message)) return draft(facts);

@@ -1,4 +1,4 @@
-/** Answers the questions that the copilot's welcome suggests, from the figures in the prompt. */
+/** Answers the copilot's suggested questions with figures from the prompt. */
 import {
   describeAccount,
   describeQuote,
@@ -9,7 +9,7 @@ import {
 } from './facts.js';
 
 const MAX_ROWS = 8;
-/** The day's move, in percent, from which the demo calls it confirmed, and extended. */
+/** Daily moves in percent from which the demo calls a move confirmed, and extended. */
 const CONFIRMED_PERCENT = 0.3;
 const EXTENDED_PERCENT = 3;
 

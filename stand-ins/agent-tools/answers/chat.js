@@ -1,11 +1,11 @@
-/** Answers of the copilot's chat, with the calls of the app's tools that the user asked for. */
+/** The copilot's chat answers, with the tool calls that the user asked for. */
 import { readFileSync } from 'node:fs';
 import { draftAlert, importPositions, removePositions, setCash, showChart } from './chat-drafts.js';
 import { answerStrategyRequest } from './chat-strategies.js';
 import { answerQuestion } from './chat-topics.js';
 import { describeQuote, notice, say } from './facts.js';
 
-/** All tools share one set of arguments, none of which may be left out. */
+/** All tools share one set of arguments, and every argument is required. */
 const noArguments = {
   ...Object.fromEntries(
     'symbol title triggerSummary timeframe code readyToConfirm expiresAt cashBalance label strategyName strategyId barSize paramsJson description id evaluateEverySecs lookbackDays sessionStart sessionEnd'
@@ -15,14 +15,14 @@ const noArguments = {
   ...{ requiredConditions: [], idealConditions: [], warnings: [], positions: [], symbols: [] },
 };
 
-/** "Can you…" is a request, and so is missing here. */
+/** "Can you…" is a request rather than a question, so it isn't listed. */
 const mereQuestion =
   /^(?:(?:how|what|why|when|where|which|is|are|does|do|should|can i|i have a trading idea)\b|(?:איך|מה|מהם|למה|האם|אילו|מתי|איפה|יש לי רעיון)\s)/i;
 
-/** The first bytes of a PNG, a JPEG and a WebP file, in hex. */
+/** First bytes of PNG, JPEG and WebP files, in hex. */
 const imageSignature = /^(?:89504e47|ffd8ff|52494646)/;
 
-/** Opens the file, as an agent must be able to, but can't read what it shows. */
+/** Reads the file, as a real agent would, but can't interpret the image. */
 function answerScreenshot(facts) {
   const file = /The image file is saved at: (.+)/.exec(facts.prompt)?.[1];
   if (!file) return undefined;

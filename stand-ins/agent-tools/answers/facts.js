@@ -1,13 +1,13 @@
-/** What an answer can be made of: the symbol, its figures and the language that the prompt names. */
+/** Extracts the symbol, its figures and the language from the prompt. */
 
-/** Words in capitals that are no tickers. */
+/** Uppercase words that aren't tickers. */
 const capitals = new Set(
   'A AI AND API CASH CSV EMA ET ETF FAQ GET I IB IF JSON MACD NO OR PM AM PNL RSI SMA THE TO USD VWAP YTD'.split(
     ' ',
   ),
 );
 
-/** The prompt's JSON objects that hold no others. */
+/** The innermost JSON objects of the prompt. */
 function readRecords(prompt) {
   return (prompt.match(/\{[^{}]*\}/g) ?? []).flatMap((text) => {
     try {
@@ -18,7 +18,7 @@ function readRecords(prompt) {
   });
 }
 
-/** The object that stands pretty-printed under a label; empty when there is none. */
+/** The pretty-printed object below a label; empty if there is none. */
 export function readJsonAfter(prompt, label) {
   const [json = '{}'] = /^\{$.*?^\}/ms.exec(prompt.split(`\n${label}\n`).at(-1)) ?? [];
   return JSON.parse(json);
@@ -44,7 +44,7 @@ function findNumber(prompt, names) {
   return found === undefined ? undefined : Number(found);
 }
 
-/** What the user wrote, where the prompt marks it. */
+/** The user's message, which the prompt marks. */
 function findMessage(prompt) {
   const marked = /^(?:Latest )?(?:user|follow-up) (?:question|message)[^:\n]*:\s*/im.exec(prompt);
   if (!marked) return '';
@@ -95,7 +95,7 @@ export function readFacts(prompt) {
   };
 }
 
-/** A price so many percent away, or null when there is none. */
+/** The price that is this many percent away, or null without a price. */
 export function levelAt({ price }, percent) {
   if (price === undefined) return null;
   const level = price * (1 + percent / 100);
@@ -108,21 +108,21 @@ export function formatPercent(percent) {
 
 export const say = ({ isHebrew }, english, hebrew) => (isHebrew ? hebrew : english);
 
-/** A Markdown table whose first row is its header. */
+/** A Markdown table. The first row is its header. */
 export function writeTable([header, ...rows]) {
   return [header, header.map(() => '---'), ...rows]
     .map((row) => `| ${row.join(' | ')} |`)
     .join('\n');
 }
 
-/** Every answer says what it is. */
+/** Marks every answer as made up by the demo. */
 export function notice({ isHebrew }) {
   return isHebrew
     ? 'זוהי תשובת ההדגמה: היא חושבה מהנתונים שעל המסך, בלי מודל בינה מלאכותית.'
     : "This is the demo's answer: calculated from the figures on your screen, without an AI model.";
 }
 
-/** The symbol's price and day in one sentence. */
+/** One sentence with the symbol's price and daily change. */
 export function describeQuote({ isHebrew, symbol, price, changePercent }) {
   if (!symbol) return isHebrew ? 'לא נבחר סימול.' : 'No symbol is selected.';
   if (price === undefined) {

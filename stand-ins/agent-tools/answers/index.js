@@ -1,4 +1,4 @@
-/** Chooses what a prompt asks for, and answers it in the form that it names. */
+/** Chooses the answer that a prompt asks for, in the requested format. */
 import { fillSchema } from '../schema.js';
 import { answerChat } from './chat.js';
 import { readFacts, notice } from './facts.js';
@@ -8,7 +8,7 @@ import { briefTheNews } from './news-brief.js';
 import { writeResearchBriefing } from './research-briefing.js';
 import { analyzeStock, briefTheDay, findNews, predictDirection } from './structured.js';
 
-/** A member that only one kind of answer has, and who writes that. */
+/** A property that only one kind of answer has, and the function that writes that kind. */
 const structuredAnswers = {
   tradeIdea: analyzeStock,
   upFirst: predictDirection,
@@ -20,7 +20,7 @@ const structuredAnswers = {
 
 const streamBegin = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_BEGIN>>>';
 const streamEnd = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_END>>>';
-/** The last pair in the prompt is the turn's own. */
+/** The last pair of markers in the prompt belongs to this turn. */
 const toolCallMarkers =
   /.*(<<<WATCHLIST_COPILOT_TOOL_CALLS_JSON_\w+>>>).*(<<<END_WATCHLIST_COPILOT_TOOL_CALLS_JSON_\w+>>>)/s;
 
@@ -45,7 +45,7 @@ export async function createAnswer({ prompt, schema, isStreamed = false }, trait
   }
   const answer = structuredAnswers[kind](facts, prompt);
   const json = JSON.stringify(answer);
-  // The headline may be shown while the rest is still being written.
+  // Sent first, so that the app can show the headline early.
   return isStreamed && prompt.includes(streamBegin)
     ? `${streamBegin}${answer.assistantMessage}${streamEnd}\n${json}`
     : json;

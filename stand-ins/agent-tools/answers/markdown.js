@@ -1,7 +1,7 @@
-/** Answers that the app shows as text. */
+/** Answers that the app shows as Markdown. */
 import { describeQuote, levelAt, notice } from './facts.js';
 
-/** The headings that a prompt asks for, in their order. */
+/** The headings that the prompt asks for, in order. */
 function findHeadings(prompt) {
   const headings = prompt.matchAll(/^[\s\d.*"'`-]*## +([^"`\n(]+)/gm);
   return [...new Set([...headings].map(([, heading]) => heading.trim()))];

@@ -1,8 +1,8 @@
-/** The Today's Market pack, told from the page's own regime, breadth and movers. */
+/** The market story, written from the page's own regime, breadth and movers. */
 import { formatPercent, isNumber, notice, readJsonAfter } from './facts.js';
 import { rankHeadlines, translateHeadline } from './news-brief.js';
 
-/** English and Hebrew. */
+/** In English and Hebrew. */
 const themes = {
   ai_infrastructure: ['AI infrastructure sets the pace', 'תשתיות הבינה המלאכותית מכתיבות את הקצב'],
   semiconductors: ['Chip stocks set the pace', 'מניות השבבים מכתיבות את הקצב'],

@@ -1,11 +1,14 @@
-/** The brief of the news tape, and Hebrew for the sentences that `stand-ins/news` publishes. */
+/**
+ * The summary of the news feed, and Hebrew translations of the sentences published by
+ * `stand-ins/news`.
+ */
 import { notice, readJsonAfter } from './facts.js';
 
 const HEADLINES_PER_SECTION = 3;
 
 const priceMove = /^.*\(([A-Z.-]+)\) (rises|falls) ([\d.]+)% to \$([\d.]+)$/;
 
-/** What a headline of the demo reports; undefined for any other. */
+/** Parses a headline of the demo; undefined for any other. */
 function readPriceMove(title) {
   const [, symbol, verb, percent, price] = priceMove.exec(title) ?? [];
   return symbol && { symbol, isUp: verb === 'rises', percent: Number(percent), price };
@@ -23,7 +26,7 @@ function translateSummary(summary) {
   return close ? `שער הסגירה הקודם היה ${close} דולר. חדשות הדגמה, ממחירים מדומים.` : '';
 }
 
-/** The largest moves first, each symbol once; then the headlines that report none. */
+/** The largest moves first, one per symbol; then headlines without a move. */
 export function rankHeadlines(headlines) {
   const bySubject = new Map();
   for (const headline of headlines) {

@@ -1,4 +1,4 @@
-/** A research briefing made of what the research page has sent along. */
+/** A research briefing written from the data that the research page sends. */
 import { describeQuote, formatPercent, isNumber, notice, readJsonAfter } from './facts.js';
 
 const formatMillions = (dollars) => `$${Math.round(dollars / 1e6).toLocaleString('en-US')}M`;

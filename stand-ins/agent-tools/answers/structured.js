@@ -1,13 +1,13 @@
-/** Answers that the app reads as JSON. */
+/** Answers that the app parses as JSON. */
 import { describeAccount, describeQuote, formatPercent, levelAt, notice } from './facts.js';
 
-/** Below this the day has no direction. */
+/** A smaller daily change counts as neutral. */
 const FLAT_PERCENT = 0.3;
 
 const isUp = ({ changePercent = 0 }) => changePercent >= 0;
 const isFlat = ({ changePercent = 0 }) => Math.abs(changePercent) < FLAT_PERCENT;
 
-/** The quotes that have moved today, most of all first. */
+/** Quotes that have changed today, largest change first. */
 const findMovers = ({ quotes }) =>
   quotes
     .filter(({ changePercent }) => changePercent)

@@ -3,7 +3,7 @@ import { CloudError } from '../errors';
 import type { CloudContext } from '../context';
 import type { DocumentWrite } from './store';
 
-/** Who asks: a signed-in user, the app's own server with its service account, or nobody. */
+/** The caller: a signed-in user, the app's server with its service account, or nobody. */
 export type Caller = { kind: 'user'; uid: string } | { kind: 'service' } | { kind: 'nobody' };
 
 export async function identifyCaller(
@@ -15,7 +15,7 @@ export async function identifyCaller(
   try {
     const serviceEmail = cloud.serviceAccount.client_email;
     if (decodeJwt(token).iss === serviceEmail) {
-      // A service account signs its own tokens, for the address of the document service.
+      // A service account signs its own tokens, with the document service as their audience.
       const audience = 'https://firestore.googleapis.com/';
       await cloud.signer.verify(token, { issuer: serviceEmail, audience });
       return { kind: 'service' };
@@ -39,12 +39,12 @@ function isOwn(caller: Caller, path: string): boolean {
   return caller.kind === 'user' && `${path}/`.startsWith(`users/${caller.uid}/`);
 }
 
-/** Users read and write below their own document only. */
+/** Users may read and write only below their own document. */
 export function assertMayRead(caller: Caller, path: string): void {
   if (caller.kind !== 'service' && !isOwn(caller, path)) refuse();
 }
 
-/** Beyond their own documents, users may file new support tickets in their own name. */
+/** Users may also create support tickets in their own name. */
 export function assertMayWrite(caller: Caller, path: string, write: DocumentWrite): void {
   if (caller.kind === 'service' || isOwn(caller, path)) return;
   const author = write.update.fields?.['userId'];

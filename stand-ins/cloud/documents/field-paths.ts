@@ -1,7 +1,7 @@
 import { invalidArgument } from '../errors';
 import type { DocumentFields, DocumentValue } from './values';
 
-/** Cuts `a.b` or `` a.`odd name` `` into its names. */
+/** Splits `a.b` or `` a.`odd name` `` into field names. */
 function parseFieldPath(text: string): [string, ...string[]] {
   const names: string[] = [];
   const name = /(?:`((?:[^`\\]|\\.)+)`|([^.`]+))(\.|$)/y;
@@ -26,7 +26,7 @@ export function readField(fields: DocumentFields, path: string): DocumentValue |
   return value;
 }
 
-/** Sets a field in place, making the maps on its way; without a value it is removed. */
+/** Sets a field in place and creates missing maps. Without a value, removes it. */
 export function writeField(
   fields: DocumentFields,
   path: string,

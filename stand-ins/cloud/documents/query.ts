@@ -4,7 +4,7 @@ import { readField } from './field-paths';
 import type { DocumentStore, StoredDocument } from './store';
 import type { DocumentValue } from './values';
 
-/** One collection, ordered and limited; filters and cursors are refused. */
+/** Supports one collection with an order and a limit. Filters and cursors are rejected. */
 export const querySchema = z.strictObject({
   structuredQuery: z.strictObject({
     from: z.tuple([z.strictObject({ collectionId: z.string() })]),
@@ -48,7 +48,7 @@ export function runQuery(store: DocumentStore, collection: string, query: Docume
 
 const kinds = ['null', 'boolean', 'number', 'timestamp', 'string'];
 
-/** Values of different kinds are ordered by kind, as the real service does. */
+/** Values of different types are ordered by type, like in Firestore. */
 function rank(value: DocumentValue): { kind: number; sortable: number | string } {
   const ranked = (kind: string, sortable: number | string) => ({
     kind: kinds.indexOf(kind),

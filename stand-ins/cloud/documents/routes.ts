@@ -9,7 +9,7 @@ import { assertDocumentPath, commitSchema, type DocumentStore, type StoredDocume
 
 const batchGetSchema = z.strictObject({ documents: z.array(z.string()) });
 
-/** The document service: reads, writes and one kind of query, each as the real one answers it. */
+/** The Firestore REST API: reads, writes and one kind of query. */
 export function documentRoutes(cloud: CloudContext, store: DocumentStore, now: () => number) {
   const router = Router();
   const root = `projects/${cloud.projectId}/databases/(default)/documents`;
@@ -28,7 +28,10 @@ export function documentRoutes(cloud: CloudContext, store: DocumentStore, now: (
     return path;
   }
 
-  /** What an address names: the database itself (`''`) or a path below it, and the call after it. */
+  /**
+   * The parts of an address: the database itself (`''`) or a path below it, and the method after
+   * it.
+   */
   function readAddress(request: Request): { path: string; call: string | undefined } {
     const [, address = '', call] = /^\/v1\/(.*?)(?::([A-Za-z]+))?$/.exec(request.path) ?? [];
     const name = address.split('/').map(decodeURIComponent).join('/');

@@ -11,10 +11,10 @@ export interface StoredDocument {
   updateTime: string;
 }
 
-/** The writes that the page makes; anything else is refused instead of half understood. */
+/** The writes that the page uses. Others are rejected. */
 const writeSchema = z.strictObject({
   update: z.strictObject({ name: z.string(), fields: fieldsSchema.optional() }),
-  /** With it only these fields change: each is set, or removed when `update` lacks it. */
+  /** If present, only these fields change: each is set, or removed if `update` lacks it. */
   updateMask: z.strictObject({ fieldPaths: z.array(z.string()).default([]) }).optional(),
   updateTransforms: z
     .array(z.strictObject({ fieldPath: z.string(), setToServerValue: z.literal('REQUEST_TIME') }))
@@ -27,7 +27,7 @@ export const commitSchema = z.strictObject({ writes: z.array(writeSchema).defaul
 export type DocumentWrite = z.output<typeof writeSchema>;
 
 export function createDocumentStore(state: CloudState, now: () => number) {
-  /** All writes happen, or none. `pathOf` cuts a document's full name down to its path. */
+  /** Applies all writes or none. `pathOf` strips a document's full name to its path. */
   function commit(writes: DocumentWrite[], pathOf: (name: string) => string) {
     const time = new Date(now()).toISOString();
     const changed = new Map<string, StoredDocument>();
@@ -46,7 +46,7 @@ export function createDocumentStore(state: CloudState, now: () => number) {
   return {
     commit,
     read: (path: string) => state.documents.get(path),
-    /** The documents right inside a collection, with their paths. */
+    /** Documents directly inside a collection, with their paths. */
     list(collection: string): [string, StoredDocument][] {
       const prefix = `${collection}/`;
       return [...state.documents].filter(
@@ -83,7 +83,7 @@ function applyWrite(
   return { fields, createTime: current?.createTime ?? time, updateTime: time };
 }
 
-/** `users/u1` names a document, `users` a collection. */
+/** `users/u1` is a document, `users` a collection. */
 export function assertDocumentPath(path: string): void {
   const names = path.split('/');
   if (names.length % 2 !== 0 || names.includes('')) {

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 
-/** A value as the document service writes it in JSON. Bytes, references and places aren't served. */
+/** A value in Firestore's JSON format. Bytes, references and geopoints aren't supported. */
 export type DocumentValue =
   | { nullValue: null | 'NULL_VALUE' }
   | { booleanValue: boolean }
@@ -32,7 +32,7 @@ export const fieldsSchema: z.ZodType<DocumentFields> = z.lazy(() =>
   z.record(z.string(), valueSchema),
 );
 
-/** What a test hands over or gets back: JSON, with dates for points in time. */
+/** A value as tests read and write it: JSON, with `Date` for timestamps. */
 export type PlainValue =
   null | boolean | number | string | Date | PlainValue[] | { [name: string]: PlainValue };
 
