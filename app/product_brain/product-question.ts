@@ -13,7 +13,7 @@ const otherWords = new Set(
     a the this and or in of to for i me do does can is are one please walk through steps step
     open find use change switch connect install build create test refine save work trading strategy
     את של על אני אפשר אשמח להסבר צעד אחר פותחים מוצאים משתמשים משנים מחברים בונים יוצרים שומרים
-    לפתוח למצוא להשתמש לשנות לחבר לבנות ליצור לשמור יצירה בדיקה ושיפור ב מסחר אסטרטגיה אסטרטגיית
+    נמצא נמצאת נמצאים נמצאות לפתוח למצוא להשתמש לשנות לחבר לבנות ליצור לשמור יצירה בדיקה ושיפור ב מסחר אסטרטגיה אסטרטגיית
   `),
 );
 const asksForAbilities = /^\W*(?:what can you do|מה (?:אתה יכול|את יכולה) לעשות)\W*$/i;
