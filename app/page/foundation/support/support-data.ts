@@ -1,4 +1,5 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { isRecord } from '../../../shared/value-readers';
 import { loadFirestore } from '../firebase';
 import { createLogger } from '../logger';
 import {
@@ -133,7 +134,7 @@ export function setSupportDataUser(user: { uid: string } | null): void {
   if (Array.isArray(watchlist)) queueWatchlistSummarySync(watchlist as WatchlistEntry[]);
   const strategies = readStored('client_strategy_documents_v1');
   if (Array.isArray(strategies)) {
-    (strategies as ClientStrategyDocument[]).forEach(queueStrategyMetadataSync);
+    (strategies as ClientStrategyDocument[]).filter(isRecord).forEach(queueStrategyMetadataSync);
   }
   void flush(session, profileDocument);
 }
