@@ -44,8 +44,8 @@ export const strategySignalsTexts = defineTexts({
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" ממתינה להיסטוריית המחירים של \u2066{{symbols}}\u2069.',
   },
   'strategyWaits.late': {
-    en: 'The strategy "{{strategy}}" was due at {{time}} ET, but waits for the prices of {{symbols}}. It runs as soon as they arrive, and then only closes positions.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל ממתינה למחירים של \u2066{{symbols}}\u2069. היא תפעל מיד כשהם יגיעו, ואז רק תסגור פוזיציות.',
+    en: 'The strategy "{{strategy}}" was due at {{time}} ET, but waits for the prices of {{symbols}}. Keep this screen open and don’t reload it: the strategy runs as soon as they arrive, and then only closes positions.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל ממתינה למחירים של \u2066{{symbols}}\u2069. השאירו את המסך הזה פתוח ואל תרעננו אותו: היא תפעל מיד כשהם יגיעו, ואז רק תסגור פוזיציות.',
   },
   'strategyWaits.missed': {
     en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because the prices of {{symbols}} were missing until the close. Check whether its position is still open.',
