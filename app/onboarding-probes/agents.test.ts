@@ -34,7 +34,7 @@ async function post(address: string) {
   return [reply.status, await reply.json()] as const;
 }
 
-test('lists each tool with its version or the reason why it does not run', async () => {
+test('lists each tool with its version, or why it doesn’t run', async () => {
   stubTool('QELT_CLAUDE_CLI', 'printf "\\n 2.1.0 \\r\\nmore\\n" >&2');
   stubTool('QELT_CODEX_CLI', 'exit 3');
   stubTool('QELT_ANTIGRAVITY_CLI', '', '/no/such/interpreter');
@@ -48,12 +48,12 @@ test('lists each tool with its version or the reason why it does not run', async
   });
 });
 
-test('gives up on a tool that hangs, also when its child holds the output open', async () => {
+test('times out on a hanging tool, even if its child keeps the output open', async () => {
   stubTool('QELT_CODEX_CLI', 'sleep 60 & sleep 60');
   expect(await probeAgent('codex', 200)).toMatchObject({ error: 'Timed out after 200ms.' });
 });
 
-test('reads an agent id in any case, and takes no inherited property for one', async () => {
+test('accepts an agent id in any case, but no inherited property name', async () => {
   stubTool('QELT_CODEX_CLI', 'echo "not signed in"; exit 1');
   expect(await post('%20Codex/test')).toMatchObject([
     200,

@@ -28,7 +28,7 @@ const fail = (error: string): AlpacaProbeResult => ({ success: false, status: 'h
 
 async function readAccount(request: AlpacaProbeRequest): Promise<AlpacaProbeResult> {
   const { apiKey, secretKey, tradingMode, baseUrl, signal, timeoutMs = TEST_TIMEOUT_MS } = request;
-  // `fetch` would refuse such a header with an error that quotes it.
+  // `fetch` would reject such a header with an error that quotes it.
   if (/[^ -~]/.test(apiKey + secretKey)) {
     return fail('The API key or secret key holds a line break or another invalid character.');
   }
@@ -38,16 +38,16 @@ async function readAccount(request: AlpacaProbeRequest): Promise<AlpacaProbeResu
       'APCA-API-SECRET-KEY': secretKey,
       Accept: 'application/json',
     },
-    // Following a redirect would hand the keys to another host.
+    // A redirect would send the keys to another host.
     redirect: 'manual',
     signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
   });
   const text = await response.text();
   const body = parseJsonRecord(text);
   if (!response.ok) {
-    const told = body ? readText(body['message']) || readText(body['error']) : text.trim();
+    const reason = body ? readText(body['message']) || readText(body['error']) : text.trim();
     const httpStatus = response.status;
-    return { ...fail(told || `Alpaca returned HTTP ${httpStatus}.`), httpStatus };
+    return { ...fail(reason || `Alpaca returned HTTP ${httpStatus}.`), httpStatus };
   }
   if (!body) return fail('Alpaca sent an answer that is not an account.');
   return {
@@ -63,19 +63,19 @@ async function readAccount(request: AlpacaProbeRequest): Promise<AlpacaProbeResu
 function describeSilence(error: unknown): string {
   if (error instanceof Error && error.name === 'TimeoutError')
     return 'Alpaca connection timed out.';
-  // `fetch` itself only says that it failed; the reason is its cause.
+  // `fetch` only reports that it failed; the reason is in `cause`.
   const cause = error instanceof Error ? error.cause : undefined;
   const reason = errorMessage(cause, '') || errorMessage(error, 'no answer');
   return `Could not connect to Alpaca: ${reason}`;
 }
 
-/** Never rejects. The result holds neither key, even where the peer quotes one. */
+/** Never rejects. The result contains neither key, even if the server quotes one. */
 export async function testAlpacaConnection(
   request: AlpacaProbeRequest,
 ): Promise<AlpacaProbeResult> {
   const startedAt = Date.now();
   const result = await readAccount(request).catch((error: unknown) => fail(describeSilence(error)));
-  // The wizard keeps errors in page storage.
+  // The wizard stores errors in the page's storage.
   const error = result.error
     ?.replaceAll(request.secretKey, '***')
     .replaceAll(request.apiKey, '***')

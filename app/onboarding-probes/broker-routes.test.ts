@@ -73,7 +73,7 @@ describe('the Alpaca test', () => {
       reply.end('{"account_number": "PA1234567", "status": "ACTIVE"}');
     });
 
-  test('saves keys that pass beside the other settings, the secret in the keychain', async () => {
+  test('saves valid keys with the other settings, and the secret in the keychain', async () => {
     await stubAccount();
     writeFileSync(inFolder('settings.env'), 'SIM_SLIPPAGE_BPS=5\n');
     expect(await post('alpaca/test', { ...keys, mode: ' LIVE ' })).toMatchObject({
@@ -86,14 +86,17 @@ describe('the Alpaca test', () => {
     expect(refreshRuntime).toHaveBeenCalledOnce();
   });
 
-  test.each([undefined, ' ', SECRET_VALUE_MASK])('takes the held secret for %j', async (secret) => {
-    await stubAccount();
-    const request = { ...keys, secretKey: secret, persist: false };
-    expect(await post('alpaca/test', request)).toMatchObject({ http: 400, status: 'hard_fail' });
-    secretStore.set(SECRET, 'hunter2');
-    expect(await post('alpaca/test', request)).toMatchObject({ success: true, persisted: false });
-    expect(existsSync(inFolder('settings.env'))).toBe(false);
-  });
+  test.each([undefined, ' ', SECRET_VALUE_MASK])(
+    'uses the stored secret for %j',
+    async (secret) => {
+      await stubAccount();
+      const request = { ...keys, secretKey: secret, persist: false };
+      expect(await post('alpaca/test', request)).toMatchObject({ http: 400, status: 'hard_fail' });
+      secretStore.set(SECRET, 'hunter2');
+      expect(await post('alpaca/test', request)).toMatchObject({ success: true, persisted: false });
+      expect(existsSync(inFolder('settings.env'))).toBe(false);
+    },
+  );
 
   test.each([
     [403, '{"message": "forbidden."}', 'forbidden.'],
@@ -111,14 +114,14 @@ describe('the Alpaca test', () => {
     expect(settings.readSavedSettings()).toEqual({});
   });
 
-  test('quotes no key that holds a line break', async () => {
+  test('never quotes a key that contains a line break', async () => {
     await stubAccount();
     const reply = await post('alpaca/test', { ...keys, secretKey: 'hunter\n2' });
     expect(reply).toMatchObject({ error: expect.stringContaining('line break') as string });
     expect(JSON.stringify(reply)).not.toContain('hunter');
   });
 
-  test("tells the keychain's reason, which does not hinder the switch to the simulation", async () => {
+  test("reports the keychain's error, which doesn't block the switch to the simulation", async () => {
     await stubAccount();
     secretStore.set(SECRET, 'older');
     secretStore.set = () => {
@@ -133,13 +136,16 @@ describe('the Alpaca test', () => {
     ['http://localhost:9000/', 'http://localhost:9000'],
     ['https://127.0.0.1.example.com', 'https://paper-api.alpaca.markets'],
     ['http://127.0.0.1@example.com', 'https://paper-api.alpaca.markets'],
-  ])('with the base address %s goes to %s', (ALPACA_BASE_URL, baseUrl) => {
+  ])('with the base address %s, uses %s', (ALPACA_BASE_URL, baseUrl) => {
     expect(resolveAlpacaTestTarget('demo', { ALPACA_BASE_URL }).baseUrl).toBe(baseUrl);
   });
 });
 
 describe('the IB test', () => {
-  /** An interpreter that logs host and port, waits while `hold` exists, and answers on one port. */
+  /**
+   * A fake interpreter that logs host and port, waits while `hold` exists, and succeeds on one
+   * port.
+   */
   function stubProbe(port: number): void {
     const script = `#!/bin/sh
       echo "$4:$6" >> '${folder}/asked'; echo $$ > '${folder}/pid'
@@ -158,7 +164,7 @@ describe('the IB test', () => {
     return { reply, release: () => rmSync(inFolder('hold')) };
   }
 
-  test('saves the port that answers, and resets the service only for a new connection', async () => {
+  test('saves the detected port, and resets the service only for a new connection', async () => {
     stubProbe(7496);
     expect(await post('ib/test', { host: ' ', port: '4002x', persist: false })).toMatchObject({
       ...{ port: 7496, attemptedPorts: [4002, 7497, 7496], persisted: false },
@@ -180,7 +186,7 @@ describe('the IB test', () => {
   test.each([
     ['the simulation switch', () => post('simulation/apply')],
     ['a save', () => send('PUT', '/api/settings', { values: { BROKER_PROFILE: 'simulation' } })],
-  ])('does not undo %s that came while it ran', async (_name, choose) => {
+  ])('doesn’t overwrite %s made during the test', async (_name, choose) => {
     const { reply, release } = await beginSlowTest();
     await choose();
     release();
@@ -188,7 +194,7 @@ describe('the IB test', () => {
     expect(settings.readSavedSettings()).toEqual({ BROKER_PROFILE: 'simulation' });
   });
 
-  test('ends with its caller', async () => {
+  test('is aborted when the client disconnects', async () => {
     const caller = new AbortController();
     const { reply } = await beginSlowTest(caller.signal);
     const pid = Number(readFileSync(inFolder('pid'), 'utf8'));
@@ -199,7 +205,7 @@ describe('the IB test', () => {
     expect(settings.readSavedSettings()).toEqual({});
   });
 
-  test("reaches only the demo's stand-in, whatever is typed or saved", async () => {
+  test("only connects to the demo's stand-in in the demo, whatever is typed or saved", async () => {
     const given = { NIMBREL_DEMO: '1', IB_HOST: '127.0.0.1', IB_PORT: '5555' };
     for (const [name, value] of Object.entries(given)) vi.stubEnv(name, value);
     settings.applySavedSettingsToEnv();
@@ -211,13 +217,13 @@ describe('the IB test', () => {
   });
 });
 
-test('a switch to the simulation that cannot be saved says so', async () => {
+test('reports that the switch to the simulation could not be saved', async () => {
   mkdirSync(inFolder('settings.env'));
   expect(await post('simulation/apply')).toMatchObject({ http: 400, success: false });
   expect(process.env['BROKER_PROFILE']).toBe('');
 });
 
-test("an emptied Alpaca mode or simulation setting returns to the start's value at once", async () => {
+test('a cleared Alpaca mode or simulation setting takes its default immediately', async () => {
   vi.stubEnv('ALPACA_TRADING_MODE', 'paper');
   settings.applySavedSettingsToEnv();
   const values = {
@@ -232,7 +238,7 @@ test("an emptied Alpaca mode or simulation setting returns to the start's value 
   expect(Object.keys(values).map((key) => process.env[key])).toEqual(left);
 });
 
-test('a switch to the simulation succeeds beside a setting that is no longer valid', async () => {
+test('the switch to the simulation succeeds despite another invalid setting', async () => {
   writeFileSync(inFolder('settings.env'), 'SIM_ACCOUNT_STARTING_CASH=-5\nIB_PORT=4002\n');
   expect(await post('simulation/apply')).toMatchObject({ success: true });
   expect(settings.readSavedSettings()).toEqual({ BROKER_PROFILE: 'simulation', IB_PORT: '4002' });

@@ -28,8 +28,8 @@ export function registerBrokerTestRoutes(
   const { settings, describeIbConnection, resetIBService, refreshRuntime } = options;
 
   /**
-   * A test takes seconds, in which the user may choose another broker. `persist` then saves nothing
-   * and returns false, as it does for a caller that has gone or asked for a test only.
+   * The user may choose another broker while a test runs. `persist` then saves nothing and returns
+   * false; so it does if the client has disconnected or requested a test only.
    */
   function beginTest(request: Request, reply: Response) {
     const signal = signalOfDisconnect(reply);

@@ -17,7 +17,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** An interpreter that notes the port and runs these lines; `$6` is the port. */
+/** A fake interpreter that logs the port and runs these shell lines; `$6` is the port. */
 function stubPython(lines: string, variable = 'QELT_PYTHON_RUNNER'): string {
   const file = path.join(folder, variable);
   writeFileSync(file, `#!/bin/sh\necho "$6" >> '${folder}/ports'\n${lines}\n`, { mode: 0o700 });
@@ -26,7 +26,7 @@ function stubPython(lines: string, variable = 'QELT_PYTHON_RUNNER'): string {
 }
 const readPorts = () => readFileSync(path.join(folder, 'ports'), 'utf8').trim().split('\n');
 
-test('finds the API of a real account, and what kind it is', async () => {
+test('detects the port and the type of an account', async () => {
   const gateway = await startIbGatewayStandIn({ accountId: 'U1234567' });
   try {
     const found = await detectIBPort({ ...question, preferredPort: gateway.port });
@@ -40,7 +40,7 @@ test('finds the API of a real account, and what kind it is', async () => {
   }
 });
 
-test('asks at the wanted port, that of the settings and the standard ones, each once', async () => {
+test('tries the requested port, the configured one and the defaults, each once', async () => {
   stubPython(`echo '{"success": false, "error": "closed"}'; exit 1`);
   expect(await detectIBPort({ ...question, excludedPorts: [7496, 4001] })).toEqual({
     success: false,
@@ -57,7 +57,7 @@ test('asks at the wanted port, that of the settings and the standard ones, each 
   });
 });
 
-test('the refusal of an API that is there says more than the closed ports', async () => {
+test('an API’s rejection takes precedence over closed ports', async () => {
   stubPython(
     `[ "$6" = 7497 ] && echo '{"success": false, "answered": true, "error": "Accept the terms."}' || echo '{"success": false, "error": "closed"}'`,
   );
@@ -66,7 +66,7 @@ test('the refusal of an API that is there says more than the closed ports', asyn
   });
 });
 
-test('an interpreter that gives no answer makes way for the next', async () => {
+test('tries the next interpreter if one produces no result', async () => {
   stubPython('echo "no module" >&2');
   const python = stubPython(`echo '{"success": true}'`, 'PYTHON_BIN');
   expect(await detectIBPort(question)).toMatchObject({ port: 4002, python });

@@ -3,35 +3,35 @@ import { readText } from '../shared/value-readers';
 import { readConfiguredIbPort } from './config';
 import { runIBProbe, type IbProbeQuestion } from './ib-probe';
 
-/** As they are installed: the workstation's for play money and real money, then IB Gateway's. */
+/** Default ports: TWS paper and live, then IB Gateway paper and live. */
 const standardPorts = [7497, 7496, 4002, 4001];
 
 export type IbDiscovery =
   | {
       success: true;
       port: number;
-      /** In order; the one that answered stands last. */
+      /** In order; the last one is where the API answered. */
       attemptedPorts: number[];
       latencyMs?: number;
-      /** What answered: `paper account` or `live account`. */
+      /** `paper account` or `live account`. */
       sample?: string;
-      /** The interpreter that asked. */
+      /** The interpreter that ran the test. */
       python?: string;
     }
   | {
       success: false;
       attemptedPorts: number[];
-      /** Why the API refused, else one reason for each port. */
+      /** The API's rejection, else one reason per port. */
       error: string;
     };
 
-/** The whole number that a text begins with, as users and settings write ports. */
+/** Parses a port leniently: the integer at the start of a text. */
 function readPort(value: unknown): number {
   const port = Number.parseInt(readText(value), 10);
   return port >= 1 && port <= 65_535 ? port : 0;
 }
 
-/** The wanted ports first, then that of the settings, then the standard ones; each once. */
+/** Requested ports first, then the configured one, then the defaults, without duplicates. */
 export function normalizePortCandidates(wanted: readonly unknown[]): number[] {
   const configured = readConfiguredIbPort();
   // The demo's own port leads to its stand-in; any other may lead to a real account.
@@ -41,12 +41,12 @@ export function normalizePortCandidates(wanted: readonly unknown[]): number[] {
   return [...new Set(ports)].filter((port) => port > 0);
 }
 
-/** The host to test: this computer for a blank one, and always in the demo. */
+/** The host to test. Defaults to localhost, which the demo always uses. */
 export function resolveIbHost(wanted: string): string {
   return (!isDemoRun() && wanted.trim()) || '127.0.0.1';
 }
 
-/** Asks at one port after the other until the API answers. */
+/** Tries each port in turn until the API answers. */
 export async function discoverIBConnection(
   ports: readonly number[],
   question: Omit<IbProbeQuestion, 'port'>,
@@ -61,20 +61,23 @@ export async function discoverIBConnection(
     const reason = `${port}: ${error || 'Connection failed.'}`;
     (answered ? refusals : reasons).push(reason);
   }
-  const told = refusals.length > 0 ? refusals : reasons;
-  return { success: false, attemptedPorts, error: told.join(' | ') };
+  const messages = refusals.length > 0 ? refusals : reasons;
+  return { success: false, attemptedPorts, error: messages.join(' | ') };
 }
 
 export interface IbPortQuestion {
   host: string;
-  /** Asked first. */
+  /** Tried first. */
   preferredPort: number;
   clientId: number;
-  /** Never asked. */
+  /** Never tried. */
   excludedPorts?: readonly number[];
 }
 
-/** Where the API of Interactive Brokers answers. Writes nothing, and fails for no port. */
+/**
+ * Detects the API port of Interactive Brokers without saving it. Returns a failure if there is
+ * none.
+ */
 export function detectIBPort({
   host,
   preferredPort,

@@ -1,4 +1,4 @@
-/** Asks at one port whether Interactive Brokers' API answers there. */
+/** Tests whether Interactive Brokers' API answers on a port. */
 import path from 'node:path';
 import { runToCompletion } from '../platform/run-to-completion';
 import { APP_FILES_ROOT, buildPythonEnv, getPythonCandidates } from '../python-runtime';
@@ -7,9 +7,9 @@ import { parseJsonRecord } from '../shared/json';
 import { tail } from './output';
 
 const SCRIPT = path.join(APP_FILES_ROOT, 'ib_onboarding_probe.py');
-/** For the API's answer. */
+/** Timeout of the API's reply. */
 const ANSWER_SECONDS = 4;
-/** With the interpreter's start on a busy machine. */
+/** Includes starting the interpreter on a busy machine. */
 const RUN_LIMIT_MS = 10_000;
 
 export interface IbProbeQuestion {
@@ -19,30 +19,30 @@ export interface IbProbeQuestion {
   signal?: AbortSignal;
 }
 
-/** As the script tells it. */
+/** The script's result. */
 interface ScriptAnswer {
   success: boolean;
-  /** Why the port didn't answer. */
+  /** Why the test failed. */
   error?: string;
-  /** The API is there, but refuses. */
+  /** The API is running but rejects the connection. */
   answered?: boolean;
   latencyMs?: number;
-  /** What answered: `paper account` or `live account`. */
+  /** `paper account` or `live account`. */
   sample?: string;
 }
 
 export interface IbProbeResult extends ScriptAnswer {
-  /** The interpreter that ran the script; none when no one could. */
+  /** The interpreter that ran the script; undefined if none could. */
   python?: string;
 }
 
-/** The last line that is a JSON object. Others may stand around it. */
+/** The last line that is a JSON object. Other output may surround it. */
 function findAnswer(output: string): ScriptAnswer | null {
   const answer = output.split('\n').map(parseJsonRecord).findLast(Boolean);
   return (answer as ScriptAnswer | undefined) ?? null;
 }
 
-/** Rejects when the signal aborts, and when there is no Python. */
+/** Rejects if the signal aborts or Python is missing. */
 export async function runIBProbe({
   host,
   port,
@@ -61,7 +61,7 @@ export async function runIBProbe({
       const answer = findAnswer(stdout);
       if (answer) return { ...answer, python };
       failure = tail(stderr) || tail(stdout) || 'IB probe did not return JSON.';
-      // The app is shutting down: another run would outlive it.
+      // The app is shutting down: another process would outlive it.
       if (endedBySignal === 'SIGTERM' && !timedOut) break;
     } catch (error) {
       signal?.throwIfAborted();

@@ -1,8 +1,8 @@
-/** Readers for what a probed process prints. */
+/** Parsers for the output of probed processes. */
 
 const MAX_ERROR_LENGTH = 600;
 
-/** The end of an output, where the reason of a failure usually stands. */
+/** The end of the output, which usually contains the reason of a failure. */
 export const tail = (text: string): string => text.trim().slice(-MAX_ERROR_LENGTH);
 
 /** The first line that isn't blank, or an empty string. */

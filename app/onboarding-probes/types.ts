@@ -1,21 +1,21 @@
 import type { AppSettings } from '../app-settings';
 import type { TradingMode } from '../shared/onboarding';
 
-/** Where a pair of Alpaca keys is tested. */
+/** The endpoint that tests Alpaca keys. */
 export interface AlpacaTestTarget {
   tradingMode: TradingMode;
   baseUrl: string;
 }
 
-/** The brokers build on this area, so what it needs of them is handed in. */
+/** Passed in, because the broker area imports this one. */
 export interface OnboardingRouteOptions {
   settings: Pick<AppSettings, 'readSavedSettings' | 'mergeAndWriteSettings' | 'beginSave'>;
   resolveAlpacaTestTarget: (mode: string) => AlpacaTestTarget;
-  /** Changes whenever the active broker, IB's host or its port does. */
+  /** Changes with the active broker and with IB's host or port. */
   describeIbConnection: () => string;
   resetIBService: (reason: string) => void;
-  /** Until the account has been read, the port alone would decide between paper and live. */
+  /** Until the account is known, paper or live would depend on the port alone. */
   noteIbTradingMode: (mode: TradingMode) => void;
-  /** Tells the services that hold on to settings to read them again. */
+  /** Makes services that cache settings reload them. */
   refreshRuntime: () => void;
 }

@@ -7,11 +7,11 @@ test.each([
   ['the built server', '/dist/nimbrel/app/dist', '/dist/nimbrel/app'],
   ['the built desktop process', '/code/nimbrel/app/dist/desktop', '/code/nimbrel/app'],
   ['a package', '/opt/Nimbrel/resources/app.asar/dist', '/opt/Nimbrel/resources/app.asar'],
-])('the app folder is found from %s', (_, folder, expected) => {
+])('finds the app folder from %s', (_, folder, expected) => {
   expect(findAppRoot(path.normalize(folder))).toBe(path.normalize(expected));
 });
 
-test('a file outside any app folder is an error that names it', () => {
+test('names a file outside any app folder', () => {
   expect(() => findAppRoot('/somewhere/else')).toThrow('/somewhere/else');
   expect(findAppRoot()).toBe(path.resolve(import.meta.dirname, '..'));
 });

@@ -5,7 +5,7 @@ import { runToCompletion } from './run-to-completion';
 
 const sleeper = ['-e', 'setTimeout(() => {}, 60000)'];
 
-test('when the app ends, its processes end with it and the independent ones stay', async () => {
+test('child processes exit with the app, and independent ones keep running', async () => {
   const module = JSON.stringify(new URL('child-process.ts', import.meta.url));
   const app = `
     import { startProcess } from ${module};
@@ -25,7 +25,7 @@ test('when the app ends, its processes end with it and the independent ones stay
   process.kill(independent);
 });
 
-test('a stop ends all running processes but the independent ones', async () => {
+test('a stop ends all running processes except independent ones', async () => {
   const run = runToCompletion(process.execPath, sleeper, { timeoutMs: 20_000 });
   const independent = startProcess(process.execPath, sleeper, { independent: true });
   endAllProcesses();

@@ -78,7 +78,7 @@ export function whenEnded(child: ChildProcess): Promise<void> {
 
 const ended = new WeakSet<ChildProcess>();
 
-/** Whether `endProcess` was called. On Windows, where signals don't exist, the exit doesn't tell. */
+/** Whether `endProcess` was called. On Windows, the exit status doesn't show it. */
 export function wasEnded(child: ChildProcess): boolean {
   return ended.has(child);
 }

@@ -28,7 +28,7 @@ export function parseEnvText(text: string): Record<string, string> {
 
 /**
  * Returns the text of such a file, or null when it is missing. PowerShell's `>` writes UTF-16, which
- * a byte-order mark tells.
+ * is detected by its byte-order mark.
  */
 export function readEnvText(file: string): string | null {
   const bytes = readFileBytesSync(file);

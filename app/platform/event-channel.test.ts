@@ -42,7 +42,7 @@ async function openPage(options: Partial<ManagerOptions> = {}) {
   return page;
 }
 
-test('carries requests with replies, news for one page and news for all', async () => {
+test('supports requests with replies, and messages to one page or all', async () => {
   channel.on('connection', (connection) => {
     connection.on('unsubscribe-live-bars', (_request, reply) => reply?.({ success: true }));
   });
@@ -52,13 +52,13 @@ test('carries requests with replies, news for one page and news for all', async 
   const bars = { symbol: 'AAPL', barSize: '1 min' };
   expect(await first.emitWithAck('unsubscribe-live-bars', bars)).toEqual({ success: true });
 
-  const heard: string[] = [];
-  first.on('test-connection', ({ message }) => heard.push(`first ${message}`));
-  second.on('test-connection', ({ message }) => heard.push(`second ${message}`));
+  const received: string[] = [];
+  first.on('test-connection', ({ message }) => received.push(`first ${message}`));
+  second.on('test-connection', ({ message }) => received.push(`second ${message}`));
   channel.to(second.id!).emit('test-connection', { message: 'one' });
   channel.emit('test-connection', { message: 'all' });
-  await vi.waitFor(() => expect(heard).toHaveLength(3));
-  expect(heard.sort()).toEqual(['first all', 'second all', 'second one']);
+  await vi.waitFor(() => expect(received).toHaveLength(3));
+  expect(received.sort()).toEqual(['first all', 'second all', 'second one']);
 });
 
 const upgrade = {
@@ -96,6 +96,6 @@ test.each([
   if (!isLetIn) expect(await statusOf(`transport=polling&sid=${sid}`, headers)).toBe(403);
 });
 
-test.each(['j=0', 'j', '%6A=0'])('JSONP (%s) is refused to everyone', async (query) => {
+test.each(['j=0', 'j', '%6A=0'])('rejects JSONP (%s) for everyone', async (query) => {
   expect(await statusOf(`transport=polling&${query}`)).toBe(403);
 });

@@ -24,7 +24,7 @@ describe.each<[string, Replace]>([
   ['replaceFile', replaceFile],
   ['replaceFileSync', replaceFileSync],
 ])('%s', (name, replace) => {
-  test('writes the whole file anew, with its folder and for whom it is', async () => {
+  test('replaces the file and creates its folder, with the requested permissions', async () => {
     const file = inFolder(`${name}/new/settings.env`);
     await replace(file, 'first and longer');
     await replace(file, 'second', { mode: 0o600 });
@@ -33,7 +33,7 @@ describe.each<[string, Replace]>([
     expect(readdirSync(path.dirname(file))).toEqual(['settings.env']);
   });
 
-  test('a failed write leaves nothing behind', async () => {
+  test('a failed write leaves no temporary file', async () => {
     const file = inFolder(`${name}/taken`);
     await replace(path.join(file, 'inside'), '');
     await expect((async () => replace(file, 'x'))()).rejects.toThrow();
@@ -41,7 +41,7 @@ describe.each<[string, Replace]>([
   });
 });
 
-test('a missing file is told apart from a damaged and from an unreadable one', async () => {
+test('distinguishes a missing file from a damaged or unreadable one', async () => {
   const missing = inFolder('missing.json');
   expect(readTextFileSync(missing)).toBeNull();
   expect(await readTextFile(missing)).toBeNull();
@@ -57,7 +57,7 @@ test('a missing file is told apart from a damaged and from an unreadable one', a
   expect(() => readTextFileSync(folder)).toThrow(/EISDIR/);
 });
 
-test('changes of one file run one after the other, whichever way they come', async () => {
+test('serializes all changes to a file', async () => {
   const file = inFolder('counter.json');
   const countIn = async (name: string) => {
     let count = 0;
@@ -85,7 +85,7 @@ test('changes of one file run one after the other, whichever way they come', asy
   expect(await readTextFile(file)).toBe('last');
 });
 
-test('a line is added to the end, beside one that a crash has cut', async () => {
+test('appends a line, also after a truncated one', async () => {
   const file = inFolder('logs/runs.jsonl');
   const counted = Array.from({ length: 5 }, () =>
     appendLine(file, (text) => String(text?.split('\n').length ?? 0)),

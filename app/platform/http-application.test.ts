@@ -53,7 +53,7 @@ test.each([
   ['127.0.0.1.rebound.example:5020', 403],
   ['localhost:5020@rebound.example', 403],
   ['[::1]:5020', 403],
-])('a request for the host "%s" gets %i', async (host, status) => {
+])('a request for the host "%s" returns %i', async (host, status) => {
   answered.mockClear();
   const reply = await send('/api/settings', { headers: { ...signedIn, host } });
   expect(reply.status).toBe(status);
@@ -61,14 +61,14 @@ test.each([
   if (status === 403) expect(JSON.parse(reply.text)).toMatchObject({ success: false });
 });
 
-test('a guard holds for every spelling under which its routes answer', async () => {
+test('a guard applies to every spelling that its routes match', async () => {
   for (const path of ['/api/settings', '/API/settings', '/Api/SETTINGS/', '/api/settings?x=1']) {
     expect(await send(path), path).toMatchObject({ status: 401 });
     expect(await send(path, { headers: signedIn }), path).toMatchObject({ status: 200 });
   }
 });
 
-test('JSON bodies are read, others are left to their routes', async () => {
+test('parses JSON bodies and leaves others to their routes', async () => {
   const large = JSON.stringify({ bars: 'x'.repeat(10_000_000) });
   expect((await send('/api/settings', { headers: json }, large)).text).toBe(`{"body":${large}}`);
   expect((await send('/api/settings', { headers: signedIn }, 'a=1')).text).toBe('{"body":"none"}');
@@ -76,7 +76,7 @@ test('JSON bodies are read, others are left to their routes', async () => {
   expect((await send('/api/picture', picture, '12345')).text).toBe('{"bytes":5}');
 });
 
-test('a bad body and a rejected promise reach the error handler', async () => {
+test('an invalid body and a rejected promise reach the error handler', async () => {
   for (const body of ['{"half":', '"a text"', '7']) {
     const reply = await send('/api/settings', { headers: json }, body);
     expect(reply, body).toEqual({ status: 500, text: '{"failed":"SyntaxError"}' });
@@ -85,7 +85,7 @@ test('a bad body and a rejected promise reach the error handler', async () => {
   expect(late.text).toBe('{"failed":"RangeError"}');
 });
 
-test('an event stream tells its events at once, and when its reader leaves', async () => {
+test('an event stream sends events immediately, and reports when its client disconnects', async () => {
   const streams: { reply: Response; signal: AbortSignal; stream: EventStream }[] = [];
   application.get('/stream', (_request, reply) => {
     streams.push({ reply, signal: signalOfDisconnect(reply), stream: openEventStream(reply) });

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { expect, test } from 'vitest';
 import { END_MESSAGE } from './launcher';
 
-test('a message of the launcher ends the app as a signal would', async () => {
+test('a message from the launcher ends the app like a signal', async () => {
   const launcher = JSON.stringify(new URL('launcher.ts', import.meta.url));
   const code = `
     import { endWithLauncher } from ${launcher};

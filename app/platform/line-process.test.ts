@@ -9,14 +9,14 @@ function start(code: string, command = process.execPath) {
 test('speaks in lines of JSON, however they are cut on the way', async () => {
   const helper = start(`
     require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
-      const text = JSON.stringify({ heard: JSON.parse(line) }) + '\\r\\n\\n{"next":1}\\n{"half":';
+      const text = JSON.stringify({ received: JSON.parse(line) }) + '\\r\\n\\n{"next":1}\\n{"half":';
       process.stdout.write(text.slice(0, 9));
       setTimeout(() => process.stdout.write(text.slice(9)), 50);
     });`);
   helper.process.send({ action: 'subscribe', note: 'a\nb' });
   await vi.waitFor(() => expect(helper.onLine).toHaveBeenCalledTimes(2));
   expect(helper.onLine.mock.calls).toEqual([
-    ['{"heard":{"action":"subscribe","note":"a\\nb"}}'],
+    ['{"received":{"action":"subscribe","note":"a\\nb"}}'],
     ['{"next":1}'],
   ]);
   expect(helper.process.isRunning).toBe(true);

@@ -20,7 +20,7 @@ function* count(to: number) {
   for (let number = 0; number < to; number += 1) yield { number, text: 'שלום "x"' };
 }
 
-test('a long answer reads like any other, and others have their turn meanwhile', async () => {
+test('a long response is valid JSON, and doesn’t block the event loop', async () => {
   let turns = 0;
   http.application.get('/', async (_request, reply) => {
     let isSent = false;
@@ -40,7 +40,7 @@ test('a long answer reads like any other, and others have their turn meanwhile',
   expect(turns).toBeGreaterThan(5);
 });
 
-test('a client that leaves is no failure, a fault in the making of the list is one', async () => {
+test('a disconnected client is no error, but an exception in the list is', async () => {
   const ends: Promise<unknown>[] = [];
   function* fail() {
     yield 1;

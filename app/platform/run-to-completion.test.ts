@@ -4,11 +4,11 @@ import { createManualTimeout, MANUAL_TIMEOUT_MS } from '../../tests/helpers/manu
 import { endAllProcesses } from './child-process';
 import { runToCompletion, type RunOptions } from './run-to-completion';
 
-/** Runs a piece of JavaScript in a process of its own. */
+/** Runs JavaScript in a new process. */
 const run = (code: string, options: Partial<RunOptions> = {}) =>
   runToCompletion(process.execPath, ['-e', code], { timeoutMs: 20_000, ...options });
 
-/** Starts a process that would go on for a minute, with our pipes, and prints its id. */
+/** Starts a process that runs for a minute with our pipes, and prints its id. */
 const startHelper = (options = '') => `
   const code = 'process.on("SIGTERM", () => {}); setTimeout(() => {}, 60000)';
   const helper = require('child_process').spawn(process.execPath, ['-e', code], {
@@ -16,7 +16,7 @@ const startHelper = (options = '') => `
   });
   console.log(helper.pid);`;
 
-test('hands over input and arguments, and answers output and exit code', async () => {
+test('passes input and arguments, and returns output and exit code', async () => {
   const code = `
     process.stdin.pipe(process.stdout);
     console.error(process.argv[1], process.env.COLOUR);
@@ -33,7 +33,7 @@ test('hands over input and arguments, and answers output and exit code', async (
   });
 });
 
-test('keeps a letter whole that arrives in two pieces', async () => {
+test('decodes a character that arrives in two chunks', async () => {
   const pieces: string[] = [];
   const code = `
     process.stdout.write(Buffer.from([0x31, 0xe2, 0x82]));
@@ -43,23 +43,23 @@ test('keeps a letter whole that arrives in two pieces', async () => {
   expect(pieces).toEqual(['1', '€']);
 });
 
-test('keeps only as much output as asked, and says so', async () => {
+test('truncates the output at its limit, and says so', async () => {
   const code = `process.stdout.write('x'.repeat(1e6)); console.error('why')`;
   const result = await run(code, { maxOutput: 1000 });
   expect(result).toMatchObject({ stdout: 'x'.repeat(1000), stderr: 'why\n', isCut: true });
 });
 
-test('a command that can not be started is an error with its code', async () => {
+test('rejects with the error code if the command can’t be started', async () => {
   const start = runToCompletion('no-such-command', [], { timeoutMs: 1000, input: 'x' });
   await expect(start).rejects.toMatchObject({ code: 'ENOENT' });
 });
 
-test('a process that ends before it has read its input is judged by its exit alone', async () => {
+test('a process that exits before reading its input is judged by its exit code', async () => {
   const result = await run('process.exit(4)', { input: 'x'.repeat(5_000_000) });
   expect(result.exitCode).toBe(4);
 });
 
-test('the time limit ends a process and its helper, also when both refuse to', async () => {
+test('a timeout kills a process and its child, even if both ignore SIGTERM', async () => {
   const code = `process.on('SIGTERM', () => {}); ${startHelper()} setTimeout(() => {}, 60000);`;
   const timeout = createManualTimeout();
   const onOutput = vi.fn();
@@ -70,17 +70,17 @@ test('the time limit ends a process and its helper, also when both refuse to', a
   await vi.waitFor(() => expect(isProcessAlive(Number(result.stdout))).toBe(false));
 });
 
-test('a process that we ended is known, although it exits with a code of its own', async () => {
+test('reports that a process was ended by us, although it exits with a code of its own', async () => {
   const code = `process.on('SIGTERM', () => process.exit(1)); setTimeout(() => {}, 60000); console.log()`;
   const result = await run(code, { onOutput: endAllProcesses });
   expect(result).toMatchObject({ exitCode: 1, endedBySignal: 'SIGTERM', timedOut: false });
 });
 
-test('a time limit of many weeks is no limit of a moment', async () => {
+test('a timeout of many weeks doesn’t fire immediately', async () => {
   expect((await run('', { timeoutMs: 2 ** 40 })).timedOut).toBe(false);
 });
 
-test('an abort ends the process and fails with its reason', async () => {
+test('an abort kills the process and rejects with its reason', async () => {
   const controller = new AbortController();
   const reason = new Error('The page was closed.');
   let pid = 0;
@@ -99,20 +99,20 @@ test('an abort ends the process and fails with its reason', async () => {
   expect(onOutput).not.toHaveBeenCalled();
 });
 
-test('an error in what is done with the output ends the process and fails the run', async () => {
+test('an error in an output callback kills the process and rejects', async () => {
   const running = run('console.log(1); setTimeout(() => {}, 60000)', {
     onOutput: (text) => void JSON.parse(`{${text}`),
   });
   await expect(running).rejects.toThrow(SyntaxError);
 });
 
-test('what a finished process left behind ends too, and does not hold the result', async () => {
+test('leftover children of a finished process are killed, and don’t delay the result', async () => {
   const { stdout, exitCode } = await run(`${startHelper()} helper.unref();`);
   expect(exitCode).toBe(0);
   await vi.waitFor(() => expect(isProcessAlive(Number(stdout))).toBe(false));
 });
 
-test('a service that detached itself with our pipes does not hold the result', async () => {
+test('a detached service that holds our pipes doesn’t delay the result', async () => {
   const { stdout, exitCode } = await run(`${startHelper('detached: true')} helper.unref();`);
   expect(exitCode).toBe(0);
   expect(isProcessAlive(Number(stdout))).toBe(true);

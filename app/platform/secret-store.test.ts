@@ -19,13 +19,13 @@ function useStore(store: SecretStore): (string | null)[] {
 }
 const expected = [null, 'סוד "1"\n', 'second', null, 'other'];
 
-test('the store in memory keeps, replaces and forgets secrets', () => {
+test('the memory store keeps, replaces and deletes secrets', () => {
   expect(useStore(createMemorySecretStore())).toEqual(expected);
   expect(createMemorySecretStore({ KEY: 'held' }).get('KEY')).toBe('held');
 });
 
-// Only in a session of its own: the keychain of whoever runs the tests stays as it is.
-testWithKeychain('the keychain keeps secrets, and a refusal is an error', async () => {
+// In a keychain session of its own, so that the user's keychain stays untouched.
+testWithKeychain('the keychain stores secrets, and a rejection is an error', async () => {
   const home = await mkdtemp(path.join(tmpdir(), 'nimbrel-keychain-'));
   onTestFinished(() => rm(home, { recursive: true, force: true }));
   const module = JSON.stringify(path.join(import.meta.dirname, 'secret-store.ts'));

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { removeAbandonedFiles, temporaryNameFor } from './temporary-files';
 
-test('only old files of interrupted writes are removed', async () => {
+test('removes only old files of interrupted writes', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-abandoned-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const kept = ['settings.env', 'notes.tmp', 'a.backup12.txt'];

@@ -1,4 +1,4 @@
-/** The names of files that are written before they replace another, and what a crash leaves of them. */
+/** Names of temporary files, and the cleanup of those that a crash has left. */
 import { randomUUID } from 'node:crypto';
 import { readdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
@@ -10,7 +10,7 @@ export function temporaryNameFor(file: string): string {
   return `${file}.${randomUUID().slice(0, 8)}.tmp`;
 }
 
-/** Python's `tempfile` also takes eight letters, digits and underscores. */
+/** Python's `tempfile` also uses eight letters, digits and underscores. */
 const TEMPORARY_NAME = /.\.[a-z\d_]{8}\.tmp$/;
 
 async function removeWhenOld(file: string): Promise<void> {
@@ -19,8 +19,9 @@ async function removeWhenOld(file: string): Promise<void> {
 }
 
 /**
- * Removes what interrupted writes have left below a folder. Younger files may belong to a write that
- * another copy of the app has under way. Never rejects: a file that can't go waits for the next time.
+ * Deletes leftovers of interrupted writes below a folder. Recent ones are kept, because another
+ * copy of the app may be writing them. Never rejects: a file that can't be deleted is retried at
+ * the next start.
  */
 export async function removeAbandonedFiles(folder: string): Promise<void> {
   const names = await readdir(folder, { recursive: true }).catch(() => []);

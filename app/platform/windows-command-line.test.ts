@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { buildCmdArguments, quoteForCmd, runsThroughCmd } from './windows-command-line';
 
-/** What cmd.exe makes of a line before anything else: names between percent signs are replaced. */
+/** cmd.exe's first step: replaces names between percent signs. */
 function replaceVariables(line: string): string {
   let result = '';
   for (let at = 0; at < line.length; at++) {
     const end = line[at] === '%' ? line.indexOf('%', at + 1) : -1;
     const name = end < 0 ? null : line.slice(at + 1, end);
-    // A name that doesn't exist stays, and the search goes on behind its first percent sign.
+    // An unknown name stays, and the search continues after its first percent sign.
     const value = name === 'PATH' ? 'C:\\secret' : name === 'cd:~,' ? '' : null;
     result += value ?? line[at]!;
     if (value !== null) at = end;
@@ -15,12 +15,12 @@ function replaceVariables(line: string): string {
   return result;
 }
 
-/** What cmd.exe searches for its own signs, however often the line is read again. */
+/** cmd.exe's special characters, however often the line is parsed again. */
 const outsideQuotes = (line: string) => line.replace(/"[^"]*("|$)/g, '');
 
 /**
- * Splits a line as programs do. They agree on all but a doubled quote within quotes: it is a
- * letter, after which some go on within the quotes and others outside them.
+ * Splits a line like the C runtime. Implementations differ only on a doubled quote within quotes:
+ * it is a literal quote, after which some stay inside the quotes and others don't.
  */
 function splitLikeProgram(line: string, staysInQuotes: boolean): string[] {
   const words: string[] = [];
@@ -69,7 +69,7 @@ test.each([
   expectPassedOn(['C:\\Program Files\\Jo & Co\\agent.cmd', ...args]);
 });
 
-test('every mix of quotes, backslashes, blanks and signs reaches the program unchanged', () => {
+test('every mix of quotes, backslashes, spaces and special characters stays unchanged', () => {
   const letters = ['"', '\\', ' ', '&', '%', 'a'];
   let words = [''];
   for (let length = 1; length <= 5; length++) {
@@ -78,7 +78,7 @@ test('every mix of quotes, backslashes, blanks and signs reaches the program unc
   }
 });
 
-test('plain words stay without quotes, for batch files that compare them', () => {
+test('plain words stay unquoted, for batch files that compare them', () => {
   expect(buildCmdArguments('C:\\npm\\codex.cmd', ['--version', '-m', 'a b'])).toEqual([
     '/d',
     '/e:on',
@@ -89,7 +89,7 @@ test('plain words stay without quotes, for batch files that compare them', () =>
   ]);
 });
 
-test('a line break is refused, because cmd.exe would end the command there', () => {
+test('rejects a line break, because cmd.exe would end the command there', () => {
   for (const text of ['a\nb', 'a\rb']) expect(() => quoteForCmd([text])).toThrow(/line break/);
 });
 

@@ -1,6 +1,6 @@
 /**
- * Root certificates for a Python that comes with none: the one frozen into the app, the one from
- * Python's own macOS installer, and any on a Linux without a certificate package.
+ * Root certificates for Python installations without any: the one bundled with the app,
+ * python.org's on macOS, and those on a Linux without a certificate package.
  */
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
@@ -30,10 +30,10 @@ function resolveLinks(file: string): string {
   }
 }
 
-/** Whether an interpreter finds root certificates by itself. `file` is its path without links. */
+/** Whether an interpreter finds root certificates by itself. `file` is its resolved path. */
 export function hasRootCertificates(file: string, machine: Machine = thisMachine): boolean {
   const { platform, exists } = machine;
-  // Python reads the system's own store there.
+  // Python uses the system's certificate store there.
   if (platform === 'win32') return true;
   if (path.basename(file).startsWith('qelt-python-runner')) return false;
   if (platform === 'darwin') {
@@ -45,7 +45,7 @@ export function hasRootCertificates(file: string, machine: Machine = thisMachine
 
 let writtenFile: string | undefined;
 
-/** The variables that lead an interpreter to certificates, none when it has its own. */
+/** Environment variables that point an interpreter to certificates; none if it has its own. */
 export function buildCertificateEnv(
   interpreter: string | undefined,
   dataRoot: string,
@@ -57,7 +57,7 @@ export function buildCertificateEnv(
     try {
       replaceFileSync(file, `${rootCertificates.join('\n')}\n`);
     } catch (error) {
-      // Helpers that stay on this computer work without.
+      // Helpers that make no HTTPS requests work without them.
       logger.warn('Could not write root certificates:', errorMessage(error, 'unknown reason'));
       return {};
     }

@@ -1,4 +1,4 @@
-/** What every child process is given. */
+/** The environment of child processes. */
 import type { SpawnOptions } from 'node:child_process';
 import { SECRET_SETTING_KEYS } from '../app-settings';
 import { buildDesktopPath, thisMachine, type Machine } from '../platform/search-path';
@@ -7,8 +7,8 @@ import { APP_DATA_ROOT, APP_FILES_ROOT, APP_ROOT, resolveRuntimeDataPath } from 
 import { getPythonCandidates } from './interpreters';
 
 /**
- * Keys that reach a child only when its caller names them: agent tools read their environment and
- * run without asking for permission.
+ * Keys that a child gets only if its caller asks for them: agent tools can read their environment
+ * and run without approval.
  */
 const withheldVariables = [
   ...SECRET_SETTING_KEYS,
@@ -17,18 +17,20 @@ const withheldVariables = [
   'NIMBREL_GOOGLE_OAUTH_CLIENT_SECRET',
   'GOOGLE_OAUTH_CLIENT_SECRET',
   'FINNHUB_API_KEY',
-  // Where the local sign-in hands out tokens.
+  // Where the local sign-in issues tokens.
   'NIMBREL_LOCAL_CLOUD',
   'FIREBASE_TOKEN_KEYS_URL',
 ];
 
-/** Python would cache bytecode beside the scripts, but a package is signed and may be read-only. */
+/**
+ * Keeps Python from writing bytecode beside the scripts: a package is signed and may be read-only.
+ */
 const bytecodeCacheEnv =
   APP_FILES_ROOT === APP_ROOT
     ? {}
     : { PYTHONPYCACHEPREFIX: resolveRuntimeDataPath('python_cache') };
 
-/** Lays variables over an environment. Windows holds `Path` and `PATH` for one and the same. */
+/** Merges variables into an environment. On Windows, `Path` and `PATH` are the same variable. */
 function layOver(
   env: NodeJS.ProcessEnv,
   variables: NodeJS.ProcessEnv,
@@ -40,7 +42,9 @@ function layOver(
   return { ...Object.fromEntries(kept), ...variables };
 }
 
-/** The environment of a child: ours without the withheld keys, the wider `PATH`, then `extra`. */
+/**
+ * A child's environment: ours without the withheld keys, with the extended `PATH`, then `extra`.
+ */
 export function buildChildProcessEnv(
   extra: NodeJS.ProcessEnv = {},
   machine: Machine = thisMachine,
@@ -56,7 +60,7 @@ export function buildChildProcessEnv(
   return layOver(withPath, extra, machine.platform);
 }
 
-/** The environment of a Python child: it finds the data, speaks UTF-8 and writes each line at once. */
+/** The environment of a Python child, with the data folder, UTF-8 and unbuffered output. */
 export function buildPythonEnv(extra: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
   return buildChildProcessEnv({
     ...buildCertificateEnv(getPythonCandidates()[0], APP_DATA_ROOT),

@@ -4,18 +4,18 @@ import { APP_FILES_ROOT } from './folders';
 import { getPythonCandidates } from './interpreters';
 
 export interface InterpreterWalkOptions {
-  /** For each interpreter separately. */
+  /** Timeout per interpreter. */
   timeoutMs: number;
   /** Written to the script's standard input. */
   input?: string;
-  /** Ends the run, and the walk with it. */
+  /** Kills the running script and skips the remaining interpreters. */
   signal?: AbortSignal | undefined;
   getInterpreters?: (() => string[]) | undefined;
 }
 
 /**
- * Runs a script with one interpreter after the other and yields each run, until the caller has what
- * it needs and leaves the loop. Interpreters that can't be started go to `onStartError` instead.
+ * Runs a script with each interpreter in turn and yields the results, until the caller leaves the
+ * loop. Interpreters that can't be started go to `onStartError` instead.
  */
 export async function* runWithEachInterpreter(
   script: string,
@@ -34,7 +34,7 @@ export async function* runWithEachInterpreter(
       continue;
     }
     yield { ...result, interpreter };
-    // The app is shutting down: another run would outlive it.
+    // The app is shutting down: another process would outlive it.
     if (result.endedBySignal === 'SIGTERM' && !result.timedOut) return;
   }
 }

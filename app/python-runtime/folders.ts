@@ -1,11 +1,11 @@
-/** Where the app's own files lie, and where it writes. */
+/** Folders of the app's own files and of its data. */
 import path from 'node:path';
 import { findAppRoot } from '../platform/app-root';
 import { getUserConfigFolder, pathsOf, thisMachine, type Machine } from '../platform/search-path';
 
 const APP_ARCHIVE_NAME = 'app.asar';
 
-/** The folders of an app that lies in `appRoot`. */
+/** The folders of an app installed in `appRoot`. */
 export function resolveRuntimeFolders(appRoot: string, machine: Machine = thisMachine) {
   const { env } = machine;
   const paths = pathsOf(machine);
@@ -13,9 +13,9 @@ export function resolveRuntimeFolders(appRoot: string, machine: Machine = thisMa
   const userDataRoot = env['QELT_USER_DATA_DIR'] || getUserConfigFolder('Nimbrel', machine);
   const dataRoot = env['QELT_DATA_ROOT'] || (isPackaged ? userDataRoot : appRoot);
   return {
-    /** Scripts and data that other programs read can't lie inside the archive. */
+    /** Other programs can't read scripts and data inside the archive. */
     filesRoot: isPackaged ? `${appRoot}.unpacked` : appRoot,
-    // Children have working folders of their own, so a relative folder would mean another one there.
+    // Children have their own working directories, where a relative path would mean another folder.
     userDataRoot: paths.resolve(userDataRoot),
     dataRoot: paths.resolve(dataRoot),
   };
@@ -24,17 +24,17 @@ export function resolveRuntimeFolders(appRoot: string, machine: Machine = thisMa
 export const APP_ROOT = findAppRoot();
 const folders = resolveRuntimeFolders(APP_ROOT);
 
-/** The read-only files that ship with the app: helper scripts, prompts, configuration. */
+/** Read-only files that ship with the app: helper scripts, prompts, configuration. */
 export const APP_FILES_ROOT = folders.filesRoot;
 export const APP_USER_DATA_ROOT = folders.userDataRoot;
-/** Everything that the app writes while it runs. */
+/** All files that the app writes. */
 export const APP_DATA_ROOT = folders.dataRoot;
 
 export function resolveRuntimeDataPath(...segments: string[]): string {
   return path.join(APP_DATA_ROOT, ...segments);
 }
 
-/** A file that a setting may move: a relative value lies in the data folder, an absolute one stays. */
+/** A path that a setting may override: relative ones are resolved against the data folder. */
 export function resolveConfiguredDataPath(
   configured: string | undefined,
   fallback: string,

@@ -24,17 +24,23 @@ const posixPythons = [
   'python',
 ];
 
-/** `python3` comes last: it is normally the alias that offers Python in the Microsoft Store. */
+/** `python3` comes last: it is usually the alias that opens the Microsoft Store. */
 const windowsCommands = ['py', 'python', 'python3'];
 
-/** Either holds the Python that macOS's `/usr/bin/python3` stands for. Without them it asks for them. */
+/**
+ * Apple's developer tools contain the Python behind `/usr/bin/python3`. Without either folder, that
+ * command only offers to install them.
+ */
 const macDeveloperTools = ['/Library/Developer/CommandLineTools', '/Applications/Xcode.app'];
 
-/** A Windows command that fails is tried again after this time: Python may yet be installed. */
+/**
+ * How long a failed Windows command is skipped before it is tried again, in case Python was
+ * installed.
+ */
 const RETRY_MS = 10_000;
 const triedCommands = new Map<string, { runs: boolean; triedAt: number }>();
 
-/** A command of Windows may be no Python but an offer to install one, so it must show that it runs. */
+/** A Windows command may only offer to install Python, so it must run successfully once. */
 function runsPython(command: string): boolean {
   const known = triedCommands.get(command);
   if (known?.runs || (known && performance.now() - known.triedAt < RETRY_MS)) return known.runs;
@@ -48,7 +54,7 @@ function runsPython(command: string): boolean {
   return status === 0;
 }
 
-/** The interpreters that somebody has installed on this computer. */
+/** The interpreters installed on this computer. */
 export function findSystemPythons(
   machine: Machine = thisMachine,
   isPython: (command: string) => boolean = runsPython,
@@ -68,8 +74,8 @@ export function findSystemPythons(
 }
 
 /**
- * The interpreters to try, best first: the user's own choice, the one that ships with the app, then
- * those of the system. Throws when there is none, with what the user can do.
+ * The interpreters to try, best first: the user's choice, the one bundled with the app, then
+ * installed ones. Throws with instructions for the user if there is none.
  */
 export function getPythonCandidates(
   machine: Machine = thisMachine,

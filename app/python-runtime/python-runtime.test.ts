@@ -15,7 +15,7 @@ function machineWith(changes: Partial<Machine> = {}): Machine {
 }
 
 describe('the folders', () => {
-  it('lie in the app folder of a checkout, and outside the archive of a package', () => {
+  it('are in the app folder of a checkout, and outside the archive of a package', () => {
     const checkout = resolveRuntimeFolders('/code/app', machineWith());
     expect(checkout).toMatchObject({ filesRoot: '/code/app', dataRoot: '/code/app' });
 
@@ -36,7 +36,7 @@ describe('the folders', () => {
     expect(resolveRuntimeFolders('/code/app', machine).userDataRoot).toBe(expected);
   });
 
-  it('mean the same for children, whose working folder is another one', () => {
+  it('are absolute, because children have other working directories', () => {
     const machine = machineWith({ env: { QELT_DATA_ROOT: 'run' } });
     expect(resolveRuntimeFolders('/code/app', machine).dataRoot).toBe(path.resolve('run'));
   });
@@ -73,7 +73,7 @@ describe('the Python interpreters', () => {
       [systemPython, 'python3'],
     ],
     ["Python's installer put on Windows", 'win32', {}, [installed, forAll], [forAll, installed]],
-    // `python3` is the alias that only offers the Microsoft Store.
+    // `python3` is the alias that only opens the Microsoft Store.
     ['run on Windows', 'win32', { PYTHON_BIN: 'python3' }, [], ['py', 'python']],
   ])('are those that %s', (_case, platform, env, files, expected) => {
     const machine = machineWith({ platform, env, exists: (file) => files.includes(file) });
@@ -92,7 +92,7 @@ describe('the Python interpreters', () => {
 });
 
 describe('the search path', () => {
-  it('keeps the order of the user and adds each install folder once', () => {
+  it('keeps the user’s order and appends each install folder once', () => {
     const env = { PATH: '/usr/bin::/mine', HOME: '/home/me' };
     expect(getSearchPathEntries(machineWith({ env })).slice(0, 3)).toEqual([
       '/usr/bin',
@@ -105,7 +105,7 @@ describe('the search path', () => {
     ]);
   });
 
-  it('knows the install folders of Windows', () => {
+  it('includes the install folders of Windows', () => {
     const folders = getDesktopPathEntries(
       machineWith({ platform: 'win32', env: { ProgramFiles: 'D:\\Programs' } }),
     );
@@ -132,7 +132,7 @@ describe('the environment of a child', () => {
     FIREBASE_TOKEN_KEYS_URL: 'g',
   };
 
-  it('holds a secret only when the caller names it', () => {
+  it('contains a secret only if the caller names it', () => {
     const machine = machineWith({ env: { ...secrets, ALPACA_API_KEY_ID: 'id' } });
     const asked = { ALPACA_DATA_API_SECRET_KEY: 'c' };
     const env = buildChildProcessEnv(asked, machine);
@@ -146,12 +146,12 @@ describe('the environment of a child', () => {
     expect(buildChildProcessEnv({ Path: 'D:\\other' }, machine)).toEqual({ Path: 'D:\\other' });
   });
 
-  it('tells Python where the data lies, unless the caller says otherwise', () => {
+  it('passes the data folder to Python, unless the caller overrides it', () => {
     expect(buildPythonEnv()).toMatchObject({ QELT_DATA_ROOT: APP_DATA_ROOT, PYTHONUTF8: '1' });
     expect(buildPythonEnv({ QELT_DATA_ROOT: '/x' })).toMatchObject({ QELT_DATA_ROOT: '/x' });
   });
 
-  it('keeps its window hidden on Windows', () => {
+  it('hides its window on Windows', () => {
     expect(buildBackgroundSpawnOptions({ cwd: '/x' }, 'win32')).toEqual({
       cwd: '/x',
       windowsHide: true,
@@ -177,7 +177,7 @@ describe('root certificates', () => {
     expect(hasRootCertificates(interpreter, machineWith({ platform, exists }))).toBe(expected);
   });
 
-  it('are written for an interpreter without, unless the user has chosen some', () => {
+  it('are passed to an interpreter without any, unless the user has set them', () => {
     const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-certificates-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
     vi.stubEnv('SSL_CERT_DIR', '');

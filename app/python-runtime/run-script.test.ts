@@ -15,18 +15,18 @@ function run(code: string, interpreters: string[], more: Partial<PythonScriptOpt
   return { logger, answer: runPythonScript(script, ['--root', 'a b'], options) };
 }
 
-test('the last line answers, of the first interpreter that runs the script', async () => {
+test('returns the last line of the first interpreter that runs the script', async () => {
   const code = `
 import json, sys
 print("a note")
-print(json.dumps({"success": True, "told": json.load(sys.stdin), "arguments": sys.argv[1:]}))
+print(json.dumps({"success": True, "input": json.load(sys.stdin), "arguments": sys.argv[1:]}))
 print()`;
   const { answer, logger } = run(code, ['/no/python', 'python3', '/never/tried'], {
     input: { price: 0.1 },
   });
   expect(await answer).toEqual({
     success: true,
-    told: { price: 0.1 },
+    input: { price: 0.1 },
     arguments: ['--root', 'a b'],
   });
   expect(logger.warn.mock.calls).toEqual([
@@ -41,14 +41,14 @@ test.each([
   [`raise SystemExit("No such command")`, 'No such command'],
   [`raise SystemExit(3)`, 'helper.py exited with code 3'],
   [`import os; os.kill(os.getpid(), 9)`, 'helper.py was ended by SIGKILL'],
-  // Nothing told isn't the same as nothing there.
+  // An empty message isn't the same as a missing one.
   [`pass`, 'helper.py gave no answer.'],
   [`print('{"success": tr')`, 'JSON'],
-])('%s is a failure, told in its own words', async (code, reason) => {
+])('%s is a failure with the message of the script', async (code, reason) => {
   await expect(run(code, ['python3', '/no/python']).answer).rejects.toThrow(reason);
 });
 
-test('only a script that gave no answer is run again, by the next interpreter', async () => {
+test('tries the next interpreter only if the script returned nothing', async () => {
   const runs = path.join(folder, 'runs');
   const count = `open(${JSON.stringify(runs)}, "a").write("1")\n`;
   const answered = run(`${count}print('{"success": false, "error": "Full."}')`, [
@@ -64,14 +64,14 @@ test('only a script that gave no answer is run again, by the next interpreter', 
   expect(readFileSync(runs, 'utf8')).toBe('1111');
 });
 
-test('a script that is missing is named before anything is tried', async () => {
+test('reports a missing script before trying any interpreter', async () => {
   const logger = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
   const missing = runPythonScript(path.join(folder, 'none.py'), [], { logger });
   await expect(missing).rejects.toThrow('none.py not found.');
   expect(logger.warn).not.toHaveBeenCalled();
 });
 
-test('the lines above an answer are those of the interpreter that gave it', async () => {
+test('passes on only the log lines of the interpreter that succeeded', async () => {
   const script = path.join(folder, 'lines.py');
   writeFileSync(script, `print(1)\nprint(2)\nprint('{"success": true}')`);
   const fails = path.join(folder, 'fails');
@@ -93,7 +93,7 @@ test.each([
   ['print("no JSON")', 'unreadable'],
   ['raise SystemExit(3)', 'status 3'],
   ['print(\'{"success": false}\')', 'refused'],
-])('%s fails with the text of its caller', async (code, expected) => {
+])('%s fails with the caller’s message', async (code, expected) => {
   const failureTexts = {
     noAnswer: 'nothing',
     invalidAnswer: 'unreadable',

@@ -1,4 +1,4 @@
-/** Runs the helper scripts that answer one question and end. */
+/** Runs the helper scripts that return one result and exit. */
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { createLineSplitter } from '../platform/line-splitter';
@@ -9,18 +9,18 @@ import { parseJsonRecord } from '../shared/json';
 import { buildPythonEnv } from './child-env';
 import { getPythonCandidates } from './interpreters';
 
-/** Long enough for a store of many years on a slow disk; a helper that hangs must not hold more. */
+/** Long enough for many years of data on a slow disk, but ends a hanging helper. */
 const DEFAULT_TIMEOUT_MS = 60_000;
 
-/** What a run fails with where the script gives no reason of its own. */
+/** Messages for failures without a reason from the script. */
 export interface ScriptFailureTexts {
   missing: string;
-  /** There was no interpreter to try. */
+  /** No interpreter was found. */
   notRun: string;
   noAnswer: string;
   invalidAnswer: string;
   exited: (exitCode: number | null) => string;
-  /** The answer has `success` false and no `error`. */
+  /** The result has `success: false` and no `error`. */
   unsuccessful: string;
 }
 
@@ -37,23 +37,25 @@ function getDefaultTexts(name: string): ScriptFailureTexts {
 
 export interface PythonScriptOptions {
   failureTexts?: Partial<ScriptFailureTexts>;
-  /** Told of each interpreter that failed. */
+  /** Logs each interpreter that failed. */
   logger: Logger;
   /** Written to the script's standard input as JSON. */
   input?: unknown;
-  /** For the script alone. */
+  /** Environment variables for this script only. */
   env?: NodeJS.ProcessEnv;
-  /** When it passes, the script ends with all that it started. */
+  /** On timeout, the script and its children are killed. */
   timeoutMs?: number;
-  /** Tried in order until one answers, be it with a failure. */
+  /** Tried in order until one returns a result, even a failure. */
   getInterpreters?: () => string[];
-  /** Called for each try; what it answers takes the lines above the script's answer as they come. */
+  /**
+   * Called per attempt. The returned function receives the lines before the result as they arrive.
+   */
   startReading?: () => (line: string) => void;
 }
 
 export type ScriptAnswer = Record<string, unknown> & { success: true };
 
-/** The script has answered, and says itself that it failed: no other interpreter would change that. */
+/** The script itself reported a failure, so other interpreters aren't tried. */
 export class ReportedFailure extends AppError {
   readonly answer: Record<string, unknown>;
 
@@ -64,8 +66,8 @@ export class ReportedFailure extends AppError {
 }
 
 /**
- * The answer is the last line that the script writes: a JSON object with `success`, and an `error`
- * where that is false. Without one the run has failed, whatever its exit code.
+ * The result is the script's last line: a JSON object with `success`, and with `error` if that is
+ * false. Without one the run has failed, whatever its exit code.
  */
 export async function runPythonScript(
   script: string,
@@ -102,10 +104,10 @@ export async function runPythonScript(
       return readAnswer(name, result, lastLine, texts);
     } catch (error) {
       logger.warn(`${interpreter} failed:`, errorMessage(error, 'unknown reason'));
-      // What the script says counts more than that another interpreter is missing.
+      // The script's message is more useful than that of a missing interpreter.
       if (result || !hasRun) failure = error;
       hasRun ||= result !== null;
-      // Whoever ends a script, as the app does when it stops, wants no other run of it.
+      // If the script was killed, as on shutdown, it must not be retried.
       const isStopped = result?.timedOut || result?.endedBySignal === 'SIGTERM';
       if (isStopped || error instanceof ReportedFailure) break;
     }

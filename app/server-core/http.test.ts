@@ -159,9 +159,9 @@ test('the error for an invalid JSON body doesn’t quote the body', async () => 
   const json = { 'content-type': 'application/json' };
   const reply = await send('/api/settings', 'PUT', json, '{"secret":"hunter2",}');
   expect(reply.status).toBe(500);
-  const told = JSON.stringify([reply.text, ...logged.mock.calls.flat().map(String)]);
-  expect(told).toContain('Internal server error.');
-  expect(told).not.toContain('hunter');
+  const output = JSON.stringify([reply.text, ...logged.mock.calls.flat().map(String)]);
+  expect(output).toContain('Internal server error.');
+  expect(output).not.toContain('hunter');
   expect(String(reportFault.mock.lastCall?.[1])).not.toContain('hunter');
 });
 

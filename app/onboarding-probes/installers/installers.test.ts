@@ -7,7 +7,7 @@ import type { AiProviderId } from '../../shared/ai-providers';
 import { openAgentInstallTerminal } from './terminal';
 import { buildWindowsInstaller } from './windows-scripts';
 
-// The user's own search path would lead to the real `open` and to installed tools.
+// The user's own search path would find the real `open` and installed tools.
 vi.mock('../../python-runtime', () => ({ buildChildProcessEnv: () => env }));
 vi.mock('../../ai_service', () => ({}));
 
@@ -38,7 +38,7 @@ function stubDownload(executable: string, lines: string): void {
   stubProgram('curl', `echo '${install}'`);
 }
 
-/** Runs what Terminal would be asked to open. */
+/** Runs the file that Terminal would open. */
 async function installOnMac(agent: AiProviderId) {
   stubProgram('open', 'printf %s "$3" > "$HOME/opened"');
   await openAgentInstallTerminal(agent, 'darwin');
@@ -64,7 +64,7 @@ test.each([
 });
 
 test.each(['claude', 'codex', 'gemini'] as const)(
-  'a failed download stops the script of %s, although an older tool is there',
+  'a failed download stops the script of %s, even if an older version is installed',
   async (agent) => {
     for (const name of ['claude', 'codex', 'agy']) stubProgram(name, '');
     stubProgram('curl', 'exit 22');
@@ -74,7 +74,7 @@ test.each(['claude', 'codex', 'gemini'] as const)(
   },
 );
 
-test('a tool that fails its version check is not signed in', async () => {
+test('a tool that fails its version check isn’t signed in', async () => {
   stubDownload('claude', 'exit 5');
   expect(await installOnMac('claude')).toMatchObject({ exitCode: 5 });
   expect(read('calls')).toBe('[--version]\n');
@@ -91,7 +91,7 @@ test.each(['claude', 'codex', 'gemini'] as const)(
   },
 );
 
-test('a terminal that does not open is reported and leaves no files', async () => {
+test('reports a terminal that doesn’t open, and leaves no files behind', async () => {
   stubProgram('open', 'echo "no Terminal" >&2; exit 1');
   await expect(openAgentInstallTerminal('codex', 'darwin')).rejects.toThrow('no Terminal');
   expect(readdirSync(temporary)).toEqual([]);

@@ -1,10 +1,10 @@
-/** What the install scripts of both platforms have in common: vendor addresses and messages. */
+/** Shared by the install scripts of both platforms: vendor addresses and messages. */
 import type { AiProviderId } from '../../shared/ai-providers';
 
 export interface AgentInstaller {
-  /** The whole script, as one line. */
+  /** The whole script as one line. */
   command: string;
-  /** A short form of it, for display. */
+  /** A shorter form for display. */
   displayCommand: string;
   shell: 'Terminal' | 'powershell';
 }
@@ -13,10 +13,10 @@ export interface InstallPlan {
   name: string;
   /** The command that the vendor's script installs. */
   executable: string;
-  /** The vendor's install script, without its `.sh` or `.ps1`. No setting overrides it. */
+  /** Address of the vendor's install script without `.sh` or `.ps1`. No setting overrides it. */
   scriptUrl: string;
   announcement: string[];
-  /** How messages about the version check name the command. */
+  /** The command's name in messages about the version check. */
   checkedCommand: string;
   signInPrompt: string[];
 }

@@ -15,7 +15,7 @@ import { buildWindowsInstaller, quotePowerShellString } from './windows-scripts'
 
 const LAUNCH_TIMEOUT_MS = 5_000;
 
-/** Runs a program that asks the system for a window and exits. The window isn't its child. */
+/** Runs a program that opens a window and exits. The window isn't its child. */
 async function runShortLauncher(command: string, args: string[]): Promise<void> {
   const { exitCode, timedOut, stderr } = await runToCompletion(command, args, {
     env: buildChildProcessEnv(),
@@ -56,7 +56,7 @@ const terminals = {
   win32: { buildInstaller: buildWindowsInstaller, open: openWindowsInstallTerminal },
 };
 
-/** Resolves once the window is open. How the installation ends is never reported back. */
+/** Resolves once the window is open. The installation's result isn't reported back. */
 export async function openAgentInstallTerminal(
   agent: AiProviderId,
   platform: NodeJS.Platform = process.platform,

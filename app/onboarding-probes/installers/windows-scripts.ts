@@ -9,7 +9,7 @@ const printParagraph = (...lines: string[]) => ['', ...lines].map(print);
 const ifFailed = (...statements: string[]) =>
   `if ($LASTEXITCODE -ne 0) { ${statements.join('; ')} }`;
 
-/** Where each installer puts its command, and the names that it may have there and on the path. */
+/** Where each installer puts its command, and the command's possible names. */
 const locations: Record<AiProviderId, { folder: string; files: string[]; onPath: string[] }> = {
   claude: {
     folder: String.raw`Join-Path $env:USERPROFILE '.local\bin'`,
