@@ -14,7 +14,8 @@ const isWindows = process.platform === 'win32';
 export interface StartOptions extends Pick<SpawnOptions, 'cwd' | 'env' | 'stdio'> {
   /**
    * For browsers, terminals and their launchers: the process and its descendants may outlive the
-   * app. Otherwise descendants are killed with the process, and at the latest with the app.
+   * app. Otherwise descendants are killed with the process, and at the latest with the app. Windows
+   * kills what Node itself has started in any case, so there only the descendants outlive the app.
    */
   independent?: boolean;
 }
