@@ -12,13 +12,19 @@ const debianPackages = [
   ...['dbus', 'gnome-keyring'],
 ];
 
+const hasPython = () => findSystemPythons().length > 0;
+
 function findMissingPackages(): string[] {
   const format = '-f=${Package} ${db:Status-Status}\n';
   const { stdout } = spawnSync('dpkg-query', ['-W', format, ...debianPackages], {
     encoding: 'utf8',
   });
   const lines = stdout.split('\n');
-  return debianPackages.filter((name) => !lines.includes(`${name} installed`));
+  // Another browser or Python does as well.
+  const others = [findBrowser() && 'chromium', hasPython() && 'python3'];
+  return debianPackages.filter(
+    (name) => !lines.includes(`${name} installed`) && !others.includes(name),
+  );
 }
 
 function aptGet(...args: string[]): boolean {
@@ -44,9 +50,8 @@ export function prepareSystem(): boolean {
       `Missing for the tests. To install: sudo apt-get install --no-install-recommends ${names}`,
     );
   }
-  const hasPython = findSystemPythons().length > 0;
-  if (!hasPython) console.error('The tests need Python 3.9 or newer.');
-  if (findBrowser()) return hasPython;
+  if (!hasPython()) console.error('The tests need Python 3.9 or newer.');
+  if (findBrowser()) return hasPython();
   console.error(
     'The tests need Chromium, Chrome or Edge. Install one, or name it in NIMBREL_BROWSER.',
   );
