@@ -17,14 +17,14 @@ test.each([
   ['Christmas noon', '2026-12-25T17:00:00Z', 'asleep', '2026-12-24', '2026-12-24'],
   ['Christmas Eve 12:59', '2026-12-24T17:59:00Z', 'awake', '2026-12-24', '2026-12-23'],
   ['Christmas Eve 13:00', '2026-12-24T18:00:00Z', 'awake', '2026-12-24', '2026-12-24'],
-])('%s', (_time, now, market, tradingDate, completed) => {
+])('market state and session dates: %s', (_time, now, market, tradingDate, completed) => {
   const time = Date.parse(now);
   expect(isMarketAsleep('SPY', time)).toBe(market === 'asleep');
   expect(currentTradingDate('SPY', time)).toBe(tradingDate);
   expect(lastCompletedSessionDate(time)).toBe(completed);
 });
 
-test('pairs trade around the clock', () => {
+test('crypto pairs trade around the clock', () => {
   const saturday = Date.parse('2026-01-10T17:00:00Z');
   expect(isMarketAsleep('BTC-USD', saturday)).toBe(false);
   expect(currentTradingDate('BTC-USD', saturday)).toBe('2026-01-10');

@@ -1,4 +1,4 @@
-/** The days by which the screen loads its data, by the calendar of holidays and early closes. */
+/** Market state and session dates, by the calendar of holidays and early closes. */
 import { addDays } from '../../shared/calendar-dates';
 import { etDateOf, etMinutesOfDay } from '../../shared/market-time';
 import { isCryptoPair } from '../../shared/symbols';
@@ -13,7 +13,10 @@ function readClock(now: number): { date: string; minutes: number } {
   return { date: etDateOf(now)!, minutes: etMinutesOfDay(now)! };
 }
 
-/** The symbol doesn't trade: at night, at weekends and on holidays, when only pairs do. */
+/**
+ * Whether the symbol trades neither in regular nor extended hours: at night, at weekends and on
+ * holidays. Crypto pairs always trade.
+ */
 export function isMarketAsleep(symbol: string, now = Date.now()): boolean {
   if (isCryptoPair(symbol)) return false;
   const { date, minutes } = readClock(now);
@@ -24,14 +27,14 @@ export function isMarketAsleep(symbol: string, now = Date.now()): boolean {
 /** The last trading day before a date. */
 export const previousSessionDate = (date: string): string => latestTradingDay(addDays(date, -1));
 
-/** The newest day whose regular session is over: today's from its close on. */
+/** The latest day whose regular session has ended; today from its close on. */
 export function lastCompletedSessionDate(now = Date.now()): string {
   const { date, minutes } = readClock(now);
   const isOver = isTradingDay(date) && minutes >= regularCloseOn(date);
   return isOver ? date : previousSessionDate(date);
 }
 
-/** The day that charts show: today, or the last one with trading while the market sleeps. */
+/** The day that charts show: today, or the last session while the market is closed. */
 export function currentTradingDate(symbol: string, now = Date.now()): string {
   return isMarketAsleep(symbol, now) ? lastCompletedSessionDate(now) : readClock(now).date;
 }

@@ -1,6 +1,6 @@
 /**
- * Records of the home screen. Times are ISO 8601 UTC, dates YYYY-MM-DD in Eastern Time, percentages
- * whole numbers of percent; null is what nobody has told yet.
+ * Records of the home screen. Times are ISO 8601 UTC, dates YYYY-MM-DD in Eastern Time, and
+ * percentages in percent, not fractions. Null means unknown.
  */
 import type { SupportedBarSize } from '../../shared/bar-sizes';
 import type {
@@ -13,7 +13,7 @@ import type { MarketDataMode } from '../../shared/market-data-providers';
 
 export type LiveStatus = 'idle' | 'connecting' | 'streaming' | 'error';
 
-/** Of whom a price comes, and how late. */
+/** The provider of a price, and its delay. */
 export interface QuoteSource {
   provider: string | null;
   dataMode: MarketDataMode | null;
@@ -21,33 +21,33 @@ export interface QuoteSource {
   dataDelay: number | null;
 }
 
-/** What a provider may tell beside a price. */
+/** What a provider may send along with a price. */
 export interface QuoteFields {
   quoteChange: number | null;
   quoteChangePercent: number | null;
   afterHoursChange: number | null;
   afterHoursChangePercent: number | null;
   regularMarketPrice: number | null;
-  /** The session, as the provider words it: a number code, or a text such as "post". */
+  /** The session as the provider names it: a numeric code, or a text such as "post". */
   marketHours: number | string | null;
 }
 
-/** One price on its way into a row. */
+/** A price for a row of the watchlist. */
 export interface QuoteUpdate {
   symbol: string;
   price: number;
   isoDate: string;
-  /** Null for a tick: it tells no volume of its own. */
+  /** Null for a tick, which has no volume. */
   volume: number | null;
   candidatePrevClose: number | null;
   realtimeSource: RealtimeSource;
   marketData: QuoteSource & QuoteFields;
 }
 
-/** A snapshot is a bar that was fetched, not streamed. */
+/** A `snapshot` was fetched, not streamed. */
 export type RealtimeSource = 'bar' | 'tick' | 'snapshot';
 
-/** How the last complete regular session ended; all null while that isn't known. */
+/** The last completed regular session; all null while unknown. */
 export interface RegularSessionSummary {
   regularSessionPrice: number | null;
   regularSessionPreviousClose: number | null;
@@ -56,18 +56,18 @@ export interface RegularSessionSummary {
   regularSessionDate: string | null;
 }
 
-/** A row of the list. */
+/** A row of the watchlist. */
 export interface WatchlistItem extends RegularSessionSummary {
-  /** Normalized, and once in the list. */
+  /** Normalized, and unique in the list. */
   symbol: string;
   lastPrice: number | null;
-  /** Against a price that is at least two seconds older. */
+  /** Change from a price that is at least two seconds older. */
   lastPriceDelta: number | null;
   previousClose: number | null;
   previousCloseDate: string | null;
   change: number | null;
   changePercent: number | null;
-  /** Since the regular close; null outside extended hours. */
+  /** Change since the regular close; null outside extended hours. */
   afterHoursChange: number | null;
   afterHoursChangePercent: number | null;
   marketHours: QuoteFields['marketHours'];
@@ -80,7 +80,7 @@ export interface WatchlistItem extends RegularSessionSummary {
   marketDataDelay: number | null;
 }
 
-/** The symbol that the chart shows, from whichever source knows it best. */
+/** The selected symbol's quote, merged from its row, its position and the chart. */
 export interface SelectedQuote extends QuoteSource {
   lastPrice: number | null;
   change: number | null;
@@ -91,7 +91,7 @@ export interface SelectedQuote extends QuoteSource {
   status: LiveStatus;
 }
 
-/** Live bars that strategies or alerts read. */
+/** Live bars that strategies or alerts subscribe to. */
 export interface StrategySubscriptionPair {
   symbol: string;
   barSize: SupportedBarSize;
@@ -101,11 +101,11 @@ export interface StrategySubscriptionPair {
 export interface StrategySeries {
   bars: MarketBar[];
   /**
-   * Before the history is `loaded`, the bars may be the few that came live. `empty`: the provider had
-   * none, which is in doubt once there are live ones.
+   * Until it is `loaded`, the bars may be only the few that streamed in. `empty`: the provider had
+   * no bars, which is doubtful once there are live ones.
    */
   history: 'loading' | 'failed' | 'empty' | 'loaded';
-  /** Why it failed. */
+  /** Why loading the history failed. */
   error: string | null;
 }
 
@@ -125,7 +125,7 @@ export interface ChartHoverData {
   volume: number;
   changePercent: number | null;
   comparisonPrice: number | null;
-  /** Since the comparison's first bar. */
+  /** Change since the comparison's first bar, in percent. */
   comparisonValuePct: number | null;
 }
 
@@ -133,7 +133,7 @@ export type VisibleChartBar = Pick<MarketBar, 'date' | 'open' | 'high' | 'low' |
   volume: number | null;
 };
 
-/** What an analysis marks on the chart. */
+/** A price zone or level that an analysis marks on the chart. */
 export type AiChartAnnotation = { id: string; color: string; label: string } & (
   { kind: 'zone'; priceLow: number; priceHigh: number } | { kind: 'horizontal'; price: number }
 );
@@ -144,11 +144,11 @@ export interface PendingPrediction {
   createdAt: string;
   expiresAt: string;
   expiresAtEt: string | null;
-  /** When it was stored; it isn't counted down. */
+  /** As of when it was stored; not updated. */
   secondsRemaining: number;
 }
 
-/** What the price did. */
+/** What the price did until it touched a target or the prediction expired. */
 export interface ResolvedPrediction extends Omit<PendingPrediction, 'status'> {
   status: 'resolved';
   actualVerdict: Exclude<DirectionVerdict, 'insufficient_data'>;
@@ -166,7 +166,7 @@ export interface ResolvedPrediction extends Omit<PendingPrediction, 'status'> {
 }
 
 export interface StoredDirectionPrediction extends DirectionPredictionReply {
-  /** Absent where the tool saw too little data to predict anything. */
+  /** Absent if the agent had too little data for a prediction. */
   realtimeResolution?: PendingPrediction | ResolvedPrediction;
 }
 

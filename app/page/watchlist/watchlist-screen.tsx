@@ -3,7 +3,7 @@ import { createDesk, DeskContext } from './desk/desk';
 import { DeskWork } from './desk/desk-work';
 import { WatchlistLayout } from './panels/watchlist-layout';
 
-/** The home screen. Each visit begins with a desk of its own. */
+/** The home screen. Each visit creates a new desk. */
 export function WatchlistScreen() {
   const [desk] = useState(createDesk);
   return (

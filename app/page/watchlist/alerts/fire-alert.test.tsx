@@ -39,13 +39,13 @@ test.each([
     null,
     'Now',
   ],
-])('a match like %j with %j fired at %j: %s', (match, debug, firedPrice, firedSummary) => {
+])('describes match %j with debug %j: %j, %s', (match, debug, firedPrice, firedSummary) => {
   const run = makeMatch(match);
   run.report!.result.debug = debug;
   expect(describeFiring(run, alert)).toMatchObject({ firedPrice, firedSummary });
 });
 
-it('fires once, whichever window is first', () => {
+it('marks an active alert as fired, once', () => {
   expect(fire()).toMatchObject({ status: 'fired', firedPrice: 101, acknowledgedAt: null });
   expect(fire()).toBeNull();
   expect(loadCopilotAlerts()).toMatchObject([
@@ -54,13 +54,13 @@ it('fires once, whichever window is first', () => {
   ]);
 });
 
-it('is over with its day, also on a page that was left open', () => {
+it('expires an alert of an earlier trading day instead of firing it', () => {
   store({ ...alert, tradingDateEt: '2026-01-05' });
   expect(fire()).toBeNull();
   expect(loadCopilotAlerts()).toMatchObject([{ status: 'expired' }]);
 });
 
-it('is kept without what can’t be written, and told even when nothing can', () => {
+it('fires despite debug data that can’t be serialized, or full storage', () => {
   const debug: Record<string, unknown> = {};
   debug['self'] = debug;
   expect(fire(debug)).not.toBeNull();

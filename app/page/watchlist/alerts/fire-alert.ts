@@ -13,19 +13,19 @@ export type FiredFields = Pick<CopilotAlert, 'firedPrice' | 'firedSummary' | 'fi
 
 const logger = createLogger('WatchList');
 
-/** How a match reads. Null for a run that hasn't matched. */
+/** Returns the price, summary and details of a match; null if the alert hasn't matched. */
 export function describeFiring(
   { report, context, evaluationKey }: ClientStrategyEvaluation,
   { triggerSummary }: CopilotAlert,
 ): FiredFields | null {
   if (!report?.ok || !report.result.matched) return null;
   const { actions, entry, signal, title, summary, debug = null } = report.result;
-  const told = actions.find(({ type }) => type === 'alert' || type === 'signal');
+  const notifyingAction = actions.find(({ type }) => type === 'alert' || type === 'signal');
   const { price } = (debug ?? {}) as { price?: Figure };
   const firedPrice = [entry, price, context.currentPrice].find(isFigure) ?? null;
   return {
     firedPrice,
-    firedSummary: coerceAlertText(told?.summary || summary) || triggerSummary,
+    firedSummary: coerceAlertText(notifyingAction?.summary || summary) || triggerSummary,
     firedDetails: { evaluationKey, signal, title, summary, debug },
   };
 }
@@ -35,9 +35,12 @@ function store(alert: CopilotAlert, alerts: CopilotAlert[]): void {
   writeCopilotAlerts(sortAlertsNewestFirst([alert, ...others]));
 }
 
-/** Null when the alert isn't active any more: another window may have been first. */
+/**
+ * Marks the stored alert as fired. Null if it is no longer active, for example fired by another
+ * window.
+ */
 export function markAlertFired(id: string, fields: FiredFields): CopilotAlert | null {
-  // This also ends those of yesterday, which a page left open overnight still watches.
+  // Loading also expires alerts of earlier days, which a page left open overnight still watches.
   const alerts = loadCopilotAlerts();
   const alert = alerts.find((stored) => stored.id === id);
   if (alert?.status !== 'active') return null;
@@ -53,7 +56,7 @@ export function markAlertFired(id: string, fields: FiredFields): CopilotAlert | 
   try {
     store(fired, alerts);
   } catch {
-    // What its code tells about the match may be too long, or nothing that can be written.
+    // The alert's debug data may exceed the storage quota or not be serializable.
     const firedDetails = fired.firedDetails && { ...fired.firedDetails, debug: null };
     try {
       store({ ...fired, firedDetails }, alerts);

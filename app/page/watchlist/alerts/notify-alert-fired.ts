@@ -1,7 +1,7 @@
 import type { CopilotAlert } from '../../foundation/copilot';
 import { formatOrderPrice, showDesktopNotification } from '../../trading';
 
-/** Plays the tone, and shows a desktop notification unless the user already looks at the app. */
+/** Plays the alert tone, and shows a desktop notification unless the app has focus. */
 export function notifyAlertFired(alert: CopilotAlert, playSound: () => void): void {
   const { id, symbol, firedSummary, triggerSummary, firedPrice } = alert;
   const price = firedPrice === null ? '' : ` · Matched near ${formatOrderPrice(firedPrice)}`;

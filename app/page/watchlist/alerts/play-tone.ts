@@ -1,7 +1,7 @@
 import { createLogger } from '../../foundation/logger';
 import { getSharedAudioContext } from '../../trading';
 
-/** The notes of each tone: hertz, gain, and when each begins and how long it lasts, in seconds. */
+/** The notes of each tone: frequency in Hz, `startsAfter` and `length` in seconds. */
 const tones = {
   confirmed: [
     { frequency: 880, loudness: 0.3, startsAfter: 0, length: 0.15 },
@@ -12,15 +12,15 @@ const tones = {
 
 export type AlertTone = keyof typeof tones;
 
-/** A gain can't fall to nothing in this form of curve. */
+/** An exponential ramp can't reach 0. */
 const SILENCE = 0.01;
 
-/** Where there is no sound, nothing happens. */
+/** Does nothing where Web Audio is unavailable. */
 export async function playAlertTone(kind: AlertTone): Promise<void> {
   const context = getSharedAudioContext();
   if (!context) return;
   try {
-    // It waits for the user's first click.
+    // Browsers suspend audio until the first user gesture.
     if (context.state === 'suspended') await context.resume();
     for (const { frequency, loudness, startsAfter, length } of tones[kind]) {
       const start = context.currentTime + startsAfter;

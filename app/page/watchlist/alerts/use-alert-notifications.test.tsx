@@ -15,11 +15,11 @@ afterEach(() => {
 const notice = ['SPY - LONG SIGNAL', 'Entry: $10.00 | Stop: $9.50 | TP1: $11.00 | R:R 2.0'];
 
 test.each([
-  ['enabled and unseen', true, 'granted', false, [notice]],
-  ['in the focused window', true, 'granted', true, []],
-  ['without permission', true, 'denied', false, []],
-  ['switched off', false, 'granted', false, []],
-])('a signal, %s', (_case, isEnabled, permission, hasFocus, expected) => {
+  ['enabled, window in the background', true, 'granted', false, [notice]],
+  ['enabled, window focused', true, 'granted', true, []],
+  ['permission denied', true, 'denied', false, []],
+  ['disabled', false, 'granted', false, []],
+])('notifies of a confirmed signal: %s', (_case, isEnabled, permission, hasFocus, expected) => {
   const shown: string[][] = [];
   class FakeNotification {
     static permission = permission;

@@ -22,7 +22,7 @@ interface ConfirmedSignal {
 const readPermission = () => ('Notification' in window ? Notification.permission : 'default');
 const dollars = (price: number) => `$${price.toFixed(2)}`;
 
-/** Only while the user looks elsewhere. Silent, since the page plays its own tone. */
+/** Shows nothing while the window has focus. Silent, since the page plays its own tone. */
 function showNotice(title: string, body: string, tag: string): void {
   if (readPermission() !== 'granted' || (!document.hidden && document.hasFocus())) return;
   try {
@@ -62,7 +62,7 @@ function createNotifier({ audioEnabled, browserNotificationsEnabled }: AlertNoti
   };
 }
 
-/** Alert tones and browser notifications. The functions that notify change only with the options. */
+/** Alert tones and browser notifications. The notify functions change only with the options. */
 export function useAlertNotifications(options: AlertNotificationOptions) {
   const { audioEnabled, browserNotificationsEnabled } = options;
   const [browserPermission, setBrowserPermission] = useState(readPermission);

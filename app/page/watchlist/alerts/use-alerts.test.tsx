@@ -55,7 +55,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('says why an alert can’t be checked, and fires none on live bars alone', async () => {
+it('reports why an alert can’t be evaluated, and fires none before its history has loaded', async () => {
   const broken = alert('broken', 'return context.missing.price;');
   const newHigh = alert(
     'high',

@@ -16,7 +16,7 @@ import { useAlertNotifications } from './use-alert-notifications';
 const noSymbols: readonly string[] = [];
 const accountIsLoading: StrategyProblem = { kind: 'waiting', reason: 'Your account is loading.' };
 
-/** Watches the market for the user's alerts. Each fires once. */
+/** Evaluates the user's active alerts on live data and fires each once. */
 export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void): void {
   const alerts = useStore(desk.strategies, (state) => state.alerts);
   const watched = useMemo(
@@ -37,7 +37,7 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
   useEffect(() => {
     const problems = watched.flatMap(({ alert, document }) => {
       const run = runs.find(({ strategy }) => strategy.id === document.id);
-      // Without the account there is no evaluation at all.
+      // Nothing is evaluated before the account has loaded.
       const problem = run ? findProblem(run) : accountIsLoading;
       return problem ? [[alert.id, problem] as const] : [];
     });
@@ -48,13 +48,13 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
     audioEnabled: true,
     browserNotificationsEnabled: false,
   });
-  /** Those that this window has fired, also if the browser had no room to store it. */
+  /** Alerts that this window has fired, including those that couldn't be stored. */
   const [firings] = useState(() => new Map<string, FiredFields>());
   useEffect(() => {
     async function fire(run: ClientStrategyEvaluation): Promise<void> {
       const alert = watched.find(({ document }) => document.id === run.strategy.id)?.alert;
       const firing = alert && !firings.has(alert.id) && describeFiring(run, alert);
-      // Every open window sees the same price, and one of them is to tell.
+      // All open windows match on the same price; only the one that claims the alert notifies.
       if (!firing || !(await claim(`copilot-alert ${alert.id}`))) return;
       const fired = markAlertFired(alert.id, firing);
       if (!fired) return;
@@ -75,7 +75,7 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
   }, [runs, watched, firings, addSignal, playAlertSound]);
 
   useEffect(() => {
-    // Another window has stored an alert of its own at the same time, and this one as active.
+    // Another window, storing its own alert at the same time, may have reset this one to active.
     for (const { alert } of watched) {
       const firing = firings.get(alert.id);
       if (firing) markAlertFired(alert.id, firing);

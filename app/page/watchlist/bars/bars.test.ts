@@ -4,7 +4,7 @@ import type { OhlcData, OhlcDataReply } from '../../../shared/ohlc-data';
 import { liveBarLimit, mergeLiveBar, mergeLivePrice } from './live-bars';
 import { readHistory } from './read-bars';
 
-/** A winter day: 08:00 in New York is 13:00 UTC. */
+/** In winter, when 08:00 in New York is 13:00 UTC. */
 const at = (time: string) => `2026-01-05T${time}.000Z`;
 
 const bar = (time: string, [open, high, low, close]: number[], volume = 100) =>
@@ -15,14 +15,14 @@ const flat = (time: string, price: number, volume?: number) =>
 
 const reply = (data: unknown[]) => ({ success: true, data }) as OhlcData;
 
-/** Ranges of 0.10 and bodies of 0.05, up to 08:02 in New York. */
+/** Bars with ranges of 0.10 and bodies of 0.05, until 08:02 in New York. */
 const quietMinutes = Array.from({ length: 20 }, (_, index) =>
   bar(`12:${40 + index}:00`, [99.97, 100.03, 99.93, 100.02]),
 );
 quietMinutes.push(bar('13:02:00', [99.97, 100.03, 99.93, 100]));
 
-describe('a history', () => {
-  it('is in the order of time, without what would stop a chart', () => {
+describe('readHistory', () => {
+  it('returns the valid bars by time, and only the newest up to a limit', () => {
     const text = { ...flat('15:01:00', 1), open: '101.5', volume: undefined };
     const unusable = [
       { ...flat('15:02:00', 1), close: 'x' },
@@ -33,17 +33,17 @@ describe('a history', () => {
     expect(readHistory(reply(bars), 2)).toEqual(bars.slice(1));
   });
 
-  it('is an error when the server has none', () => {
+  it('throws the server’s error', () => {
     const failure: OhlcDataReply = { success: false, error: 'No provider', data: [], count: 0 };
     expect(() => readHistory(failure)).toThrow('No provider');
   });
 });
 
-describe('a spike in the early premarket', () => {
+describe('a price spike in the early premarket', () => {
   const spike = bar('13:03:00', [100, 103, 99.5, 102.5], 5000);
   const after = bar('13:04:00', [100.1, 100.15, 100.05, 100.1]);
 
-  it('becomes a bar between its neighbours', () => {
+  it('is replaced by a bar between its neighbors', () => {
     const bars = readHistory(reply([...quietMinutes, spike, after]));
     const repaired = bars.at(-2)!;
     expect(repaired.open).toBe(100);
@@ -54,7 +54,7 @@ describe('a spike in the early premarket', () => {
     expect(bars.toSpliced(-2, 1)).toEqual([...quietMinutes, after]);
   });
 
-  it('becomes a calm walk when several follow one another', () => {
+  it('is interpolated when several follow one another', () => {
     const second = { ...spike, date: at('13:04:00') };
     const third = { ...spike, date: at('13:05:00') };
     const next = { ...after, date: at('13:06:00') };
@@ -67,7 +67,7 @@ describe('a spike in the early premarket', () => {
     ]);
   });
 
-  it('is gone from live bars too, at the latest when the next minute begins', () => {
+  it('is repaired in live bars too, once the next bar begins', () => {
     const lastOfWindow = { ...spike, date: at('13:06:00') };
     const live = mergeLiveBar(quietMinutes, { bar: lastOfWindow });
     const next = { ...after, date: at('13:07:00') };
@@ -75,7 +75,7 @@ describe('a spike in the early premarket', () => {
     expect(bars.at(-2)!.high).toBeLessThan(100.2);
   });
 
-  it('is one as the premarket opens too, compared with the evening before', () => {
+  it('is detected in the first premarket bar by the last price before it', () => {
     const evening = quietMinutes.map((quiet) => ({
       ...quiet,
       date: new Date(Date.parse(quiet.date) - 14 * 3_600_000).toISOString(),
@@ -91,7 +91,7 @@ describe('a spike in the early premarket', () => {
     expect(readHistory(reply(day), 3, 84)).toEqual(day);
   });
 
-  it('is news when the prices after it stay where it went', () => {
+  it('is kept when the following prices stay at the new level', () => {
     const news = [
       bar('13:03:00', [100, 106, 99.9, 105], 9000),
       bar('13:04:00', [105, 108, 104, 107], 9000),
@@ -104,7 +104,7 @@ describe('a spike in the early premarket', () => {
     expect(live).toEqual(history);
   });
 
-  it('stays at any other time', () => {
+  it('is kept outside the early premarket', () => {
     const later = quietMinutes.map((quiet) => ({
       ...quiet,
       date: new Date(Date.parse(quiet.date) + 3_600_000).toISOString(),
@@ -114,15 +114,15 @@ describe('a spike in the early premarket', () => {
   });
 });
 
-describe('a live bar', () => {
+describe('mergeLiveBar', () => {
   const bars = [flat('15:00:00', 10, 500), flat('15:01:00', 11, 700)];
 
   test.each([
-    ['goes on the last one', flat('15:01:00', 12, 900), [10, 12], 900],
-    ['follows', flat('15:02:00', 12, 5), [10, 11, 12], 5],
-    ['corrects an earlier one', flat('15:00:00', 12, 900), [12, 11], 700],
-    ['fills a gap', flat('15:00:30', 12, 900), [10, 12, 11], 700],
-    ['without a price is left out', flat('15:02:00', NaN), [10, 11], 700],
+    ['updates the last bar', flat('15:01:00', 12, 900), [10, 12], 900],
+    ['appends a new bar', flat('15:02:00', 12, 5), [10, 11, 12], 5],
+    ['corrects an earlier bar', flat('15:00:00', 12, 900), [12, 11], 700],
+    ['inserts a missing bar', flat('15:00:30', 12, 900), [10, 12, 11], 700],
+    ['ignores a bar without a price', flat('15:02:00', NaN), [10, 11], 700],
   ])('%s', (_case, live, closes, volume) => {
     const merged = mergeLiveBar(bars, { bar: live });
     expect(merged.map(({ close }) => close)).toEqual(closes);
@@ -130,17 +130,17 @@ describe('a live bar', () => {
     expect(bars).toHaveLength(2);
   });
 
-  it('that ends minutes late leaves what the history has told meanwhile', () => {
+  it('ignores a late update of a bar that the history already covers', () => {
     const later = [...bars, flat('15:02:00', 12), flat('15:03:00', 13)];
     expect(mergeLiveBar(later, { bar: flat('15:01:00', 9, 5) })).toBe(later);
   });
 
-  it('is the same one in another time zone', () => {
+  it('matches the same bar in another time zone', () => {
     const live = { ...flat('15:01:00', 12), date: '2026-01-05T10:01:00-05:00' };
     expect(mergeLiveBar(bars, { bar: live })).toHaveLength(2);
   });
 
-  it('that is followed since its middle keeps what a history tells of its beginning', () => {
+  it('keeps open, high, low and volume of the history when streaming began mid-bar', () => {
     const begun = bar('15:02:00', [10, 14, 9, 11], 700);
     const since = bar('15:02:00', [11, 12, 11, 12], 5);
     const [merged] = mergeLiveBar([begun], { bar: since });
@@ -148,28 +148,28 @@ describe('a live bar', () => {
   });
 });
 
-describe('a live price', () => {
+describe('mergeLivePrice', () => {
   const minutes = [flat('15:04:00', 10), bar('15:05:00', [10, 12, 9, 11])];
   const live = (barSize: string, time: string, close: number) => {
     return { symbol: 'AAPL', barSize, tick: { date: at(time), close } };
   };
 
   test.each([
-    ['moves its bar', '15:05:59', 13, ['15:05:00', 10, 13, 9, 13]],
-    ['stretches it downwards', '15:05:59', 8, ['15:05:00', 10, 12, 8, 8]],
-    ['begins the next, without what nobody has paid', '15:06:10', 15, ['15:06:00', 15, 15, 15, 15]],
-    ['of a clock that is behind moves the newest bar', '15:01:30', 13, ['15:05:00', 10, 13, 9, 13]],
+    ['updates the bar of its time', '15:05:59', 13, ['15:05:00', 10, 13, 9, 13]],
+    ['extends the low of its bar', '15:05:59', 8, ['15:05:00', 10, 12, 8, 8]],
+    ['opens the next bar at its own price', '15:06:10', 15, ['15:06:00', 15, 15, 15, 15]],
+    ['updates the newest bar if its clock is behind', '15:01:30', 13, ['15:05:00', 10, 13, 9, 13]],
   ])('%s', (_case, time, close, [start, open, high, low, last]) => {
     const bars = mergeLivePrice(minutes, live('1 min', time, close));
     expect(bars.at(-1)).toMatchObject({ date: at(start as string), open, high, low, close: last });
     expect(bars.at(-1)!.volume).toBe(start === '15:06:00' ? 0 : 100);
   });
 
-  it('that is much too late begins no bar', () => {
+  it('ignores a price that is much older than the newest bar', () => {
     expect(mergeLivePrice(minutes, live('1 min', '14:59:00', 9))).toBe(minutes);
   });
 
-  it('begins an empty list, in bars of any length', () => {
+  it('starts an empty list, for any valid bar size', () => {
     const [first] = mergeLivePrice([], live('5 secs', '15:00:07', 9));
     expect(first).toEqual({ ...flat('15:00:05', 9), volume: 0 });
     expect(mergeLivePrice([], live('soon', '15:00:07', 9))).toEqual([]);
@@ -182,6 +182,6 @@ test.each([
   ['30 secs', 240],
   ['15 secs', 480],
   ['5 secs', 1440],
-])('strategies read up to two hours of short bars: %s', (barSize, limit) => {
+])('strategies read 600 bars, or two hours below a minute: %s', (barSize, limit) => {
   expect(liveBarLimit(barSize)).toBe(limit);
 });

@@ -6,7 +6,7 @@ import { readHistory } from './read-bars';
 
 export interface TradingDayBars {
   bars: MarketBar[];
-  /** Tells the bar size that was served, and by whom. */
+  /** Includes the bar size that was served, and the provider. */
   reply: OhlcData;
 }
 
@@ -25,9 +25,8 @@ async function fetchDay(
 }
 
 /**
- * The symbol's day with its extended hours: today, or the last session while the market sleeps. The
- * exchange may have closed for a reason that no calendar knows, so a day without bars gives way to
- * the one before.
+ * Loads the symbol's trading day with extended hours: today, or the last session while the market
+ * is closed. If that session has no bars, as after an unscheduled closure, loads the one before.
  */
 export async function fetchTradingDay(
   symbol: string,

@@ -1,4 +1,4 @@
-/** Puts live prices into lists of bars, which are in the order of time and never changed in place. */
+/** Merges live bars and prices into lists of bars, which are sorted by time and never mutated. */
 import { barSizeToSeconds } from '../../../shared/bar-sizes';
 import { findBarStart } from '../../../shared/bar-starts';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
@@ -10,18 +10,18 @@ import { readBar } from './read-bars';
 /** Ten hours of one-minute bars. */
 const MAX_BARS = 600;
 const SHORT_BARS_SPAN_SECONDS = 2 * 3600;
-/** How far a price's own time may lie behind the newest bar and still belong to it. */
+/** How much older than the newest bar a price may be and still update it. */
 const LATE_PRICE_SECONDS = 300;
 
-/** How many bars strategies and alerts get to read: bars below a minute span two hours. */
+/** How many bars strategies and alerts can read. Bars below a minute span two hours. */
 export function liveBarLimit(barSize: string): number {
   const seconds = barSizeToSeconds(barSize) ?? 60;
   return seconds >= 60 ? MAX_BARS : Math.ceil(SHORT_BARS_SPAN_SECONDS / seconds);
 }
 
 /**
- * A bar tells when it began, not when its last price came: that was just now, or when the bar ended.
- * Its beginning would seem older than the ticks which came before it.
+ * Estimates when a bar's last price came: now, or at the end of the bar if that is past. The bar's
+ * own timestamp is its start, which would look older than ticks received before it.
  */
 export function lastPriceTime(start: string, barSize: string, now: number): string {
   const startsAt = Date.parse(start);
@@ -29,51 +29,51 @@ export function lastPriceTime(start: string, barSize: string, now: number): stri
   return new Date(Math.max(startsAt, Math.min(now, end))).toISOString();
 }
 
-interface Place {
+interface Slot {
   index: number;
-  /** The bar that is there already. */
-  known?: MarketBar;
+  /** The existing bar of that time. */
+  existing?: MarketBar;
 }
 
-function findPlace(bars: readonly MarketBar[], time: number): Place {
-  // From the end: a live bar is nearly always the last one or follows it.
+function findSlot(bars: readonly MarketBar[], time: number): Slot {
+  // Search from the end: a live bar nearly always updates or follows the last one.
   const before = bars.findLastIndex(({ date }) => Date.parse(date) <= time);
-  const known = bars[before];
-  return known && Date.parse(known.date) === time
-    ? { index: before, known }
+  const existing = bars[before];
+  return existing && Date.parse(existing.date) === time
+    ? { index: before, existing }
     : { index: before + 1 };
 }
 
-function put(bars: MarketBar[], { index, known }: Place, bar: MarketBar): MarketBar[] {
-  const changed = bars.toSpliced(index, known ? 1 : 0, bar);
-  // Some spikes show only once the bar after them has begun.
+function put(bars: MarketBar[], { index, existing }: Slot, bar: MarketBar): MarketBar[] {
+  const changed = bars.toSpliced(index, existing ? 1 : 0, bar);
+  // Some spikes can be detected only once the next bar has begun.
   const isNearSpikes = [bar, changed[index - 1]].some((one) => one && isEarlyPremarketBar(one));
   return isNearSpikes ? repairBarSpikes(changed) : changed;
 }
 
 /**
- * A live bar tells only what was traded since somebody follows it, and the same bar of a history what
- * was traded until it was read: together they make the whole. A bar without a time or without a price
- * leaves the list as it is.
+ * Merges a live bar into the list. A live bar covers the trades since streaming began, and the same
+ * bar of a history those until it was loaded, so the two are combined. A bar without a time or a
+ * price is ignored.
  */
 export function mergeLiveBar(
   bars: MarketBar[],
-  { bar: told }: Pick<LiveBarEvent, 'bar'>,
+  { bar: received }: Pick<LiveBarEvent, 'bar'>,
 ): MarketBar[] {
-  const bar = readBar(told);
+  const bar = readBar(received);
   if (!bar) return bars;
-  const place = findPlace(bars, Date.parse(bar.date));
-  const { known, index } = place;
-  if (!known) return put(bars, place, bar);
-  // A stream that comes back ends its last bar late, without what was traded since.
+  const slot = findSlot(bars, Date.parse(bar.date));
+  const { existing, index } = slot;
+  if (!existing) return put(bars, slot, bar);
+  // After a reconnect, a stream may finish its last bar late, without the trades since.
   if (index < bars.length - 2) return bars;
-  return put(bars, place, {
-    ...known,
+  return put(bars, slot, {
+    ...existing,
     ...bar,
-    open: known.open,
-    high: Math.max(known.high, bar.high),
-    low: Math.min(known.low, bar.low),
-    volume: Math.max(known.volume, bar.volume),
+    open: existing.open,
+    high: Math.max(existing.high, bar.high),
+    low: Math.min(existing.low, bar.low),
+    volume: Math.max(existing.volume, bar.volume),
   });
 }
 
@@ -81,7 +81,7 @@ interface LivePrice extends Pick<LiveTickEvent, 'symbol' | 'barSize'> {
   tick: Pick<LiveTickEvent['tick'], 'date' | 'close'>;
 }
 
-/** Moves the bar of the price's time, or begins it. */
+/** Updates the bar that covers the price's time, or starts a new one. */
 export function mergeLivePrice(
   bars: MarketBar[],
   { symbol, barSize, tick }: LivePrice,
@@ -93,17 +93,17 @@ export function mergeLivePrice(
   const start = findBarStart(time, seconds, symbol);
   if (start === null) return bars;
 
-  // A provider's clock may be behind the bars.
+  // A provider's clock may run behind the bars.
   const newest = Date.parse(bars.at(-1)?.date ?? '');
   const isLate =
     start < newest && newest - start <= Math.max(LATE_PRICE_SECONDS, 2 * seconds) * 1000;
-  const place = findPlace(bars, isLate ? newest : start);
-  // A provider's first price may be of another day.
-  if (start < newest && !place.known) return bars;
+  const slot = findSlot(bars, isLate ? newest : start);
+  // A provider's first price may be from another day.
+  if (start < newest && !slot.existing) return bars;
   const isoDate = new Date(start).toISOString();
-  // Not where the last one has closed: nothing was traded between there and here.
+  // A new bar opens at this price, not at the last close: nothing traded in between.
   const prices = { open: price, high: price, low: price, close: price };
-  const bar = place.known ?? { date: isoDate, ...prices, volume: 0 };
+  const bar = slot.existing ?? { date: isoDate, ...prices, volume: 0 };
   const [high, low] = [Math.max(bar.high, price), Math.min(bar.low, price)];
-  return put(bars, place, { ...bar, high, low, close: price });
+  return put(bars, slot, { ...bar, high, low, close: price });
 }

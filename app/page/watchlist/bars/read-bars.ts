@@ -3,7 +3,7 @@ import type { MarketBar } from '../../../shared/market-bars';
 import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
 import { repairBarSpikes } from '../../strategy-engine';
 
-/** Null for a bar without a time or without one of its prices: a chart stops at such a bar. */
+/** Null for a bar without a valid time or with a missing price, which would break a chart. */
 export function readBar(bar: MarketBar): MarketBar | null {
   const open = toFiniteNumberOrNull(bar.open);
   const high = toFiniteNumberOrNull(bar.high);
@@ -23,9 +23,9 @@ interface BarsReply {
 }
 
 /**
- * The bars of an answer, in the order of time, without the spikes of the early premarket, which show
- * best with the last price before them. A limit leaves the newest. Throws what the server said when
- * there is no answer.
+ * Returns a reply's valid bars, sorted by time and with early premarket spikes repaired; the last
+ * price before the bars helps to detect these. A limit keeps the newest bars. Throws the server's
+ * error.
  */
 export function readHistory(
   reply: BarsReply,

@@ -4,17 +4,17 @@ import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
 import { newBroker, type BrokerState } from '../desk/states';
 
-/** A broker that is away for a moment, for its nightly restart say, is no news. */
+/** Failures are hidden this long, so that short outages such as a nightly restart go unnoticed. */
 const GRACE_MS = 120_000;
 
 const logger = createLogger('WatchList');
 
-/** Where a read is under way: a second one is not begun. */
-const reading = new WeakSet<Desk>();
+/** Desks with a request in flight; a second one isn't started. */
+const loading = new WeakSet<Desk>();
 
 type Prices = BrokerState['marketPrices'];
 
-/** The same object when nothing goes. */
+/** Returns the same object when nothing is removed. */
 function keepHeld(prices: Prices, held: ReadonlySet<string>): Prices {
   const entries = Object.entries(prices).filter(([symbol]) => held.has(symbol));
   return entries.length === Object.keys(prices).length ? prices : Object.fromEntries(entries);
@@ -23,7 +23,7 @@ function keepHeld(prices: Prices, held: ReadonlySet<string>): Prices {
 const symbolsOf = (account: AccountView | null) =>
   new Set(account?.positions.map(({ symbol }) => canonicalSymbol(symbol)));
 
-/** Takes over an account that was read or pushed. */
+/** Stores an account that was loaded or pushed, and drops the prices of closed positions. */
 export function applyAccount({ broker }: Desk, account: AccountView): void {
   broker.set((state) => {
     const held = symbolsOf(account);
@@ -57,34 +57,37 @@ function applyFailure({ broker }: Desk, error: unknown): void {
     `Portfolio snapshot fetch failed (${count} consecutive); keeping the last one.`,
     error,
   );
-  // Without a last one the panels go on waiting.
+  // Without an earlier account the panels keep showing that they load.
   if (account) broker.set({ isAccountLoading: false });
 }
 
 interface LoadOptions {
-  /** Shows nobody that it reads. */
+  /** Sets no loading state. */
   silent?: boolean;
-  /** Asks the server also when it has just answered. */
+  /** Bypasses the cached reply. */
   forceRefresh?: boolean;
 }
 
-/** Reads the account with its positions. A failure keeps what is known, and is told after a while. */
+/**
+ * Loads the account with its positions. A failure keeps the last account and is shown only if it
+ * persists.
+ */
 export async function loadAccount(
   desk: Desk,
   { silent = false, forceRefresh = false }: LoadOptions = {},
 ): Promise<void> {
   const { broker } = desk;
-  if (reading.has(desk)) return;
-  reading.add(desk);
+  if (loading.has(desk)) return;
+  loading.add(desk);
   if (!silent) broker.set({ isAccountLoading: true, accountError: null });
   const before = broker.get().account;
   try {
     const account = await fetchPositions({ forceRefresh });
-    // What was pushed meanwhile is newer.
+    // An account that was pushed meanwhile is newer.
     if (broker.get().account === before) applyAccount(desk, account);
   } catch (error) {
     applyFailure(desk, error);
   } finally {
-    reading.delete(desk);
+    loading.delete(desk);
   }
 }

@@ -5,7 +5,10 @@ import { Button, StatusDot } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
 import { canRestartIbGateway, restartIbGateway } from './ib-gateway';
 
-/** Says what keeps the broker away, as long as it is, and offers what may help. */
+/**
+ * Shows the broker's connection error while it lasts, and offers to restart IB Gateway if that may
+ * help.
+ */
 export function BrokerBanner() {
   const desk = useDesk();
   const { t } = useI18n();

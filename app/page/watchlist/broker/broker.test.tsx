@@ -35,11 +35,11 @@ let desk: Desk;
 const get = vi.spyOn(apiHttp, 'get');
 const state = () => desk.broker.get();
 
-/** Returns what gives the server's answer, until which it is awaited. */
-function holdAnswer(): (reply: object) => void {
-  let answer: (reply: object) => void = () => {};
-  get.mockReturnValue(new Promise((resolve) => (answer = resolve)));
-  return answer;
+/** Leaves GET requests pending. Returns the function that resolves them. */
+function deferReply(): (reply: object) => void {
+  let resolveReply: (reply: object) => void = () => {};
+  get.mockReturnValue(new Promise((resolve) => (resolveReply = resolve)));
+  return resolveReply;
 }
 
 beforeEach(() => {
@@ -58,7 +58,7 @@ describe('the account', () => {
     await loadAccount(desk, { silent: true, forceRefresh: true });
   };
 
-  it('stays as it was while the broker is away for two minutes, then tells why', async () => {
+  it('is kept while loading fails, with an error only after two minutes', async () => {
     applyAccount(desk, readAccount('SPY'));
     get.mockRejectedValue(new Error('Gateway is closed'));
     await load(0);
@@ -77,7 +77,7 @@ describe('the account', () => {
     expect(state().connectionError).toBeNull();
   });
 
-  it('is waited for until its failure is told', async () => {
+  it('stays in its loading state until a failure is shown', async () => {
     get.mockResolvedValue({ success: false, error: 'Not logged in' });
     await loadAccount(desk, { forceRefresh: true });
     expect(state()).toMatchObject({ isAccountLoading: true, accountError: null });
@@ -85,16 +85,16 @@ describe('the account', () => {
     expect(state()).toMatchObject({ isAccountLoading: false, accountError: 'Not logged in' });
   });
 
-  it('is not overwritten by an answer from before it was pushed', async () => {
-    const answer = holdAnswer();
+  it('is not overwritten by a reply to an older request once it was pushed', async () => {
+    const resolveReply = deferReply();
     const loading = loadAccount(desk, { forceRefresh: true });
     applyAccount(desk, readAccount('SPY', 'QQQ'));
-    answer({ success: true, positions: [] });
+    resolveReply({ success: true, positions: [] });
     await loading;
     expect(state().account!.positions).toHaveLength(2);
   });
 
-  it('takes the prices of a sold position with it, and no others', () => {
+  it('drops the live prices of sold positions only', () => {
     applyAccount(desk, readAccount('SPY', 'QQQ'));
     desk.broker.set({ marketPrices: { SPY: 1, QQQ: 2 }, previousCloses: { QQQ: 3 } });
     const { previousCloses } = state();
@@ -104,7 +104,7 @@ describe('the account', () => {
   });
 });
 
-describe('an order', () => {
+describe('the day’s orders', () => {
   test.each([
     [true, { status: 'PreSubmitted' }],
     [true, { status: 'PartiallyFilled', remaining: 4 }],
@@ -114,21 +114,21 @@ describe('an order', () => {
     [false, { status: 'ApiCancelled' }],
     [false, { status: 'Inactive' }],
     [false, { orderId: 2 }],
-  ])('is active (%s) with %j', (isActive, fields) => {
+  ])('list an order as active (%s) with %j', (isActive, fields) => {
     applyDailyTrades(desk, readTrades([order(fields)], [order({ orderId: 2 })]));
     expect(state().activeOrders).toHaveLength(isActive ? 1 : 0);
   });
 
-  it('stays as it was pushed when an answer from before arrives', async () => {
-    const answer = holdAnswer();
+  it('are not overwritten by a reply to an older request once they were pushed', async () => {
+    const resolveReply = deferReply();
     const loading = loadDailyTrades(desk, { forceRefresh: true });
     applyDailyTrades(desk, readTrades([order({})]));
-    answer(readTrades([]));
+    resolveReply(readTrades([]));
     await loading;
     expect(state().activeOrders).toHaveLength(1);
   });
 
-  it('is hidden when it is cancelled, and back when the broker still has it after 15 s', async () => {
+  it('hide a cancelled order, and show it again if the broker still lists it after 15 s', async () => {
     const trades = readTrades([order({ orderId: 1 }), order({ orderId: 2 })]);
     applyDailyTrades(desk, trades);
     markOrderCancelled(desk, 1);
@@ -141,7 +141,7 @@ describe('an order', () => {
     expect(state().activeOrders).toHaveLength(2);
   });
 
-  it('that is filled goes with the change of its position, though nobody pushes it', async () => {
+  it('reload when a position changes, even if no fill was pushed', async () => {
     const filled = order({ status: 'Filled', remaining: 0 });
     let [account, trades]: object[] = [readAccount(), readTrades([order({})])];
     get.mockImplementation(async (path) => (path === '/api/positions' ? account : trades));
@@ -159,7 +159,7 @@ describe('an order', () => {
     root.unmount();
   });
 
-  it('that can’t be read is told at once, until anything can be read again', async () => {
+  it('show a failed load at once, and clear the connection error with the next success', async () => {
     get.mockRejectedValue(new Error('No answer'));
     await loadDailyTrades(desk, { forceRefresh: true });
     expect(state()).toMatchObject({ tradesError: 'No answer', connectionError: 'No answer' });
@@ -168,17 +168,17 @@ describe('an order', () => {
   });
 });
 
-describe('a refused order', () => {
+describe('findRefusedOrders', () => {
   const stop = { symbol: 'BRK-B', action: 'SELL', role: 'stop-loss' };
   const sell = { symbol: 'BRK.B', action: 'SELL', auxPrice: null } as const;
 
   it.each([
-    ['an exit is told while its position is open', stop, ['BRK.B'], [], 1],
-    ['a target doesn’t replace a stop', stop, ['BRK.B'], [order(sell)], 1],
-    ['another stop does', stop, ['BRK.B'], [order({ ...sell, auxPrice: 9 })], 0],
-    ['without a position nothing is missing', stop, ['SPY'], [], 0],
-    ['a short position has other exits', { ...stop, action: 'BUY' }, ['BRK.B'], [], 0],
-    ['an entry is told in any case', { ...stop, role: 'parent' }, [], [], 1],
+    ['reports a missing exit of an open position', stop, ['BRK.B'], [], 1],
+    ['reports a stop that only a target replaces', stop, ['BRK.B'], [order(sell)], 1],
+    ['skips a replaced stop', stop, ['BRK.B'], [order({ ...sell, auxPrice: 9 })], 0],
+    ['skips an exit without a position', stop, ['SPY'], [], 0],
+    ['skips a short exit of a long position', { ...stop, action: 'BUY' }, ['BRK.B'], [], 0],
+    ['always reports an entry', { ...stop, role: 'parent' }, [], [], 1],
   ])('%s', (_, refused, held, openOrders, count) => {
     const trades = { success: true, openOrders, refusedOrders: [refused] };
     applyAccount(desk, readAccount(...held));
@@ -199,7 +199,7 @@ describe('IB Gateway', () => {
     [false, 'alpaca', 'The socket is closed'],
     [true, null, 'connect call failed: connection refused'],
     [false, null, 'Incompatible reply'],
-  ])('can be restarted (%s) for %s with %j', (isOffered, broker, connectionError) => {
+  ])('offers a restart (%s) for broker %s with error %j', (isOffered, broker, connectionError) => {
     const account = broker ? { ...readAccount(), broker } : null;
     const failing = { ...newBroker, account, connectionError } as typeof newBroker;
     expect(canRestartIbGateway(failing)).toBe(isOffered);
@@ -208,7 +208,7 @@ describe('IB Gateway', () => {
     expect(canRestartIbGateway(failing)).toBe(false);
   });
 
-  it('is restarted with its connection and the live data, whatever the server says', async () => {
+  it('reconnects broker and live data after a restart, even if the server fails to reconnect', async () => {
     const socket = { disconnect: vi.fn(() => socket), connect: vi.fn() };
     desk.connection.set({ socket: socket as never, isConnected: true });
     const post = vi.spyOn(apiHttp, 'post').mockRejectedValue(new Error('Busy'));
@@ -226,8 +226,8 @@ describe('IB Gateway', () => {
     expect(post).toHaveBeenCalledWith('/api/ib-connection/reconnect', {});
     expect(socket.connect).toHaveBeenCalledOnce();
     expect(state().gatewayRestart.message).toContain('restart requested');
-    const asked = get.mock.calls.length;
+    const requestCount = get.mock.calls.length;
     await vi.advanceTimersByTimeAsync(5000);
-    expect(get.mock.calls.length).toBeGreaterThan(asked);
+    expect(get.mock.calls.length).toBeGreaterThan(requestCount);
   });
 });

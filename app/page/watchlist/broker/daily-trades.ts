@@ -5,14 +5,14 @@ import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
 
-/** How long a broker may go on listing an order that it has agreed to cancel. */
+/** How long a broker may still list an order after accepting its cancellation. */
 const CANCEL_GRACE_MS = 15_000;
 
 const logger = createLogger('WatchList');
 
-const reading = new WeakSet<Desk>();
+const loading = new WeakSet<Desk>();
 
-/** An order that is partly filled, or still waits to be cancelled, may trade. */
+/** A partly filled order, or one whose cancellation is pending, can still fill. */
 function isOver({ status, remaining }: BrokerOrder): boolean {
   return remaining <= 0 || /^filled$/i.test(status.trim()) || hasOrderEnded(status.trim());
 }
@@ -28,7 +28,7 @@ function findActiveOrders({
   );
 }
 
-/** Takes over the orders and fills of the day that were read or pushed. */
+/** Stores the day's orders and fills that were loaded or pushed. */
 export function applyDailyTrades({ broker }: Desk, trades: DailyTradesView): void {
   broker.set(({ cancelledOrderIds }) => ({
     trades,
@@ -39,23 +39,23 @@ export function applyDailyTrades({ broker }: Desk, trades: DailyTradesView): voi
   }));
 }
 
-/** Reads the orders and fills of the day. A failure is told at once, and keeps what is known. */
+/** Loads the day's orders and fills. A failure is shown at once and keeps the last ones. */
 export async function loadDailyTrades(desk: Desk, { forceRefresh = false } = {}): Promise<void> {
   const { broker } = desk;
-  if (reading.has(desk)) return;
-  reading.add(desk);
+  if (loading.has(desk)) return;
+  loading.add(desk);
   const before = broker.get().trades;
   broker.set({ areTradesLoading: before === null });
   try {
     const trades = await fetchDailyTrades({ forceRefresh });
-    // What was pushed meanwhile is newer.
+    // Trades that were pushed meanwhile are newer.
     if (broker.get().trades === before) applyDailyTrades(desk, trades);
   } catch (error) {
     logger.error('Failed to fetch daily trades', error);
     const message = requestErrorMessage(error, 'Failed to fetch trades');
     broker.set({ tradesError: message, connectionError: message, areTradesLoading: false });
   } finally {
-    reading.delete(desk);
+    loading.delete(desk);
   }
 }
 
@@ -67,7 +67,7 @@ function setCancelled({ broker }: Desk, change: (ids: Set<OrderId>) => void): vo
   });
 }
 
-/** Hides an order that the user has just cancelled, until the broker must know of it. */
+/** Hides a cancelled order at once; after the grace period the broker's list decides. */
 export function markOrderCancelled(desk: Desk, orderId: OrderId): void {
   setCancelled(desk, (ids) => ids.add(orderId));
   setTimeout(() => {

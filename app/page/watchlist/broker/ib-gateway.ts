@@ -9,18 +9,18 @@ import { newBroker, type BrokerState } from '../desk/states';
 import { loadAccount } from './account';
 import { loadDailyTrades } from './daily-trades';
 
-/** IB Gateway needs some seconds before it answers. */
-const REREAD_MS = 5_000;
+/** After a restart, IB Gateway needs some seconds before it accepts requests. */
+const RELOAD_DELAY_MS = 5_000;
 
 const logger = createLogger('WatchList');
 
-/** How failures of the connection to IB read, where no broker has told its name yet. */
+/** Recognizes IB connection errors while the broker is still unknown. */
 const ibFailure =
   /\b(ib|ibkr|tws)\b|interactive brokers|gateway|api port|connection ?refused|connect call failed|not connected|peer closed|socket/i;
 
 const findBridge = () => (window as Partial<DesktopBridge>).nimbrelIBGateway;
 
-/** Whether a restart of IB Gateway may help, and can be had: only the desktop app starts it. */
+/** Whether restarting IB Gateway may help. Only the desktop app can restart it. */
 export function canRestartIbGateway({ account, trades, connectionError }: BrokerState): boolean {
   if (!connectionError || !findBridge()) return false;
   const broker = account?.broker ?? trades?.broker;
@@ -29,14 +29,14 @@ export function canRestartIbGateway({ account, trades, connectionError }: Broker
 
 export async function restartIbGateway(desk: Desk, t: Translate): Promise<void> {
   const { broker } = desk;
-  const tell = (change: Partial<BrokerState['gatewayRestart']>) =>
+  const setRestart = (change: Partial<BrokerState['gatewayRestart']>) =>
     broker.set({ gatewayRestart: { ...newBroker.gatewayRestart, ...change } });
 
-  tell({ isRunning: true });
+  setRestart({ isRunning: true });
   try {
     await findBridge()?.restart();
   } catch (error) {
-    tell({ error: errorMessage(error, t('watchlist.ibGateway.restartFailed')) });
+    setRestart({ error: errorMessage(error, t('watchlist.ibGateway.restartFailed')) });
     return;
   }
   try {
@@ -44,7 +44,7 @@ export async function restartIbGateway(desk: Desk, t: Translate): Promise<void> 
   } catch (error) {
     logger.warn('Failed to reset IB connection runtime after gateway action:', error);
   }
-  tell({ message: t('watchlist.ibGateway.successRestart') });
+  setRestart({ message: t('watchlist.ibGateway.successRestart') });
   broker.set({
     accountFailures: newBroker.accountFailures,
     accountError: null,
@@ -54,5 +54,5 @@ export async function restartIbGateway(desk: Desk, t: Translate): Promise<void> 
   setTimeout(() => {
     void loadAccount(desk, { silent: true });
     void loadDailyTrades(desk);
-  }, REREAD_MS);
+  }, RELOAD_DELAY_MS);
 }

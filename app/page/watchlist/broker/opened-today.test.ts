@@ -13,10 +13,10 @@ const fills = [
 ];
 
 it.each([
-  ['is made up by the day’s trades', 15, null, '2026-03-02T15:00:00Z'],
-  ['was there before', 25, null, null],
-  ['has a time from its broker', 15, '2026-02-02T15:00:00Z', '2026-02-02T15:00:00Z'],
-])('tells since when a position is open that %s', (_name, quantity, openTime, expected) => {
+  ['opened by today’s fills', 15, null, '2026-03-02T15:00:00Z'],
+  ['held since before today', 25, null, null],
+  ['with a time from its broker', 15, '2026-02-02T15:00:00Z', '2026-02-02T15:00:00Z'],
+])('finds the open time of a position %s', (_name, quantity, openTime, expected) => {
   const position = { symbol: 'TSLA', position: quantity, openTime } as BrokerPosition;
   expect(findOpenTime(position, fills)).toBe(expected);
   expect(findOpenTime({ ...position, symbol: 'IBM' }, fills)).toBe(openTime);

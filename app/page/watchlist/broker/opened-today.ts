@@ -1,12 +1,13 @@
 import type { BrokerExecution, BrokerPosition } from '../../../shared/broker-records';
 import { isSameSymbol } from '../../../shared/symbols';
 
-/** Shares may be held in parts. */
-const TRACE = 1e-6;
+/** Rounding tolerance for fractional shares. */
+const TOLERANCE = 1e-6;
 
 /**
- * Most brokers don't tell since when a position is open. One that the day's trades make up alone was
- * opened by the first of them: what its price did before brought the user nothing.
+ * Returns when a position was opened, or null if unknown. Most brokers don't report it, but if
+ * today's fills add up to the whole position, the first of them opened it, and earlier price moves
+ * aren't part of its P&L.
  */
 export function findOpenTime(
   position: BrokerPosition,
@@ -18,6 +19,6 @@ export function findOpenTime(
     (sum, { action, quantity }) => sum + (action === 'BUY' ? quantity : -quantity),
     0,
   );
-  if (own.length === 0 || Math.abs(position.position - traded) > TRACE) return null;
+  if (own.length === 0 || Math.abs(position.position - traded) > TOLERANCE) return null;
   return own.map(({ execTime }) => execTime).sort()[0] ?? null;
 }

@@ -3,7 +3,7 @@ import { isFigure } from '../../foundation/format';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
 
-/** The watchlist's spelling of a broker's symbol, or the symbol itself when it has no row. */
+/** Returns the watchlist's spelling of a broker's symbol, or the symbol itself if it has no row. */
 export function toListedSymbol({ list }: Desk, symbol: string): string {
   const { items, symbols } = list.get();
   if (items.has(symbol)) return symbol;
@@ -11,8 +11,9 @@ export function toListedSymbol({ list }: Desk, symbol: string): string {
 }
 
 /**
- * The prices for the position cards, keyed by the broker's symbols. A row's price wins over the
- * position's own stream, so card and row agree; for the previous close the stream wins.
+ * The prices for the position cards, keyed by the broker's symbols. A row's price takes precedence
+ * over the position's own stream, so that card and row agree; for the previous close the stream
+ * does.
  */
 function getPositionPrices(desk: Desk) {
   const { account, marketPrices, previousCloses } = desk.broker.get();
@@ -29,7 +30,7 @@ function getPositionPrices(desk: Desk) {
   return { marketPricesBySymbol, previousClosesBySymbol };
 }
 
-/** Re-renders for the prices of positions, not for those of other rows. */
+/** Re-renders only when a position's price or previous close changes. */
 export function usePositionPrices(desk: Desk): ReturnType<typeof getPositionPrices> {
   const describe = () => JSON.stringify(getPositionPrices(desk));
   useStore(desk.list, describe);

@@ -13,7 +13,7 @@ function describe(t: Translate, { role, symbol, action, quantity }: RefusedOrder
   return t('portfolio.refused.parent', { side, quantity, symbol });
 }
 
-/** Names the orders that the broker refused after it had accepted them, and why. */
+/** Lists the orders that the broker accepted and then refused, with its reasons. */
 export function RefusedOrdersNotice() {
   const desk = useDesk();
   const { t } = useI18n();

@@ -4,7 +4,7 @@ import type { BrokerState } from '../desk/states';
 
 const hasStop = ({ auxPrice }: BrokerOrder) => auxPrice !== null;
 
-/** Returns the refused orders that the user must know of: entries, and exits that are still missing. */
+/** Returns the refused orders to report: entries, and exits that are still missing. */
 export function findRefusedOrders({
   trades,
   account,

@@ -10,7 +10,7 @@ import { applyDailyTrades, loadDailyTrades } from './daily-trades';
 const ACCOUNT_POLL_MS = 10_000;
 const TRADES_POLL_MS = 60_000;
 
-/** Keeps the account and the day's orders as the broker has them, also while nobody looks. */
+/** Keeps the account and the day's orders up to date, also while the user is idle. */
 export function useBroker(desk: Desk): void {
   useEffect(() => {
     void loadAccount(desk);
@@ -22,8 +22,8 @@ export function useBroker(desk: Desk): void {
     return () => timers.forEach(clearInterval);
   }, [desk]);
 
-  // A position changes with a fill, which not every broker pushes: what is filled works no more.
-  // After a change of account the orders are those of another.
+  // Reload the orders when a position changes, since not every broker pushes fills, and when the
+  // account changes.
   const holdings = useStore(
     desk.broker,
     ({ account }) =>
@@ -40,20 +40,20 @@ export function useBroker(desk: Desk): void {
   const socket = useStore(desk.connection, (connection) => connection.socket);
   useEffect(() => {
     if (!socket) return;
-    const takeAccount = (reply: AccountReply) => {
+    const receiveAccount = (reply: AccountReply) => {
       if (reply.success) applyAccount(desk, normalizePositionsResponse(reply));
     };
-    const takeTrades = (reply: DailyTradesReply) => {
+    const receiveTrades = (reply: DailyTradesReply) => {
       if (reply.success) applyDailyTrades(desk, normalizeDailyTradesResponse(reply));
     };
-    /** For what was pushed while there was no connection. */
+    /** Loads what was pushed while disconnected. */
     const catchUp = () => {
       void loadAccount(desk, { silent: true });
       void loadDailyTrades(desk);
     };
     return listen(socket, {
-      'positions-updated': takeAccount,
-      'daily-trades-updated': takeTrades,
+      'positions-updated': receiveAccount,
+      'daily-trades-updated': receiveTrades,
       connect: catchUp,
     });
   }, [desk, socket]);

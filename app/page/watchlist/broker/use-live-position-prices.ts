@@ -7,7 +7,7 @@ import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
 
-/** Follows the prices of all positions, also of those that aren't watched. */
+/** Streams the prices of all positions, including those that aren't on the watchlist. */
 export function useLivePositionPrices({ broker, connection, subscriptions }: Desk): void {
   const socket = useStore(connection, (state) => state.socket);
   const isLive = useStore(connection, isFeedLive);
@@ -35,7 +35,7 @@ export function useLivePositionPrices({ broker, connection, subscriptions }: Des
       }));
     }
     const takeBar = ({ symbol, bar }: LiveBarEvent) => take(symbol, bar.close, bar.prevClose);
-    // A tick that is part of a bar comes with the bar too.
+    // A tick that belongs to an aggregate bar also arrives as part of that bar.
     const takeTick = ({ symbol, tick, aggregateBar }: LiveTickEvent) => {
       if (!aggregateBar) take(symbol, tick.close, tick.prevClose);
     };

@@ -4,8 +4,8 @@ import type { Desk } from '../desk/desk';
 const logger = createLogger('WatchList');
 
 /**
- * Connects anew: after a sleep the old connection may be dead without knowing it. Whoever follows
- * live data subscribes and loads again once the feed is active.
+ * Reconnects the socket, which may be dead after a sleep without noticing. Subscribers to live data
+ * subscribe and reload once the feed is active.
  */
 export function restoreLiveData({ connection, list }: Desk, reason: string): void {
   const { socket } = connection.get();

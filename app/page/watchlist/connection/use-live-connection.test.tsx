@@ -7,7 +7,7 @@ import { createDesk, type Desk } from '../desk/desk';
 import { removeSymbol } from '../list/list-changes';
 import { useLiveConnection } from './use-live-connection';
 
-/** A connection that comes and goes as the test says, and counts how often it was begun anew. */
+/** A fake socket that emits events on demand and counts reconnects. */
 const socket = vi.hoisted(() => {
   const listeners = new Map<string, ((reason?: unknown) => void)[]>();
   return {
@@ -17,11 +17,11 @@ const socket = vi.hoisted(() => {
     off: (event?: string) => (event ? undefined : listeners.clear()),
     emit: () => undefined,
     disconnect() {
-      socket.tell('disconnect');
+      socket.receive('disconnect');
       return this as unknown as ApiSocket;
     },
     connect: () => void (socket.restarts += 1),
-    tell: (event: string) => listeners.get(event)?.forEach((listener) => listener(event)),
+    receive: (event: string) => listeners.get(event)?.forEach((listener) => listener(event)),
   };
 });
 vi.mock(import('../../foundation/api'), async (load) => ({
@@ -64,33 +64,33 @@ afterEach(() => {
 
 const readFeed = () => desk.connection.get().feed;
 
-it('follows the connection', () => {
+it('sets the feed state from the socket’s events', () => {
   expect(socket.restarts).toBe(0);
   const feeds = ['connect', 'disconnect', 'connect_error', 'connect'].map((event) => {
-    socket.tell(event);
+    socket.receive(event);
     return readFeed();
   });
   expect(feeds).toEqual(['active', 'restoring', 'error', 'active']);
 });
 
-it('pauses while nobody looks, and begins anew once when that ends with a sleep', () => {
-  socket.tell('connect');
+it('pauses while the user is idle, and reconnects once when idling ends with a wake-up', () => {
+  socket.receive('connect');
   setIdle({ wakeGeneration: 3, isUiDataSaverActive: true });
   expect(readFeed()).toBe('paused');
-  socket.tell('disconnect');
-  socket.tell('connect');
+  socket.receive('disconnect');
+  socket.receive('connect');
   expect(readFeed()).toBe('paused');
 
   setIdle({ wakeGeneration: 4 });
   expect([socket.restarts, readFeed()]).toEqual([1, 'restoring']);
-  socket.tell('connect');
+  socket.receive('connect');
   expect(readFeed()).toBe('active');
   setIdle({ wakeGeneration: 5 });
   expect(socket.restarts).toBe(2);
 });
 
-it('has nothing to restore for an empty list, and is ready for its first symbol', () => {
-  socket.tell('connect');
+it('doesn’t reconnect for an empty watchlist, but keeps the feed active', () => {
+  socket.receive('connect');
   for (const symbol of desk.list.get().symbols) removeSymbol(desk, symbol);
   setIdle({ wakeGeneration: 3, isUiDataSaverActive: true });
   setIdle({ wakeGeneration: 3 });

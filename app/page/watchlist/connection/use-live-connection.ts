@@ -40,7 +40,9 @@ function openConnection({ connection, subscriptions }: Desk): () => void {
   };
 }
 
-/** Keeps the connection, pauses it while nobody looks, and restores it after that or a sleep. */
+/**
+ * Opens the socket, pauses the feed while the user is idle, and reconnects after idling or a sleep.
+ */
 export function useLiveConnection(desk: Desk): void {
   const { isUiDataSaverActive: isSavingData, wakeGeneration } = use(IdleDataSaverContext);
   const seen = useRef({ isSavingData, wakeGeneration });
@@ -54,7 +56,7 @@ export function useLiveConnection(desk: Desk): void {
     const hasWoken = wakeGeneration > before.wakeGeneration;
     const isBack = before.isSavingData && !isSavingData;
     if (!before.isSavingData && isSavingData) desk.connection.set({ feed: 'paused' });
-    // A list without symbols has nothing to restore, but waits for the first one.
+    // An empty list isn't restored, but its first symbol needs an active feed.
     if (isBack) {
       desk.connection.set(({ isConnected }) => ({ feed: isConnected ? 'active' : 'restoring' }));
     }
