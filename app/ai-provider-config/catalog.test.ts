@@ -40,9 +40,9 @@ function writeProgram(name: string, script: string): string {
 }
 
 function writeText(name: string, text: string): void {
-  const place = path.join(folder, name);
-  mkdirSync(path.dirname(place), { recursive: true });
-  writeFileSync(place, text);
+  const target = path.join(folder, name);
+  mkdirSync(path.dirname(target), { recursive: true });
+  writeFileSync(target, text);
 }
 
 const readStored = () => JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>;
@@ -51,7 +51,7 @@ const listModels = (payload: ReturnType<AiProviderCatalog['buildAiProviderConfig
   claude: payload.providers.claude.models.map(({ id }) => id),
 });
 
-test('before any tool was asked, no Codex model is named and nothing is written', () => {
+test('without a refresh, lists no Codex models and writes no file', () => {
   const payload = catalog.buildAiProviderConfigPayload();
   expect(payload).toMatchObject({
     configFile: file,
@@ -71,8 +71,8 @@ test('before any tool was asked, no Codex model is named and nothing is written'
   expect(() => readStored()).toThrow('ENOENT');
 });
 
-describe('a refresh', () => {
-  it('asks the tools for models and versions, and looks at what was used', async () => {
+describe('refreshAiProviderCatalogCache', () => {
+  it('reads models and versions from the tools, and used models from session files', async () => {
     writeText('.claude/projects/a/b/c/session.jsonl', `${' '.repeat(65_530)}"claude-opus-9-1"`);
     writeText('.claude/projects/a/b/c/d/session.jsonl', '"claude-opus-9-2"');
     writeText('.claude/projects/a/picture.png', '"claude-opus-9-3"');
@@ -90,7 +90,7 @@ describe('a refresh', () => {
       },
     });
     const { codex, claude } = listModels(payload);
-    // The tool names the retired model first.
+    // The tool lists the retired model first.
     expect(codex).toEqual(['gpt-6-sol', 'gpt-6-mini', 'gpt-5.5']);
     expect(claude.slice(0, 7)).toEqual([
       ...['fable', 'opus', 'sonnet', 'haiku', 'claude-fable-5', 'claude-opus-9-1'],
@@ -101,7 +101,7 @@ describe('a refresh', () => {
     expect(payload).toMatchObject(known);
   });
 
-  it('asks again only when told to, after half a day, or for an older layout', async () => {
+  it('runs the tools only when forced, after 12 hours, or for an older file version', async () => {
     const countCalls = async (options?: { force: boolean }) => {
       const before = agents.readCalls().length;
       await catalog.refreshAiProviderCatalogCache(options);
@@ -124,7 +124,7 @@ describe('a refresh', () => {
     });
   });
 
-  it('keeps what the user chooses meanwhile', async () => {
+  it('keeps a selection that was saved during the refresh', async () => {
     const refreshed = catalog.refreshAiProviderCatalogCache();
     catalog.saveSelection('claude', { model: 'opus', reasoningEffort: 'max' });
     const selection = { model: 'opus', reasoningEffort: 'max' };
@@ -132,7 +132,7 @@ describe('a refresh', () => {
     expect(catalog.resolveProviderRuntimeConfig('claude')).toEqual(selection);
   });
 
-  it('makes do with what it knows of a tool that fails', async () => {
+  it('falls back to the known models of a tool that fails', async () => {
     agents.behave('codex', 'rate-limit');
     vi.stubEnv('QELT_CLAUDE_CODE_CLI', writeProgram('broken', 'echo "no such option" >&2; exit 1'));
     const error = 'You have hit your usage limit. It resets in one hour.';
@@ -152,7 +152,7 @@ describe('a refresh', () => {
   });
 });
 
-test('warming up happens once at a time and never fails', async () => {
+test('warmAiProviderCatalogCache runs one refresh at a time and never rejects', async () => {
   writeText('data', 'in the way of the folder');
   const [first, second] = [
     catalog.warmAiProviderCatalogCache(),
@@ -163,7 +163,7 @@ test('warming up happens once at a time and never fails', async () => {
   expect(agents.readCalls()).toHaveLength(4);
 });
 
-describe('a choice', () => {
+describe('a selection', () => {
   it.each([
     ['codex', { model: 'gpt-9' }, { model: 'gpt-6-sol', reasoningEffort: 'medium' }],
     ['codex', { reasoningEffort: 'ultra' }, { model: 'gpt-6-sol', reasoningEffort: 'ultra' }],
@@ -174,20 +174,23 @@ describe('a choice', () => {
     ],
     ['claude', { reasoningEffort: 'max' }, { model: 'sonnet', reasoningEffort: 'max' }],
     ['gemini', { model: 'any', reasoningEffort: 'high' }, { model: '', reasoningEffort: '' }],
-  ] as const)('for %s of %j is fitted to what it offers', async (provider, wanted, expected) => {
-    await catalog.refreshAiProviderCatalogCache();
-    expect(catalog.saveSelection(provider, wanted).selections[provider]).toEqual(expected);
-    expect(catalog.resolveProviderRuntimeConfig(provider)).toEqual(expected);
-  });
+  ] as const)(
+    'for %s with %j is adjusted to the available models and efforts',
+    async (provider, wanted, expected) => {
+      await catalog.refreshAiProviderCatalogCache();
+      expect(catalog.saveSelection(provider, wanted).selections[provider]).toEqual(expected);
+      expect(catalog.resolveProviderRuntimeConfig(provider)).toEqual(expected);
+    },
+  );
 
-  it('stands as it is while the tool lists no model', () => {
+  it('is kept unchanged while the tool lists no models', () => {
     const choice = { model: 'gpt-9', reasoningEffort: 'ultra' };
     expect(catalog.saveSelection('codex', choice).selections.codex).toEqual(choice);
     vi.stubEnv('AI_OVERVIEW_CODEX_MODEL', 'gpt-8');
     expect(catalog.resolveProviderRuntimeConfig('codex', {}).model).toBe('gpt-8');
   });
 
-  it('of a run replaces the saved one whole', () => {
+  it('passed for a run replaces the saved one as a whole', () => {
     catalog.saveSelection('codex', { model: 'gpt-6-mini', reasoningEffort: 'high' });
     expect(catalog.resolveProviderRuntimeConfig('codex', { reasoningEffort: 'low' })).toEqual({
       model: '',
@@ -195,11 +198,11 @@ describe('a choice', () => {
     });
   });
 
-  it('is refused for an unknown tool', () => {
+  it('is rejected for an unknown provider', () => {
     expect(() => catalog.saveSelection('openai')).toThrow('Unsupported AI provider.');
   });
 
-  it('outlives parts of the file that make no sense, and a file that cannot be read now', () => {
+  it('survives invalid parts of the file, and never overwrites an unreadable file', () => {
     catalog.saveSelection('codex', { model: 'gpt-6-mini' });
     writeFileSync(file, JSON.stringify({ ...readStored(), catalog: { providers: 7 } }));
     expect(catalog.resolveProviderRuntimeConfig('codex').model).toBe('gpt-6-mini');
@@ -213,8 +216,8 @@ describe('a choice', () => {
   });
 });
 
-describe('an update', () => {
-  it('lets the tool update itself, then asks it again', async () => {
+describe('updateTool', () => {
+  it('runs the update command of the tool, then refreshes the catalog', async () => {
     expect((await catalog.updateTool('claude')).providers.claude.available).toBe(true);
     expect(agents.readCalls()[0]).toMatchObject({ tool: 'claude', args: ['update'] });
   });
@@ -222,7 +225,7 @@ describe('an update', () => {
   it.each([
     ['gemini', 'CLI updates are supported for Codex and Claude Code only.'],
     ['codex', 'codex CLI update failed: read-only file system'],
-  ])('of %s can fail', async (provider, message) => {
+  ])('rejects for %s with the reason: %s', async (provider, message) => {
     const program = writeProgram('broken', 'echo "read-only file system" >&2; exit 1');
     vi.stubEnv('QELT_CODEX_CLI', program);
     await expect(catalog.updateTool(provider)).rejects.toThrow(message);

@@ -9,17 +9,17 @@ import type {
   AiProviderSelection,
 } from '../shared/ai-providers';
 import { AppError, errorMessage, InvalidInputError } from '../shared/errors';
-import { discoverClaude, guessClaude } from './claude';
-import { discoverCodex, guessCodex } from './codex';
+import { discoverClaude, getFallbackClaude } from './claude';
+import { discoverCodex, getFallbackCodex } from './codex';
 import { readCatalogLimits } from './config';
 import { fitSelection } from './selection';
-import { emptyConfig, LAYOUT_VERSION, readStoredConfig, type StoredConfig } from './stored-config';
+import { emptyConfig, CONFIG_VERSION, readStoredConfig, type StoredConfig } from './stored-config';
 import { readCommand } from './tool-command';
 import { checkVersion } from './tool-versions';
 
 const logger = createLogger('AIProviderConfig');
 
-/** Its tool leaves no choice, so there is nothing to ask it. */
+/** Gemini's tool offers no choice of models, so there is nothing to discover. */
 const describeGemini = (): AiProviderCatalogEntry => ({
   id: 'gemini',
   label: 'Gemini CLI',
@@ -33,21 +33,21 @@ const describeGemini = (): AiProviderCatalogEntry => ({
 });
 
 export interface AiProviderCatalogOptions {
-  /** Holds the file with the catalog and the choices. */
+  /** Contains the file with the catalog and the selections. */
   folder?: string;
   now?: () => number;
 }
 
 export type AiProviderCatalog = ReturnType<typeof createAiProviderCatalog>;
 
-/** What the agent tools offer, and what the user has chosen of it. */
+/** The models that the agent tools offer, and the user's selection for each tool. */
 export function createAiProviderCatalog({
   folder = resolveRuntimeDataPath('data'),
   now = Date.now,
 }: AiProviderCatalogOptions = {}) {
   const fileName = 'ai_provider_config.json';
   const file = path.join(folder, fileName);
-  /** What may have come with the app serves until there is a file of the user's own. */
+  /** The file shipped with the app is used until the user has one. */
   const files = [file, path.join(APP_FILES_ROOT, 'data', fileName)];
   let warming: Promise<AiProviderConfigPayload> | null = null;
 
@@ -68,7 +68,10 @@ export function createAiProviderCatalog({
   }
 
   function toPayload({ catalog, selections }: StoredConfig): AiProviderConfigPayload {
-    const { codex, claude } = catalog?.providers ?? { codex: guessCodex(), claude: guessClaude() };
+    const { codex, claude } = catalog?.providers ?? {
+      codex: getFallbackCodex(),
+      claude: getFallbackClaude(),
+    };
     const gemini = describeGemini();
     return {
       success: true,
@@ -85,10 +88,10 @@ export function createAiProviderCatalog({
 
   function isFresh({ version, catalog }: StoredConfig): boolean {
     const age = now() - Date.parse(catalog?.updatedAt ?? '');
-    return version === LAYOUT_VERSION && age < readCatalogLimits().lifetimeMs;
+    return version === CONFIG_VERSION && age < readCatalogLimits().lifetimeMs;
   }
 
-  /** Asks the tools again when their answers are old, or when `force` says so. */
+  /** Runs the tools again if the catalog has expired or `force` is set. */
   async function refreshAiProviderCatalogCache({
     force = false,
   } = {}): Promise<AiProviderConfigPayload> {
@@ -106,18 +109,18 @@ export function createAiProviderCatalog({
       gemini: describeGemini(),
     };
     const catalog = { updatedAt: new Date(now()).toISOString(), providers };
-    // Read only now: the user may have chosen something while the tools were asked.
+    // Read after the discovery, since the user may have changed a selection meanwhile.
     const { selections } = readStoredConfig(files);
-    return write({ version: LAYOUT_VERSION, catalog, selections });
+    return write({ version: CONFIG_VERSION, catalog, selections });
   }
 
   return {
     refreshAiProviderCatalogCache,
 
-    /** What is known without asking a tool. */
+    /** Returns the stored catalog without running a tool. */
     buildAiProviderConfigPayload: () => toPayload(read()),
 
-    /** Refreshes at leisure, once at a time, and never fails. */
+    /** Refreshes in the background, one refresh at a time. Never rejects. */
     warmAiProviderCatalogCache(): Promise<AiProviderConfigPayload> {
       warming ??= refreshAiProviderCatalogCache()
         .catch((error: unknown) => {
@@ -128,7 +131,7 @@ export function createAiProviderCatalog({
       return warming;
     },
 
-    /** Keeps the user's choice, fitted to what the tool offers. */
+    /** Saves the user's selection, adjusted to the available models and efforts. */
     saveSelection(
       provider: string,
       wanted: Partial<AiProviderSelection> = {},
@@ -140,7 +143,7 @@ export function createAiProviderCatalog({
       return write({ ...stored, selections: { ...stored.selections, [id]: selection } });
     },
 
-    /** The model and effort of a run: those that it asks for, else the user's choice. */
+    /** The model and effort for a run: the requested ones, else the user's selection. */
     resolveProviderRuntimeConfig(
       provider: AiProviderId,
       wanted?: Partial<AiProviderSelection> | null,
@@ -149,7 +152,7 @@ export function createAiProviderCatalog({
       return wanted ? fitSelection(providers[provider], wanted) : selections[provider];
     },
 
-    /** Lets a tool bring itself up to date. */
+    /** Runs the tool's own update command, then refreshes the catalog. */
     async updateTool(provider: string): Promise<AiProviderConfigPayload> {
       if (provider !== 'codex' && provider !== 'claude') {
         const message = 'CLI updates are supported for Codex and Claude Code only.';

@@ -1,8 +1,8 @@
-/** The names of Claude's models, in the order in which they are offered. */
+/** Claude's model names and their order in the model list. */
 
 const families = ['fable', 'opus', 'sonnet', 'haiku'];
 
-/** Offered whatever else is found. A bare name stands for the newest of its family. */
+/** Always offered. An alias such as `opus` selects the newest model of its family. */
 export const knownClaudeModels = [
   ...families,
   'claude-fable-5',
@@ -21,8 +21,8 @@ export function findModelsInHelp(help: string): string[] {
 }
 
 /**
- * Texts of all kinds hold such names, so a model must have a version, and not one that has gone.
- * Something must follow it: at the end of a piece of text a name may be cut off.
+ * Requires a version, since any text may contain such words, and excludes retired models. Another
+ * character must follow the name, since a chunk of text may end within it.
  */
 export function findModelsInText(text: string): string[] {
   const names =
@@ -34,14 +34,14 @@ export function findModelsInText(text: string): string[] {
 
 export function sortClaudeModels(ids: Iterable<string>): string[] {
   return [...new Set(ids)].sort((a, b) => {
-    const [placeOfA, placeOfB] = [getPlace(a), getPlace(b)];
-    const index = placeOfA.findIndex((number, position) => number !== placeOfB[position]);
-    return index < 0 ? b.localeCompare(a) : placeOfA[index]! - placeOfB[index]!;
+    const [keyOfA, keyOfB] = [getSortKey(a), getSortKey(b)];
+    const index = keyOfA.findIndex((number, position) => number !== keyOfB[position]);
+    return index < 0 ? b.localeCompare(a) : keyOfA[index]! - keyOfB[index]!;
   });
 }
 
-/** The bare names, then each family with its newest version first. */
-function getPlace(id: string): number[] {
+/** Sort key: aliases first, then each family with its newest version first. */
+function getSortKey(id: string): number[] {
   const alias = families.indexOf(id);
   if (alias >= 0) return [0, alias, 0, 0, 0];
   const family = families.findIndex((name) => id.includes(`-${name}-`));

@@ -3,10 +3,10 @@ import type { AiCatalogModel, AiProviderCatalogEntry } from '../shared/ai-provid
 import { errorMessage } from '../shared/errors';
 import { findClaudeModelsInFiles } from './claude-local-files';
 import { findModelsInHelp, knownClaudeModels, sortClaudeModels } from './claude-models';
-import { readCatalogLimits, readDefaultChoice } from './config';
+import { readCatalogLimits, readDefaultSelection } from './config';
 import { readCommand } from './tool-command';
 
-const HELP_LIMIT_MS = 7_000;
+const HELP_TIMEOUT_MS = 7_000;
 
 const logger = createLogger('AIProviderConfig');
 
@@ -16,7 +16,7 @@ const claudeLevels = ['low', 'medium', 'high', 'xhigh', 'max'].map((value) => ({
 }));
 
 function buildEntry(ids: Iterable<string>, source: string): AiProviderCatalogEntry {
-  const { model, effort } = readDefaultChoice('claude');
+  const { model, effort } = readDefaultSelection('claude');
   const models = sortClaudeModels(ids).map((id): AiCatalogModel => ({
     id,
     label: id,
@@ -36,17 +36,17 @@ function buildEntry(ids: Iterable<string>, source: string): AiProviderCatalogEnt
   };
 }
 
-export function guessClaude(): AiProviderCatalogEntry {
+export function getFallbackClaude(): AiProviderCatalogEntry {
   return { ...buildEntry(knownClaudeModels, 'fallback'), refreshedAt: null };
 }
 
-/** The tool has no list of its models: its help names some, and its sessions those in use. */
+/** The tool can't list its models, so they are collected from its help and its session files. */
 export async function discoverClaude(): Promise<AiProviderCatalogEntry> {
   const used = await findClaudeModelsInFiles(readCatalogLimits().discoveryMs);
-  const { model } = readDefaultChoice('claude');
+  const { model } = readDefaultSelection('claude');
   const ids = [...(model ? [model] : []), ...used, ...knownClaudeModels];
   try {
-    const help = await readCommand('claude', ['--help'], HELP_LIMIT_MS);
+    const help = await readCommand('claude', ['--help'], HELP_TIMEOUT_MS);
     return buildEntry([...ids, ...findModelsInHelp(help)], 'claude --help');
   } catch (error) {
     const reason = errorMessage(error, 'unknown reason');

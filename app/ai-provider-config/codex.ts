@@ -1,4 +1,4 @@
-/** The models of Codex, as the tool names them. */
+/** Reads the available models from Codex. */
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { readJsonFile } from '../platform/files';
@@ -10,7 +10,7 @@ import type {
 } from '../shared/ai-providers';
 import { errorMessage } from '../shared/errors';
 import { firstPresent, isRecord, readText } from '../shared/value-readers';
-import { readCatalogLimits, readDefaultChoice } from './config';
+import { readCatalogLimits, readDefaultSelection } from './config';
 import { readCommand } from './tool-command';
 
 const logger = createLogger('AIProviderConfig');
@@ -23,7 +23,7 @@ const codexLevels: AiReasoningLevel[] = [
 ].map(([value = '', description]) => ({ value, label: value, description }));
 
 function buildEntry(models: AiCatalogModel[], source: string): AiProviderCatalogEntry {
-  const { model, effort } = readDefaultChoice('codex');
+  const { model, effort } = readDefaultSelection('codex');
   return {
     id: 'codex',
     label: 'Codex',
@@ -37,12 +37,14 @@ function buildEntry(models: AiCatalogModel[], source: string): AiProviderCatalog
   };
 }
 
-/** No model is built in: they are retired within months, and without one Codex takes its own. */
-export function guessCodex(): AiProviderCatalogEntry {
+/**
+ * No built-in models, since they are retired within months. Without one, Codex uses its default.
+ */
+export function getFallbackCodex(): AiProviderCatalogEntry {
   return buildEntry([], 'fallback');
 }
 
-/** Asks the tool, then the list that it keeps on disk. */
+/** Reads the models from the tool, else from the cache that the tool keeps on disk. */
 export async function discoverCodex(): Promise<AiProviderCatalogEntry> {
   try {
     const list = await readCommand('codex', ['debug', 'models'], readCatalogLimits().discoveryMs);
@@ -57,7 +59,7 @@ export async function discoverCodex(): Promise<AiProviderCatalogEntry> {
       logger.warn('Could not read Codex model cache:', errorMessage(fileError, file));
     }
     logger.warn('Codex model discovery failed:', reason);
-    return { ...guessCodex(), error: reason };
+    return { ...getFallbackCodex(), error: reason };
   }
 }
 
@@ -66,7 +68,7 @@ function readModels(list: unknown): AiCatalogModel[] {
   const models = (Array.isArray(entries) ? entries : [])
     .filter(isRecord)
     .filter(({ visibility }) => !visibility || visibility === 'list')
-    // The first is the default, and one with a successor may be retired already.
+    // The first one is the default, and models with a successor may already be retired.
     .sort((a, b) => Number(isRecord(a['upgrade'])) - Number(isRecord(b['upgrade'])))
     .map(readModel)
     .filter(({ id }) => id);
@@ -92,7 +94,7 @@ function readLevels(list: unknown): AiReasoningLevel[] {
   return levels.length ? uniqueBy(levels, ({ value }) => value) : codexLevels;
 }
 
-/** A level is a word or a record. */
+/** Accepts a plain string or a record. */
 function readLevel(entry: unknown): AiReasoningLevel {
   const level: Record<string, unknown> = isRecord(entry) ? entry : { value: entry };
   const value = readText(firstPresent(level, ['effort', 'value'])).trim();
@@ -100,7 +102,7 @@ function readLevel(entry: unknown): AiReasoningLevel {
   return { value, label: readText(level['label']) || value, description };
 }
 
-/** `gpt-6-mini` is shown as "GPT 6 Mini". */
+/** Formats `gpt-6-mini` as "GPT 6 Mini". */
 function makeLabel(id: string): string {
   const words = id.replace(/^gpt-/, 'GPT-').split('-');
   return words.map((word) => word.slice(0, 1).toUpperCase() + word.slice(1)).join(' ');

@@ -1,23 +1,23 @@
 import { isPositive, readEnvNumber, readEnvTimeoutMs } from '../platform/environment';
 
-/** In ms. */
+/** All limits are in ms. */
 export function readCatalogLimits(env: NodeJS.ProcessEnv = process.env) {
   return {
-    /** For so long the models that a tool has named are taken as they are. */
+    /** How long discovered models are cached. */
     lifetimeMs: readEnvNumber(env['AI_PROVIDER_CATALOG_TTL_MS'], 12 * 60 * 60_000, isPositive),
     discoveryMs: readEnvTimeoutMs(env['AI_PROVIDER_DISCOVERY_TIMEOUT_MS'], 15_000),
     updateMs: readEnvTimeoutMs(env['AI_PROVIDER_CLI_UPDATE_TIMEOUT_MS'], 4 * 60_000),
   };
 }
 
-export interface DefaultChoice {
-  /** Empty when no setting names one. */
+export interface DefaultSelection {
+  /** Empty if no environment variable sets one. */
   model: string;
   effort: string;
 }
 
-/** What a tool runs with as long as the user has chosen nothing. */
-export function readDefaultChoice(tool: 'codex' | 'claude'): DefaultChoice {
+/** The model and effort of a tool until the user selects others. */
+export function readDefaultSelection(tool: 'codex' | 'claude'): DefaultSelection {
   const { env } = process;
   return tool === 'codex'
     ? {

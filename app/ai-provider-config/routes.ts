@@ -8,7 +8,7 @@ import { readRequestedSelection } from './selection';
 
 const logger = createLogger('AIProviderConfig');
 
-/** Reads the agents' models, saves the user's choice, and updates an agent's CLI. */
+/** Routes that list the available models, save the user's selection and update a tool. */
 export function registerAiProviderConfigRoutes(app: Express, catalog: AiProviderCatalog): void {
   app.get('/api/ai-provider-config', async ({ query: { refresh } }, reply) => {
     try {

@@ -3,9 +3,9 @@ import type { AiProviderCatalogEntry, AiProviderSelection } from '../shared/ai-p
 import { isRecord, readText } from '../shared/value-readers';
 
 /**
- * Fits a choice to what the tool offers. A model that it doesn't list gives way to its first one, an
- * effort that the model doesn't know to the model's own. While the tool lists no model,
- * the choice stands. Gemini takes none.
+ * Adjusts a selection to what the tool offers. An unknown model is replaced by the first one, an
+ * unsupported effort by the model's default. While the tool lists no models, the selection is kept.
+ * Gemini has no selection.
  */
 export function fitSelection(
   entry: AiProviderCatalogEntry,
@@ -22,7 +22,7 @@ export function fitSelection(
   return { model: model.id, reasoningEffort: offered ?? efforts[0] ?? '' };
 }
 
-/** Reads the model and effort of a request body. Returns null when it names no selection. */
+/** Reads model and effort from a request body. Returns null if there is no selection. */
 export function readRequestedSelection(value: unknown): AiProviderSelection | null {
   if (!isRecord(value)) return null;
   return { model: readText(value['model']), reasoningEffort: readText(value['reasoningEffort']) };

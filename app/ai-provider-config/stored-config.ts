@@ -1,12 +1,12 @@
-/** The file that keeps what the tools offer, and what the user has chosen of it. */
+/** The file with the discovered models and the user's selections. */
 import * as z from 'zod';
 import { readTextFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import type { AiProviderCatalogEntry } from '../shared/ai-providers';
 import { errorMessage } from '../shared/errors';
 
-/** What an older layout lists is asked for anew. */
-export const LAYOUT_VERSION = 4;
+/** Catalogs stored with an older version are discovered again. */
+export const CONFIG_VERSION = 4;
 
 const logger = createLogger('AIProviderConfig');
 
@@ -37,7 +37,7 @@ const entry = z.object({
 }) satisfies z.ZodType<AiProviderCatalogEntry>;
 const selection = z.object({ model: text, reasoningEffort: text }).optional().catch(undefined);
 
-/** A member that makes no sense counts as missing, so that the others survive it. */
+/** Invalid members count as missing, so that the valid ones are kept. */
 const configSchema = z.object({
   version: z.number().catch(0),
   catalog: z
@@ -52,11 +52,11 @@ const configSchema = z.object({
 
 export type StoredConfig = z.infer<typeof configSchema>;
 
-export const emptyConfig: StoredConfig = { version: LAYOUT_VERSION, selections: {} };
+export const emptyConfig: StoredConfig = { version: CONFIG_VERSION, selections: {} };
 
 /**
- * Reads the first of the files that exists. A damaged one counts as empty; one that can't be read
- * now may be whole, so that fails: nobody must write over it.
+ * Reads the first file that exists. A damaged file counts as empty. Throws if a file can't be read,
+ * since it may be intact and must not be overwritten.
  */
 export function readStoredConfig(files: readonly string[]): StoredConfig {
   for (const file of files) {

@@ -8,7 +8,10 @@ export const commands = {
   npm: () => resolveCliCommand('npm'),
 };
 
-/** Answers what a command prints. Fails with what it says when it ends with an error or too late. */
+/**
+ * Returns a command's standard output. Rejects with its error output on a nonzero exit or a
+ * timeout.
+ */
 export async function readCommand(
   tool: keyof typeof commands,
   args: readonly string[],

@@ -3,22 +3,22 @@ import type { AiCliStatus } from '../shared/ai-providers';
 import { errorMessage } from '../shared/errors';
 import { readCommand } from './tool-command';
 
-const VERSION_LIMIT_MS = 10_000;
-const LATEST_LIMIT_MS = 6_000;
+const VERSION_TIMEOUT_MS = 10_000;
+const LATEST_TIMEOUT_MS = 6_000;
 
 const logger = createLogger('AIProviderConfig');
 
 const packages = { codex: '@openai/codex', claude: '@anthropic-ai/claude-code' };
 
-/** Which version of a tool is installed, and whether there is a newer one. */
+/** Returns the installed version of a tool, and whether an update is available. */
 export async function checkVersion(tool: keyof typeof packages): Promise<AiCliStatus> {
   const [version, latestVersion] = await Promise.all([
-    readCommand(tool, ['--version'], VERSION_LIMIT_MS).catch((error: unknown) => {
+    readCommand(tool, ['--version'], VERSION_TIMEOUT_MS).catch((error: unknown) => {
       logger.warn(`Could not read ${tool} CLI version:`, errorMessage(error, 'unknown reason'));
       return '';
     }),
-    // npm knows where this user gets packages. Whoever has no npm has installed the tool without it.
-    readCommand('npm', ['view', packages[tool], 'version'], LATEST_LIMIT_MS).catch(() => ''),
+    // npm respects the user's registry settings. Without npm, the latest version stays unknown.
+    readCommand('npm', ['view', packages[tool], 'version'], LATEST_TIMEOUT_MS).catch(() => ''),
   ]).then((texts) => texts.map(findVersion) as [string, string]);
   return {
     version,
@@ -32,7 +32,7 @@ function findVersion(text: string): string {
   return /\d+\.\d+\.\d+/.exec(text)?.[0] ?? '';
 }
 
-/** False when one of them is unknown. */
+/** Returns false if either version is unknown. */
 function isNewer(version: string, than: string): boolean {
   if (!version || !than) return false;
   return version.localeCompare(than, 'en', { numeric: true }) > 0;

@@ -16,20 +16,20 @@ function machineWith(
   return { platform, env, homeFolder, exists: (file) => files.includes(file) };
 }
 
-describe('finding an agent tool', () => {
+describe('resolving the command of a tool', () => {
   const everywhere = ['/mine/codex', '/home/me/.local/bin/codex', '/bin/codex'];
   const env = { QELT_CODEX_CLI: '/mine/codex', PATH: '/bin' };
 
   it.each([
-    ['the chosen command', everywhere, '/mine/codex'],
-    ['its own install folder', everywhere.slice(1), '/home/me/.local/bin/codex'],
-    ['the search path', everywhere.slice(2), '/bin/codex'],
-    ['nothing, which leaves the name', [], 'codex'],
-  ])('falls back from one place to the next: %s', (_place, files, expected) => {
+    ['the environment variable', everywhere, '/mine/codex'],
+    ['its install folder', everywhere.slice(1), '/home/me/.local/bin/codex'],
+    ['PATH', everywhere.slice(2), '/bin/codex'],
+    ['its bare name if it is not installed', [], 'codex'],
+  ])('finds codex through %s', (_place, files, expected) => {
     expect(resolveCliCommand('codex', 'QELT_CODEX_CLI', machineWith(files, env))).toBe(expected);
   });
 
-  it('takes either variable of Claude Code, whichever the caller names', () => {
+  it('supports both variables of Claude Code, and prefers the one given by the caller', () => {
     const machine = machineWith(['/a/claude', '/b/claude'], {
       QELT_CLAUDE_CODE_CLI: '/a/claude',
       QELT_CLAUDE_CLI: '/b/claude',
@@ -38,7 +38,7 @@ describe('finding an agent tool', () => {
     expect(resolveCliCommand('claude', 'QELT_CLAUDE_CLI', machine)).toBe('/b/claude');
   });
 
-  it('takes the file that Windows can start, not the shell script of the same name beside it', () => {
+  it('on Windows, prefers an .exe or .cmd over the shell script of the same name', () => {
     const folder = 'C:\\Users\\me\\AppData\\Roaming\\npm';
     const files = [`${folder}\\claude`, `${folder}\\claude.cmd`, 'D:\\tools\\codex.exe'];
     const machine = machineWith(files, { QELT_CODEX_CLI: 'D:\\tools\\codex' }, 'win32');
@@ -50,24 +50,24 @@ describe('finding an agent tool', () => {
     ['C:\\old\\Gemini.CMD', 'agy'],
     ['"/usr/bin/gemini"', 'agy'],
     ['/opt/agy', '/opt/agy'],
-  ])('passes over the older Gemini tool: %s', (command, expected) => {
+  ])('ignores the legacy gemini CLI: QELT_GEMINI_CLI=%s resolves to %s', (command, expected) => {
     const machine = machineWith([command], { QELT_GEMINI_CLI: command });
     expect(resolveGeminiCliCommand(machine)).toBe(expected);
     expect(resolveCliCommand('gemini', undefined, machine)).toBe(expected);
   });
 });
 
-describe('the Gemini tool', () => {
+describe('Gemini arguments', () => {
   it.each([
     ['gemini-3.1-pro', 'Gemini 3.1 Pro (High)'],
     ['Gemini 3.1 Pro (Low)', 'Gemini 3.1 Pro (Low)'],
     ['gemini_3.5_flash medium', 'Gemini 3.5 Flash (Medium)'],
     [' gemini-2.5-pro ', 'gemini-2.5-pro'],
-  ])('knows the model %s as %s', (model, expected) => {
+  ])('map the model %s to %s', (model, expected) => {
     expect(normalizeGeminiCliModel(model)).toBe(expected);
   });
 
-  it('gets its arguments in the order that it expects, the prompt last', () => {
+  it('are in the required order, with the prompt last', () => {
     const options = {
       logFile: '/t/agy.log',
       workspaceDirs: ['/t/a', ' ', '/t/b'],

@@ -1,4 +1,4 @@
-/** Finds the agent tools that the user has installed, and makes the Gemini tool's arguments. */
+/** Finds the installed agent tools, and builds the arguments for Gemini's tool. */
 import path from 'node:path';
 import {
   getLocalAppDataFolder,
@@ -59,20 +59,20 @@ function findFirst(
   return undefined;
 }
 
-/** The older tool of that name takes other arguments. */
-function isOlderGeminiTool(command: string): boolean {
+/** The legacy `gemini` CLI takes other arguments. */
+function isLegacyGeminiCli(command: string): boolean {
   const file = path.win32.basename(command.trim().replace(/^["']|["']$/g, ''));
   return /^gemini(\.(exe|cmd|bat))?$/i.test(file);
 }
 
-/** The command that runs Gemini models: a full path, or `agy` when none is installed. */
+/** Returns the command that runs Gemini models: a full path, or `agy` if none is installed. */
 export function resolveGeminiCliCommand(machine: Machine = thisMachine): string {
   const { env } = machine;
   const geminiCommand = env['QELT_GEMINI_CLI'];
   const candidates = [
     env['QELT_ANTIGRAVITY_CLI'],
     env['QELT_AGY_CLI'],
-    geminiCommand && !isOlderGeminiTool(geminiCommand) ? geminiCommand : undefined,
+    geminiCommand && !isLegacyGeminiCli(geminiCommand) ? geminiCommand : undefined,
     ...getAntigravityInstalls(machine),
     ...antigravityNames,
   ];
@@ -80,8 +80,8 @@ export function resolveGeminiCliCommand(machine: Machine = thisMachine): string 
 }
 
 /**
- * The command to start for a tool: a full path, or the name itself when nothing was found. The
- * variable names a command to prefer.
+ * Returns the command of a tool: a full path, or the bare name if it isn't installed. `variable`
+ * names the environment variable with the preferred command.
  */
 export function resolveCliCommand(
   tool: string,
@@ -97,7 +97,9 @@ export function resolveCliCommand(
   return findFirst([...candidates, tool], machine) ?? tool;
 }
 
-/** Our model ids as the tool names its models: `gemini-3.1-pro` is "Gemini 3.1 Pro (High)". */
+/**
+ * Maps a model id to the tool's model name, such as `gemini-3.1-pro` to "Gemini 3.1 Pro (High)".
+ */
 export function normalizeGeminiCliModel(model: string): string {
   const text = model.trim();
   const id = text.toLowerCase();
@@ -118,12 +120,12 @@ export interface GeminiPromptOptions {
   logFile?: string;
   /** Folders that the tool may read. */
   workspaceDirs?: readonly string[];
-  /** Lets the tool work without asking, as nobody could reply. */
+  /** Skips the tool's permission prompts, since nobody could answer them. */
   dangerouslySkipPermissions?: boolean;
   sandbox?: boolean;
 }
 
-/** The arguments for one answer. */
+/** Builds the arguments for a single prompt. */
 export function buildGeminiCliPromptArgs(options: GeminiPromptOptions): string[] {
   const { prompt, model = '', timeoutMs = 0, logFile, workspaceDirs = [] } = options;
   const { dangerouslySkipPermissions = true, sandbox = false } = options;

@@ -2,14 +2,14 @@ import type { AiProviderId } from '../shared/ai-providers';
 
 export interface AiCapability {
   description: string;
-  /** The tools that may serve it. */
+  /** The allowed providers. */
   providers: readonly AiProviderId[];
   output: 'text' | 'markdown' | 'json' | 'markdown_or_json';
 }
 
 export const aiProviders: readonly AiProviderId[] = ['codex', 'claude', 'gemini'];
 
-/** What the app uses the agent tools for. */
+/** The app's uses of the agent tools. */
 export const AI_CAPABILITIES: Readonly<Record<string, AiCapability>> = {
   'trade_assistant.response': {
     description: 'WatchList trade assistant and symbol overview markdown responses.',

@@ -1,8 +1,8 @@
 import { isPositive, readEnvNumber } from '../platform/environment';
 
 /**
- * Characters of a prompt that Gemini's tool gets as an argument; a longer one goes through a file.
- * Windows allows some 32,000 for a whole command line.
+ * Max characters of a prompt passed to Gemini's tool as an argument; a longer one is passed as a
+ * file. Windows limits a whole command line to some 32,000.
  */
 export function readDirectPromptLimit(): number {
   const fallback = process.platform === 'win32' ? 6_000 : 16_000;

@@ -1,4 +1,7 @@
-/** Finds the reason of a failure among the banners, echoed prompts and retries that a tool prints. */
+/**
+ * Extracts the reason of a failure from a tool's output, which also contains banners, echoed
+ * prompts and retries.
+ */
 import { removeTerminalColors } from '../shared/agent-texts';
 import { parseJsonRecord } from '../shared/json';
 import { isRecord } from '../shared/value-readers';
@@ -9,7 +12,7 @@ export interface ToolOutput {
 }
 
 const ERROR_PREFIX = /^error:\s*/i;
-/** Codex repeats the whole prompt below it. */
+/** Codex echoes the whole prompt below this banner. */
 const CODEX_BANNER = /^OpenAI Codex\b/m;
 const logLine = /^(\d{4}-\d{2}-\d{2}T|warning\b|at\s.*:\d+\)?$|Reading .* from stdin)/i;
 const bareCode = /^([a-z]+(_[a-z]+)+|unknown)$/;
@@ -21,12 +24,12 @@ function readLines(text: string): string[] {
     .filter(Boolean);
 }
 
-/** The JSON events on the standard output. The standard error may quote the prompt, so it has none. */
+/** Parses the JSON events on stdout. Stderr isn't parsed, since it may quote the prompt. */
 export function readEvents(stdout: string): Record<string, unknown>[] {
   return readLines(stdout).map(parseJsonRecord).filter(isRecord);
 }
 
-/** The innermost message of an error that may hold others, as records or as their JSON. */
+/** Returns the innermost message of an error, which may nest others as records or as JSON text. */
 export function readErrorMessage(value: unknown): string {
   if (typeof value === 'string') {
     const text = removeTerminalColors(value).trim();
@@ -46,8 +49,8 @@ function readEventError(event: Record<string, unknown>): string {
   return event['error'] || event['type'] === 'error' ? readErrorMessage(event) : '';
 }
 
-/** The last thing that the tool itself has marked as an error, or the empty text. */
-export function findStatedError({ stdout, stderr }: ToolOutput): string {
+/** Returns the last message that the tool itself reported as an error, or an empty string. */
+export function findReportedError({ stdout, stderr }: ToolOutput): string {
   const errorLines = readLines(stderr)
     .filter((line) => ERROR_PREFIX.test(line))
     .map((line) => readErrorMessage(line.replace(ERROR_PREFIX, '')));
@@ -55,8 +58,8 @@ export function findStatedError({ stdout, stderr }: ToolOutput): string {
   return candidates.findLast((text) => text && !bareCode.test(text)) ?? '';
 }
 
-/** The last line of the output that is neither an event nor log, or the empty text. */
-export function findLastWords(output: string): string {
+/** Returns the last line that is neither an event nor a log line, or an empty string. */
+export function findLastPlainLine(output: string): string {
   if (CODEX_BANNER.test(removeTerminalColors(output))) return '';
   return readLines(output).findLast((line) => !logLine.test(line) && !parseJsonRecord(line)) ?? '';
 }

@@ -1,4 +1,4 @@
-/** What the Antigravity tool needs for one answer, and where it leaves it. */
+/** Prepares a run of the Antigravity CLI, and reads the answer from its transcript. */
 import { writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
@@ -20,11 +20,11 @@ export interface GeminiRunOptions {
 
 export interface GeminiRun {
   args: string[];
-  /** The answer as the tool keeps it, for a run that printed none. Empty when there is none either. */
+  /** Reads the answer from the transcript if the tool printed none. Returns '' if there is none. */
   readTranscript: () => Promise<string>;
 }
 
-/** The folder takes the tool's log, and the prompt when that is too long for the command line. */
+/** Writes the log to `folder`, and the prompt too if it is too long for the command line. */
 export async function prepareGeminiRun(
   folder: string,
   { command, prompt, model, timeoutMs, workspaceDirs = [] }: GeminiRunOptions,
@@ -32,7 +32,7 @@ export async function prepareGeminiRun(
   const logFile = path.join(folder, 'agy.log');
   const options = { model, timeoutMs, logFile };
   const readTranscript = () => readGeminiTranscript(logFile);
-  // cmd.exe takes no line breaks.
+  // cmd.exe doesn't support line breaks in arguments.
   const throughCmd = runsThroughCmd(command);
   if (prompt.length <= readDirectPromptLimit() && !throughCmd) {
     return {
@@ -55,7 +55,7 @@ export async function prepareGeminiRun(
   return { args, readTranscript };
 }
 
-/** The last finished answer of the conversation that the log names. */
+/** Returns the last completed answer of the conversation named in the log. */
 async function readGeminiTranscript(logFile: string): Promise<string> {
   const log = (await readTextFile(logFile)) ?? '';
   const id = /\bPrint mode: conversation=([\da-f-]{20,})(?![\w-])/i.exec(log)?.[1];
@@ -68,7 +68,7 @@ async function readGeminiTranscript(logFile: string): Promise<string> {
 
 const answerTypes = ['PLANNER_RESPONSE', 'MODIFIED_RESPONSE'];
 
-/** What the user was told with this line of a transcript, if anything. */
+/** Returns the answer in this line of the transcript, or an empty string. */
 function readAnswer(line: string): string {
   const entry = parseJsonRecord(line) ?? {};
   const read = (member: string) => readText(entry[member]).toUpperCase();

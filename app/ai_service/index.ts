@@ -1,6 +1,6 @@
 export { prepareGeminiRun } from './gemini-run';
 export { extractStderrTail } from './output-tail';
-export { findStatedError, readErrorMessage, type ToolOutput } from './failure-reason';
+export { findReportedError, readErrorMessage, type ToolOutput } from './failure-reason';
 export { describeToolFailure, readToolFailure, TOOL_NAMES, type ToolFailure } from './tool-failure';
 export { registerAiServiceRoutes } from './routes';
 export { AiIntegrationService } from './service';

@@ -1,6 +1,6 @@
 const TAIL_LENGTH = 1200;
 
-/** The end of a process's output, where it tells why it failed. Null when it wrote nothing. */
+/** Returns the end of a process's output, which usually has the error. Null if it is empty. */
 export function extractStderrTail(output: unknown, maxLength = TAIL_LENGTH): string | null {
   return typeof output === 'string' ? output.trim().slice(-maxLength) || null : null;
 }

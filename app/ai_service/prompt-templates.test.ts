@@ -10,7 +10,7 @@ const warn = vi.spyOn(console, 'warn').mockReturnValue();
 afterEach(() => warn.mockClear());
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test('a prompt file is read anew for each request; without one the fallback serves', () => {
+test('reads the file on each call, and falls back if it is missing, empty or unreadable', () => {
   const file = path.join(folder, 'prompt.md');
   const read = () => readPromptTemplate(file, 'fallback');
   expect(read()).toBe('fallback');
@@ -34,11 +34,11 @@ test.each([
   [undefined, path.join(APP_FILES_ROOT, 'prompts', 'a.md')],
   ['mine/b.md', path.join(APP_FILES_ROOT, 'mine', 'b.md')],
   [path.join(folder, 'c.md'), path.join(folder, 'c.md')],
-])('the setting %s means %s', (setting, expected) => {
+])('resolves the setting %s to %s', (setting, expected) => {
   expect(resolvePromptFile(setting, 'a.md')).toBe(expected);
 });
 
-test('every value gets into the prompt as it is, in all of its places or at the end', () => {
+test('inserts each value literally at all of its placeholders, or appends it', () => {
   const values = [
     ['{{SYMBOL}}', "$& $' {{TEXT}}"],
     ['{{TEXT}}', 'why'],

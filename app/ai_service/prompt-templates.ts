@@ -1,6 +1,5 @@
 /**
- * The prompts of the AI features. Each is a file that the user may rewrite; the next request already
- * follows it.
+ * Prompt templates of the AI features. Users may edit the files; changes apply to the next request.
  */
 import path from 'node:path';
 import { readTextFileSync } from '../platform/files';
@@ -10,12 +9,12 @@ import { errorMessage } from '../shared/errors';
 
 const logger = createLogger('AITradeAssistant');
 
-/** Where a prompt lies: the file that a setting names, else the one that ships with the app. */
+/** Returns the path from the setting, else that of the template shipped with the app. */
 export function resolvePromptFile(setting: string | undefined, shippedFile: string): string {
   return path.resolve(APP_FILES_ROOT, setting || path.join('prompts', shippedFile));
 }
 
-/** The text of the file, or the fallback when there is nothing to read. */
+/** Returns the file's text, or the fallback if the file is missing, empty or unreadable. */
 export function readPromptTemplate(file: string, fallback: string): string {
   try {
     const text = readTextFileSync(file);
@@ -33,8 +32,8 @@ export function readPromptTemplate(file: string, fallback: string): string {
 }
 
 /**
- * Puts each value in all places of its placeholder, one pair after the other. A value whose
- * placeholder the template lacks stands at the end, so that a rewritten prompt loses nothing.
+ * Replaces all placeholders, one pair after the other. A value whose placeholder is missing from
+ * the template is appended, so that an edited prompt loses no data.
  */
 export function renderPrompt(
   template: string,

@@ -6,13 +6,13 @@ export interface AiProviderErrorOptions extends AppErrorOptions {
   model?: string;
   details?: string | undefined;
   output?: { stdout: string; stderr: string };
-  /** Of a tool that failed; null when a signal ended it. */
+  /** Exit code of a failed tool. Null if a signal ended it. */
   exitCode?: number | null;
   timedOut?: boolean;
   aborted?: boolean;
 }
 
-/** An agent tool gave no answer. Show the user `details` where there are any, else the message. */
+/** Thrown if an agent tool returns no answer. Show the user `details` if set, else the message. */
 export class AiProviderError extends AppError {
   override name = 'AiProviderError';
   declare readonly details: string | undefined;

@@ -25,7 +25,7 @@ const service = new AiIntegrationService({
 let url = '';
 
 beforeAll(async () => {
-  // Fails at once, which is enough for a record.
+  // Fails to start, which is enough to create a record.
   const command = path.join(folder, 'claude');
   writeFileSync(command, 'no program');
   vi.stubEnv('QELT_CLAUDE_CLI', command);
@@ -48,7 +48,7 @@ async function read(address: string) {
 
 const ask = () => service.runPrompt({ provider: 'claude', prompt: '1+1' }).catch(() => undefined);
 
-test('a run can be followed from its start', async () => {
+test('returns a run by id once it has started, and 404 for an unknown id', async () => {
   const id = 'airun_mk19c0g0_00c0ffee';
   const ended = ask();
   expect(service.getRun(id)).toMatchObject({ id, status: 'running', completedAt: null });
@@ -64,7 +64,7 @@ test('a run can be followed from its start', async () => {
   });
 });
 
-test('the last hundred runs are listed, newest first, as many as asked for', async () => {
+test('lists up to 100 ended runs, newest first, within the requested limit', async () => {
   for (let count = 0; count < 101; count += 1) {
     now += 1000;
     await ask();

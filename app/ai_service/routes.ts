@@ -3,14 +3,14 @@ import { NotFoundError } from '../shared/errors';
 import { AI_CAPABILITIES, aiProviders } from './capabilities';
 import type { AiIntegrationService } from './service';
 
-const SHOWN_RUNS = 10;
+const RECENT_RUNS_LIMIT = 10;
 
-/** Shows what the agent tools are used for, and how their last runs went. */
+/** Routes that list the capabilities and the recent runs. */
 export function registerAiServiceRoutes(application: Express, service: AiIntegrationService): void {
   const stamp = () => ({ timestamp: new Date().toISOString() });
 
   application.get('/api/ai/service/capabilities', (_request, reply) => {
-    const recentRuns = service.listRuns(SHOWN_RUNS);
+    const recentRuns = service.listRuns(RECENT_RUNS_LIMIT);
     const about = { providers: aiProviders, capabilities: AI_CAPABILITIES, recentRuns };
     reply.json({ success: true, ...about, ...stamp() });
   });

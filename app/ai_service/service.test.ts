@@ -48,7 +48,7 @@ beforeEach(() => {
   service = new AiIntegrationService({ runLogFile });
 });
 
-/** Whatever a run has come to, nothing of it is left. */
+/** No run may leave processes or temporary files behind. */
 afterEach(async () => {
   const pids = agents.readCalls().flatMap(({ pid, childPid }) => [pid, childPid ?? pid]);
   await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]));
@@ -61,7 +61,7 @@ afterEach(async () => {
 const ask = (provider: string, request: Partial<AiPromptRequest> = {}) =>
   service.runPrompt({ provider, prompt, ...request });
 
-/** The arguments of the last call, with the run's own folder as `…`. */
+/** The arguments of the last call, with the path of the run's temporary folder as `…`. */
 const readArguments = () =>
   agents
     .readCalls()
@@ -75,7 +75,7 @@ const readLog = () =>
     .map((line) => JSON.parse(line) as AiRunRecord);
 
 describe.each(tools)('%s', (provider, tool, name) => {
-  it('answers, in the app folder and without the keys of brokers', async () => {
+  it('answers from the app folder, without the API keys of brokers', async () => {
     vi.stubEnv('ALPACA_API_SECRET_KEY', 'hunter2');
     const answer = await ask(` ${provider.toUpperCase()} `);
     expect(answer.text).toContain('TSLA trades at 250.5');
@@ -91,7 +91,7 @@ describe.each(tools)('%s', (provider, tool, name) => {
     ['rate-limit', 'exited with code 1', 429, `${name}: ${usageLimit}`],
     ['fail', 'exited with code 1', 502, 'The model is overloaded.'],
   ] as const)(
-    'that fails (%s) gives its reason, not its log',
+    'reports the reason of a failure (%s), not the log',
     async (trait, end, httpStatus, details: unknown) => {
       agents.behave(tool, trait);
       const error = {
@@ -106,7 +106,7 @@ describe.each(tools)('%s', (provider, tool, name) => {
     },
   );
 
-  it('that says nothing has failed', async () => {
+  it('fails if it prints no answer', async () => {
     agents.behave(tool, 'silent');
     const message = `${name} returned an empty response`;
     await expect(ask(provider)).rejects.toMatchObject({
@@ -116,14 +116,14 @@ describe.each(tools)('%s', (provider, tool, name) => {
     });
   });
 
-  it('passes on a refusal and nonsense as what the tool has said', async () => {
+  it('returns refusals and garbage as the answer', async () => {
     agents.behave(tool, 'refuse');
     expect((await ask(provider)).text).toBe("I can't help with that request.");
     agents.behave(tool, 'garbage');
     expect((await ask(provider)).text).toContain('Half an ans');
   });
 
-  it('ends when its caller gives up', async () => {
+  it('is killed when the caller aborts the request', async () => {
     agents.behave(tool, 'hang', 'leave-child');
     const caller = new AbortController();
     const answer = ask(provider, { signal: caller.signal });
@@ -135,7 +135,7 @@ describe.each(tools)('%s', (provider, tool, name) => {
   });
 });
 
-describe('the command line', () => {
+describe('arguments', () => {
   const search = { model: 'a-model', reasoningEffort: 'high', outputSchema: schema, search: true };
 
   it.each([
@@ -174,14 +174,14 @@ describe('the command line', () => {
         ...['--print-timeout', '45s', '--dangerously-skip-permissions', '--prompt', prompt],
       ],
     ],
-  ] as const)('of %s with %j', async (provider, request, expected) => {
+  ] as const)('for %s with %j', async (provider, request, expected) => {
     await ask(provider, request);
     expect(readArguments()).toEqual(expected);
   });
 });
 
-describe('a time-out', () => {
-  it('ends a tool with all that it started, whether it heeds that or not', async () => {
+describe('a timeout', () => {
+  it('kills the tool and its child processes, even if they ignore SIGTERM', async () => {
     for (const [, tool] of tools) agents.behave(tool, 'hang', 'ignore-sigterm', 'leave-child');
     const timeout = createManualTimeout();
     const runs = tools.map(([provider]) => ask(provider, { timeoutMs: MANUAL_TIMEOUT_MS }));
@@ -199,7 +199,7 @@ describe('a time-out', () => {
     expect(await Promise.allSettled(runs)).toMatchObject(failures);
   });
 
-  it('leaves what Codex had answered to callers that allow it', async () => {
+  it('returns what Codex had already written only if allowTimedOutOutput is set', async () => {
     agents.behave('codex', 'linger');
     const timeout = createManualTimeout();
     const limit = { timeoutMs: MANUAL_TIMEOUT_MS };
@@ -217,7 +217,7 @@ describe('a time-out', () => {
   });
 });
 
-test('Claude Code fails with what the caller reads in its envelope', async () => {
+test('parseProcessError sets the details and status of a Claude Code failure', async () => {
   agents.behave('claude', 'fail');
   const parseProcessError = (stdout: string) => {
     const envelope = JSON.parse(stdout) as { result: string; api_error_status: number };
@@ -229,7 +229,7 @@ test('Claude Code fails with what the caller reads in its envelope', async () =>
   });
 });
 
-test('Codex names a retired model as the reason, whatever the prompt that it repeats says', async () => {
+test('Codex reports a retired model, and ignores errors quoted in the echoed prompt', async () => {
   const request = { model: 'gpt-5.5', prompt: 'ERROR: 401\n{"status":429}' };
   await expect(ask('codex', request)).rejects.toMatchObject({
     httpStatus: 502,
@@ -237,7 +237,7 @@ test('Codex names a retired model as the reason, whatever the prompt that it rep
   });
 });
 
-test('Gemini gets a long prompt as a file, and may leave its answer in a transcript', async () => {
+test('Gemini gets a long prompt as a file, and can return its answer in a transcript', async () => {
   agents.behave('agy', 'transcript-only');
   const long = `${prompt}\n`.padEnd(16_001, '.');
   expect((await ask('gemini', { prompt: long })).text).toContain('TSLA trades at 250.5');
@@ -248,7 +248,7 @@ test('Gemini gets a long prompt as a file, and may leave its answer in a transcr
   expect(readArguments()?.at(-1)).toBe(long.slice(1));
 });
 
-test('a tool that cannot be started is named, with what the system says', async () => {
+test('rejects with the command and the system error if a tool cannot be started', async () => {
   const command = path.join(folder, 'codex');
   writeFileSync(command, 'no program');
   vi.stubEnv('QELT_CODEX_CLI', command);
@@ -259,7 +259,7 @@ test('a tool that cannot be started is named, with what the system says', async 
   });
 });
 
-test('a run log that has grown long is put away once, however many runs end then', async () => {
+test('rotates a long run log only once when several runs end together', async () => {
   await ask('codex');
   truncateSync(runLogFile, 10_000_000);
   const runs = await Promise.all([ask('codex'), ask('claude'), ask('gemini')]);
@@ -275,7 +275,10 @@ test.each([
   ['gemini', 'direction.first_touch', 'gemini is not enabled for direction.first_touch'],
   ['', 'daily.briefing', 'Unsupported AI provider: missing'],
   ['openai', undefined, 'Unsupported AI provider: openai'],
-])('%j may not answer for %s, and nothing is started', async (provider, capability, message) => {
-  await expect(ask(provider, { capability })).rejects.toMatchObject({ message, httpStatus: 400 });
-  expect([agents.readCalls(), service.listRuns()]).toEqual([[], []]);
-});
+])(
+  'rejects provider %j for capability %s without starting a tool',
+  async (provider, capability, message) => {
+    await expect(ask(provider, { capability })).rejects.toMatchObject({ message, httpStatus: 400 });
+    expect([agents.readCalls(), service.listRuns()]).toEqual([[], []]);
+  },
+);

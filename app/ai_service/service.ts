@@ -13,21 +13,21 @@ import { runCodex } from './providers/codex';
 import { runGemini } from './providers/gemini';
 import type { AiPromptRequest, AiPromptResult, AiRunError, AiRunRecord } from './types';
 
-const KEPT_RUNS = 100;
-const LISTED_RUNS = 25;
-/** In bytes: some ten thousand runs. */
-const MAX_RUN_LOG = 10_000_000;
+const MAX_RECENT_RUNS = 100;
+const DEFAULT_LIST_LIMIT = 25;
+/** In bytes, enough for some ten thousand runs. */
+const MAX_RUN_LOG_BYTES = 10_000_000;
 
 const logger = createLogger('AIService');
 const tools = { codex: runCodex, claude: runClaude, gemini: runGemini };
 
 export interface AiIntegrationServiceOptions {
-  /** Gets a line of JSON for each run that has ended. A long one becomes `….old`, and a new one begins. */
+  /** One line of JSON per ended run. Beyond `MAX_RUN_LOG_BYTES`, it is renamed to `….old`. */
   runLogFile: string;
   now?: () => number;
 }
 
-/** Runs every single question to an agent tool, and knows what has become of it. */
+/** Runs single prompts through the agent tools, and records each run. */
 export class AiIntegrationService {
   readonly #runLogFile: string;
   readonly #now: () => number;
@@ -44,9 +44,9 @@ export class AiIntegrationService {
     return this.#activeRuns.get(id) ?? this.#endedRuns.find((run) => run.id === id) ?? null;
   }
 
-  /** The runs that ended last, newest first. The limit may come as it was asked for. */
+  /** Returns ended runs, newest first. Accepts the raw `limit` of a query. */
   listRuns(limit?: unknown): AiRunRecord[] {
-    const count = toFiniteNumberOrNull(limit) || LISTED_RUNS;
+    const count = toFiniteNumberOrNull(limit) || DEFAULT_LIST_LIMIT;
     return this.#endedRuns.slice(0, Math.max(count, 1));
   }
 
@@ -65,7 +65,7 @@ export class AiIntegrationService {
     }
   }
 
-  /** Refuses what no tool may answer before anything is started or recorded. */
+  /** Throws for an unsupported provider before anything is started or recorded. */
   #open(request: AiPromptRequest): AiRunRecord {
     const { prompt, model = '', reasoningEffort = '', outputSchema, metadata = {} } = request;
     const capability = request.capability?.trim() || 'general.prompt';
@@ -107,13 +107,13 @@ export class AiIntegrationService {
       durationMs: endedAt - Date.parse(run.createdAt),
     });
     this.#activeRuns.delete(run.id);
-    this.#endedRuns = [run, ...this.#endedRuns].slice(0, KEPT_RUNS);
+    this.#endedRuns = [run, ...this.#endedRuns].slice(0, MAX_RECENT_RUNS);
     try {
       await mkdir(path.dirname(this.#runLogFile), { recursive: true });
       await appendFile(this.#runLogFile, `${JSON.stringify(run)}\n`);
-      // At once after the look: of runs that end together only one may put the file away.
+      // Sync calls, so that only one of several runs that end together rotates the log.
       const { size = 0 } = statSync(this.#runLogFile, { throwIfNoEntry: false }) ?? {};
-      if (size > MAX_RUN_LOG) renameSync(this.#runLogFile, `${this.#runLogFile}.old`);
+      if (size > MAX_RUN_LOG_BYTES) renameSync(this.#runLogFile, `${this.#runLogFile}.old`);
     } catch (error) {
       logger.warn('Failed to write AI run audit log:', errorMessage(error, this.#runLogFile));
     }

@@ -6,7 +6,7 @@ import { errorMessage } from '../shared/errors';
 
 const logger = createLogger('AIService');
 
-/** Lends a new folder that only this user can read, and removes it with all that lies in it. */
+/** Creates a temporary folder that only this user can read, and deletes it after `use`. */
 export async function withTemporaryFolder<Result>(
   prefix: string,
   use: (folder: string) => Promise<Result>,

@@ -1,6 +1,11 @@
-/** Turns a failed run of any agent tool into a sentence or two that the user can act on. */
+/** Describes a failed run of an agent tool in a sentence or two that the user can act on. */
 import type { AiProviderId } from '../shared/ai-providers';
-import { findLastWords, findStatedError, readEvents, type ToolOutput } from './failure-reason';
+import {
+  findLastPlainLine,
+  findReportedError,
+  readEvents,
+  type ToolOutput,
+} from './failure-reason';
 import { findUsageLimit } from './usage-limit';
 
 const MAX_REASON_CHARS = 300;
@@ -22,27 +27,30 @@ const signedOut = /authenticat|oauth .*token|\b401\b|not (logged|signed) in|run 
 const limitReached = /\b(rate|session|usage)\s+limit|hit your .*limit|\b429\b|quota/i;
 
 export interface ToolFailure {
-  /** Absent for a failure that neither waiting nor signing in will cure. */
+  /** Undefined if neither waiting nor signing in would help. */
   code?: 'rate_limited' | 'authentication_failed';
-  /** Names the tool where there is a code; else its own words, which may be empty. */
+  /**
+   * Starts with the tool's name if there is a code, else the tool's own message, which may be
+   * empty.
+   */
   reason: string;
   /** When a usage limit resets, ISO 8601. */
   retryAt?: string | null;
 }
 
-/** For a tool that has exited with an error. */
+/** Use this if the tool exited with an error. */
 export function readToolFailure(provider: AiProviderId, output: ToolOutput): ToolFailure {
   const { stdout, stderr } = output;
-  // Claude Code prints its failure in place of the answer.
+  // Claude Code prints errors to stdout, in place of the answer.
   const streams = provider === 'claude' ? [stdout, stderr] : [stderr, stdout];
-  const reason = findStatedError(output) || (streams.map(findLastWords).find(Boolean) ?? '');
+  const reason = findReportedError(output) || (streams.map(findLastPlainLine).find(Boolean) ?? '');
   const limit = findUsageLimit(readEvents(stdout));
   if (!limit) return describeToolFailure(provider, reason);
   const failure = describeToolFailure(provider, limit.reason || reason, 'rate_limited');
   return { ...failure, retryAt: limit.retryAt };
 }
 
-/** For a reason that is known already. Without a code, the reason's words decide on one. */
+/** Use this if the reason is already known. Without a code, derives it from the reason's text. */
 export function describeToolFailure(
   provider: AiProviderId,
   fullReason: string,
@@ -63,7 +71,7 @@ function classify(reason: string): ToolFailure['code'] {
   return signedOut.test(reason) ? 'authentication_failed' : undefined;
 }
 
-/** Codex appends the address and ids of the request to an HTTP error. */
+/** Strips the URL and request ids that Codex appends to HTTP errors, and limits the length. */
 function shorten(reason: string): string {
   const text = reason.replace(/\s+/g, ' ').replace(/, (url|cf-ray|request id): .*$/, '');
   return text.length > MAX_REASON_CHARS ? `${text.slice(0, MAX_REASON_CHARS - 1)}…` : text;

@@ -1,29 +1,29 @@
 import type { AiProviderId } from '../shared/ai-providers';
 
-/** One question to an agent tool, answered by one process. */
+/** A single prompt to an agent tool, run as one process. */
 export interface AiPromptRequest {
-  /** What the answer is for. It decides which tools may give it; one without a row leaves it open. */
+  /** A key of `AI_CAPABILITIES`, which limits the allowed providers. An unknown key allows all. */
   capability?: string;
-  /** `codex`, `claude` or `gemini`, in any letter case. */
+  /** `codex`, `claude` or `gemini`, case-insensitive. */
   provider: string;
   prompt: string;
   model?: string;
-  /** For Codex and Claude Code. */
+  /** Codex and Claude Code only. */
   reasoningEffort?: string;
-  /** What isn't a number above 0 takes the tool's own limit. */
+  /** Anything but a positive number selects the provider's default. */
   timeoutMs?: number;
-  /** The JSON schema of the answer, for Codex and Claude Code. */
+  /** JSON schema of the answer. Codex and Claude Code only. */
   outputSchema?: Record<string, unknown>;
-  /** What Claude Code may use: an empty text for nothing, none for its own choice. */
+  /** The tools that Claude Code may use: an empty string for none, undefined for its default. */
   tools?: string;
   /** Lets Codex search the web. */
   search?: boolean;
-  /** What Codex had answered when its time was up counts as its answer. */
+  /** Accepts the answer that Codex had written when it timed out. */
   allowTimedOutOutput?: boolean;
   signal?: AbortSignal;
-  /** Kept in the record of the run. */
+  /** Stored in the run record. */
   metadata?: Record<string, unknown>;
-  /** Finds out why Claude Code failed, from what it printed. */
+  /** Extracts details and status from the stdout of a failed Claude Code run. */
   parseProcessError?: (
     stdout: string,
     fallbackDetails: string,
@@ -38,12 +38,12 @@ export interface AiRunError {
   aborted: boolean;
 }
 
-/** What is kept of a run. The members stand in the order in which the run log writes them. */
+/** A run as recorded. The run log writes the members in this order. */
 export interface AiRunRecord {
   id: string;
   capability: string;
   provider: AiProviderId;
-  /** Empty for the tool's own choice, like the effort. */
+  /** Empty for the tool's default. The same applies to the effort. */
   model: string;
   reasoningEffort: string;
   outputKind: string;
@@ -57,7 +57,7 @@ export interface AiRunRecord {
   stderrTail: string | null;
   error: AiRunError | null;
   metadata: Record<string, unknown>;
-  /** The command that gave the answer. */
+  /** The command that was run. Only set if it succeeded. */
   command?: string;
 }
 
@@ -65,14 +65,14 @@ export interface AiPromptResult {
   run: AiRunRecord;
   provider: AiProviderId;
   model: string;
-  /** The answer, trimmed and never empty. With a schema, Claude Code's lies in a JSON envelope. */
+  /** The trimmed, non-empty answer. With a schema, Claude Code returns it in a JSON envelope. */
   text: string;
-  /** The end of what the tool wrote to its standard error. */
+  /** The end of the tool's stderr. */
   stderrTail: string | null;
   command: string;
 }
 
-/** Whoever answers prompts. A failed run rejects with an `AiProviderError`. */
+/** Runs prompts. Rejects with an `AiProviderError` if a run fails. */
 export interface PromptRunner {
   runPrompt(request: AiPromptRequest): Promise<AiPromptResult>;
 }

@@ -1,4 +1,4 @@
-/** Recognises the events with which a tool reports that its usage limit is reached. */
+/** Detects the events that report an exceeded usage limit. */
 import {
   firstPresent,
   isRecord,
@@ -14,7 +14,7 @@ const limitCode = /rate[_\- ]?limit(ed)?/i;
 const limitReason = /\b(rate|session|usage)\s+limit|429|\bresets?\b/i;
 
 export interface UsageLimit {
-  /** In the tool's words; empty when it gives only a code. */
+  /** The tool's own message. Empty if it only sent a code. */
   reason: string;
   /** When the limit resets, ISO 8601. */
   retryAt: string | null;
@@ -33,7 +33,7 @@ export function findUsageLimit(events: Event[]): UsageLimit | null {
 function isRateLimit(event: Event): boolean {
   const { type, error, rate_limit_info: info } = event;
   if (readText(type).toLowerCase() === 'rate_limit_event') {
-    // The same event also tells of a limit that is near.
+    // The same event also warns of an approaching limit.
     const status = isRecord(info) ? readText(info['status']) : '';
     if (!status || status.toLowerCase() === 'rejected') return true;
   }
@@ -42,7 +42,7 @@ function isRateLimit(event: Event): boolean {
   return limitCode.test(readText(code)) || toFiniteNumberOrNull(status) === 429;
 }
 
-/** The texts of an event that may tell of the limit in words. */
+/** Returns the texts of an event that may describe the limit. */
 function listTexts({ result, message, error }: Event): string[] {
   const content = isRecord(message) ? message['content'] : null;
   const blocks = Array.isArray(content) ? content : [content];
@@ -55,7 +55,7 @@ function listTexts({ result, message, error }: Event): string[] {
   return texts.filter((text) => typeof text === 'string').map((text) => text.trim());
 }
 
-/** Tools give seconds or milliseconds. */
+/** Tools send seconds or milliseconds. */
 function readResetTime(event: Event): string | null {
   const info = readRecord(event['rate_limit_info']);
   const value = info['resetsAt'] ?? firstPresent(event, ['resetsAt', 'retryAt']);

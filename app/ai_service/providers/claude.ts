@@ -3,7 +3,7 @@ import { extractStderrTail } from '../output-tail';
 import type { AiPromptRequest } from '../types';
 import { explainFailure, getTimeoutMs, runTool, type ToolAnswer, type ToolRun } from './run-tool';
 
-/** Claude Code prints its answer: the text itself, or a JSON envelope when there is a schema. */
+/** Claude Code prints its answer as plain text, or in a JSON envelope if there is a schema. */
 export async function runClaude(request: AiPromptRequest): Promise<ToolAnswer> {
   const { prompt, model, reasoningEffort, outputSchema, tools, parseProcessError } = request;
   const run: ToolRun = {
@@ -17,7 +17,7 @@ export async function runClaude(request: AiPromptRequest): Promise<ToolAnswer> {
       outputSchema ? 'json' : 'text',
       ...(model ? ['--model', model] : []),
       ...(reasoningEffort ? ['--effort', reasoningEffort] : []),
-      // Nobody could answer its questions.
+      // Skips permission prompts, since nobody could answer them.
       '--permission-mode',
       'bypassPermissions',
       ...(tools === undefined ? [] : ['--tools', tools]),

@@ -7,7 +7,7 @@ import { withTemporaryFolder } from '../temporary-folder';
 import type { AiPromptRequest } from '../types';
 import { explainFailure, getTimeoutMs, runTool, type ToolAnswer, type ToolRun } from './run-tool';
 
-/** Codex writes its answer to a file; what it prints tells how it got there. */
+/** Codex writes its answer to a file. Its output is only progress. */
 export function runCodex(request: AiPromptRequest): Promise<ToolAnswer> {
   const { prompt, model, reasoningEffort, outputSchema, search, allowTimedOutOutput } = request;
   return withTemporaryFolder('nimbrel-codex-', async (folder) => {
@@ -21,7 +21,7 @@ export function runCodex(request: AiPromptRequest): Promise<ToolAnswer> {
         ...(search ? ['--search'] : []),
         'exec',
         '--skip-git-repo-check',
-        // Its session history would keep the account's figures.
+        // Otherwise the session history would store the account's figures.
         '--ephemeral',
         ...(model ? ['-m', model] : []),
         ...(reasoningEffort ? ['-c', `model_reasoning_effort="${reasoningEffort}"`] : []),

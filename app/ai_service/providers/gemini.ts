@@ -5,7 +5,7 @@ import { withTemporaryFolder } from '../temporary-folder';
 import type { AiPromptRequest } from '../types';
 import { explainFailure, getTimeoutMs, runTool, type ToolAnswer, type ToolRun } from './run-tool';
 
-/** The Gemini models answer through the Antigravity tool, which prints the text. */
+/** Runs Gemini models through the Antigravity CLI, which prints the answer. */
 export function runGemini(request: AiPromptRequest): Promise<ToolAnswer> {
   const { prompt, model } = request;
   return withTemporaryFolder('nimbrel-gemini-', async (folder) => {

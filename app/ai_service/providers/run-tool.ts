@@ -2,7 +2,7 @@ import { runToCompletion, type RunResult } from '../../platform/run-to-completio
 import { APP_FILES_ROOT, buildChildProcessEnv } from '../../python-runtime';
 import type { AiProviderId } from '../../shared/ai-providers';
 import { errorMessage } from '../../shared/errors';
-import { findStatedError } from '../failure-reason';
+import { findReportedError } from '../failure-reason';
 import { AiProviderError } from '../provider-error';
 import { describeToolFailure, readToolFailure, TOOL_NAMES } from '../tool-failure';
 import type { AiPromptRequest } from '../types';
@@ -13,7 +13,7 @@ export interface ToolRun {
   provider: AiProviderId;
   command: string;
   args: string[];
-  /** Written to the standard input. */
+  /** Written to stdin. */
   input?: string;
   timeoutMs: number;
   request: AiPromptRequest;
@@ -25,11 +25,14 @@ export interface ToolAnswer {
   command: string;
 }
 
-export function getTimeoutMs({ timeoutMs = 0 }: AiPromptRequest, ofTheTool: number): number {
-  return Number.isFinite(timeoutMs) && timeoutMs > 0 ? timeoutMs : ofTheTool;
+export function getTimeoutMs({ timeoutMs = 0 }: AiPromptRequest, defaultMs: number): number {
+  return Number.isFinite(timeoutMs) && timeoutMs > 0 ? timeoutMs : defaultMs;
 }
 
-/** Runs the tool to its end. A time-out and any exit code are results, for the caller to judge. */
+/**
+ * Runs the tool until it exits. Timeouts and nonzero exit codes don't reject: the caller checks
+ * them.
+ */
 export async function runTool(run: ToolRun): Promise<RunResult> {
   const { provider, command, args, input, timeoutMs, request } = run;
   const { model, signal } = request;
@@ -57,7 +60,9 @@ export async function runTool(run: ToolRun): Promise<RunResult> {
   }
 }
 
-/** Why a run ended without an answer. Of a failed one, `investigate` may know more. */
+/**
+ * Builds the error for a run without an answer. `investigate` may add details after a nonzero exit.
+ */
 export function explainFailure(
   { provider, timeoutMs, request: { model } }: ToolRun,
   output: RunResult,
@@ -67,8 +72,8 @@ export function explainFailure(
   const name = TOOL_NAMES[provider];
   const about = { provider, model, output };
   if (timedOut || exitCode === 0) {
-    // All else that it has printed is progress.
-    const { reason } = describeToolFailure(provider, findStatedError(output));
+    // The rest of the output is only progress.
+    const { reason } = describeToolFailure(provider, findReportedError(output));
     const message = timedOut
       ? `${provider} request timed out after ${timeoutMs}ms`
       : `${name} returned an empty response`;

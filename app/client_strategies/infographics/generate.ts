@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { findStatedError, readToolFailure, resolveCliCommand } from '../../ai_service';
+import { findReportedError, readToolFailure, resolveCliCommand } from '../../ai_service';
 import { readTextFile } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
@@ -118,7 +118,7 @@ export async function runCodexStrategyInfographic(
     if (!imagePath) {
       const message = `Codex completed but did not create an image at ${outputPath}.`;
       throw new AppError(
-        `${message} ${finalMessage || findStatedError({ stdout, stderr })}`.trim(),
+        `${message} ${finalMessage || findReportedError({ stdout, stderr })}`.trim(),
       );
     }
     taken.add(imagePath);

@@ -1,4 +1,4 @@
-import { describeToolFailure, findStatedError, TOOL_NAMES } from '../../ai_service';
+import { describeToolFailure, findReportedError, TOOL_NAMES } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
 import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
 import { APP_FILES_ROOT } from '../../python-runtime';
@@ -72,7 +72,7 @@ export async function runTurnProcess(
     // A whole answer counts, whatever went wrong after it.
     if (object?.assistantMessage) return createStructuredResult(object, facts);
   }
-  const { reason } = describeToolFailure(provider, findStatedError({ stdout, stderr }));
+  const { reason } = describeToolFailure(provider, findReportedError({ stdout, stderr }));
   const message = `${label} finished but no valid copilot JSON was found in the output. ${reason}`;
   throw failure ?? new CopilotError(message.trim());
 }
