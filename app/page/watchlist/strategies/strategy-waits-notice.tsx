@@ -1,4 +1,5 @@
 import { X } from 'lucide-react';
+import { useMemo } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { IconButton, Notice } from '../../foundation/ui';
@@ -18,9 +19,13 @@ export function StrategyWaitsNotice() {
   const { t } = useI18n();
   const { strategies } = useDesk();
   const runs = useStore(strategies, (state) => state.runs);
-  const series = useStore(strategies, (state) => state.strategyBars);
+  // The bars change with every price, hundreds of times a second.
+  const waits = useMemo(
+    () => findStrategyWaits(runs, strategies.get().strategyBars),
+    [runs, strategies],
+  );
   const closedCards = useClosedCards();
-  return findStrategyWaits(runs, series)
+  return waits
     .filter(({ id }) => !closedCards.isClosed(id))
     .map((wait) => (
       <Notice
