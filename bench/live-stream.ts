@@ -49,7 +49,7 @@ const probe: MarketDataProvider = {
       {
         name: PROBE,
         script: path.join(folder, 'probe.py'),
-        tellsBarSize: false,
+        sendsBarSize: false,
         prepare: () => ({ interpreters: ['python3'], args: [] }),
         onErrorOutput: (text) => console.error(text),
       },

@@ -7,7 +7,7 @@ function bar(time: string, close: number, more: Partial<MarketBar> = {}): Market
   return { date, open: close, high: close + 1, low: close - 1, close, volume: 10, ...more };
 }
 
-test('short bars become one bar, which is final once a later one begins', () => {
+test('merges short bars, and emits the result as final when the next bar starts', () => {
   const aggregator = new RealtimeBarAggregator('AAPL', '1 min');
   const first = { ...bar('14:30:00', 20), bid: 10 };
   expect(aggregator.process(bar('14:30:07', 20, { bid: 10 }))).toEqual([
@@ -33,20 +33,20 @@ test.each([
   ['1 day', '2024-01-02T20:59:55.000Z', '2024-01-03T14:30:00.000Z'],
   ['1 hour', '2024-01-02T15:29:55.000Z', '2024-01-02T15:30:00.000Z'],
   ['5 secs', '2024-01-02T15:00:00.000Z', '2024-01-02T15:00:05.000Z'],
-])('a bar of %s ends between %s and %s', (barSize, before, after) => {
+])('a %s bar ends between %s and %s', (barSize, before, after) => {
   const aggregator = new RealtimeBarAggregator('AAPL', barSize);
   aggregator.process(bar('00:00:00', 1, { date: before }));
   const finals = aggregator.process(bar('00:00:00', 2, { date: after })).map((e) => e.isFinal);
   expect(finals).toEqual([true, false]);
 });
 
-test('what was traded after the close belongs to no day', () => {
+test('daily bars ignore trades after the close', () => {
   const aggregator = new RealtimeBarAggregator('AAPL', '1 day');
   expect(aggregator.process(bar('20:59:55', 20))).toHaveLength(1);
   expect(aggregator.process(bar('21:00:00', 30))).toEqual([]);
 });
 
-test('a bar size that is none is refused', () => {
+test('rejects an unsupported bar size', () => {
   expect(() => new RealtimeBarAggregator('AAPL', '1 month')).toThrow(
     'Unsupported bar size: 1 month',
   );

@@ -3,12 +3,12 @@ import { findBarStart } from '../shared/bar-starts';
 import type { BarAggregatorEvent, MarketBar } from '../shared/market-bars';
 
 /**
- * Builds the bars of one symbol in one bar size out of shorter ones. There is no timer: an interval
- * is over when the first input of a later one arrives.
+ * Aggregates the bars of one symbol into a longer bar size. There is no timer: a bar becomes final
+ * when the first input of a later one arrives.
  */
 export class RealtimeBarAggregator {
   private readonly seconds: number;
-  /** The interval under construction. Replaced, never changed: its readers keep what they got. */
+  /** The bar in progress. Replaced, never mutated, because callers keep references to it. */
   private current: MarketBar | null = null;
   private startMs = -Infinity;
 
@@ -22,9 +22,9 @@ export class RealtimeBarAggregator {
   }
 
   /**
-   * Answers the finished bar first, when this input begins a new one, and then the bar under
-   * construction. A late input counts for the current interval, one that no bar covers for none.
-   * Volumes are added up.
+   * Returns the finished bar first, if this input starts a new one, then the bar in progress. A
+   * late input is merged into the bar in progress. An input that no bar covers, such as a trade
+   * after the close for daily bars, is ignored. Volumes are added up.
    */
   process(bar: MarketBar): BarAggregatorEvent[] {
     const startMs = findBarStart(Date.parse(bar.date), this.seconds, this.symbol);
@@ -32,7 +32,7 @@ export class RealtimeBarAggregator {
     const previous = this.current;
     if (previous && startMs <= this.startMs) {
       this.current = {
-        // What this input doesn't carry, such as a bid, stays.
+        // Keeps fields that this input lacks, such as the bid.
         ...previous,
         ...bar,
         date: previous.date,

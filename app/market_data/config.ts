@@ -1,9 +1,12 @@
-/** The settings of the market-data service, read at each use: they change while the app runs. */
+/** Market data settings, read at each use because they change while the app runs. */
 import type { MarketDataConfig } from './types';
 
 type Environment = NodeJS.ProcessEnv;
 
-/** Interactive Brokers' data belongs to its customers: it comes first for them alone. */
+/**
+ * Only customers of Interactive Brokers get its data, so it is in the chains only if it is the
+ * broker.
+ */
 export function getMarketDataConfig(env: Environment = process.env): MarketDataConfig {
   const broker = (env['BROKER_PROFILE'] ?? '').trim().toLowerCase() || 'ib';
   const usesIb = broker === 'ib';

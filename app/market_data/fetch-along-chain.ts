@@ -8,19 +8,19 @@ import {
 } from '../shared/historical-bars';
 import type { MarketDataProviderHealth } from '../shared/market-data-providers';
 import {
-  emptyAnswer,
-  failureAnswer,
-  isEmptyAnswer,
-  isPartialAnswer,
-  refuseRequest,
-  saysNoData,
-  signAnswer,
+  createEmptyPayload,
+  createFailurePayload,
+  isEmptyPayload,
+  isPartialPayload,
+  createRefusalPayload,
+  isNoDataMessage,
+  addProviderDetails,
 } from './historical-payloads';
 import {
   findLostDates,
   keepDates,
-  mergeAnswers,
-  type ProviderAnswer,
+  mergeReplies,
+  type ProviderReply,
 } from './merge-historical-bars';
 import type { MarketDataHooks, MarketDataProvider } from './types';
 
@@ -37,16 +37,16 @@ type Outcome =
   | { kind: 'complete'; payload: ProviderBarsPayload }
   /** Some days are missing. */
   | { kind: 'partial'; payload: ProviderBarsPayload }
-  /** The provider works, but there are no such bars. */
+  /** The provider works, but has no bars for the request. */
   | { kind: 'empty'; payload: ProviderBarsPayload; reason: string }
   | { kind: 'refused'; error: string; code: string }
-  /** Without a payload when the provider raised an error. */
+  /** Has no payload if the provider threw an error. */
   | { kind: 'failed'; payload?: ProviderBarsPayload; reason: string };
 
-/** Failures that no other provider can avoid: each fetches its bars in Python. */
+/** Error codes that end the fallback, since every provider would fail in the same way. */
 const finalCodes = [UNSUPPORTED_SYMBOL, PYTHON_MISSING];
 
-async function ask(
+async function requestBars(
   provider: MarketDataProvider,
   { request, signal }: ChainRequest,
 ): Promise<Outcome> {
@@ -60,8 +60,8 @@ async function ask(
     if (error instanceof AppError && error.code && finalCodes.includes(error.code)) {
       return { kind: 'refused', error: reason, code: error.code };
     }
-    return saysNoData(reason)
-      ? { kind: 'empty', payload: emptyAnswer(request, reason), reason }
+    return isNoDataMessage(reason)
+      ? { kind: 'empty', payload: createEmptyPayload(request, reason), reason }
       : { kind: 'failed', reason };
   }
   const [warning] = payload.warnings;
@@ -69,7 +69,7 @@ async function ask(
     const reason = payload.error || warning || `${label} returned no usable historical data.`;
     const { code } = payload;
     if (code === UNSUPPORTED_SYMBOL) return { kind: 'refused', error: reason, code };
-    return isEmptyAnswer(payload)
+    return isEmptyPayload(payload)
       ? { kind: 'empty', payload: { ...payload, success: true }, reason }
       : { kind: 'failed', payload, reason };
   }
@@ -77,10 +77,12 @@ async function ask(
     const reason = warning || payload.error || `${label} returned no historical bars.`;
     return { kind: 'empty', payload, reason };
   }
-  return { kind: isPartialAnswer(payload) ? 'partial' : 'complete', payload };
+  return { kind: isPartialPayload(payload) ? 'partial' : 'complete', payload };
 }
 
-/** Asks one provider alone: what it answers stands, complete or not. */
+/**
+ * Asks a single provider, without fallback. Its reply is returned even if it is partial or empty.
+ */
 export async function fetchFromProvider(
   provider: MarketDataProvider,
   chainRequest: ChainRequest,
@@ -90,32 +92,32 @@ export async function fetchFromProvider(
   const { available, runtimeError } = readHealth(provider);
   if (!available) {
     const reason = `${label} is unavailable${runtimeError ? `: ${runtimeError}` : '.'}`;
-    return failureAnswer(request, [id], [reason], provider);
+    return createFailurePayload(request, [id], [reason], provider);
   }
-  const outcome = await ask(provider, chainRequest);
-  if (outcome.kind === 'refused') return refuseRequest(request, [id], outcome);
+  const outcome = await requestBars(provider, chainRequest);
+  if (outcome.kind === 'refused') return createRefusalPayload(request, [id], outcome);
   if (outcome.kind !== 'failed') {
     hooks.onProviderSuccess(provider);
-    return signAnswer(provider, outcome.payload, [id]);
+    return addProviderDetails(provider, outcome.payload, [id]);
   }
   const { payload, reason } = outcome;
   hooks.onProviderFailure(provider, reason);
   const text = `${label}: ${reason}`;
-  if (!payload) return failureAnswer(request, [id], [text], provider);
-  return signAnswer(provider, { ...payload, warnings: [...payload.warnings, text] }, [id]);
+  if (!payload) return createFailurePayload(request, [id], [text], provider);
+  return addProviderDetails(provider, { ...payload, warnings: [...payload.warnings, text] }, [id]);
 }
 
 /**
- * Asks one provider after another until one has all bars. Otherwise the partial answers make one;
- * failing these, it is an answer too that there are no bars.
+ * Tries the providers in order until one returns all bars. Otherwise merges the partial replies.
+ * Without any, returns the last empty reply, or a failure if no provider worked.
  */
 export async function fetchAlongChain(chainRequest: ChainRequest): Promise<HistoricalBarsPayload> {
   const { request, chain, readHealth, hooks } = chainRequest;
   const chainIds = chain.map(({ id }) => id);
   const reasons: string[] = [];
-  const partialAnswers: ProviderAnswer[] = [];
-  let withoutBars: ProviderAnswer | null = null;
-  /** Once set, all that the remaining providers are asked for. */
+  const partialReplies: ProviderReply[] = [];
+  let emptyReply: ProviderReply | null = null;
+  /** Once set, the remaining providers only fill these days. */
   let lostDates: string[] | null = null;
 
   for (const provider of chain) {
@@ -126,28 +128,28 @@ export async function fetchAlongChain(chainRequest: ChainRequest): Promise<Histo
       reasons.push(`${label} unavailable: ${runtimeError ?? missing}`);
       continue;
     }
-    const outcome = await ask(provider, chainRequest);
-    if (outcome.kind === 'refused') return refuseRequest(request, chainIds, outcome);
+    const outcome = await requestBars(provider, chainRequest);
+    if (outcome.kind === 'refused') return createRefusalPayload(request, chainIds, outcome);
     if (outcome.kind === 'complete' && !lostDates) {
       hooks.onProviderSuccess(provider);
-      return signAnswer(provider, outcome.payload, chainIds);
+      return addProviderDetails(provider, outcome.payload, chainIds);
     }
     if (outcome.kind === 'complete' || outcome.kind === 'partial') {
       const payload = lostDates ? keepDates(outcome.payload, lostDates) : outcome.payload;
-      if (payload.data.length > 0) partialAnswers.push({ provider, payload });
+      if (payload.data.length > 0) partialReplies.push({ provider, payload });
       lostDates ??= findLostDates(payload);
       continue;
     }
     reasons.push(`${label}: ${outcome.reason}`);
-    if (outcome.kind === 'empty') withoutBars = { provider, payload: outcome.payload };
+    if (outcome.kind === 'empty') emptyReply = { provider, payload: outcome.payload };
     else hooks.onProviderFailure(provider, outcome.reason);
   }
 
-  const lastAnswer = partialAnswers.at(-1) ?? withoutBars;
-  if (!lastAnswer) return failureAnswer(request, chainIds, reasons);
-  hooks.onProviderSuccess(lastAnswer.provider);
-  const [first, ...others] = partialAnswers;
+  const lastReply = partialReplies.at(-1) ?? emptyReply;
+  if (!lastReply) return createFailurePayload(request, chainIds, reasons);
+  hooks.onProviderSuccess(lastReply.provider);
+  const [first, ...others] = partialReplies;
   return first
-    ? mergeAnswers([first, ...others], chainIds)
-    : signAnswer(lastAnswer.provider, lastAnswer.payload, chainIds);
+    ? mergeReplies([first, ...others], chainIds)
+    : addProviderDetails(lastReply.provider, lastReply.payload, chainIds);
 }

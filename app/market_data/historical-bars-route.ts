@@ -7,7 +7,7 @@ import { etDateOf } from '../shared/market-time';
 import { readText, toBooleanFlag, toFiniteNumberOrNull } from '../shared/value-readers';
 import { historicalRangeLimit } from '../shared/historical-range-limit';
 import { readTexts } from './read-texts';
-import type { RouteAnswer } from './route-context';
+import type { MarketDataRoute } from './route-context';
 import { sendBars } from './send-bars';
 
 function readDates(
@@ -57,8 +57,11 @@ function readRequest({ params, query }: Request, today: string): HistoricalBarsR
   };
 }
 
-/** Bars over a span of days. Programs on this machine use it too, without a user's session. */
-export const answerHistoricalBars: RouteAnswer = async (
+/**
+ * Returns the bars of a date range. Other programs on this machine use it too, without a user
+ * session.
+ */
+export const handleHistoricalBars: MarketDataRoute = async (
   { router, now },
   request,
   reply,

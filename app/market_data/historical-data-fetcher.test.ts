@@ -14,7 +14,7 @@ import { isTradingDay, marketEarlyClose } from '../shared/trading-calendar';
 
 const script = path.join(import.meta.dirname, '../historical_data_fetcher.py');
 
-/** The last five trading days that are over, in order. */
+/** The last five completed trading days, in order. */
 const days: string[] = [];
 for (let day = addDays(etDateOf(Date.now())!, -1); days.length < 5; day = addDays(day, -1)) {
   if (isTradingDay(day)) days.unshift(day);
@@ -51,8 +51,8 @@ async function fetchBars(
 
 const nowhere = { YAHOO_FINANCE_CHART_BASE: 'http://127.0.0.1:9' };
 
-describe('fetching bars', () => {
-  it('asks the source once for a day that is over', async () => {
+describe('historical_data_fetcher.py', () => {
+  it('caches completed days', async () => {
     const options = { 'provider-id': 'yf', 'bar-size': '1 min' };
     const fetched = await fetchBars('BRK.B', options);
     expect(fetched).toMatchObject({ success: true, cache: { fetchedDates: days, errors: 0 } });
@@ -65,7 +65,7 @@ describe('fetching bars', () => {
     expect(etTimeOf(stamps[0])).toBe('09:30:00');
   });
 
-  it('gives the same bars whatever the source', async () => {
+  it('returns the same bars from Yahoo and Alpaca, with the start times of live bars', async () => {
     for (const size of ['5 mins', '20 mins', '1 hour', '2 hours', '1 day', '1 week']) {
       const options = { 'bar-size': size, 'extended-hours': '' };
       const yahoo = await fetchBars('AAPL', { ...options, 'provider-id': 'yf' });
@@ -87,7 +87,7 @@ describe('fetching bars', () => {
     [200, '{"chart":{"result":[{"timestamp":[1]}]}}', "YF sent an answer that can't be read."],
     [429, 'Too Many Requests', 'YF takes no more requests for now (HTTP 429). Try again later.'],
     [500, '', 'YF failed with HTTP 500.'],
-  ])('after status %i and %j it says so and keeps what it had', async (status, body, error) => {
+  ])('after status %i and %j keeps the cached days', async (status, body, error) => {
     const fault = { status, body };
     const options = { 'provider-id': 'yf', 'bar-size': '5 mins' };
     await fetchBars('AAPL', { ...options, 'end-date': first });
@@ -102,7 +102,7 @@ describe('fetching bars', () => {
     expect(whole.cache).toMatchObject({ hits: 1, fetched: 4, errors: 0 });
   });
 
-  it('answers ten requests at once', async () => {
+  it('handles ten concurrent requests', async () => {
     const symbols = ['AAPL', 'AMD', 'AMZN', 'BA', 'BAC', 'COST', 'CRM', 'CVX', 'DIS', 'F'];
     const options = { 'provider-id': 'yf', 'bar-size': '1 min' };
     const ask = (env?: NodeJS.ProcessEnv) =>
@@ -116,8 +116,8 @@ describe('fetching bars', () => {
   });
 });
 
-describe('fetching bars of Interactive Brokers', () => {
-  it('splits its requests as the Gateway demands', async () => {
+describe('historical_data_fetcher.py with Interactive Brokers', () => {
+  it('splits requests to respect the duration limits of IB Gateway', async () => {
     const gateway = await startIbGatewayStandIn({ prices: { 'BRK B': 500 } });
     try {
       const options = { 'provider-id': 'ib', port: String(gateway.port) };
@@ -145,7 +145,7 @@ describe('fetching bars of Interactive Brokers', () => {
   });
 });
 
-it('knows the same trading days as the server', async () => {
+it('has the same trading days and early closes as the server', async () => {
   const code = `
 from datetime import date
 from helper_lib.trading_calendar import days_between, is_trading_day, regular_close

@@ -1,4 +1,4 @@
-/** Tells what a provider's answer is worth, and gives answers their final form. */
+/** Classifies provider replies as empty or partial, and builds the final payload. */
 import type {
   HistoricalBarsPayload,
   HistoricalBarsRequest,
@@ -10,19 +10,19 @@ import type { MarketDataProvider } from './types';
 const noDataTexts =
   /no bars returned|returned no (historical )?bars|no data (available|returned|found)|data (doesn't|does not) exist for startdate|possibly delisted/i;
 
-/** There is nothing to serve, which is no fault of the provider. */
-export function saysNoData(message: string): boolean {
+/** Whether a message only says that there are no bars, which is no provider failure. */
+export function isNoDataMessage(message: string): boolean {
   return noDataTexts.test(message);
 }
 
-export function isEmptyAnswer({ data, error, warnings, cache }: ProviderBarsPayload): boolean {
+export function isEmptyPayload({ data, error, warnings, cache }: ProviderBarsPayload): boolean {
   if (data.length > 0) return false;
-  if (saysNoData([error, ...warnings].join(' '))) return true;
+  if (isNoDataMessage([error, ...warnings].join(' '))) return true;
   return Boolean(cache.empty) && !cache.errors && !cache.fetched;
 }
 
-/** It has bars but still lacks days. */
-export function isPartialAnswer({ data, cache }: ProviderBarsPayload): boolean {
+/** Whether there are bars, but some days are missing. */
+export function isPartialPayload({ data, cache }: ProviderBarsPayload): boolean {
   const lacksDays =
     Boolean(cache.missingDates?.length) ||
     Boolean(cache.unresolvedDates?.length) ||
@@ -30,7 +30,10 @@ export function isPartialAnswer({ data, cache }: ProviderBarsPayload): boolean {
   return data.length > 0 && lacksDays;
 }
 
-export function emptyAnswer(request: HistoricalBarsRequest, warning: string): ProviderBarsPayload {
+export function createEmptyPayload(
+  request: HistoricalBarsRequest,
+  warning: string,
+): ProviderBarsPayload {
   return {
     success: true,
     request,
@@ -43,8 +46,8 @@ export function emptyAnswer(request: HistoricalBarsRequest, warning: string): Pr
   };
 }
 
-/** Adds who answered. */
-export function signAnswer(
+/** Adds the provider's details and the fallback chain. */
+export function addProviderDetails(
   provider: MarketDataProvider,
   payload: ProviderBarsPayload,
   fallbackChain: MarketDataProviderId[],
@@ -60,8 +63,8 @@ export function signAnswer(
   };
 }
 
-/** With a provider when the request named that one, so that nobody else was asked. */
-export function failureAnswer(
+/** `provider` is set if the request named it, so that no other was asked. */
+export function createFailurePayload(
   request: HistoricalBarsRequest,
   fallbackChain: MarketDataProviderId[],
   warnings: string[],
@@ -95,11 +98,11 @@ export function failureAnswer(
   };
 }
 
-/** No provider can help, and the user should hear why. */
-export function refuseRequest(
+/** A failure that no provider can avoid, with a code and a message for the user. */
+export function createRefusalPayload(
   request: HistoricalBarsRequest,
   fallbackChain: MarketDataProviderId[],
   { error, code }: { error: string; code: string },
 ): HistoricalBarsPayload {
-  return { ...failureAnswer(request, fallbackChain, [error]), error, code };
+  return { ...createFailurePayload(request, fallbackChain, [error]), error, code };
 }

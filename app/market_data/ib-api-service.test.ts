@@ -15,7 +15,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A service whose interpreter runs this line; `$@` is the command line. */
+/** A service whose interpreter runs this shell line; `$@` is the command line. */
 function createService(line: string): IBApiService {
   const interpreter = path.join(folder, 'python');
   writeFileSync(interpreter, `#!/bin/sh\n${line}\n`);
@@ -32,7 +32,7 @@ it.each([
   ['', '1 M', '2026-03-03', '2026-03-31'],
   ['2026-03-02T20:00:00Z', '1Y', '2025-03-02', '2026-03-02'],
   ['no date', 'long', '2026-03-30', '2026-03-31'],
-])('reads the end %j and the duration %j', async (end, duration, first, last) => {
+])('parses the end %j and the duration %j', async (end, duration, first, last) => {
   const service = createService(`printf '["%s"]' "$*"`);
   const [line] = await service.getHistoricalData('AAPL', '1 day', duration, 'TRADES', end);
   expect(line).toMatch(
@@ -46,6 +46,6 @@ it.each([
   [`echo '{"success":false,"error":"No bars."}'`, 'No bars.'],
   ['echo oops', 'Failed to parse historical data from Python script.'],
   ['echo broken >&2; exit 2', 'Python script failed: broken'],
-])('fails after %j', async (line, message) => {
+])('rejects when the script runs %j', async (line, message) => {
   await expect(createService(line).getHistoricalData('AAPL')).rejects.toThrow(message);
 });

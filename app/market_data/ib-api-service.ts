@@ -1,4 +1,7 @@
-/** An older way to bars of the past, kept for callers outside: the fetcher script, bars alone. */
+/**
+ * Legacy API for historical bars, kept for external callers. Runs the fetcher script and returns
+ * only the bars.
+ */
 import path from 'node:path';
 import { createLogger } from '../platform/logger';
 import { runToCompletion, type RunResult } from '../platform/run-to-completion';
@@ -9,14 +12,14 @@ import type { MarketBar } from '../shared/market-bars';
 const logger = createLogger('MarketData');
 const TIMEOUT_MS = 300_000;
 
-/** YYYYMMDD or any date and time; otherwise now. */
+/** Parses YYYYMMDD or any date and time. Returns the current time for anything else. */
 function readEnd(text: string, now: number): Date {
   const [, year, month, day] = /^(\d{4})(\d\d)(\d\d)$/.exec(text) ?? [];
   const end = new Date(year ? `${year}-${month}-${day}T12:00:00Z` : text);
   return Number.isNaN(end.getTime()) ? new Date(now) : end;
 }
 
-/** `3 M` before the end. A unit that isn't Y, M or W counts days. */
+/** Subtracts a duration such as `3 M`. Units other than Y, M and W count as days. */
 function subtractDuration(end: Date, duration: string): Date {
   const [, digits = '1', unit = 'D'] = /^\s*(\d+)\s*([a-z]+)/i.exec(duration) ?? [];
   const count = Number(digits);

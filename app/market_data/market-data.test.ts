@@ -1,4 +1,4 @@
-/** The whole way of a request: through the providers' scripts to their sources and back. */
+/** Requests bars through the providers' real scripts from stand-ins of their sources. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -12,7 +12,7 @@ let dataRoot: string;
 let router: MarketDataRouter;
 const failures: string[] = [];
 
-/** Where nobody listens. */
+/** Returns a port that refuses connections. */
 async function findClosedPort(): Promise<number> {
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -31,7 +31,7 @@ beforeAll(async () => {
     IB_PORT: String(await findClosedPort()),
   };
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
-  // The folders are fixed when this loads.
+  // Imported late, because the data folders are resolved on load.
   const { createMarketDataProviders, createMarketDataRouter } = await import('.');
   router = createMarketDataRouter({
     providers: createMarketDataProviders(),
@@ -56,7 +56,7 @@ const days = { startDate: '2025-03-03', endDate: '2025-03-04', barSize: '1 day' 
 const connectionFailure =
   /^Interactive Brokers: API connection failed at 127\.0\.0\.1:\d+: .*Connect call failed/;
 
-test('bars come from the first source that has them, and then from the cache', async () => {
+test('falls back to the first source with bars, then reads them from the cache', async () => {
   feed.failNext({ status: 429, body: 'Too Many Requests' });
   const request = { ...days, symbol: 'AAPL' };
   const answer = await router.getHistoricalBars(request);
@@ -80,7 +80,7 @@ test('bars come from the first source that has them, and then from the cache', a
   expect((await fetch(feed.url)).status).toBe(418);
 });
 
-test('when no source serves, each says why', async () => {
+test('when all sources fail, the warnings list the reason of each', async () => {
   feed.failNext({ status: 200, body: '<html>' });
   feed.failNext({ status: 403, body: '{"message":"forbidden."}' });
   const answer = await router.getHistoricalBars({ ...days, symbol: 'MSFT' });

@@ -7,10 +7,10 @@ import type {
 import type { MarketBar } from '../shared/market-bars';
 import type { MarketDataProviderId } from '../shared/market-data-providers';
 import { etDateOf } from '../shared/market-time';
-import { signAnswer } from './historical-payloads';
+import { addProviderDetails } from './historical-payloads';
 import type { MarketDataProvider } from './types';
 
-export interface ProviderAnswer {
+export interface ProviderReply {
   provider: MarketDataProvider;
   payload: ProviderBarsPayload;
 }
@@ -21,13 +21,13 @@ function unique(texts: string[]): string[] {
   return [...new Set(texts)].filter(Boolean);
 }
 
-/** Bars of another length, which a provider may send in place of the wanted ones, don't mix. */
-function keepOneBarSize(answers: ProviderAnswer[]): ProviderAnswer[] {
-  const secondsOf = ({ payload }: ProviderAnswer) => barSizeToSeconds(payload.request['barSize']);
-  return answers.filter((answer) => secondsOf(answer) === secondsOf(answers[0]!));
+/** Drops replies with another bar size than the first. Providers may return a fallback size. */
+function keepOneBarSize(replies: ProviderReply[]): ProviderReply[] {
+  const secondsOf = ({ payload }: ProviderReply) => barSizeToSeconds(payload.request['barSize']);
+  return replies.filter((reply) => secondsOf(reply) === secondsOf(replies[0]!));
 }
 
-/** The days that an answer lacks, if all of them are days whose prices the provider has lost. */
+/** Returns the missing days if the provider has lost the prices of all of them, otherwise null. */
 export function findLostDates({ cache }: ProviderBarsPayload): string[] | null {
   const { lostDates = [], missingDates = [], unresolvedDates = [] } = cache;
   const lacksOthers = missingDates.length > 0 || unresolvedDates.length > lostDates.length;
@@ -43,25 +43,24 @@ function mergeBars(payloads: ProviderBarsPayload[]): MarketBar[] {
   if (payloads.length === 1) return payloads[0]!.data;
   const bars = new Map<string, MarketBar>();
   for (const { data } of payloads) for (const bar of data) bars.set(bar.date, bar);
-  // All dates are UTC with milliseconds, so their texts sort by time.
+  // All dates are ISO strings in UTC with milliseconds, so they sort chronologically.
   return [...bars.values()].sort((a, b) => (a.date < b.date ? -1 : 1));
 }
 
 function tradingDatesOf(bars: MarketBar[]): string[] {
-  // New York is whole hours behind UTC: the bars of one hour share their date.
+  // New York's UTC offset is whole hours, so all bars of a UTC hour have the same ET date.
   const hours = new Set(bars.map((bar) => bar.date.slice(0, 13)));
   return [...hours].map((hour) => etDateOf(`${hour}:00:00.000Z`) ?? '');
 }
 
 /**
- * Makes one answer of those that each lack some days. Where two providers have a bar, the later one
- * in the chain is believed.
+ * Merges partial replies. Where two providers have the same bar, the later one in the chain wins.
  */
-export function mergeAnswers(
-  answers: [ProviderAnswer, ...ProviderAnswer[]],
+export function mergeReplies(
+  replies: [ProviderReply, ...ProviderReply[]],
   fallbackChain: MarketDataProviderId[],
 ): HistoricalBarsPayload {
-  const merged = keepOneBarSize(answers);
+  const merged = keepOneBarSize(replies);
   const payloads = merged.map(({ payload }) => payload);
   const last = merged.at(-1)!;
   const data = mergeBars(payloads);
@@ -80,7 +79,7 @@ export function mergeAnswers(
     .sort();
 
   return {
-    ...signAnswer(last.provider, last.payload, fallbackChain),
+    ...addProviderDetails(last.provider, last.payload, fallbackChain),
     success: true,
     data,
     count: data.length,

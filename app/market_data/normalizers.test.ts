@@ -3,7 +3,7 @@ import { normalizeBar, normalizeTick } from './normalizers';
 
 const prices = { o: 1, h: 2, l: 0.5, c: 1.5 };
 
-test('a bar reads from the short and the long names, in seconds or milliseconds', () => {
+test('reads bars with short or long field names, and times in seconds or milliseconds', () => {
   const bar = { date: '2023-11-14T22:13:20.000Z', open: 1, high: 2, low: 0.5, close: 1.5 };
   for (const t of [1_700_000_000, 1_700_000_000_000]) {
     expect(normalizeBar({ t, ...prices })).toEqual({ ...bar, volume: 0 });
@@ -14,12 +14,12 @@ test('a bar reads from the short and the long names, in seconds or milliseconds'
 
 test.each([
   ['no time', { ...prices }],
-  ['a time that is none', { date: 'soon', ...prices }],
+  ['an invalid time', { date: 'soon', ...prices }],
   ['a time of another type', { date: [2024], ...prices }],
   ['a missing low', { t: 1, ...prices, l: null }],
-  ['an empty open, though a second name holds one', { t: 1, ...prices, open: '' }],
-  ['nothing at all', null],
-])('a bar with %s is none', (_fault, raw) => {
+  ['an empty open, although an alias holds one', { t: 1, ...prices, open: '' }],
+  ['no fields', null],
+])('returns null for a bar with %s', (_fault, raw) => {
   expect(normalizeBar(raw)).toBeNull();
 });
 
@@ -34,7 +34,7 @@ test.each([
   expect(bar?.prevClose).toBe(expected);
 });
 
-test('figures that say nothing are left out', () => {
+test('omits empty and invalid quote fields', () => {
   const raw = { t: 1, ...prices, bid: 0, ask: -1, marketHours: '', change: 'x', cp: -100 };
   expect(Object.keys(normalizeBar(raw) ?? {}).slice(6)).toEqual(['changePercent']);
   expect(normalizeBar({ t: 1, ...prices, market_hours: 0 })).toHaveProperty('marketHours', 0);

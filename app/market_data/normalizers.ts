@@ -1,4 +1,4 @@
-/** Reads the bars and ticks of all sources, each with its own names, into one form. */
+/** Normalizes the bars and ticks of all sources, which use different field names. */
 import type { MarketBar, MarketTick } from '../shared/market-bars';
 import { firstPresent, safeIsoDate, toFiniteNumberOrNull } from '../shared/value-readers';
 
@@ -43,7 +43,7 @@ function readNumber(raw: RawRecord, keys: readonly string[]): number | null {
   return toFiniteNumberOrNull(firstPresent(raw, keys));
 }
 
-/** Above it a number is in milliseconds since 1970, otherwise in seconds. */
+/** Larger timestamps are in milliseconds since 1970, others in seconds. */
 const LARGEST_SECONDS = 1e11;
 
 function readTime(raw: RawRecord): string | null {
@@ -56,7 +56,7 @@ function positive(value: number | null): number | null {
   return value !== null && value > 0 ? value : null;
 }
 
-/** The close before today: as given, else worked out from the change since. */
+/** The previous close as sent, or else calculated from the change since then. */
 function readPreviousClose(raw: RawRecord, price: number): number | null {
   const explicit = positive(readNumber(raw, names.prevClose));
   if (explicit !== null) return explicit;
@@ -73,7 +73,7 @@ type QuoteFigures = Omit<
   'date' | 'open' | 'high' | 'low' | 'close' | 'volume' | 'prevClose'
 >;
 
-/** Adds the figures that the source sent. Prices count only above 0. */
+/** Copies the quote fields that the source sent. Prices must be above 0. */
 function addQuoteFigures(target: QuoteFigures, raw: RawRecord): void {
   for (const figure of [
     'change',
@@ -92,7 +92,7 @@ function addQuoteFigures(target: QuoteFigures, raw: RawRecord): void {
   if (marketHours !== null && marketHours !== '') target.marketHours = marketHours;
 }
 
-/** Null without a time or one of the four prices. */
+/** Returns null without a time or one of the four prices. */
 export function normalizeBar(source: object | null | undefined): MarketBar | null {
   const raw = (source ?? {}) as RawRecord;
   const date = readTime(raw);
@@ -111,7 +111,7 @@ export function normalizeBar(source: object | null | undefined): MarketBar | nul
   return bar;
 }
 
-/** Null without a time or a price. */
+/** Returns null without a time or a price. */
 export function normalizeTick(source: object | null | undefined): MarketTick | null {
   const raw = (source ?? {}) as RawRecord;
   const date = readTime(raw);

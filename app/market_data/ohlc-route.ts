@@ -8,15 +8,15 @@ import { etDateOf } from '../shared/market-time';
 import type { OhlcData, OhlcDataFailure } from '../shared/ohlc-data';
 import { readText, toBooleanFlag } from '../shared/value-readers';
 import { createLogger } from '../platform/logger';
-import { isWithoutBarsYet } from './ohlc-session';
+import { canLackBars } from './ohlc-session';
 import { readTexts } from './read-texts';
-import type { RouteAnswer, RouteContext } from './route-context';
+import type { MarketDataRoute, RouteContext } from './route-context';
 import { sendBars } from './send-bars';
 
 const logger = createLogger('MarketData');
 const debugLogger = createLogger('OHLC DEBUG');
 
-/** Unlike elsewhere, only the word itself switches something on. */
+/** Unlike `toBooleanFlag`, accepts only "true". */
 function isTrue(value: unknown): boolean {
   return readText(value).toLowerCase() === 'true';
 }
@@ -53,14 +53,14 @@ function readRequest(query: Request['query'], symbol: string, barSize: string, d
   } satisfies HistoricalBarsRequest;
 }
 
-/** What a helper program wrote about its failure tells more than the message. */
-function describe(error: unknown): string {
+/** Prefers the error's details, such as the output of a helper script, to its message. */
+function describeFailure(error: unknown): string {
   const details = error instanceof AppError ? error.details : undefined;
   return typeof details === 'string' && details ? details : errorMessage(error, 'Unknown error');
 }
 
-function explain({ success, data, warnings }: HistoricalBarsPayload, date: string): string[] {
-  // A day whose session is still to come needs no explanation.
+function listWarnings({ success, data, warnings }: HistoricalBarsPayload, date: string): string[] {
+  // Failures get here only for a day that has no bars (yet), which needs no warning.
   if (!success) return [];
   if (data.length > 0) return warnings;
   const explained = [...warnings];
@@ -77,7 +77,7 @@ function toOhlcData(
   asked: Pick<OhlcData, 'symbol' | 'barSize' | 'duration' | 'timestamp'> & { date: string },
 ): OhlcData {
   const { data, request, provider, providerLabel, dataMode, dataDelay, fallbackChain } = payload;
-  const warnings = explain(payload, asked.date);
+  const warnings = listWarnings(payload, asked.date);
   return {
     success: true,
     ...asked,
@@ -95,24 +95,27 @@ function toOhlcData(
   };
 }
 
-/** The bars of one trading day, for charts and quotes. A failure answers with status 200. */
-export const answerOhlcData: RouteAnswer = async (context, request, reply, signal) => {
+/**
+ * Returns the bars of one trading day, for charts and quotes. A failed fetch has status 200 and
+ * `success` false.
+ */
+export const handleOhlcData: MarketDataRoute = async (context, request, reply, signal) => {
   const { query, params } = request;
   const today = etDateOf(context.now())!;
   const symbol = readText(params['symbol']) || 'NVDA';
-  const askedDate = normalizeDateInput(query['date']);
+  const requestedDate = normalizeDateInput(query['date']);
   const asked = {
     symbol: symbol.toUpperCase(),
     barSize: readText(query['barSize']) || '30 secs',
     duration: readText(query['duration']) || '1 D',
     timestamp: new Date(context.now()).toISOString(),
   };
-  if (asked.symbol === 'ALL' || askedDate === ALL_DATES) {
+  if (asked.symbol === 'ALL' || requestedDate === ALL_DATES) {
     const selection: OhlcData = {
       success: true,
       ...asked,
       symbol,
-      date: askedDate,
+      date: requestedDate,
       mode: 'aggregate',
       data: [],
       count: 0,
@@ -122,7 +125,7 @@ export const answerOhlcData: RouteAnswer = async (context, request, reply, signa
     return;
   }
 
-  let date = askedDate;
+  let date = requestedDate;
   let payload: HistoricalBarsPayload | undefined;
   try {
     date ??= (await findDateOfLastTrade(context)) ?? today;
@@ -132,7 +135,7 @@ export const answerOhlcData: RouteAnswer = async (context, request, reply, signa
     if (!payload.success) {
       const reason = payload.error || payload.warnings[0] || 'Failed to fetch OHLC data';
       const { code } = payload;
-      if (code || !isWithoutBarsYet({ ...day, date }, context.now())) {
+      if (code || !canLackBars({ ...day, date }, context.now())) {
         throw new AppError(reason, { code });
       }
       logger.info(`No bars of ${asked.symbol} for ${date} yet: ${reason}`);
@@ -148,7 +151,7 @@ export const answerOhlcData: RouteAnswer = async (context, request, reply, signa
     const failure: OhlcDataFailure = {
       success: false,
       error: 'Failed to fetch OHLC data',
-      details: describe(error),
+      details: describeFailure(error),
       ...(error instanceof AppError && error.code ? { code: error.code } : {}),
       symbol: asked.symbol,
       date,

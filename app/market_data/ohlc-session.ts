@@ -8,15 +8,15 @@ export interface OhlcDay {
   date: string;
   barSize: string;
   extendedHours: boolean;
-  /** The session's own opening time when left out. */
+  /** Defaults to the session's open. */
   startTime?: string | undefined;
 }
 
 /**
- * Whether a day can have no bars, so that a failure to fetch them is of no account: the market is
- * closed that day, or its session is still to come.
+ * Whether a day can't have bars, so that a failed fetch is no error: the market is closed that day,
+ * or the session hasn't started yet.
  */
-export function isWithoutBarsYet(day: OhlcDay, now: number): boolean {
+export function canLackBars(day: OhlcDay, now: number): boolean {
   const isIntraday = !/\b(days?|weeks?|wks?|months?)\b/i.test(day.barSize);
   if (!isIntraday || isCryptoPair(day.symbol)) return false;
   const today = etDateOf(now)!;

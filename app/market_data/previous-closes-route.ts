@@ -8,7 +8,7 @@ import { etDateOf } from '../shared/market-time';
 import { normalizeSymbolList } from '../shared/symbols';
 import { readText, toBooleanFlag } from '../shared/value-readers';
 import { readTexts } from './read-texts';
-import type { RouteAnswer } from './route-context';
+import type { MarketDataRoute } from './route-context';
 
 const logger = createLogger('MarketData');
 
@@ -26,8 +26,8 @@ function readBody(body: Record<string, unknown>, today: string) {
   return { symbols, date };
 }
 
-/** The last close of one day for each of a list of symbols, asked for one after another. */
-export const answerPreviousCloses: RouteAnswer = async (context, request, reply, signal) => {
+/** Returns the last close of one day for a list of symbols, which are fetched one at a time. */
+export const handlePreviousCloses: MarketDataRoute = async (context, request, reply, signal) => {
   const body = ((request as Request<object, unknown, unknown>).body ?? {}) as Record<
     string,
     unknown

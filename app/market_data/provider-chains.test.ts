@@ -8,7 +8,7 @@ const withoutIb = getMarketDataConfig({ BROKER_PROFILE: 'alpaca' });
 
 const all = 'ib yf alpaca';
 test.each<[ProviderChoice, string[]]>([
-  // Realtime and historical for customers of Interactive Brokers, then for all others.
+  // Chains for realtime and historical data with IB as the broker, then without.
   [{}, ['ib yf', all, 'yf', 'yf alpaca']],
   [{ provider: 'auto', dataMode: 'live' }, ['ib yf', all, 'yf', 'yf alpaca']],
   [{ provider: 'Alpaca' }, ['alpaca', 'alpaca', 'alpaca', 'alpaca']],
@@ -19,7 +19,7 @@ test.each<[ProviderChoice, string[]]>([
   [{ symbol: 'btc-usd' }, ['yf', 'yf alpaca', 'yf', 'yf alpaca']],
   [{ symbol: 'BTC-USD', dataProvider: 'alpaca' }, Array(4).fill('yf alpaca')],
   [{ symbol: 'BTC-USD', provider: 'ib' }, ['ib', 'ib', 'ib', 'ib']],
-])('%j', (request, chains) => {
+])('resolves the provider chains of %j', (request, chains) => {
   const resolved = [withIb, withoutIb].flatMap((config) =>
     (['realtime', 'historical'] as const).map((capability) =>
       resolveProviderChain(capability, request, config).join(' '),
@@ -28,14 +28,14 @@ test.each<[ProviderChoice, string[]]>([
   expect(resolved).toEqual(chains);
 });
 
-test('providers are known by many names', () => {
+test('recognizes providers by their aliases', () => {
   const names = ['Interactive Brokers', 'Yahoo Finance', 'YF', 'Alpaca Market Data', ' ib '];
   expect(names.map(findProviderId)).toEqual(['ib', 'yf', 'yf', 'alpaca', 'ib']);
   const unknown = ['', 'simulation', 'constructor', undefined, ['ib']];
   expect(unknown.map(findProviderId)).toEqual(unknown.map(() => null));
 });
 
-test('Interactive Brokers comes first only for its own customers', () => {
+test('Interactive Brokers comes first only if it is the broker', () => {
   const profiles = [undefined, '', 'IB', 'ib', 'simulation'].map(
     (BROKER_PROFILE) => getMarketDataConfig({ BROKER_PROFILE }).routes.realtime[0],
   );

@@ -1,4 +1,4 @@
-/** Finds out which providers a request means, in order of preference. */
+/** Resolves the providers of a request, in order of preference. */
 import type {
   MarketDataCapability,
   MarketDataProviderId,
@@ -23,7 +23,7 @@ const otherNames = new Map<string, MarketDataProviderId>([
   ['alpacamarketdata', 'alpaca'],
 ]);
 
-/** The provider that a name such as "Yahoo Finance" or "IBKR" means, or null. */
+/** Returns the provider for a name or alias such as "Yahoo Finance" or "IBKR", or null. */
 export function findProviderId(name: unknown): MarketDataProviderId | null {
   const word = readText(name)
     .trim()
@@ -47,7 +47,7 @@ function chainFor(
   return isDelayed ? routes.delayed : routes.historical;
 }
 
-/** Some of the providers may not serve the capability. */
+/** Doesn't check whether the providers support the capability. */
 export function resolveProviderChain(
   capability: MarketDataCapability,
   request: ProviderChoice,
@@ -58,6 +58,6 @@ export function resolveProviderChain(
   const chain = chainFor(capability, request, routes);
   const isPairWithBars =
     isCryptoPair(request.symbol ?? '') && ['realtime', 'historical'].includes(capability);
-  // Interactive Brokers knows the pairs under other names.
+  // Interactive Brokers uses other symbols for crypto pairs.
   return isPairWithBars ? ['yf', ...chain.filter((id) => id !== 'yf' && id !== 'ib')] : chain;
 }

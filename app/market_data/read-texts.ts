@@ -1,6 +1,6 @@
 import { readText } from '../shared/value-readers';
 
-/** Those of the fields that hold a text, trimmed. */
+/** Returns the fields that hold non-empty strings, trimmed. */
 export function readTexts<Field extends string>(
   source: Record<string, unknown>,
   fields: Field[],

@@ -3,16 +3,16 @@ import type { HistoricalBarsSource } from './types';
 
 export interface RouteContext {
   router: HistoricalBarsSource;
-  /** The user's trades at the active broker; without `loadTrades` where none are kept. */
+  /** The user's trades at the active broker. `loadTrades` is missing if they aren't stored. */
   getTradingPerformanceContext: () => {
-    /** `days` are all that have trades, the newest first. */
+    /** `days` are all days with trades, newest first. */
     loadTrades?: (period: { date: string }) => Promise<{ days: string[] }>;
   };
   now: () => number;
 }
 
-/** The signal aborts when the client goes away. */
-export type RouteAnswer = (
+/** The signal aborts when the client disconnects. */
+export type MarketDataRoute = (
   context: RouteContext,
   request: Request,
   reply: Response,

@@ -9,7 +9,7 @@ import type { MarketDataProvider } from './types';
 
 const labels = { ib: 'Interactive Brokers', yf: 'YF', alpaca: 'Alpaca', simulation: 'Simulation' };
 
-/** Bars at 10:00 in New York on the given days of January 2024, worth what `price` says. */
+/** Bars at 10:00 ET on the given days of January 2024. */
 function barsOf(days: number[], price = 1) {
   return days.map((day) => {
     const date = `2024-01-0${day}T15:00:00.000Z`;
@@ -39,13 +39,13 @@ function refusal(error: string, more: Partial<ProviderBarsPayload> = {}): Provid
   return payload([], { success: false, error, ...more });
 }
 
-/** Who was asked, and what the one who watches the connections was told. */
+/** Calls of the providers and of the connection hooks, in order. */
 let events: string[] = [];
 beforeEach(() => {
   events = [];
 });
 
-interface Situation {
+interface Scenario {
   ib?: ProviderBarsPayload | Error;
   yf?: ProviderBarsPayload | Error;
   alpaca?: ProviderBarsPayload | Error;
@@ -54,7 +54,7 @@ interface Situation {
   broker?: string;
 }
 
-function createRouter({ runtime = {}, missing = {}, broker = 'ib', ...answers }: Situation = {}) {
+function createRouter({ runtime = {}, missing = {}, broker = 'ib', ...answers }: Scenario = {}) {
   const providers = (['ib', 'yf', 'alpaca'] as const).map((id): MarketDataProvider => {
     const identity = {
       label: labels[id],
@@ -101,7 +101,7 @@ function createRouter({ runtime = {}, missing = {}, broker = 'ib', ...answers }:
 
 const chain = ['ib', 'yf', 'alpaca'];
 
-test('the first complete answer wins, past providers that are down or lack days', async () => {
+test('returns the first complete reply, after unavailable providers and partial replies', async () => {
   const ping = 'IB service ping did not report an active connection.';
   const down = createRouter({
     runtime: { ib: { available: false, error: ping } },
@@ -137,7 +137,7 @@ test('the first complete answer wins, past providers that are down or lack days'
   ]);
 });
 
-test('partial answers make one, and the later provider is believed where both have a bar', async () => {
+test('merges partial replies, and the later provider wins where both have a bar', async () => {
   const router = createRouter({
     ib: payload([2, 4], {
       cache: { missingDates: ['2024-01-03', '2024-01-05'], cachedDates: ['2024-01-02'] },
@@ -168,12 +168,12 @@ test('partial answers make one, and the later provider is believed where both ha
   expect(events.at(-1)).toBe('alpaca works');
 });
 
-test('where a provider has lost a single day, the next one fills that day alone', async () => {
+test('fetches only the lost day of a provider from the next one', async () => {
   const lost = { lostDates: ['2024-01-03'], unresolvedDates: ['2024-01-03'], errors: 1 };
   const cache = { ...lost, fetchedDates: ['2024-01-02', '2024-01-04'] };
   const yf = payload([2, 4], { cache, warnings: ['YF has no prices for 2024-01-03.'] });
   const whole = payload([], { data: barsOf([2, 3, 4], 7) });
-  const ask = (alpaca: Situation['alpaca']) =>
+  const ask = (alpaca: Scenario['alpaca']) =>
     createRouter({ broker: 'alpaca', yf, alpaca }).getHistoricalBars({ symbol: 'MU' });
   expect(await ask(whole)).toMatchObject({
     data: [...barsOf([2]), ...barsOf([3], 7), ...barsOf([4])],
@@ -188,7 +188,7 @@ test('where a provider has lost a single day, the next one fills that day alone'
   });
 });
 
-test('a symbol that nobody can serve is refused, and no provider is blamed for it', async () => {
+test('returns an error for an unsupported symbol without reporting a provider failure', async () => {
   const error = "7203.T trades outside New York's hours.";
   const yf = refusal(error, { code: 'UNSUPPORTED_SYMBOL' });
   const router = createRouter({ broker: 'alpaca', yf, alpaca: payload([]) });
@@ -199,7 +199,7 @@ test('a symbol that nobody can serve is refused, and no provider is blamed for i
   expect(events).toEqual(['yf 7203.T', 'yf 7203.T']);
 });
 
-test('where Python is missing that is the error, since no provider can do without', async () => {
+test('returns the error that Python is missing without asking other providers', async () => {
   const error = 'Nimbrel needs Python 3.9 or newer.';
   const missing = new AppError(error, { code: PYTHON_MISSING });
   const router = createRouter({ broker: 'alpaca', yf: missing });
@@ -208,7 +208,7 @@ test('where Python is missing that is the error, since no provider can do withou
   expect(events).toEqual(['yf AAPL']);
 });
 
-test('merged answers without a gap warn of nothing', async () => {
+test('merged replies without missing days have no warnings', async () => {
   const router = createRouter({
     ib: payload([2], { cache: { missingDates: ['2024-01-03'] }, warnings: ['a day is missing'] }),
     yf: payload([3], { cache: { missingDates: ['2024-01-02'] }, warnings: ['a day is missing'] }),
@@ -217,7 +217,7 @@ test('merged answers without a gap warn of nothing', async () => {
   expect(answer).toMatchObject({ provider: 'ib+yf', warnings: [], cache: { missingDates: [] } });
 });
 
-test('bars of another length, sent in place of the wanted ones, are not mixed in', async () => {
+test('does not merge bars of different sizes', async () => {
   const missing = { cache: { missingDates: ['2024-01-05'] } };
   const router = createRouter({
     ib: payload([2], { ...missing, request: { barSize: '5 secs' } }),
@@ -232,9 +232,9 @@ test('bars of another length, sent in place of the wanted ones, are not mixed in
 });
 
 const noBars = { success: true, data: [], count: 0, fallbackChain: chain };
-test.each<[string, Situation, object, string[]]>([
+test.each<[string, Scenario, object, string[]]>([
   [
-    'the last empty answer stands when nobody has bars',
+    'returns the last empty reply if no provider has bars',
     {
       ib: payload([]),
       yf: payload([], { warnings: ['YF returned no bars'] }),
@@ -244,13 +244,13 @@ test.each<[string, Situation, object, string[]]>([
     ['alpaca works'],
   ],
   [
-    'an error that says there is no data is an empty answer',
+    'treats a "no data" error as an empty reply',
     { ib: new Error('No data returned for AAPL') },
     { ...noBars, provider: 'ib', warnings: ['No data returned for AAPL'], dataMode: 'historical' },
     ['yf failed: out of order', 'alpaca failed: out of order', 'ib works'],
   ],
   [
-    'so is a refusal that says so, or counts nothing but empty days',
+    'treats a failed reply as empty if it says "no data" or has only empty days',
     {
       ib: refusal('', { warnings: ['$AAPL: possibly delisted'] }),
       yf: refusal('nothing there', { cache: { empty: 2, errors: 0, fetched: 0 } }),
@@ -259,7 +259,7 @@ test.each<[string, Situation, object, string[]]>([
     ['alpaca failed: out of order', 'yf works'],
   ],
   [
-    'it is a failure when nobody could serve',
+    'fails if no provider could serve',
     {
       ib: new Error('not connected'),
       missing: { yf: ['bridge', 'script.py'] },
@@ -280,36 +280,36 @@ test.each<[string, Situation, object, string[]]>([
     },
     ['ib failed: not connected', 'alpaca failed: no key'],
   ],
-])('%s', async (_case, situation, answer, told) => {
-  const router = createRouter(situation);
+])('%s', async (_case, scenario, answer, expectedEvents) => {
+  const router = createRouter(scenario);
   expect(await router.getHistoricalBars({ symbol: 'AAPL' })).toMatchObject(answer);
-  expect(events.filter((event) => /works|failed/.test(event))).toEqual(told);
+  expect(events.filter((event) => /works|failed/.test(event))).toEqual(expectedEvents);
 });
 
-test.each<[string, Situation, object]>([
+test.each<[string, Scenario, object]>([
   [
-    'its refusal',
+    'a failed reply',
     { alpaca: refusal('bad key', { warnings: ['a day is missing'] }) },
     { success: false, error: 'bad key', warnings: ['a day is missing', 'Alpaca: bad key'] },
   ],
   [
-    'its error',
+    'an error',
     { alpaca: new Error('timed out') },
     { success: false, error: 'Alpaca: timed out', warnings: ['Alpaca: timed out'] },
   ],
   [
-    'its partial answer',
+    'a partial reply',
     { alpaca: payload([2], { cache: { errors: 1 } }) },
     { success: true, data: barsOf([2]), cache: { errors: 1 } },
   ],
-  ['its lack of bars', { alpaca: refusal('No data found') }, { success: true, data: [] }],
+  ['a reply without bars', { alpaca: refusal('No data found') }, { success: true, data: [] }],
   [
-    'that it is unavailable',
+    'an unavailable provider',
     { missing: { alpaca: ['key'] } },
     { success: false, error: 'Alpaca is unavailable.', warnings: ['Alpaca is unavailable.'] },
   ],
-])('a provider asked for by name answers alone: %s', async (_case, situation, answer) => {
-  const router = createRouter(situation);
+])('a provider that the request names has no fallback: %s', async (_case, scenario, answer) => {
+  const router = createRouter(scenario);
   const identity = { provider: 'alpaca', providerLabel: 'Alpaca', fallbackChain: ['alpaca'] };
   expect(
     await router.getHistoricalBars({ symbol: 'AAPL', provider: 'Alpaca market data' }),
@@ -317,7 +317,7 @@ test.each<[string, Situation, object]>([
   expect(events.join()).not.toMatch(/ib|yf/);
 });
 
-test('what is no symbol reaches no provider, and an aborted request blames none', async () => {
+test('rejects invalid symbols without asking a provider, and reports no failure after an abort', async () => {
   const router = createRouter({ ib: new Error('ended') });
   for (const symbol of ['', '..', '--help', 'CL=F', 'AA\0PL']) {
     const answer = await router.getHistoricalBars({ symbol });
@@ -328,10 +328,10 @@ test('what is no symbol reaches no provider, and an aborted request blames none'
   expect(events).toEqual(['ib AAPL']);
 });
 
-test('a live subscription gets the first provider that can serve', () => {
+test('selects the first available provider for a live subscription', () => {
   const blocked = { ib: { blocked: true, error: 'lost' } };
-  const select = (situation: Situation, request = {}) => {
-    const { provider, ...rest } = createRouter(situation).selectRealtimeProvider({
+  const select = (scenario: Scenario, request = {}) => {
+    const { provider, ...rest } = createRouter(scenario).selectRealtimeProvider({
       symbol: 'AAPL',
       ...request,
     });
@@ -353,7 +353,7 @@ test('a live subscription gets the first provider that can serve', () => {
   expect(select({}, { symbol: 'BTC-USD', dataProvider: 'alpaca' }).provider).toBe('yf');
 });
 
-test('the status tells who serves what, and who is down', () => {
+test('the status report lists the routes and failures of the providers', () => {
   const errorAt = '2024-01-02T15:00:00.000Z';
   const lost = { available: false, status: 'disconnected', error: 'lost', errorAt } as const;
   const report = createRouter({ runtime: { ib: lost } }).providerStatus();

@@ -14,7 +14,7 @@ import type {
 import { normalizeSymbol } from '../shared/symbols';
 import { getMarketDataConfig } from './config';
 import { fetchAlongChain, fetchFromProvider } from './fetch-along-chain';
-import { refuseRequest } from './historical-payloads';
+import { createRefusalPayload } from './historical-payloads';
 import { findProviderId, resolveProviderChain } from './provider-chains';
 import type {
   HistoricalBarsSource,
@@ -32,8 +32,8 @@ export interface MarketDataRouterOptions extends MarketDataHooks {
 }
 
 /**
- * The one way to market data: knows which providers serve a request, in which order, and which of
- * them can serve now. It keeps nothing, so changed settings hold from the next call on.
+ * Entry point to market data. Resolves which providers may serve a request, in which order, and
+ * which are available. Keeps no state, so changed settings apply from the next call.
  */
 export class MarketDataRouter implements RealtimeProviderSelector, HistoricalBarsSource {
   private readonly options: Required<MarketDataRouterOptions>;
@@ -117,7 +117,7 @@ export class MarketDataRouter implements RealtimeProviderSelector, HistoricalBar
     const symbol = normalizeSymbol(request.symbol);
     if (!/^[A-Z0-9]/.test(symbol)) {
       const error = `"${request.symbol ?? ''}" is not a symbol.`;
-      return refuseRequest(request, [], { error, code: UNSUPPORTED_SYMBOL });
+      return createRefusalPayload(request, [], { error, code: UNSUPPORTED_SYMBOL });
     }
     const chain = this.findProviders('historical', request);
     const chainRequest = {

@@ -28,14 +28,14 @@ const empty = { ...served, data: [], count: 0 };
 const failed = { ...empty, success: false, error: 'nobody answers', warnings: ['YF: down'] };
 
 let answer: HistoricalBarsPayload;
-let asked: HistoricalBarsRequest[];
+let requests: HistoricalBarsRequest[];
 /** A Tuesday evening in New York, already Wednesday in UTC. */
 let now: string;
 let tradeDates: string[] | Error | null;
-const gone = vi.fn();
+const onAbort = vi.fn();
 const routeError = vi.fn();
 beforeEach(() => {
-  [answer, asked, now, tradeDates] = [served, [], '2024-03-05 20:30', null];
+  [answer, requests, now, tradeDates] = [served, [], '2024-03-05 20:30', null];
 });
 
 const { application, httpServer } = createHttpApplication();
@@ -45,8 +45,8 @@ beforeAll(async () => {
   registerMarketDataRoutes(application, {
     router: {
       async getHistoricalBars(request, signal) {
-        asked.push(request);
-        if (request.symbol === 'SLOW') await once(signal!, 'abort').then(gone);
+        requests.push(request);
+        if (request.symbol === 'SLOW') await once(signal!, 'abort').then(onAbort);
         signal?.throwIfAborted();
         return request.symbol === 'NONE' ? empty : answer;
       },
@@ -81,13 +81,13 @@ const ohlc = 'trading-monitor/ohlc-data';
 const span = (startDate: string, endDate: string, barSize = '1 min') =>
   `${historical}/aapl?${new URLSearchParams({ startDate, endDate, barSize }).toString()}`;
 
-test('a span of days reaches the router as asked, and its payload comes back whole', async () => {
+test('historical-bars passes its query to the router and returns the payload', async () => {
   const query = 'startDate=2024/03/01&endDate=20240305&extendedHours=0&startTime=10:00&clientId=12';
   expect(await get(`${historical}/aapl?${query}&provider=yf`)).toEqual({
     status: 200,
     body: served,
   });
-  expect(asked).toEqual([
+  expect(requests).toEqual([
     {
       symbol: 'AAPL',
       startDate: '2024-03-01',
@@ -104,21 +104,21 @@ test('a span of days reaches the router as asked, and its payload comes back who
   ]);
   answer = failed;
   expect(await get(`${historical}?symbol=msft&${query}`)).toEqual({ status: 409, body: failed });
-  expect(asked[1]?.symbol).toBe('MSFT');
+  expect(requests[1]?.symbol).toBe('MSFT');
 });
 
-test('who goes away is fetched nothing more', async () => {
+test('aborts the fetch of a disconnected client without an error', async () => {
   const client = new AbortController();
   const reply = fetch(`${origin}/api/${ohlc}/SLOW?date=2024-03-05`, { signal: client.signal });
-  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  await vi.waitFor(() => expect(requests).toHaveLength(1));
   client.abort();
   await expect(reply).rejects.toThrow('aborted');
-  await vi.waitFor(() => expect(gone).toHaveBeenCalled());
+  await vi.waitFor(() => expect(onAbort).toHaveBeenCalled());
   await get(`${ohlc}/AAPL?date=2024-03-05`);
   expect(routeError).not.toHaveBeenCalled();
 });
 
-test('a long answer is written in pieces that fit together', async () => {
+test('streams a long reply as valid JSON', async () => {
   const data = Array.from({ length: 4001 }, (_, volume) => ({ ...bar, volume }));
   answer = { ...served, data, count: data.length };
   expect((await get(span('2024-03-01', '2024-03-05'))).body).toEqual(answer);
@@ -146,7 +146,7 @@ test.each([
   [span('2019-01-01', '2024-01-02', '1 day'), limit('1 day', '5 years', '2024-01-01')],
   [span('2023-03-01', '2024-03-01'), null],
   [span('2019-01-01', '2024-01-01', '1 day'), null],
-])('%s is answered by %j', async (path, error) => {
+])('GET %s returns the error %j', async (path, error) => {
   const { status, body } = await get(path);
   if (error === null) expect(status).toBe(200);
   else
@@ -156,7 +156,7 @@ test.each([
     });
 });
 
-test('a day of bars names who served it', async () => {
+test('ohlc-data returns the bars of a day and their provider', async () => {
   const query = 'date=2024-03-05&barSize=5+secs&duration=2+H&extendedHours=1&priority=chart';
   expect(await get(`${ohlc}/aapl?${query}&testMode=TRUE&debug=false`)).toEqual({
     status: 200,
@@ -178,22 +178,22 @@ test('a day of bars names who served it', async () => {
       logs: { cache: served.cache, coverage: served.coverage },
     },
   });
-  expect(asked).toMatchObject([
+  expect(requests).toMatchObject([
     { startDate: '2024-03-05', endDate: '2024-03-05', extendedHours: false, priority: 'chart' },
   ]);
 });
 
 test.each([
-  ['the day asked for', 'date=2024/03/01', ['2024-02-01'], '2024-03-01'],
-  ['else that of the last trade', '', ['2024-02-28', '2024-02-02'], '2024-02-28'],
-  ['else today, when there were no trades', 'date=soon', [], '2024-03-05'],
-  ['else today, when no trades are kept', '', null, '2024-03-05'],
-])('the bars are those of %s', async (_case, query, dates, date) => {
+  ['the requested day', 'date=2024/03/01', ['2024-02-01'], '2024-03-01'],
+  ['the last day with trades, by default', '', ['2024-02-28', '2024-02-02'], '2024-02-28'],
+  ['today, if there were no trades', 'date=soon', [], '2024-03-05'],
+  ['today, if no trades are stored', '', null, '2024-03-05'],
+])('ohlc-data returns the bars of %s', async (_case, query, dates, date) => {
   tradeDates = dates;
   expect((await get(`${ohlc}?${query}`)).body).toMatchObject({ symbol: 'NVDA', date });
 });
 
-test('a day can be refused, or not chosen yet', async () => {
+test('ohlc-data rejects invalid dates, and has no bars without a single symbol and day', async () => {
   const refused = async (date: string) => {
     const { status, body } = await get(`${ohlc}/AAPL?date=${date}`);
     return [status, body['error']];
@@ -209,10 +209,10 @@ test('a day can be refused, or not chosen yet', async () => {
   for (const path of [`${ohlc}/all`, `${ohlc}/AAPL?date=all`]) {
     expect((await get(path)).body).toMatchObject({ success: true, mode: 'aggregate', data: [] });
   }
-  expect(asked).toEqual([]);
+  expect(requests).toEqual([]);
 });
 
-test('a day without bars says why, and a failure stays one while there should be bars', async () => {
+test('ohlc-data explains missing bars, and reports a failure once the session has started', async () => {
   answer = empty;
   expect((await get(`${ohlc}/AAPL?date=2024-03-03`)).body).toMatchObject({
     success: true,
@@ -252,7 +252,7 @@ async function post(body: object) {
   return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
 }
 
-test('closes come for each symbol once, on the day of New York', async () => {
+test('previous-closes returns one close per symbol for the current day in New York', async () => {
   const { status, body } = await post({ symbols: [' aapl', 'AAPL', 7, '', 'none'] });
   const reason = 'No data returned for requested date';
   expect({ status, body }).toMatchObject({
@@ -267,7 +267,7 @@ test('closes come for each symbol once, on the day of New York', async () => {
       warnings: { NONE: [reason] },
     },
   });
-  expect(asked.map(({ symbol, startDate }) => `${symbol} ${startDate}`)).toEqual([
+  expect(requests.map(({ symbol, startDate }) => `${symbol} ${startDate}`)).toEqual([
     'AAPL 2024-03-05',
     'NONE 2024-03-05',
   ]);
@@ -282,6 +282,6 @@ test.each([
   [{ symbols: [] }, 'symbols array is required'],
   [{ symbols: [' ', 7] }, 'No valid symbols were provided'],
   [{ symbols: ['AAPL'], date: 'all' }, 'date must be a valid date in YYYY-MM-DD format.'],
-])('closes for %j are refused', async (body, error) => {
+])('previous-closes rejects %j', async (body, error) => {
   expect(await post(body)).toEqual({ status: 400, body: { success: false, error } });
 });

@@ -1,9 +1,9 @@
 import type { Express, RequestHandler } from 'express';
 import { signalOfDisconnect } from '../platform/http-application';
-import { answerHistoricalBars } from './historical-bars-route';
-import { answerOhlcData } from './ohlc-route';
-import { answerPreviousCloses } from './previous-closes-route';
-import type { RouteAnswer, RouteContext } from './route-context';
+import { handleHistoricalBars } from './historical-bars-route';
+import { handleOhlcData } from './ohlc-route';
+import { handlePreviousCloses } from './previous-closes-route';
+import type { MarketDataRoute, RouteContext } from './route-context';
 
 export type MarketDataRouteDependencies = Omit<RouteContext, 'now'> & { now?: () => number };
 
@@ -13,13 +13,13 @@ export function registerMarketDataRoutes(
 ): void {
   const context = { ...dependencies, now };
 
-  function answerWith(answer: RouteAnswer): RequestHandler {
+  function createHandler(route: MarketDataRoute): RequestHandler {
     return async (request, reply) => {
       const signal = signalOfDisconnect(reply);
       try {
-        await answer(context, request, reply, signal);
+        await route(context, request, reply, signal);
       } catch (error) {
-        // Nobody is left to hear of it.
+        // After a disconnect there is no recipient for the error.
         if (!signal.aborted) throw error;
       }
     };
@@ -27,8 +27,8 @@ export function registerMarketDataRoutes(
 
   application.get(
     '/api/strategy-backtest/historical-bars{/:symbol}',
-    answerWith(answerHistoricalBars),
+    createHandler(handleHistoricalBars),
   );
-  application.get('/api/trading-monitor/ohlc-data{/:symbol}', answerWith(answerOhlcData));
-  application.post('/api/trading-monitor/previous-closes', answerWith(answerPreviousCloses));
+  application.get('/api/trading-monitor/ohlc-data{/:symbol}', createHandler(handleOhlcData));
+  application.post('/api/trading-monitor/previous-closes', createHandler(handlePreviousCloses));
 }

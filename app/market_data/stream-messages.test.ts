@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { parseStreamMessage } from './stream-messages';
 
-test('missing numbers read as null, also where they are bare words', () => {
+test('parses NaN and Infinity as null', () => {
   const line = '{"type":"tick","symbol":"AAPL","bid":NaN,"ask": -Infinity,"price":1}';
   const message = { type: 'tick', symbol: 'AAPL', bid: null, ask: null, price: 1 };
   expect(parseStreamMessage(line)).toEqual(message);
 });
 
-test('unknown messages are none, and what is no JSON is an error', () => {
+test('returns null for unknown messages and throws for invalid JSON', () => {
   expect(['1', 'null', '[]', '{"type":"hello"}'].map(parseStreamMessage)).toEqual(
     Array(4).fill(null),
   );

@@ -1,11 +1,14 @@
 import type { RealtimeStreamMessage } from './types';
 
-/** Python writes a missing number as a bare word that JSON doesn't know. */
+/** Python writes missing numbers as NaN or Infinity, which is invalid JSON. */
 const notANumber = /:\s*(?:NaN|-?Infinity)\b/g;
 
 const messageTypes = new Set<unknown>(['subscribed', 'unsubscribed', 'error', 'tick', 'bar']);
 
-/** Reads one line of a live feed. Null for a message of no known type; throws for what isn't JSON. */
+/**
+ * Parses one line of a live feed. Returns null for an unknown message type, and throws for invalid
+ * JSON.
+ */
 export function parseStreamMessage(line: string): RealtimeStreamMessage | null {
   const message: unknown = JSON.parse(line.replace(notANumber, ': null'));
   const isKnown =

@@ -15,7 +15,7 @@ interface Line {
   volume: number;
 }
 
-/** A Wednesday at 13:30 in New York; the clock moves only when a test moves it. */
+/** A Wednesday at 13:30 in New York. The market's clock advances only when a test sets `time`. */
 const start = Date.parse('2026-12-16T18:30:00Z');
 let time: number;
 let feed: MarketFeedStandIn;
@@ -41,8 +41,8 @@ const send = (action: string, symbol: string) =>
 const ticksOf = (symbol: string) =>
   lines.filter((line) => line.type === 'tick' && line.symbol === symbol);
 
-describe('the quote stream script', () => {
-  it('passes on prices and volumes as the market has them', async () => {
+describe('stream_yfinance_quotes.py', () => {
+  it('emits the prices and volumes of the market', async () => {
     send('subscribe', 'AAPL');
     await expect.poll(() => ticksOf('AAPL').length).toBe(1);
     expect(lines[0]).toEqual({ type: 'subscribed', symbol: 'AAPL' });
@@ -64,7 +64,7 @@ describe('the quote stream script', () => {
     expect(ticksOf('AAPL')).toHaveLength(9);
   });
 
-  it('goes on after garbage and a broken line, without a word to the server', async () => {
+  it('reconnects after garbage and a closed connection without reporting an error', async () => {
     send('subscribe', 'AAPL');
     send('subscribe', 'MSFT');
     await expect.poll(() => ticksOf('MSFT').length).toBe(1);
@@ -79,14 +79,14 @@ describe('the quote stream script', () => {
     ]);
   });
 
-  it('ends when the server does', async () => {
+  it('exits with the server', async () => {
     send('subscribe', 'AAPL');
     await expect.poll(() => lines.length).toBeGreaterThan(0);
     child.stdin.end();
     expect(await once(child, 'exit')).toEqual([0, null]);
   });
 
-  it('tells whether the interpreter will do', () => {
+  it('has a probe that succeeds in a suitable interpreter', () => {
     expect(spawnSync('python3', ['-u', script, '--probe'])).toMatchObject({ status: 0 });
   });
 });

@@ -1,4 +1,4 @@
-/** What the parts of the market-data service promise each other. Only the server sees these. */
+/** Interfaces between the parts of the market data service. Server only. */
 import type {
   HistoricalBarsPayload,
   HistoricalBarsRequest,
@@ -17,44 +17,44 @@ import type {
 /** One source of market data. */
 export interface MarketDataProvider {
   readonly id: MarketDataProviderId;
-  /** Begins every text about the provider that a user reads. */
+  /** Display name, also at the start of messages about the provider. */
   readonly label: string;
   readonly capabilities: MarketDataCapability[];
   readonly dataMode: MarketDataMode;
-  /** Seconds behind the market, 0 for none. */
+  /** Delay behind the market in seconds, or 0. */
   readonly dataDelay: number;
-  /** Answers at once: it looks at settings and files, never at the network. */
+  /** Checks only settings and files, never the network. */
   health(): MarketDataProviderSelfReport;
-  /** Fails with a message that the user can read. An aborted request ends its helper process. */
+  /** Rejects with a message for the user. Aborting the request ends its helper process. */
   getHistoricalBars(
     request: HistoricalBarsRequest,
     signal?: AbortSignal,
   ): Promise<ProviderBarsPayload>;
-  /** Only where `capabilities` holds `realtime`. The stream isn't started yet. */
+  /** Only if `capabilities` includes `realtime`. The stream isn't started yet. */
   createRealtimeStream?(handlers: RealtimeStreamHandlers): RealtimeStream;
 }
 
-/** One live feed for any number of symbols: mostly a helper process that speaks lines of JSON. */
+/** A live feed for any number of symbols, usually a helper process that exchanges JSON lines. */
 export interface RealtimeStream {
   isRunning(): boolean;
-  /** Does nothing while the feed runs. Throws when it can't be started. */
+  /** Does nothing while the feed is running. Throws if it can't be started. */
   start(): void;
   /**
-   * Starts the feed when needed. The bar size is the length of the base bars in seconds, as text;
-   * a feed may ignore it. Throws when the feed can't be started or written to.
+   * Starts the feed if needed. The bar size is the length of the base bars in seconds, as text; a
+   * feed may ignore it. Throws if the feed can't be started or written to.
    */
   subscribe(symbol: string, barSize: string): void;
   /** Never throws. */
   unsubscribe(symbol: string): void;
-  /** Never throws; `start` takes the stream up again. */
+  /** Never throws. `start` resumes the stream. */
   stop(): void;
 }
 
 export interface RealtimeStreamHandlers {
   onMessage: (message: RealtimeStreamMessage) => void;
-  /** The feed may go on running. */
+  /** The feed may still be running. */
   onError: (error: Error) => void;
-  /** The feed ended: `isRunning` is false from here on. */
+  /** The feed has ended: `isRunning` returns false from now on. */
   onExit: (exit: StreamExitEvent) => void;
 }
 
@@ -64,32 +64,32 @@ export interface StreamExitEvent {
 }
 
 /**
- * One line of a feed. The figures of a tick or a bar are as the feed wrote them: `normalizeTick`
- * and `normalizeBar` read them.
+ * One line of a feed. Ticks and bars keep the source's field names; `normalizeTick` and
+ * `normalizeBar` parse them.
  */
 export interface RealtimeStreamMessage {
   type: 'subscribed' | 'unsubscribed' | 'error' | 'tick' | 'bar';
   /** An error without a symbol concerns the whole feed. */
   symbol?: string;
-  /** Of an error. */
+  /** Only on errors. */
   message?: string;
-  /** The tick also counts as a short bar, so it holds open, high and low. */
+  /** The tick also counts as a short bar, so it has open, high and low. */
   aggregateBar?: boolean;
   [field: string]: unknown;
 }
 
-/** Which providers serve what, as the settings of this moment have it. */
+/** Which providers serve what, according to the current settings. */
 export interface MarketDataConfig {
   profile: 'auto' | 'yf';
   routes: MarketDataRoutes;
 }
 
-/** What a request may say about who is to serve it. */
+/** How a request can choose its provider. */
 export interface ProviderChoice {
   symbol?: string;
-  /** Names one provider: that one alone, without fallback. */
+  /** Use only this provider, without fallback. */
   provider?: string;
-  /** Names a provider whose chain is used. */
+  /** Start the provider chain here. */
   dataProvider?: string;
   marketDataProvider?: string;
   /** `delayed`, `live`, `auto` or the name of a provider. */
@@ -97,7 +97,7 @@ export interface ProviderChoice {
   profile?: string;
 }
 
-/** How a live subscription finds its provider. */
+/** Selects the provider of a live subscription. */
 export interface RealtimeProviderSelector {
   resolveChain(capability: MarketDataCapability, request?: ProviderChoice): MarketDataProviderId[];
   selectRealtimeProvider(
@@ -105,20 +105,20 @@ export interface RealtimeProviderSelector {
   ): RealtimeSelection<MarketDataProvider>;
 }
 
-/** Where everyone asks for bars of the past. */
+/** Serves historical bars to the rest of the server. */
 export interface HistoricalBarsSource {
-  /** A failure is an answer too, with `success` false. Rejects only when aborted. */
+  /** A failure resolves with `success` false. Rejects only when aborted. */
   getHistoricalBars(
     request: HistoricalBarsRequest,
     signal?: AbortSignal,
   ): Promise<HistoricalBarsPayload>;
 }
 
-/** What the router asks and tells those who know whether a provider can be reached. */
+/** Reads and reports whether the providers can be reached. */
 export interface MarketDataHooks {
   getProviderRuntimeStatus: (providerId: MarketDataProviderId) => ProviderRuntimeStatus;
-  /** The provider refused or failed. That a symbol has no bars is no failure. */
+  /** The provider failed. A symbol without bars is no failure. */
   onProviderFailure: (provider: MarketDataProvider, message: string) => void;
-  /** The provider's answer was used. */
+  /** The provider's reply was used. */
   onProviderSuccess: (provider: MarketDataProvider) => void;
 }

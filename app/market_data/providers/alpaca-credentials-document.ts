@@ -1,4 +1,4 @@
-/** Reads the one document that the server needs of the cloud's document service. */
+/** Reads a Firestore document, which holds the app's keys for Alpaca's market data. */
 import path from 'node:path';
 import * as z from 'zod';
 import { readFirebaseConfig } from '../../auth';
@@ -9,7 +9,9 @@ import type { AlpacaDataConfig } from './config';
 const SERVICE = 'https://firestore.googleapis.com';
 const TIMEOUT_MS = 15_000;
 
-/** Texts and flags, also one level deeper; the document's other values aren't needed. */
+/**
+ * Strings and booleans, nested one level deep. Other values of the document become empty strings.
+ */
 export type PlainDocument = Record<string, string | boolean | Record<string, string | boolean>>;
 
 const serviceAccountSchema = z.object({
@@ -34,14 +36,14 @@ function readServiceAccount(text: string) {
   try {
     return serviceAccountSchema.parse(JSON.parse(text));
   } catch {
-    // The parser's own message would quote a piece of the key.
+    // The parser's error would quote part of the key.
     throw new Error('The Firebase service account is not a key file in JSON.');
   }
 }
 
-/** The right to read, and the project that it belongs to, when the credential names one. */
+/** Returns the request headers, and the project id if the credentials name one. */
 async function authorize(config: AlpacaDataConfig) {
-  // Loaded only here: most installations have their keys in the environment or none at all.
+  // Loaded on demand: most installations have their keys in the environment or none at all.
   const { GoogleAuth, JWT } = await import('google-auth-library');
   const { serviceAccountJson, serviceAccountFile } = config;
   const key =
@@ -49,7 +51,7 @@ async function authorize(config: AlpacaDataConfig) {
   if (key === null) throw new Error(`The service account file ${serviceAccountFile} is missing.`);
   if (key) {
     const account = readServiceAccount(key);
-    // It signs its own token, without asking anybody.
+    // Signs its own token, without a request.
     const client = new JWT({ email: account.client_email, key: account.private_key });
     return {
       headers: await client.getRequestHeaders(`${SERVICE}/`),
@@ -63,7 +65,7 @@ async function authorize(config: AlpacaDataConfig) {
   return { headers: await auth.getRequestHeaders(SERVICE), projectId: await auth.getProjectId() };
 }
 
-/** Null when there is no such document. */
+/** Returns null if the document doesn't exist. */
 export async function readAlpacaDocument(
   config: AlpacaDataConfig,
   service = SERVICE,

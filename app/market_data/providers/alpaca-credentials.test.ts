@@ -29,7 +29,7 @@ afterEach(() => {
 const keys = { apiKeyId: 'id', apiSecretKey: 'secret' };
 const defaults = { baseUrl: 'https://data.example', feed: 'iex', adjustment: 'raw' };
 
-it('prefers the keys of the environment, when both are there', async () => {
+it('prefers the keys in the environment to those in the document', async () => {
   const readDocument = vi.fn(async () => ({ ...keys, feed: ' SIP ' }));
   const credentials = createAlpacaCredentials({ readDocument });
   expect(credentials.describe().configured).toBe(false);
@@ -52,7 +52,7 @@ it('prefers the keys of the environment, when both are there', async () => {
   expect(readDocument).toHaveBeenCalledOnce();
 });
 
-it('reads the document once for all who ask, and again when it is old or could not be read', async () => {
+it('shares one read among concurrent calls, and reads again after expiry or a failure', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   let time = 0;
   const readDocument = vi.fn(async () => keys as typeof keys | null);
@@ -74,7 +74,7 @@ it('reads the document once for all who ask, and again when it is old or could n
   expect(readDocument).toHaveBeenCalledTimes(4);
 });
 
-it('finds the keys under any of their names', () => {
+it('finds the keys under all of their field names', () => {
   const nested = { alpaca: { keyId: ' id ', secretKey: 'secret', feed: 'SIP' } };
   const expected = { ...keys, ...defaults, source: 'firestore' };
   expect(readCredentials(nested, defaults)).toEqual({ ...expected, feed: 'sip' });
@@ -86,7 +86,7 @@ it('finds the keys under any of their names', () => {
   expect(() => readCredentials({ ...keys, enabled: false }, defaults)).toThrow('are disabled');
 });
 
-it('reads the document with the right of a service account', async () => {
+it('reads the document with a service account', async () => {
   const cloud = await startCloudStandIn();
   try {
     vi.stubEnv('FIREBASE_SERVICE_ACCOUNT_JSON', JSON.stringify(cloud.serviceAccount));

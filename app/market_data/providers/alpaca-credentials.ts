@@ -1,6 +1,6 @@
 /**
- * The app's own keys for Alpaca's market data: from the environment, else from a document that is
- * kept outside the program. They stay in memory and reach only the helper that needs them.
+ * The app's own keys for Alpaca's market data, from the environment or else from Firestore. They
+ * stay in memory and are passed only to the helper script that needs them.
  */
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
@@ -27,10 +27,10 @@ export function createAlpacaCredentials({
   readDocument = readAlpacaDocument,
   now = Date.now,
 }: AlpacaCredentialsOptions = {}) {
-  let kept: { credentials: AlpacaDataCredentials; since: number } | null = null;
-  let reading: Promise<AlpacaDataCredentials> | null = null;
+  let cached: { credentials: AlpacaDataCredentials; since: number } | null = null;
+  let pendingRead: Promise<AlpacaDataCredentials> | null = null;
 
-  async function readAndKeep(config: AlpacaDataConfig): Promise<AlpacaDataCredentials> {
+  async function readAndCache(config: AlpacaDataConfig): Promise<AlpacaDataCredentials> {
     try {
       const document = await readDocument(config);
       if (!document) {
@@ -39,19 +39,19 @@ export function createAlpacaCredentials({
         );
       }
       const credentials = readCredentials(document, config);
-      kept = { credentials, since: now() };
+      cached = { credentials, since: now() };
       return credentials;
     } catch (error) {
       const reason = errorMessage(error, 'unknown reason');
       logger.warn('Failed to load app Alpaca credentials:', reason);
       throw error;
     } finally {
-      reading = null;
+      pendingRead = null;
     }
   }
 
   return {
-    /** Looks at settings alone, so a wrong document shows only when it is used. */
+    /** Checks only the settings, so an invalid document isn't noticed until it is used. */
     describe() {
       const config = readAlpacaDataConfig();
       const hasKeys = Boolean(config.apiKeyId && config.apiSecretKey);
@@ -62,22 +62,22 @@ export function createAlpacaCredentials({
       };
     },
 
-    /** Everyone who asks at the same time waits for the same reading. */
+    /** Concurrent calls share one read. */
     async getCredentials(): Promise<AlpacaDataCredentials> {
       const config = readAlpacaDataConfig();
       const { apiKeyId, apiSecretKey, baseUrl, feed, adjustment } = config;
       if (apiKeyId && apiSecretKey) {
-        return tidy({ apiKeyId, apiSecretKey, baseUrl, feed, adjustment, source: 'env' });
+        return normalize({ apiKeyId, apiSecretKey, baseUrl, feed, adjustment, source: 'env' });
       }
-      if (kept && now() - kept.since < config.cacheMs) return kept.credentials;
-      return (reading ??= readAndKeep(config));
+      if (cached && now() - cached.since < config.cacheMs) return cached.credentials;
+      return (pendingRead ??= readAndCache(config));
     },
   };
 }
 
 export type AlpacaCredentials = ReturnType<typeof createAlpacaCredentials>;
 
-function tidy(credentials: AlpacaDataCredentials): AlpacaDataCredentials {
+function normalize(credentials: AlpacaDataCredentials): AlpacaDataCredentials {
   return {
     ...credentials,
     baseUrl: credentials.baseUrl.replace(/\/+$/, ''),
@@ -86,7 +86,9 @@ function tidy(credentials: AlpacaDataCredentials): AlpacaDataCredentials {
   };
 }
 
-/** The document has had several forms: each figure is looked for under all of its names. */
+/**
+ * The document's format has changed over time, so each field is looked up under all of its names.
+ */
 export function readCredentials(
   document: PlainDocument,
   defaults: Pick<AlpacaDataConfig, 'baseUrl' | 'feed' | 'adjustment'>,
@@ -110,7 +112,7 @@ export function readCredentials(
     throw new Error('App Alpaca market data credentials are missing apiKeyId/apiSecretKey.');
   }
   const baseUrl = find(['dataBaseUrl', 'marketDataBaseUrl', 'baseUrl'], ['dataBaseUrl']);
-  return tidy({
+  return normalize({
     apiKeyId,
     apiSecretKey,
     baseUrl: baseUrl || defaults.baseUrl,

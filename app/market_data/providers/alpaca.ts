@@ -16,12 +16,12 @@ export interface AlpacaProviderOptions {
 
 interface AlpacaHealth extends MarketDataProviderSelfReport {
   credentialSource: 'env' | 'firestore';
-  /** Path of the document that holds the keys when the environment doesn't. */
+  /** Path of the Firestore document with the keys, used if the environment has none. */
   credentialDoc: string;
   realtime: false;
 }
 
-/** Alpaca's market data, with the app's own keys: bars of the past only. */
+/** Alpaca's market data, read with the app's own keys. Historical bars only. */
 export class AlpacaHistoricalDataProvider implements MarketDataProvider {
   readonly id = 'alpaca';
   readonly label = 'Alpaca';

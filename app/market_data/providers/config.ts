@@ -1,4 +1,4 @@
-/** The settings of single data providers. */
+/** Settings of the individual data providers. */
 import { isPositiveInteger, readEnvNumber } from '../../platform/environment';
 
 type Environment = NodeJS.ProcessEnv;
@@ -6,12 +6,12 @@ type Environment = NodeJS.ProcessEnv;
 /** Read when the server starts. */
 export function readHistoricalFetchConfig(env: Environment = process.env) {
   return {
-    /** A whole fetch, with all its requests to the source. */
+    /** Limit for a whole fetch, with all its requests to the source. */
     timeoutMs: readEnvNumber(env['HISTORICAL_FETCH_TIMEOUT_MS'], 300_000, isPositiveInteger),
-    /** Client ids of Interactive Brokers' API lie behind this number. */
+    /** Client ids for Interactive Brokers' API start above this number. */
     clientIdBase: readEnvNumber(env['IB_HISTORICAL_CLIENT_ID_BASE'], 7400),
     clientIdCount: readEnvNumber(env['IB_HISTORICAL_CLIENT_ID_POOL_SIZE'], 8, isPositiveInteger),
-    /** Fetches that may use Interactive Brokers at once. */
+    /** Maximum number of concurrent fetches from Interactive Brokers. */
     ibConcurrency: Math.max(1, Math.floor(readEnvNumber(env['IB_HISTORICAL_CONCURRENCY'], 2))),
   };
 }
@@ -37,7 +37,7 @@ export function readYahooChartConfig(env: Environment = process.env) {
 
 const switchedOn = ['1', 'true', 'yes', 'y', 'on'];
 
-/** The app's own account for market data, not the user's for trading. Read at each use. */
+/** The app's own account for market data, not the user's trading account. Read at each use. */
 export function readAlpacaDataConfig(env: Environment = process.env) {
   const text = (...names: string[]) => names.map((name) => env[name]?.trim()).find(Boolean) ?? '';
   const serviceAccountJson = text('FIREBASE_SERVICE_ACCOUNT_JSON');
@@ -50,11 +50,11 @@ export function readAlpacaDataConfig(env: Environment = process.env) {
     feed: text('ALPACA_MARKET_DATA_FEED') || 'iex',
     adjustment: text('ALPACA_MARKET_DATA_ADJUSTMENT') || 'split',
     delaySeconds: readEnvNumber(env['ALPACA_MARKET_DATA_DELAY_SECONDS'], 0),
-    /** Where the keys are kept for those who have none in their environment. */
+    /** Firestore document with the keys, used if the environment has none. */
     documentPath:
       text('ALPACA_MARKET_DATA_FIRESTORE_DOC').replace(/^\/+|\/+$/g, '') ||
       'serverConfig/alpacaMarketData',
-    /** How long the document is good for; 0 or less: it is read each time. */
+    /** How long the document is cached; 0 or less disables the cache. */
     cacheMs: readEnvNumber(env['ALPACA_MARKET_DATA_SECRET_CACHE_MS'] || '300000', 0),
     isDocumentConfigured:
       Boolean(serviceAccountJson || serviceAccountFile || env['GOOGLE_APPLICATION_CREDENTIALS']) ||
@@ -79,11 +79,11 @@ export function readIbStreamConfig(env: Environment = process.env) {
 /** Read at each start of Yahoo's live stream. */
 export function readYahooStreamConfig(env: Environment = process.env) {
   return {
-    /** To be tried before all others. */
+    /** Tried before all others. */
     interpreters: [env['YAHOO_FINANCE_PYTHON'], env['QELT_PYTHON_RUNNER']].filter(
       (python): python is string => Boolean(python),
     ),
-    /** Of the quote stream, when it isn't Yahoo's own. */
+    /** URL of the quote stream, if it isn't Yahoo's own. */
     address: env['YAHOO_FINANCE_WS_URL'],
     isDebugging: env['YAHOO_FINANCE_STREAM_DEBUG']?.toLowerCase() === 'true',
   };

@@ -13,7 +13,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** An interpreter that runs these lines instead of the script; `$@` is its command line. */
+/** An interpreter that runs these shell lines instead of the script; `$@` is its command line. */
 function interpreter(name: string, ...lines: string[]): string {
   const file = path.join(folder, name);
   writeFileSync(file, ['#!/bin/sh', ...lines].join('\n'));
@@ -36,8 +36,8 @@ function createFetcher(...interpreters: string[]) {
 
 const request = { symbol: 'brk.b', startDate: '2026-03-02', endDate: '2026-03-03' };
 
-describe('running the fetcher', () => {
-  it('gives the script its whole command line, with the address of this moment', async () => {
+describe('createHistoricalFetcher', () => {
+  it('passes all options to the script, with the current IB address', async () => {
     const fetchBars = createFetcher(interpreter('python', answering));
     const ask = async (more: object = {}) => {
       const answer = await fetchBars({ ...request, ...more }, { providerId: 'ib' });
@@ -68,7 +68,7 @@ describe('running the fetcher', () => {
     expect(ids).toEqual(['7402', '7403', '7404', '7405', '7406', '7407', '7408', '7401']);
   });
 
-  it('tries the next interpreter with the next client id, but not after a time-out', async () => {
+  it('tries the next interpreter with the next client id, but not after a timeout', async () => {
     const works = interpreter('works', answering);
     const missing = path.join(folder, 'missing');
     const silent = interpreter('silent', 'exit 0');
@@ -87,7 +87,7 @@ describe('running the fetcher', () => {
     );
   });
 
-  it('hands on the notes of the script, whatever its exit status', async () => {
+  it('returns the diagnostics of the script, whatever its exit status', async () => {
     const noisy = interpreter(
       'noisy',
       'echo "a note"',
@@ -104,11 +104,11 @@ it.each([
   ['{"data":[1]}\n{"data":[2]}\r\nThe end', 2, '{"data":[1]}'],
   ['{\n"data": [3]\n}', 3, ''],
   ['Loading {"data":[]}\n{"data":[4]}', 4, 'Loading {"data":[]}'],
-])('finds the document in %j', (output, bar, noise) => {
+])('parses the document in %j', (output, bar, noise) => {
   const found = parseFetcherOutput(output);
   expect([found.document.data[0], found.noise]).toEqual([bar, noise]);
 });
 
-it.each(['note\n{\n"data": []\n}', '5', 'null', '{"data":'])('finds none in %j', (output) => {
+it.each(['note\n{\n"data": []\n}', '5', 'null', '{"data":'])('rejects %j', (output) => {
   expect(() => parseFetcherOutput(output)).toThrow(/^Historical fetcher returned invalid JSON: ./);
 });

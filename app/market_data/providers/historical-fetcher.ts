@@ -1,4 +1,4 @@
-/** Runs the helper script that fetches price bars and keeps them. */
+/** Runs the helper script that fetches and caches historical bars. */
 import path from 'node:path';
 import { readIbAddress } from '../../ib-connection';
 import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
@@ -18,17 +18,19 @@ export const HISTORICAL_DATA_FETCHER_SCRIPT = path.join(
   APP_FILES_ROOT,
   'historical_data_fetcher.py',
 );
-/** Characters of the script's notes that travel with an answer. */
+/** Maximum number of characters of the script's diagnostics in a payload. */
 const MAX_DIAGNOSTICS = 4000;
 
 export interface FetchOptions {
   providerId: MarketDataProviderId;
-  /** For this child alone. */
+  /** Set only for this child process. */
   extraEnv?: NodeJS.ProcessEnv;
   signal?: AbortSignal | undefined;
 }
 
-/** Rejects when there is no answer; that the source failed is one, with `success` false. */
+/**
+ * Rejects if the script returns no document. If the source failed, resolves with `success` false.
+ */
 export type HistoricalFetcher = (
   request: HistoricalBarsRequest,
   options: FetchOptions,
@@ -36,7 +38,7 @@ export type HistoricalFetcher = (
 
 export interface HistoricalFetcherOptions {
   script?: string;
-  /** Tried in order until one answers. */
+  /** Tried in order until one returns a document. */
   getInterpreters?: () => string[];
   barsFolder?: string;
   config?: ReturnType<typeof readHistoricalFetchConfig>;
@@ -49,7 +51,7 @@ export function createHistoricalFetcher({
   config = readHistoricalFetchConfig(),
 }: HistoricalFetcherOptions = {}): HistoricalFetcher {
   let fetches = 0;
-  /** In turn, because IB keeps the id of a dying connection reserved for some seconds. */
+  /** Rotates the ids, because IB keeps the id of a closed connection reserved for some seconds. */
   const nextClientId = () => config.clientIdBase + 1 + (fetches++ % config.clientIdCount);
 
   return async function fetchBars(request, { providerId, extraEnv, signal }) {
@@ -93,7 +95,7 @@ function buildArguments(
   providerId: MarketDataProviderId,
   barsFolder: string,
 ): string[] {
-  // Asked for at each start: the port may be found only while the app runs.
+  // Read at each start, because the port may be detected while the app runs.
   const address = readIbAddress();
   const startTime = request.startTime?.trim();
   const endTime = request.endTime?.trim();
@@ -126,7 +128,7 @@ function readAnswer({ stdout, stderr }: RunResult): ProviderBarsPayload {
   return diagnostics ? { ...document, stderr: diagnostics } : document;
 }
 
-/** Finds the script's document, also behind lines that something else has printed. */
+/** Finds the script's JSON document, even between other printed lines. */
 export function parseFetcherOutput(output: string): {
   document: ProviderBarsPayload;
   noise: string;
@@ -148,7 +150,7 @@ export function parseFetcherOutput(output: string): {
     try {
       return { document: readDocument(line), noise: lines.slice(0, index).join('\n') };
     } catch {
-      // An earlier line may be the document.
+      // Try the line before it.
     }
   }
   const reason = errorMessage(failure, 'unknown reason');

@@ -8,24 +8,24 @@ import { createScriptStream } from './script-stream';
 
 const logger = createLogger('MarketData', 'Stream');
 
-/** The script tries another client id by itself. */
+/** The script retries with another client id by itself. */
 const clientIdTaken = /error 326|client id is already in use|retrying with client_id/i;
 
 let streamsStarted = 0;
 
-/** IB keeps the client id of a dying connection for some seconds, so each start takes the next. */
+/** Rotates the ids, because IB keeps the id of a closed connection reserved for some seconds. */
 function nextClientId(): number {
   const { firstClientId, clientIdCount } = readIbStreamConfig();
   return firstClientId + (streamsStarted++ % clientIdCount);
 }
 
-/** Quotes and 5-second bars of Interactive Brokers. */
+/** Quotes and 5-second bars from Interactive Brokers. */
 export function createIbRealtimeStream(handlers: RealtimeStreamHandlers): RealtimeStream {
   return createScriptStream(
     {
       name: 'IB',
       script: IB_STREAM_SCRIPT,
-      tellsBarSize: true,
+      sendsBarSize: true,
       prepare() {
         const { host, port } = readIbAddress();
         const clientId = nextClientId();
@@ -37,7 +37,7 @@ export function createIbRealtimeStream(handlers: RealtimeStreamHandlers): Realti
         };
       },
       onErrorOutput(text) {
-        // One text may hold both, when the server was too busy to read them apart.
+        // One chunk may hold both kinds of lines if the server was busy.
         const lines = text.trim().split('\n');
         const transient = lines.filter((line) => clientIdTaken.test(line)).join('\n');
         if (transient) logger.info(`IB transient (retrying in-process): ${transient}`);

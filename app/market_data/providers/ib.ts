@@ -31,7 +31,7 @@ function readPriority({ priority, requestPriority }: HistoricalBarsRequest): num
 export interface IbProviderOptions {
   fetchBars: HistoricalFetcher;
   createStream: (handlers: RealtimeStreamHandlers) => RealtimeStream;
-  /** Files that it can't do without. */
+  /** Script files that must exist. */
   scripts?: string[];
   concurrency?: number;
 }

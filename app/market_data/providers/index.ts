@@ -8,7 +8,7 @@ import { createYahooRealtimeStream } from './yahoo-stream';
 
 export { prepareYahooRealtimeStreams } from './yahoo-stream';
 
-/** All providers, in the order of the status report. They share one row of IB client ids. */
+/** All providers, in the order of the status report. They share one pool of IB client ids. */
 export function createMarketDataProviders(
   streams = { ib: createIbRealtimeStream, yf: createYahooRealtimeStream },
 ): MarketDataProvider[] {

@@ -19,7 +19,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A program that stands in for Python. */
+/** Creates an executable that replaces Python. */
 function program(name: string, code: string): string {
   const file = path.join(folder, name);
   writeFileSync(file, `#!${process.execPath}\n${code}`);
@@ -27,7 +27,7 @@ function program(name: string, code: string): string {
   return file;
 }
 
-test("follows Interactive Brokers' script, and knows its complaints from its notices", async () => {
+test('the IB stream emits messages and errors, but no client id notices', async () => {
   vi.stubEnv('QELT_PYTHON_RUNNER', 'no-such-python');
   vi.stubEnv('IB_PORT', '4002');
   const echo = `
@@ -42,16 +42,16 @@ test("follows Interactive Brokers' script, and knows its complaints from its not
   stream = createIbRealtimeStream(handlers);
   stream.subscribe('AAPL', '5');
   stream.unsubscribe('AAPL');
-  const heard = (...messages: unknown[]) =>
+  const expectMessages = (...messages: unknown[]) =>
     vi.waitFor(() => {
       for (const message of messages) expect(handlers.onMessage).toHaveBeenCalledWith(message);
     });
-  const said = (symbol: string) => ({ type: 'subscribed', symbol });
+  const subscribed = (symbol: string) => ({ type: 'subscribed', symbol });
   const address = '--host 127.0.0.1 --port 4002 --extended_hours';
-  await heard(
-    said(`${address} --client_id 100`),
-    said('{"action":"subscribe","symbol":"AAPL","barSize":"5"}'),
-    said('{"action":"unsubscribe","symbol":"AAPL"}'),
+  await expectMessages(
+    subscribed(`${address} --client_id 100`),
+    subscribed('{"action":"subscribe","symbol":"AAPL","barSize":"5"}'),
+    subscribed('{"action":"unsubscribe","symbol":"AAPL"}'),
     { type: 'tick', symbol: 'A', last_price: null },
   );
   const errors = () => handlers.onError.mock.calls.map(([error]) => (error as Error).message);
@@ -61,16 +61,16 @@ test("follows Interactive Brokers' script, and knows its complaints from its not
     'Traceback',
   ]);
 
-  // Interactive Brokers keeps the id of a connection that ended for a while.
+  // IB keeps the client id of a closed connection reserved for a while.
   stream.stop();
   expect(stream.isRunning()).toBe(false);
   await vi.waitFor(() => expect(handlers.onExit).toHaveBeenCalledOnce());
   vi.stubEnv('IB_PORT', '7497');
   stream.start();
-  await heard(said(`${address.replace('4002', '7497')} --client_id 101`));
+  await expectMessages(subscribed(`${address.replace('4002', '7497')} --client_id 101`));
 });
 
-test("finds a Python for Yahoo's stream, also one that comes later", async () => {
+test("finds a Python for Yahoo's stream, even if it is installed later", async () => {
   const isReady = path.join(folder, 'ready');
   const script = path.join(folder, 'script.py');
   writeFileSync(script, `import os, sys\nsys.exit(not os.path.exists('${isReady}') and 'too old')`);

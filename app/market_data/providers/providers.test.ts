@@ -23,7 +23,7 @@ const answer = {
   timestamp: '',
 };
 
-it('Interactive Brokers needs a port and its scripts, and serves the chart before the rest', async () => {
+it('Interactive Brokers requires a port and its scripts, and fetches charts first', async () => {
   const started: string[] = [];
   const fetchBars: HistoricalFetcher = async ({ symbol = '' }) => {
     started.push(symbol);
@@ -52,7 +52,7 @@ it('Interactive Brokers needs a port and its scripts, and serves the chart befor
   expect(started).toEqual(['A', 'D', 'C', 'B']);
 });
 
-it('Yahoo works as the settings say, and not without its stream script', async () => {
+it('Yahoo reads its data mode from the settings and requires its stream script', async () => {
   const fetchBars = vi.fn(async () => answer);
   vi.stubEnv('YAHOO_FINANCE_DATA_MODE', 'Delayed');
   const options = { fetchBars, createStream, fetcherScript: here };
@@ -66,7 +66,7 @@ it('Yahoo works as the settings say, and not without its stream script', async (
   expect(fetchBars).toHaveBeenCalledWith({ symbol: 'A' }, { providerId: 'yf' });
 });
 
-it('Alpaca gives its keys to the fetcher alone', async () => {
+it('Alpaca passes its keys only to the fetcher', async () => {
   const fetchBars = vi.fn(async () => answer);
   const keys = { apiKeyId: 'id', apiSecretKey: 'secret', source: 'env' as const };
   const place = { baseUrl: 'https://data.example', feed: 'sip', adjustment: 'split' };

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { createRequestQueue } from './request-queue';
 
-it('runs few at once, the most urgent first, and forgets those given up', async () => {
+it('limits concurrency, runs the highest priority first, and drops aborted tasks', async () => {
   const enqueue = createRequestQueue(2);
   const started: string[] = [];
   const running: (() => void)[] = [];
@@ -36,7 +36,7 @@ it('runs few at once, the most urgent first, and forgets those given up', async 
   expect(started.slice(2)).toEqual(['chart', 'chart 2', 'plain', 'background']);
 });
 
-it('goes on after a failure', async () => {
+it('continues after a failed task', async () => {
   const enqueue = createRequestQueue(1);
   const fails = enqueue(0, () => Promise.reject(new Error('No.')));
   const next = enqueue(0, async () => 'next');

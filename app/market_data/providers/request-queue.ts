@@ -3,7 +3,7 @@ interface Entry {
   start: () => void;
 }
 
-/** Runs so many tasks at once; those with the highest priority go first, equal ones in turn. */
+/** Limits the number of concurrent tasks. The highest priority runs first, equal ones in order. */
 export function createRequestQueue(concurrency: number) {
   const waiting: Entry[] = [];
   let running = 0;
@@ -24,18 +24,18 @@ export function createRequestQueue(concurrency: number) {
   ): Promise<Result> {
     await new Promise<void>((resolve, reject) => {
       signal?.throwIfAborted();
-      const giveUp = () => {
+      const onAbort = () => {
         waiting.splice(waiting.indexOf(entry), 1);
         reject(signal?.reason as Error);
       };
       const entry: Entry = {
         priority,
         start: () => {
-          signal?.removeEventListener('abort', giveUp);
+          signal?.removeEventListener('abort', onAbort);
           resolve();
         },
       };
-      signal?.addEventListener('abort', giveUp, { once: true });
+      signal?.addEventListener('abort', onAbort, { once: true });
       const place = waiting.findIndex((other) => other.priority < priority);
       waiting.splice(place < 0 ? waiting.length : place, 0, entry);
       startNext();

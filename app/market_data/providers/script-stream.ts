@@ -6,19 +6,19 @@ import { parseStreamMessage } from '../stream-messages';
 import type { RealtimeStream, RealtimeStreamHandlers } from '../types';
 
 export interface ScriptStreamOptions {
-  /** Names it in errors: "YF". */
+  /** Short name for error messages, such as "YF". */
   name: string;
   script: string;
-  /** Whether the script is told the length of the base bars. */
-  tellsBarSize: boolean;
-  /** Asked at each start, since settings change. Throws when nothing can run the script. */
+  /** Whether subscriptions include the length of the base bars. */
+  sendsBarSize: boolean;
+  /** Called at each start, since settings change. Throws if no interpreter can run the script. */
   prepare: () => { interpreters: string[]; args: string[] };
   onErrorOutput: (text: string) => void;
 }
 
-/** A live feed out of a Python script that is told in lines of JSON which symbols to follow. */
+/** A live feed from a Python script that receives its subscriptions as JSON lines. */
 export function createScriptStream(
-  { name, script, tellsBarSize, prepare, onErrorOutput }: ScriptStreamOptions,
+  { name, script, sendsBarSize, prepare, onErrorOutput }: ScriptStreamOptions,
   { onMessage, onError, onExit }: RealtimeStreamHandlers,
 ): RealtimeStream {
   let current: LineProcess | null = null;
@@ -41,7 +41,7 @@ export function createScriptStream(
       onLine: readLine,
       onErrorOutput,
       onError(error) {
-        // An interpreter that isn't there says so only after the next one was tried.
+        // A missing interpreter emits its error only after the next one was tried.
         if (launched === current) onError(error);
       },
       onExit,
@@ -65,14 +65,14 @@ export function createScriptStream(
     start,
     subscribe(symbol, barSize) {
       start();
-      current?.send({ action: 'subscribe', symbol, ...(tellsBarSize && { barSize }) });
+      current?.send({ action: 'subscribe', symbol, ...(sendsBarSize && { barSize }) });
     },
     unsubscribe(symbol) {
       if (!current?.isRunning) return;
       try {
         current.send({ action: 'unsubscribe', symbol });
       } catch {
-        // It is ending, and its subscriptions with it.
+        // The process is exiting, which ends its subscriptions.
       }
     },
     stop() {

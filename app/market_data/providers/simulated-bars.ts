@@ -3,7 +3,7 @@ import type { MarketBar } from '../../shared/market-bars';
 function hashOf(symbol: string): number {
   let hash = 0;
   for (let index = 0; index < symbol.length; index += 1) {
-    // Held in 32 bits.
+    // Truncates to 32 bits.
     hash = (hash * 31 + symbol.charCodeAt(index)) | 0;
   }
   return Math.abs(hash);
@@ -14,8 +14,8 @@ function round(price: number): number {
 }
 
 /**
- * Makes up the bars of a symbol: the same ones each time, in waves around a price between 20 and
- * 269 that is the symbol's own.
+ * Generates bars that are always the same for a symbol: waves around a base price between 20 and
+ * 269, which depends on the symbol.
  */
 export function createSimulatedBars(symbol: string): (index: number, time: number) => MarketBar {
   const hash = hashOf(symbol);

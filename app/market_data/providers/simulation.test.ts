@@ -5,7 +5,7 @@ import { SimulationMarketDataProvider } from './simulation';
 const provider = new SimulationMarketDataProvider();
 const day = { symbol: 'aapl', startDate: '2024-06-03', endDate: '2024-06-03' };
 
-test('the same bars come each time, close to the price of the symbol', async () => {
+test('returns the same bars each time, near the base price of the symbol', async () => {
   const { data, request, coverage } = await provider.getHistoricalBars(day);
   expect(request).toMatchObject({ symbol: 'AAPL', barSize: '1 min' });
   expect(coverage).toMatchObject({
@@ -27,7 +27,7 @@ test('the same bars come each time, close to the price of the symbol', async () 
 
 afterEach(() => void vi.useRealTimers());
 
-test('each symbol ticks once a second until nobody wants it', () => {
+test('emits a tick per second for each symbol until it is unsubscribed', () => {
   vi.useFakeTimers();
   const messages: RealtimeStreamMessage[] = [];
   const stream = provider.createRealtimeStream({

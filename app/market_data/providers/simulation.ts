@@ -10,7 +10,7 @@ import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from 
 import { getMaxSimulatedBars } from './config';
 import { createSimulatedBars } from './simulated-bars';
 
-/** Made-up market data for any symbol, the same each time. No request reaches it by itself. */
+/** Generated market data for any symbol, always the same. No provider chain includes it. */
 export class SimulationMarketDataProvider implements MarketDataProvider {
   readonly id = 'simulation';
   readonly label = 'Simulation';
@@ -24,7 +24,7 @@ export class SimulationMarketDataProvider implements MarketDataProvider {
     return { provider: id, label, available: true, capabilities, dataMode, dataDelay, ...missing };
   }
 
-  /** One bar after the other, through nights and weekends. The times of the request count as UTC. */
+  /** Returns continuous bars, also for nights and weekends. The request's times are read as UTC. */
   async getHistoricalBars(request: HistoricalBarsRequest): Promise<ProviderBarsPayload> {
     const { startDate = '', endDate = '', extendedHours = false } = request;
     const startTime = request.startTime ?? (extendedHours ? '04:00' : '09:30');
@@ -35,9 +35,9 @@ export class SimulationMarketDataProvider implements MarketDataProvider {
 
     const end = Date.parse(`${endDate}T${endTime}Z`);
     const data: MarketBar[] = [];
-    const most = getMaxSimulatedBars();
+    const maxBars = getMaxSimulatedBars();
     let time = Date.parse(`${startDate}T${startTime}Z`);
-    for (; time <= end && data.length < most; time += lengthMs) {
+    for (; time <= end && data.length < maxBars; time += lengthMs) {
       data.push(barAt(Math.floor(time / lengthMs), time));
     }
     return {
@@ -62,7 +62,7 @@ export class SimulationMarketDataProvider implements MarketDataProvider {
   }
 }
 
-/** A tick a second for each symbol. */
+/** Emits one tick per second for each symbol. */
 class SimulationRealtimeStream implements RealtimeStream {
   private readonly symbols = new Map<string, { index: number; barAt: BarMaker }>();
   private timer: NodeJS.Timeout | null = null;

@@ -20,7 +20,7 @@ afterEach(() => vi.unstubAllEnvs());
 const ask = (request: HistoricalBarsRequest) =>
   fetchYahooBars({ symbol: 'BRK.B', startDate: '2026-12-15', endDate: '2026-12-15', ...request });
 
-describe("bars straight from Yahoo's chart service", () => {
+describe('fetchYahooBars', () => {
   it.each([
     ['1 min', false, '1 min', 390, '09:31:00', '15:59:00'],
     ['3 mins', false, '3 mins', 130, '09:33:00', '15:57:00'],
@@ -28,7 +28,7 @@ describe("bars straight from Yahoo's chart service", () => {
     ['3 hours', false, '3 hours', 3, '12:30:00', '15:30:00'],
     ['1 day', true, '1 day', 1, undefined, '09:30:00'],
     ['1 week', false, '7 days', 1, undefined, '09:30:00'],
-  ])('%s', async (barSize, extendedHours, answered, count, second, last) => {
+  ])('returns bars of %s', async (barSize, extendedHours, answered, count, second, last) => {
     const { data, request, warnings } = await ask({ barSize, extendedHours });
     expect([request['barSize'], warnings, data.length]).toEqual([answered, [], count]);
     expect(etTimeOf(data[0]?.date)).toBe('09:30:00');
@@ -38,7 +38,7 @@ describe("bars straight from Yahoo's chart service", () => {
     ]);
   });
 
-  it('joins bars without losing a price or a share', async () => {
+  it('aggregates bars without losing prices or volume', async () => {
     const minutes = (await ask({})).data.slice(0, 3);
     const [joined] = (await ask({ barSize: '3 mins' })).data;
     expect(joined).toEqual({
@@ -51,7 +51,7 @@ describe("bars straight from Yahoo's chart service", () => {
     });
   });
 
-  it('stamps the open candle with its start, and minutes stand in for seconds', async () => {
+  it('dates the open bar at its start, and returns 1-minute bars instead of shorter ones', async () => {
     const today = { startDate: '2026-12-16', endDate: '2026-12-16' };
     const { data, warnings } = await ask({
       ...today,
@@ -70,11 +70,11 @@ describe("bars straight from Yahoo's chart service", () => {
     [{ startTime: '16:00', endTime: '09:30' }, 'YF historical request end time must be after'],
     [{ startDate: 'soon' }, 'Invalid YF date/time: soon 09:30:00'],
     [{ symbol: 'NO.SUCH' }, 'HTTP 404: No data found, symbol may be delisted'],
-  ])('refuses %j', async (request, message) => {
+  ])('rejects %j', async (request, message) => {
     await expect(ask(request)).rejects.toThrow(message);
   });
 
-  it('says what is wrong with the answer', async () => {
+  it('reports what is wrong with a reply', async () => {
     for (const [status, body, message] of [
       [500, '<html>', 'YF returned invalid JSON: '],
       [200, '{}', "YF sent an answer that can't be read."],
@@ -85,7 +85,7 @@ describe("bars straight from Yahoo's chart service", () => {
     }
   });
 
-  it('asks once more by days when there was nothing', async () => {
+  it('retries an empty reply with a number of days', async () => {
     const nothing = {
       status: 200,
       body: '{"chart":{"result":[{"meta":{},"indicators":{"quote":[{}]}}],"error":null}}',

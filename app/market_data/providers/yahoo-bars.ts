@@ -1,4 +1,4 @@
-/** Answers a request for bars from Yahoo's chart service alone, without the fetcher script. */
+/** Fetches historical bars directly from Yahoo's chart service, without the fetcher script. */
 import { parseCalendarDate } from '../../shared/calendar-dates';
 import type { HistoricalBarsRequest, ProviderBarsPayload } from '../../shared/historical-bars';
 import type { MarketBar } from '../../shared/market-bars';
@@ -10,11 +10,11 @@ import { findYahooInterval, type YahooInterval } from './yahoo-intervals';
 
 const DAY = 86_400;
 const DAY_MS = DAY * 1000;
-/** A first answer without bars is asked for once more, by the number of days, up to so many. */
+/** An empty reply is retried with a number of days instead of dates, up to these limits. */
 const MAX_MINUTE_DAYS = 8;
 const MAX_INTRADAY_DAYS = 60;
 
-/** Of each day, by the market's clock. */
+/** Part of each day, in Eastern Time. */
 interface Window {
   start: string;
   end: string;
@@ -40,10 +40,13 @@ function toSeconds(date: string, time: string): number {
   return instant / 1000;
 }
 
-/** Where the joined bar begins that an instant belongs to, or null outside the day's window. */
+/**
+ * Identifies the aggregated bar that contains a time: its start in epoch seconds, or a day number
+ * for bars longer than a day. Null outside the day's window.
+ */
 function findBucket(seconds: number, { barSeconds }: YahooInterval, window: Window): number | null {
   if (barSeconds > DAY) {
-    // Weeks begin on Monday, 1970 on a Thursday.
+    // Weeks start on Monday, but 1970 started on a Thursday.
     const day = Math.floor(seconds / DAY) + 3;
     return day - (day % (barSeconds / DAY));
   }
@@ -81,8 +84,8 @@ function countDays(startDate: string, endDate: string): number {
 async function fetchRows(request: ChartRequest, span: { from: number; to: number }, days: number) {
   const answer = await fetchYahooChart({ ...request, span });
   const { seconds } = request.interval;
-  const most = seconds === 60 ? MAX_MINUTE_DAYS : seconds < DAY ? MAX_INTRADAY_DAYS : 0;
-  if (answer.rows > 0 || days > most) return answer;
+  const maxDays = seconds === 60 ? MAX_MINUTE_DAYS : seconds < DAY ? MAX_INTRADAY_DAYS : 0;
+  if (answer.rows > 0 || days > maxDays) return answer;
   try {
     const recent = await fetchYahooChart({ ...request, span: { days } });
     const bars = recent.bars.filter(({ date }) => {
@@ -91,7 +94,7 @@ async function fetchRows(request: ChartRequest, span: { from: number; to: number
     });
     return { bars, rows: bars.length };
   } catch {
-    // The first answer, that there are none, stands.
+    // Keep the first reply, which has no bars.
     request.signal?.throwIfAborted();
     return answer;
   }
@@ -103,11 +106,11 @@ export async function fetchYahooBars(
 ): Promise<ProviderBarsPayload> {
   const { startDate = '', endDate = '', whatToShow } = request;
   const symbol = normalizeSymbol(request.symbol);
-  const asked = request.barSize || '1 min';
-  const interval = findYahooInterval(asked, Boolean(request.allowBarSizeFallback));
+  const requestedBarSize = request.barSize || '1 min';
+  const interval = findYahooInterval(requestedBarSize, Boolean(request.allowBarSizeFallback));
   if (!interval) {
     throw new Error(
-      `YF does not support bar size "${asked}". Minimum supported intraday bar size is 1 min.`,
+      `YF does not support bar size "${requestedBarSize}". Minimum supported intraday bar size is 1 min.`,
     );
   }
   const window = chooseWindow(request, symbol, interval);
@@ -130,7 +133,9 @@ export async function fetchYahooBars(
     warnings.push(`YF returns OHLCV trade bars; requested whatToShow=${whatToShow}.`);
   }
   if (interval.isFallback) {
-    warnings.push(`YF historical bars do not support "${asked}"; returned 1 min bars instead.`);
+    warnings.push(
+      `YF historical bars do not support "${requestedBarSize}"; returned 1 min bars instead.`,
+    );
   }
   if (rows === 0) warnings.push('YF returned no bars for the requested range.');
   else if (data.length === 0) warnings.push('YF returned timestamps but no usable OHLC bars.');

@@ -1,4 +1,4 @@
-/** Yahoo Finance's chart service, asked directly: for when the fetcher script isn't there. */
+/** Client of Yahoo Finance's chart service, used if the fetcher script is missing. */
 import * as z from 'zod';
 import { AppError, errorMessage } from '../../shared/errors';
 import { UNSUPPORTED_SYMBOL } from '../../shared/historical-bars';
@@ -8,12 +8,12 @@ import { isCryptoPair } from '../../shared/symbols';
 import { normalizeBar } from '../normalizers';
 import type { YahooInterval } from './yahoo-intervals';
 
-/** Of each of its two requests. */
+/** Applies to each request; a fetch makes up to two. */
 const TIMEOUT_MS = 15_000;
 const HOUR = 3600;
 const DAY = 86_400;
 
-/** Those of the exchanges whose days are New York's. */
+/** Time zones of exchanges with New York's trading hours. */
 const timeZones = ['America/New_York', 'America/Toronto'];
 
 const column = z.array(z.number().nullable()).default([]);
@@ -42,13 +42,13 @@ export interface ChartRequest {
   symbol: string;
   interval: YahooInterval;
   extendedHours: boolean;
-  /** Epoch seconds, or the last so many days. */
+  /** Start and end in epoch seconds, or the number of days until now. */
   span: { from: number; to: number } | { days: number };
   signal?: AbortSignal | undefined;
 }
 
 function buildAddress({ base, symbol, interval, extendedHours, span }: ChartRequest): string {
-  // Classes of shares have a hyphen there; after a point stands an exchange.
+  // Yahoo separates a share class with a hyphen, and an exchange with a dot.
   const name = encodeURIComponent(symbol.replace(/\.([AB])$/, '-$1'));
   const query = new URLSearchParams({
     ...('days' in span
@@ -89,7 +89,7 @@ async function requestChart(request: ChartRequest): Promise<Chart> {
   return data.chart;
 }
 
-/** Bars of the interval, and how many rows there were, with prices or without. */
+/** Returns the bars, and the number of rows including those without prices. */
 export async function fetchYahooChart(
   request: ChartRequest,
 ): Promise<{ bars: MarketBar[]; rows: number }> {
@@ -117,11 +117,11 @@ export async function fetchYahooChart(
 }
 
 function startOfBar(time: number, { interval, symbol }: ChartRequest): number {
-  // The bar that is still open carries the time of its last trade.
+  // The open bar has the time of its last trade.
   if (interval.seconds < HOUR) return time - (time % interval.seconds);
   if (interval.seconds < DAY) return time;
   const start = isCryptoPair(symbol)
-    ? // Days of these count by UTC.
+    ? // Crypto days are UTC days.
       etToInstant(new Date(time * 1000).toISOString().slice(0, 10))
     : etToInstant(etDateOf(time * 1000) ?? '', '09:30');
   return start === null ? time : start / 1000;

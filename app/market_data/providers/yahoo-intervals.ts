@@ -3,7 +3,7 @@ import { barSizeToSeconds, normalizeBarSize } from '../../shared/bar-sizes';
 const MINUTE = 60;
 const DAY = 86_400;
 
-/** From long to short. */
+/** Longest first. */
 const intervals: [seconds: number, name: string][] = [
   [7 * DAY, '1wk'],
   [5 * DAY, '5d'],
@@ -18,17 +18,17 @@ const intervals: [seconds: number, name: string][] = [
 ];
 
 export interface YahooInterval {
-  /** What is asked for. */
+  /** As Yahoo's requests name it. */
   name: string;
   seconds: number;
-  /** What the bars are joined to. */
+  /** Length of the bars after aggregation. */
   barSeconds: number;
   barSize: string;
-  /** Minutes stand in for shorter bars. */
+  /** Whether 1-minute bars replace shorter ones. */
   isFallback: boolean;
 }
 
-/** The service's interval for a bar size: that size itself, or the longest that fits into it. */
+/** Returns Yahoo's interval for a bar size: the same length, or the longest that divides it. */
 export function findYahooInterval(barSize: string, allowFallback: boolean): YahooInterval | null {
   const barSeconds = barSizeToSeconds(barSize || '1 min') ?? MINUTE;
   const [seconds, name] = intervals.find(([length]) => barSeconds % length === 0) ?? [];

@@ -1,6 +1,6 @@
 /**
- * Finds the Python that can follow Yahoo's quote stream. The system's own come first: unlike the one
- * that ships with the app they find the computer's root certificates.
+ * Finds a Python that can run Yahoo's quote stream. System interpreters come first: unlike the
+ * bundled one, they find the computer's root certificates.
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
@@ -16,14 +16,14 @@ import { readYahooStreamConfig } from './config';
 
 const PROBE_TIMEOUT_MS = 7_000;
 
-function isThere(python: string): boolean {
+function canExist(python: string): boolean {
   return !python.startsWith('/') || existsSync(python);
 }
 
 function listCandidates(): string[] {
   const chosen = readYahooStreamConfig().interpreters;
   const candidates = new Set([...chosen, ...findSystemPythons(), ...getPythonCandidates()]);
-  return [...candidates].filter(isThere);
+  return [...candidates].filter(canExist);
 }
 
 interface ProbeResult {
@@ -32,15 +32,15 @@ interface ProbeResult {
   stderr: string;
 }
 
-/** Why an interpreter won't do, or null when it will. */
-function judge({ exitCode, stdout, stderr }: ProbeResult): string | null {
+/** Returns why an interpreter failed the probe, or null if it passed. */
+function describeFailure({ exitCode, stdout, stderr }: ProbeResult): string | null {
   return exitCode === 0 ? null : stderr.trim() || stdout.trim() || `exit ${exitCode}`;
 }
 
-type Answer = { python: string } | { error: string };
+type SearchResult = { python: string } | { error: string };
 
-/** Hands out one candidate after the other and is told why it won't do, or null when it will. */
-function* search(): Generator<string, Answer, string | null> {
+/** Yields one candidate at a time, and receives why it failed the probe, or null if it passed. */
+function* searchCandidates(): Generator<string, SearchResult, string | null> {
   const failures: string[] = [];
   let candidates: string[];
   try {
@@ -57,7 +57,7 @@ function* search(): Generator<string, Answer, string | null> {
   return { error: `No Python runtime with YF websocket support is available. ${reasons}` };
 }
 
-const tooSlow = `no answer within ${PROBE_TIMEOUT_MS} ms`;
+const timeoutMessage = `no answer within ${PROBE_TIMEOUT_MS} ms`;
 
 async function probe(python: string, script: string): Promise<string | null> {
   try {
@@ -66,13 +66,13 @@ async function probe(python: string, script: string): Promise<string | null> {
       env: buildPythonEnv(),
       timeoutMs: PROBE_TIMEOUT_MS,
     });
-    return result.timedOut ? tooSlow : judge(result);
+    return result.timedOut ? timeoutMessage : describeFailure(result);
   } catch (error) {
     return errorMessage(error, 'unknown reason');
   }
 }
 
-function probeAtOnce(python: string, script: string): string | null {
+function probeSync(python: string, script: string): string | null {
   const { error, status, stdout, stderr } = spawnSync(python, ['-u', script, '--probe'], {
     cwd: APP_FILES_ROOT,
     env: buildPythonEnv(),
@@ -80,39 +80,41 @@ function probeAtOnce(python: string, script: string): string | null {
     timeout: PROBE_TIMEOUT_MS,
     windowsHide: true,
   });
-  return error ? error.message : judge({ exitCode: status, stdout, stderr });
+  return error ? error.message : describeFailure({ exitCode: status, stdout, stderr });
 }
 
 export function createYahooPythonFinder(script: string) {
-  let answer: Answer | null = null;
+  let result: SearchResult | null = null;
   let isSearching = false;
 
-  /** Looks for it without holding anything up. */
+  /** Searches without blocking the server. */
   async function prepare(): Promise<void> {
     if (isSearching) return;
     isSearching = true;
-    const candidates = search();
+    const candidates = searchCandidates();
     let next = candidates.next();
     while (!next.done) next = candidates.next(await probe(next.value, script));
-    answer = next.value;
+    result = next.value;
     isSearching = false;
   }
 
   return {
     prepare,
-    /** Throws when there is none. Holds everything up while nobody has looked for it yet. */
+    /**
+     * Throws if there is none. Blocks the server with its own search until `prepare` has finished.
+     */
     find(): string {
-      // An update of Python may take away what was found.
-      if (!answer || ('python' in answer && !isThere(answer.python))) {
-        const candidates = search();
+      // A Python update may have removed the interpreter.
+      if (!result || ('python' in result && !canExist(result.python))) {
+        const candidates = searchCandidates();
         let next = candidates.next();
-        while (!next.done) next = candidates.next(probeAtOnce(next.value, script));
-        answer = next.value;
+        while (!next.done) next = candidates.next(probeSync(next.value, script));
+        result = next.value;
       }
-      if ('python' in answer) return answer.python;
-      // A computer that has just started may have been too slow, or Python is being installed.
+      if ('python' in result) return result.python;
+      // The probe may have timed out on a computer that just started, or Python is being installed.
       void prepare();
-      throw new Error(answer.error);
+      throw new Error(result.error);
     },
   };
 }

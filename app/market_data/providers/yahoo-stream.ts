@@ -9,18 +9,18 @@ const logger = createLogger('YahooFinanceStream');
 const python = createYahooPythonFinder(YAHOO_STREAM_SCRIPT);
 
 /**
- * To be called once, when the server begins to listen. A stream that is started before the answer
- * is there has to wait for it, and the whole app with it.
+ * Call once when the server starts listening. A stream that starts before this has finished
+ * searches by itself, which blocks the whole app.
  */
 export const prepareYahooRealtimeStreams = python.prepare;
 
-/** Quotes of Yahoo Finance. */
+/** Quotes from Yahoo Finance. */
 export function createYahooRealtimeStream(handlers: RealtimeStreamHandlers): RealtimeStream {
   return createScriptStream(
     {
       name: 'YF',
       script: YAHOO_STREAM_SCRIPT,
-      tellsBarSize: false,
+      sendsBarSize: false,
       prepare() {
         const { address, isDebugging } = readYahooStreamConfig();
         const args = address ? ['--url', address] : [];

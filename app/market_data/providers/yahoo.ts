@@ -17,19 +17,19 @@ export const YAHOO_STREAM_SCRIPT = path.join(APP_FILES_ROOT, 'stream_yfinance_qu
 export interface YahooProviderOptions {
   fetchBars: HistoricalFetcher;
   createStream: (handlers: RealtimeStreamHandlers) => RealtimeStream;
-  /** Without it the chart service is asked directly, and nothing is cached. */
+  /** If it is missing, the chart service is called directly and nothing is cached. */
   fetcherScript?: string;
   streamScript?: string;
 }
 
 interface YahooHealth extends MarketDataProviderSelfReport {
-  /** Bars of the past can be asked for. */
+  /** Whether historical bars are available. */
   fetchAvailable: boolean;
-  /** The live stream's script is there. */
+  /** Whether the live stream's script exists. */
   websocketBridgeAvailable: boolean;
 }
 
-/** Yahoo Finance: free, for everyone, and the only one with pairs such as BTC-USD. */
+/** Yahoo Finance: free for everyone, and the first choice for crypto pairs such as BTC-USD. */
 export class YahooMarketDataProvider implements MarketDataProvider {
   readonly id = 'yf';
   readonly label = 'YF';

@@ -21,18 +21,18 @@ export interface BarFeedOptions {
   intervals: EmitIntervals;
 }
 
-/** The live bars of one symbol in one bar size, for all who subscribed to them. */
+/** The live bars of one symbol in one bar size, and their subscribers. */
 export class BarFeed {
-  /** The ids of the pages' connections, and how often each has subscribed. */
+  /** Number of subscriptions by the id of a page's connection. */
   readonly connections = new Map<string, number>();
-  /** Inside the server. */
+  /** Subscribers inside the server. */
   readonly listeners = new Set<Listener>();
   private readonly aggregator: RealtimeBarAggregator;
   private readonly ticks: Throttle<LiveTickEvent>;
   private readonly partialBars: Throttle<LiveBarEvent>;
-  /** Start of the bar under construction. */
-  private formingSince = '';
-  private isSourceNew = false;
+  /** Start of the bar in progress. */
+  private currentBarStart = '';
+  private hasNewSource = false;
 
   constructor(
     symbol: string,
@@ -45,13 +45,13 @@ export class BarFeed {
     this.partialBars = new Throttle(partialBarMs, (event) => this.send('live-bar', event));
   }
 
-  get isWanted(): boolean {
+  get hasSubscribers(): boolean {
     return this.connections.size > 0 || this.listeners.size > 0;
   }
 
-  /** To the pages, at once. */
+  /** Emits to the subscribed pages, without throttling. */
   send<Name extends keyof LiveEvents>(name: Name, event: Parameters<LiveEvents[Name]>[0]): void {
-    // Sent to nobody in particular, it would reach every page.
+    // An empty list of recipients would reach every page.
     if (this.connections.size === 0) return;
     const pages = this.options.io.to([...this.connections.keys()]);
     (pages.emit as (name: Name, event: unknown) => void)(name, event);
@@ -61,7 +61,7 @@ export class BarFeed {
     if (this.connections.size > 0) this.ticks.push(event);
   }
 
-  /** A bar that is still forming may wait for the next one; a final one never does. */
+  /** Partial bars are throttled if `mayWait` is set; final ones never are. */
   sendBar(event: LiveBarEvent, mayWait: boolean): void {
     if (mayWait && !event.isFinal) {
       if (this.connections.size > 0) this.partialBars.push(event);
@@ -78,30 +78,30 @@ export class BarFeed {
     }
   }
 
-  /** Adds a short bar. The answer holds the bar that it finished, if any, before the current one. */
-  build(bar: MarketBar): BarAggregatorEvent[] {
-    // Another source may begin with what was told before, and a finished bar isn't told again.
-    if (this.isSourceNew && bar.date < this.formingSince) return [];
-    this.isSourceNew = false;
+  /** Adds a short bar. Returns the bar that it finished, if any, and then the one in progress. */
+  addBar(bar: MarketBar): BarAggregatorEvent[] {
+    // A new source may start with bars that were already final.
+    if (this.hasNewSource && bar.date < this.currentBarStart) return [];
+    this.hasNewSource = false;
     const events = this.aggregator.process(bar);
-    this.formingSince = events.at(-1)?.bar.date ?? this.formingSince;
+    this.currentBarStart = events.at(-1)?.bar.date ?? this.currentBarStart;
     return events;
   }
 
-  /** What comes next is from another source. The bar under construction goes on. */
+  /** Call this when the next data comes from another source. The bar in progress is continued. */
   changeSource(): void {
-    this.isSourceNew = true;
-    this.dropWaiting();
+    this.hasNewSource = true;
+    this.dropPending();
   }
 
-  /** Nobody is told anything any more. */
+  /** Drops all subscribers. */
   close(): void {
     this.connections.clear();
     this.listeners.clear();
-    this.dropWaiting();
+    this.dropPending();
   }
 
-  private dropWaiting(): void {
+  private dropPending(): void {
     this.ticks.reset();
     this.partialBars.reset();
   }

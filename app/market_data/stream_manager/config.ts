@@ -1,4 +1,4 @@
-/** The settings of the live streams. */
+/** Settings of the live streams. */
 import { readEnvNumber } from '../../platform/environment';
 
 type Environment = NodeJS.ProcessEnv;
@@ -8,13 +8,13 @@ function readInterval(text: string | undefined): number {
 }
 
 /**
- * The shortest time between two updates of one symbol in one bar size; 0 lets all through. Read when
+ * Minimum time between two updates of one symbol in one bar size; 0 disables throttling. Read when
  * the server starts.
  */
 export function readEmitIntervals(env: Environment = process.env) {
   return {
     tickMs: readInterval(env['MARKET_DATA_LIVE_TICK_EMIT_INTERVAL_MS']),
-    /** Of bars that are made from ticks and still forming. */
+    /** For partial bars that are built from ticks. */
     partialBarMs: readInterval(env['MARKET_DATA_AGGREGATE_BAR_EMIT_INTERVAL_MS']),
   };
 }

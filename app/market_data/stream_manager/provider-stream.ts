@@ -11,7 +11,7 @@ import type { SymbolFeed } from './symbol-feed';
 
 const logger = createLogger('MarketData', 'Stream');
 
-/** Every provider is asked for 5-second bars. Longer ones are built here. */
+/** All providers are subscribed with 5-second bars, from which longer ones are aggregated. */
 const BASE_BAR_SECONDS = '5';
 const RESTART_DELAY_MS = 5_000;
 
@@ -21,11 +21,11 @@ export interface ProviderStreamEvents {
   onExit(stream: ProviderStream, exit: StreamExitEvent): void;
 }
 
-/** The one live stream of a provider, for all symbols that it serves. */
+/** The live stream of one provider, for all symbols that it serves. */
 export class ProviderStream {
   readonly source: MarketDataSource;
   private readonly feedsBySymbol = new Map<string, SymbolFeed>();
-  /** Another one at each start, which tells its news from late news of the last. */
+  /** A new object at each start, so that late events of the previous one can be ignored. */
   private stream: RealtimeStream | null = null;
   private restartTimer: NodeJS.Timeout | null = null;
 
@@ -41,7 +41,7 @@ export class ProviderStream {
     return [...this.feedsBySymbol.values()];
   }
 
-  get isWanted(): boolean {
+  get hasFeeds(): boolean {
     return this.feedsBySymbol.size > 0;
   }
 
@@ -49,41 +49,41 @@ export class ProviderStream {
     return this.feedsBySymbol.get(symbol);
   }
 
-  /** Starts with all its symbols, unless it runs. Throws when it can't be started. */
+  /** Starts with all its symbols, unless it is running. Throws if it can't be started. */
   start(): void {
     if (this.stream?.isRunning()) return;
     const stream = this.createStream();
     stream.start();
     this.stream = stream;
     this.cancelRestart();
-    for (const feed of this.feedsBySymbol.values()) this.ask(feed);
+    for (const feed of this.feedsBySymbol.values()) this.subscribe(feed);
   }
 
-  /** Starts, or tells why it can't and tries again later. */
+  /** Starts, or reports the error and retries later. */
   resume(): void {
     try {
       this.start();
     } catch (error) {
       this.events.onError(this, error);
-      this.resumeLater();
+      this.scheduleRestart();
     }
   }
 
-  resumeLater(): void {
-    if (!this.isWanted) return;
+  scheduleRestart(): void {
+    if (!this.hasFeeds) return;
     this.restartTimer ??= setTimeout(() => {
       this.restartTimer = null;
       this.resume();
     }, RESTART_DELAY_MS).unref();
   }
 
-  follow(feed: SymbolFeed): void {
+  addFeed(feed: SymbolFeed): void {
     if (this.feedsBySymbol.has(feed.symbol)) return;
     this.feedsBySymbol.set(feed.symbol, feed);
-    if (this.stream) this.ask(feed);
+    if (this.stream) this.subscribe(feed);
   }
 
-  drop({ symbol }: SymbolFeed): void {
+  removeFeed({ symbol }: SymbolFeed): void {
     this.feedsBySymbol.delete(symbol);
     this.stream?.unsubscribe(symbol);
   }
@@ -95,12 +95,12 @@ export class ProviderStream {
     stream?.stop();
   }
 
-  private ask(feed: SymbolFeed): void {
+  private subscribe(feed: SymbolFeed): void {
     feed.changeSource();
     try {
       this.stream?.subscribe(feed.symbol, BASE_BAR_SECONDS);
     } catch (error) {
-      // It is ending. Whoever hears of its exit takes care of all its symbols.
+      // The process is ending. The handler of its exit takes care of all its symbols.
       const reason = errorMessage(error, 'unknown reason');
       logger.warn(`Provider '${this.provider.id}' takes no more symbols: ${reason}`);
     }

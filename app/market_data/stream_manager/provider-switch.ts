@@ -17,15 +17,15 @@ const fallbackLogger = createLogger('MarketData', 'Fallback');
 
 export interface ProviderSwitchOptions {
   router: Pick<RealtimeProviderSelector, 'selectRealtimeProvider'>;
-  /** The provider itself is lost, whatever the symbol. */
+  /** The provider itself has failed, whatever the symbol. */
   onConnectionError: (provider: MarketDataProvider, message: string) => void;
-  /** The provider delivers. */
+  /** The provider sends data. */
   onConnectionClear: (provider: MarketDataProvider) => void;
 }
 
 type Selection = RealtimeSelection<MarketDataProvider>;
 
-/** Lets one provider serve each symbol, and the next one when that fails. */
+/** Assigns a provider to each symbol, and fails over to the next one. */
 export class ProviderSwitch {
   private readonly streams = new Map<MarketDataProviderId, ProviderStream>();
   private readonly events: ProviderStreamEvents = {
@@ -36,13 +36,15 @@ export class ProviderSwitch {
 
   constructor(private readonly options: ProviderSwitchOptions) {}
 
-  /** Who refused the symbol a moment ago is chosen only when nobody else can serve it. */
+  /** A provider that recently refused the symbol is selected only if no other can serve it. */
   select(symbol: string, refusedBy: MarketDataProviderId[] = []): Selection {
     const selection = this.selectWithout(refusedBy, symbol);
     return selection.provider ? selection : this.selectWithout([], symbol);
   }
 
-  /** The running stream of a provider. Throws, with nothing changed, when it can't be started. */
+  /**
+   * Returns the provider's running stream. Throws, with nothing changed, if it can't be started.
+   */
   open(provider: MarketDataProvider): ProviderStream {
     const stream = this.streamOf(provider);
     stream.start();
@@ -50,12 +52,12 @@ export class ProviderSwitch {
     return stream;
   }
 
-  /** Takes a symbol from the stream that served it. `to` has yet to follow it. */
+  /** Moves a symbol to another stream. The caller still has to add it there with `addFeed`. */
   move(feed: SymbolFeed, to: ProviderStream, fallbackChain: MarketDataProviderId[]): void {
     const from = feed.stream;
     if (from === to) return;
     feed.stream = to;
-    // Pages leave out what comes from another provider, unless they are told that it took over.
+    // Pages ignore data from another provider until a status names it as the fallback.
     const fallbackFrom = from.provider.id;
     if (fallbackFrom !== to.provider.id) {
       feed.sendStatus('connecting', { fallbackFrom, fallbackChain });
@@ -63,7 +65,7 @@ export class ProviderSwitch {
     this.drop(feed, from);
   }
 
-  /** Nobody follows the symbol any more. */
+  /** Unsubscribes a symbol that has no subscribers any more. */
   release(feed: SymbolFeed): void {
     this.drop(feed, feed.stream);
   }
@@ -73,23 +75,26 @@ export class ProviderSwitch {
     this.streams.clear();
   }
 
-  /** Ends all processes and finds a provider for each symbol anew. Answers those without one. */
+  /**
+   * Restarts all processes and selects a provider for each symbol again. Returns the symbols
+   * without one.
+   */
   restart(feeds: SymbolFeed[]): { feed: SymbolFeed; error: string }[] {
     this.stopAll();
     const lost = [];
     for (const feed of feeds) {
-      feed.forgetFailures();
+      feed.clearFailures();
       const { provider, chain, errors } = this.select(feed.symbol);
       if (!provider) {
-        lost.push({ feed, error: describeRefusal(errors) });
+        lost.push({ feed, error: describeUnavailable(errors) });
         continue;
       }
       const stream = this.streamOf(provider);
       this.streams.set(provider.id, stream);
       this.move(feed, stream, chain);
-      stream.follow(feed);
+      stream.addFeed(feed);
     }
-    // One that can't be started gives its symbols to another.
+    // If one can't be started, its symbols fail over to another provider.
     for (const stream of [...this.streams.values()]) stream.resume();
     return lost;
   }
@@ -103,8 +108,8 @@ export class ProviderSwitch {
   }
 
   private drop(feed: SymbolFeed, stream: ProviderStream): void {
-    stream.drop(feed);
-    if (stream.isWanted) return;
+    stream.removeFeed(feed);
+    if (stream.hasFeeds) return;
     stream.stop();
     const { id } = stream.provider;
     if (this.streams.get(id) === stream) this.streams.delete(id);
@@ -119,19 +124,21 @@ export class ProviderSwitch {
       return;
     }
     const feed = stream.find(symbol);
-    // A symbol that moved away, or that nobody follows any more.
+    // The symbol has moved to another provider, or has no subscribers any more.
     if (symbol && !feed) return;
     if (message.type === 'subscribed') {
       onConnectionClear(stream.provider);
       feed?.sendStatus('streaming');
     } else if (message.type === 'unsubscribed') {
       feed?.sendStatus('idle');
-    } else if (message.type === 'tick' ? feed?.takeTick(message) : feed?.takeBar(message, 'bar')) {
+    } else if (
+      message.type === 'tick' ? feed?.handleTick(message) : feed?.handleBar(message, 'bar')
+    ) {
       onConnectionClear(stream.provider);
     }
   }
 
-  /** The stream may go on. An error that names a symbol says nothing about the others. */
+  /** The stream may still be running. An error that names a symbol affects only that symbol. */
   private handleError(stream: ProviderStream, error: unknown, symbol = ''): void {
     const feeds = stream.feeds.filter((feed) => !symbol || feed.symbol === symbol);
     if (feeds.length === 0) return;
@@ -139,9 +146,9 @@ export class ProviderSwitch {
     const message = errorMessage(error, 'Market data stream error.');
     const about = symbol && ` for ${symbol}`;
     logger.warn(`Provider '${provider.id}' stream error${about}: ${message}`);
-    if (symbol) for (const feed of feeds) feed.noteRefusal(provider.id);
+    if (symbol) for (const feed of feeds) feed.recordRefusal(provider.id);
     else this.options.onConnectionError(provider, message);
-    for (const feed of this.moveAway(feeds, message)) feed.sendStatus('error', { error: message });
+    for (const feed of this.failOver(feeds, message)) feed.sendStatus('error', { error: message });
   }
 
   private handleExit(stream: ProviderStream, { code, signal }: StreamExitEvent): void {
@@ -152,17 +159,17 @@ export class ProviderSwitch {
     const what = code === 0 ? 'stopped' : 'lost connection';
     const message = `${provider.label} live feed ${what}. Reconnecting automatically.`;
     this.options.onConnectionError(provider, message);
-    for (const feed of this.moveAway(feeds, message)) feed.sendStatus('stopped');
-    stream.resumeLater();
+    for (const feed of this.failOver(feeds, message)) feed.sendStatus('stopped');
+    stream.scheduleRestart();
   }
 
-  /** Answers those that no other provider can take. */
-  private moveAway(feeds: SymbolFeed[], reason: string): SymbolFeed[] {
+  /** Returns the symbols that no other provider can serve. */
+  private failOver(feeds: SymbolFeed[], reason: string): SymbolFeed[] {
     const broken: MarketDataProviderId[] = [];
     return feeds.filter((feed) => !this.moveToNext(feed, reason, broken));
   }
 
-  /** `broken` are the providers found unable to start while this failure is handled. */
+  /** `broken` collects the providers that couldn't be started while this failure is handled. */
   private moveToNext(feed: SymbolFeed, reason: string, broken: MarketDataProviderId[]): boolean {
     const from = feed.stream.provider.id;
     const { symbol, failedProviders } = feed;
@@ -179,7 +186,7 @@ export class ProviderSwitch {
         const to = this.open(provider);
         fallbackLogger.warn(`${symbol}: switching '${from}' -> '${provider.id}' ${details}`);
         this.move(feed, to, chain);
-        to.follow(feed);
+        to.addFeed(feed);
         return true;
       } catch (error) {
         broken.push(provider.id);
@@ -190,7 +197,7 @@ export class ProviderSwitch {
   }
 }
 
-/** Why no provider can serve a symbol, for its user. */
-export function describeRefusal(errors: string[]): string {
+/** Why no provider can serve a symbol, as a message for the user. */
+export function describeUnavailable(errors: string[]): string {
   return errors.join('; ') || 'No realtime market data provider is available.';
 }

@@ -7,7 +7,7 @@ import type { MarketDataProviderId } from '../../shared/market-data-providers';
 import { normalizeSymbol } from '../../shared/symbols';
 import type { BarFeed } from './bar-feed';
 import { readEmitIntervals } from './config';
-import { describeRefusal, ProviderSwitch, type ProviderSwitchOptions } from './provider-switch';
+import { describeUnavailable, ProviderSwitch, type ProviderSwitchOptions } from './provider-switch';
 import { SymbolFeed, type SymbolFeedOptions } from './symbol-feed';
 
 const selectLogger = createLogger('MarketData', 'ProviderSelect');
@@ -17,7 +17,7 @@ type StreamManagerOptions = ProviderSwitchOptions & Omit<SymbolFeedOptions, 'int
 
 /** A subscription inside the server. */
 export interface InternalLiveBarSubscription extends LiveBarsSource {
-  /** False after `unsubscribe`, and once no provider could go on with it. */
+  /** False after `unsubscribe`, and after a refresh that found no provider for the symbol. */
   isActive(): boolean;
   unsubscribe(): void;
 }
@@ -25,8 +25,8 @@ export interface InternalLiveBarSubscription extends LiveBarsSource {
 type Connection = Pick<EventConnection, 'id'>;
 
 /**
- * Every live price of the app comes through here. However many pages, strategies and bar sizes want
- * a symbol, one provider is asked for it once, and longer bars are built from what it sends.
+ * Manages the app's live prices. However many pages, strategies and bar sizes use a symbol, one
+ * provider is subscribed once, and longer bars are aggregated from its data.
  */
 export class MarketDataStreamManager {
   private readonly feeds = new Map<string, SymbolFeed>();
@@ -38,17 +38,17 @@ export class MarketDataStreamManager {
     this.feedOptions = { ...options, intervals: readEmitIntervals() };
   }
 
-  /** Throws, with a reason for the user, when nobody can serve it. */
+  /** Throws with a message for the user if no provider can serve it. */
   subscribeSocketToLiveBars({ id }: Connection, request: LiveBarsRequest): LiveBarsSource {
     const { feed, fallbackChain } = this.openFeed(request, 'socket-subscribe');
-    const { connections } = feed.barsOf(request.barSize);
+    const { connections } = feed.openBarFeed(request.barSize);
     connections.set(id, (connections.get(id) ?? 0) + 1);
-    feed.stream.follow(feed);
+    feed.stream.addFeed(feed);
     feed.repeatFailureTo(id, request.barSize);
     return { ...feed.stream.source, fallbackChain };
   }
 
-  /** Takes back one of the connection's subscriptions, if it has any. */
+  /** Removes one of the connection's subscriptions, if it has any. */
   unsubscribeSocketFromLiveBars({ id }: Connection, request: LiveBarsRequest): void {
     const feed = this.feeds.get(normalizeSymbol(request.symbol));
     const bars = feed?.bars.get(request.barSize);
@@ -56,39 +56,42 @@ export class MarketDataStreamManager {
     if (!feed || !bars || !count) return;
     if (count > 1) bars.connections.set(id, count - 1);
     else bars.connections.delete(id);
-    this.releaseUnwanted(feed, bars);
+    this.releaseUnused(feed, bars);
   }
 
-  /** Takes back all subscriptions of a connection. */
+  /** Removes all subscriptions of a connection. */
   cleanupSocket({ id }: Connection): void {
     for (const feed of this.feeds.values()) {
       for (const bars of feed.bars.values()) {
-        if (bars.connections.delete(id)) this.releaseUnwanted(feed, bars);
+        if (bars.connections.delete(id)) this.releaseUnused(feed, bars);
       }
     }
   }
 
-  /** Hands over every bar at once, whether final or still forming. Throws as for a page. */
+  /**
+   * Passes on every bar without throttling, final or partial. Throws like
+   * `subscribeSocketToLiveBars`.
+   */
   subscribeInternalLiveBars(
     request: LiveBarsRequest,
     onBar: (event: LiveBarEvent) => void,
   ): InternalLiveBarSubscription {
     const { feed, fallbackChain } = this.openFeed(request, 'internal-subscribe');
-    const bars = feed.barsOf(request.barSize);
+    const bars = feed.openBarFeed(request.barSize);
     const listener = { onBar };
     bars.listeners.add(listener);
-    feed.stream.follow(feed);
+    feed.stream.addFeed(feed);
     return {
       ...feed.stream.source,
       fallbackChain,
       isActive: () => bars.listeners.has(listener),
       unsubscribe: () => {
-        if (bars.listeners.delete(listener)) this.releaseUnwanted(feed, bars);
+        if (bars.listeners.delete(listener)) this.releaseUnused(feed, bars);
       },
     };
   }
 
-  /** Starts all processes anew, with the settings and providers of now. Subscriptions stay. */
+  /** Restarts all streams with the current settings and providers. Subscriptions are kept. */
   refreshConfig(): void {
     const feeds = [...this.feeds.values()];
     if (feeds.length > 0) {
@@ -101,11 +104,11 @@ export class MarketDataStreamManager {
     for (const feed of feeds) feed.sendStatus('stopped');
     for (const { feed, error } of this.providers.restart(feeds)) {
       feed.sendStatus('error', { error }, null);
-      this.forget(feed);
+      this.removeFeed(feed);
     }
   }
 
-  /** For when a provider comes or goes without a change of the settings. */
+  /** For when a provider becomes available or unavailable without a change of the settings. */
   reconcileActiveProviders(): void {
     this.refreshConfig();
   }
@@ -114,11 +117,14 @@ export class MarketDataStreamManager {
     this.providers.stopAll();
     for (const feed of this.feeds.values()) {
       feed.sendStatus('stopped');
-      this.forget(feed);
+      this.removeFeed(feed);
     }
   }
 
-  /** The provider is chosen anew each time, and all who follow the symbol go along. */
+  /**
+   * Selects the provider again for each subscription. Existing subscribers of the symbol move
+   * along.
+   */
   private openFeed(
     { symbol: name, barSize }: LiveBarsRequest,
     kind: 'socket-subscribe' | 'internal-subscribe',
@@ -133,7 +139,7 @@ export class MarketDataStreamManager {
     }
     let feed = this.feeds.get(symbol);
     const { provider, chain, errors } = this.providers.select(symbol, feed?.refusedBy);
-    if (!provider) throw new AppError(describeRefusal(errors), { httpStatus: 503 });
+    if (!provider) throw new AppError(describeUnavailable(errors), { httpStatus: 503 });
     const [first] = chain;
     if (first && first !== provider.id) {
       const reasons = errors.join('; ') || 'higher-priority provider reported unavailable';
@@ -154,8 +160,8 @@ export class MarketDataStreamManager {
     return { feed, fallbackChain: chain };
   }
 
-  private releaseUnwanted(feed: SymbolFeed, bars: BarFeed): void {
-    if (bars.isWanted) return;
+  private releaseUnused(feed: SymbolFeed, bars: BarFeed): void {
+    if (bars.hasSubscribers) return;
     bars.close();
     feed.bars.delete(bars.barSize);
     if (feed.bars.size > 0) return;
@@ -163,7 +169,7 @@ export class MarketDataStreamManager {
     this.providers.release(feed);
   }
 
-  private forget(feed: SymbolFeed): void {
+  private removeFeed(feed: SymbolFeed): void {
     for (const bars of feed.bars.values()) bars.close();
     this.feeds.delete(feed.symbol);
   }

@@ -10,32 +10,32 @@ import type { ProviderStream } from './provider-stream';
 const logger = createLogger('MarketDataStreamManager');
 
 export interface SymbolFeedOptions extends BarFeedOptions {
-  /** Hears every price, throttled or not. */
+  /** Called for every price, without throttling. */
   onMarketPrice: (event: MarketPriceEvent) => void;
 }
 
-/** How long a provider isn't asked again for a symbol that it has refused. */
+/** How long a provider that refused a symbol is avoided for it. */
 const REFUSED_MS = 5 * 60_000;
 
-/** Everything live about one symbol: who delivers it, and all who follow it. */
+/** The live data of one symbol: its provider and all subscribers. */
 export class SymbolFeed {
-  /** By bar size, exactly as subscribed. */
+  /** By bar size, as written in the subscription. */
   readonly bars = new Map<string, BarFeed>();
-  /** Those that failed since somebody last subscribed. */
+  /** Providers that failed since the last subscription. */
   readonly failedProviders = new Set<MarketDataProviderId>();
   private readonly refusals = new Map<MarketDataProviderId, number>();
   private previousClose: number | null = null;
-  /** The error that was reported last, unless a price or another status has followed it. */
+  /** The last reported error, until a price or another status follows. */
   private failure: Omit<LiveBarStatusEvent, 'barSize'> | null = null;
 
   constructor(
     readonly symbol: string,
-    /** The one provider whose data counts. */
+    /** The only stream whose data is used. */
     public stream: ProviderStream,
     private readonly options: SymbolFeedOptions,
   ) {}
 
-  barsOf(barSize: string): BarFeed {
+  openBarFeed(barSize: string): BarFeed {
     const bars = this.bars.get(barSize) ?? new BarFeed(this.symbol, barSize, this.options);
     this.bars.set(barSize, bars);
     return bars;
@@ -53,14 +53,17 @@ export class SymbolFeed {
     }
   }
 
-  /** A provider reports an outage once. Who subscribes later would take it for a quiet market. */
+  /**
+   * Providers report an outage once. Without a repetition, later subscribers would take it for a
+   * quiet market.
+   */
   repeatFailureTo(connectionId: string, barSize: string): void {
     if (!this.failure) return;
     this.options.io.to(connectionId).emit('live-bar-status', { ...this.failure, barSize });
   }
 
   /** The provider works, but doesn't serve this symbol. */
-  noteRefusal(provider: MarketDataProviderId): void {
+  recordRefusal(provider: MarketDataProviderId): void {
     this.refusals.set(provider, performance.now());
   }
 
@@ -69,48 +72,48 @@ export class SymbolFeed {
     return [...this.refusals].filter(([, at]) => at > since).map(([provider]) => provider);
   }
 
-  /** All providers begin anew. */
-  forgetFailures(): void {
+  /** Call this when all providers restart. */
+  clearFailures(): void {
     this.failedProviders.clear();
     this.refusals.clear();
   }
 
-  /** What comes next is from another process, and maybe from another provider. */
+  /** Call this when the next data comes from another process or provider. */
   changeSource(): void {
     this.failure = null;
     for (const bars of this.bars.values()) bars.changeSource();
   }
 
-  /** False when there is no price in it. */
-  takeTick(message: RealtimeStreamMessage): boolean {
+  /** Returns false if the message has no price. */
+  handleTick(message: RealtimeStreamMessage): boolean {
     const tick = normalizeTick(message);
     if (!tick) return false;
     this.failure = null;
     const { symbol, stream } = this;
     this.previousClose = tick.prevClose ?? this.previousClose;
     tick.prevClose = this.previousClose;
-    this.tellPrice(tick.last_price, tick.date, 'tick');
+    this.emitPrice(tick.last_price, tick.date, 'tick');
     const aggregateBar = Boolean(message.aggregateBar);
     for (const bars of this.bars.values()) {
       const { barSize } = bars;
       bars.sendTick({ symbol, barSize, ...stream.source, aggregateBar, tick });
     }
-    if (aggregateBar) this.takeBar(message, 'tick');
+    if (aggregateBar) this.handleBar(message, 'tick');
     return true;
   }
 
-  /** False when it isn't a whole bar. */
-  takeBar(message: RealtimeStreamMessage, origin: MarketPriceEvent['source']): boolean {
+  /** Returns false if the message isn't a complete bar. */
+  handleBar(message: RealtimeStreamMessage, origin: MarketPriceEvent['source']): boolean {
     const bar = normalizeBar(message);
     if (!bar) return false;
     this.failure = null;
     const { symbol, stream } = this;
     const prevClose = bar.prevClose ?? this.previousClose;
     this.previousClose = prevClose;
-    if (origin === 'bar') this.tellPrice(bar.close, bar.date, origin);
+    if (origin === 'bar') this.emitPrice(bar.close, bar.date, origin);
     for (const bars of this.bars.values()) {
       const { barSize } = bars;
-      for (const built of bars.build(bar)) {
+      for (const built of bars.addBar(bar)) {
         const event = {
           symbol,
           barSize,
@@ -124,7 +127,7 @@ export class SymbolFeed {
     return true;
   }
 
-  private tellPrice(price: number, timestamp: string, source: MarketPriceEvent['source']): void {
+  private emitPrice(price: number, timestamp: string, source: MarketPriceEvent['source']): void {
     const { symbol, previousClose, stream, options } = this;
     try {
       options.onMarketPrice({
@@ -136,7 +139,7 @@ export class SymbolFeed {
         source,
       });
     } catch (error) {
-      // It would count as a fault of the provider.
+      // Otherwise it would count as a provider failure.
       logger.warn('Market price hook failed:', errorMessage(error, 'unknown reason'));
     }
   }

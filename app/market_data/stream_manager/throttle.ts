@@ -1,7 +1,7 @@
-/** Lets a value through at once, and then one an interval: the newest that came. */
+/** Sends the first value immediately, and then only the newest one per interval. */
 export class Throttle<Value> {
   private sentAt = -Infinity;
-  private waiting: Value | null = null;
+  private pending: Value | null = null;
   private timer: NodeJS.Timeout | null = null;
 
   constructor(
@@ -15,23 +15,23 @@ export class Throttle<Value> {
       this.sendNow(value);
       return;
     }
-    this.waiting = value;
+    this.pending = value;
     this.timer ??= setTimeout(() => {
       this.timer = null;
-      if (this.waiting !== null) this.sendNow(this.waiting);
+      if (this.pending !== null) this.sendNow(this.pending);
     }, Math.ceil(waitMs)).unref();
   }
 
-  /** Drops what waits. The next value goes out at once. */
+  /** Drops the pending value. The next one is sent immediately. */
   reset(): void {
     if (this.timer) clearTimeout(this.timer);
     this.timer = null;
-    this.waiting = null;
+    this.pending = null;
     this.sentAt = -Infinity;
   }
 
   private sendNow(value: Value): void {
-    this.waiting = null;
+    this.pending = null;
     this.sentAt = performance.now();
     this.send(value);
   }

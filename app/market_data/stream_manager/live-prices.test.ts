@@ -1,4 +1,7 @@
-/** From a provider's socket through its script, the server and the event channel to a page. */
+/**
+ * Live prices from a provider's socket through its script, the server and the event channel to a
+ * page.
+ */
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
@@ -21,7 +24,7 @@ import { MarketDataStreamManager } from './stream-manager';
 const bar = { symbol: 'AAPL', barSize: '1 min' };
 
 let folder: string;
-/** A Wednesday at 13:30:50 in New York; the market's clock moves only when a test moves it. */
+/** A Wednesday at 13:30:50 in New York. The market's clock advances only when a test sets it. */
 let time: number;
 let feed: MarketFeedStandIn;
 let channel: EventChannel;
@@ -29,9 +32,9 @@ let manager: MarketDataStreamManager;
 let page: Socket<ServerToPageEvents, PageToServerEvents>;
 let statuses: string[];
 let bars: LiveBarEvent[];
-/** The minutes of the final ones. */
+/** Start times of the final bars, as HH:MM in UTC. */
 let finals: string[];
-/** The times of their trades. */
+/** Times of the received trades. */
 let ticks: number[];
 
 beforeEach(async () => {
@@ -47,7 +50,7 @@ beforeEach(async () => {
   });
   folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-live-'));
   const python = path.join(folder, 'python');
-  // Probing would block the test for a second start of Python, under a limit of its own.
+  // Probing would start Python a second time and block the test, with a timeout of its own.
   const skipProbe = 'case "$*" in *--probe) exit 0;; esac';
   await writeFile(
     python,
@@ -94,8 +97,8 @@ afterEach(async () => {
 });
 
 /**
- * Lets the market trade, a second at a time, and waits until the page has a trade of that second.
- * Counting ticks won't do: each new subscription repeats the last quote.
+ * Advances the market second by second, and waits each time until the page receives a trade of that
+ * second. Counting ticks won't do: each new subscription repeats the last quote.
  */
 async function passTime(seconds: number): Promise<void> {
   for (let second = 0; second < seconds; second++) {
@@ -107,25 +110,24 @@ async function passTime(seconds: number): Promise<void> {
   }
 }
 
-/** Waits for the next statuses. */
-async function heard(...expected: string[]): Promise<void> {
+async function expectStatuses(...expected: string[]): Promise<void> {
   await vi.waitFor(() => expect(statuses).toEqual(expected));
   statuses = [];
 }
 
-test('a helper that is killed comes back with its subscriptions', async () => {
-  await heard('streaming');
+test('a killed helper restarts with its subscriptions', async () => {
+  await expectStatuses('streaming');
   await passTime(10);
   process.kill(Number(await readFile(path.join(folder, 'pid'), 'utf8')), 'SIGKILL');
-  await heard('stopped');
+  await expectStatuses('stopped');
   time += 30_000;
-  await heard('streaming');
+  await expectStatuses('streaming');
   await passTime(30);
   expect(finals).toEqual(['18:30', '18:31']);
 });
 
-test('a provider that falls silent is taken up again where it was', async () => {
-  await heard('streaming');
+test('continues the bars after a silence and after a closed connection', async () => {
+  await expectStatuses('streaming');
   feed.stream.mute(true);
   const before = ticks.length;
   time += 9000;
@@ -140,34 +142,34 @@ test('a provider that falls silent is taken up again where it was', async () => 
   expect(statuses).toEqual([]);
 });
 
-test('new settings and a page that connects again double nothing', async () => {
-  await heard('streaming');
+test('emits no final bar twice after new settings or a reconnect of the page', async () => {
+  await expectStatuses('streaming');
   manager.refreshConfig();
-  await heard('stopped', 'streaming');
+  await expectStatuses('stopped', 'streaming');
   await passTime(10);
   expect(finals).toEqual(['18:30']);
 
   page.io.engine.close();
-  await heard('streaming');
+  await expectStatuses('streaming');
   await passTime(60);
   expect(finals).toEqual(['18:30', '18:31']);
 });
 
-test('Yahoo goes on with the bar that Interactive Brokers has begun', async () => {
-  await heard('streaming');
+test('Yahoo continues the bar that Interactive Brokers started', async () => {
+  await expectStatuses('streaming');
   const gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 } });
   try {
     vi.stubEnv('BROKER_PROFILE', 'ib');
     vi.stubEnv('IB_PORT', String(gateway.port));
     manager.refreshConfig();
-    await heard('stopped', 'connecting', 'streaming');
+    await expectStatuses('stopped', 'connecting', 'streaming');
     gateway.setPrice('AAPL', 101);
     await vi.waitFor(() => expect(bars.at(-1)?.provider).toBe('ib'));
     time = Date.parse(bars.at(-1)!.bar.date) + 55_000;
   } finally {
     await gateway.stop();
   }
-  await heard('connecting', 'streaming');
+  await expectStatuses('connecting', 'streaming');
   await passTime(10);
   expect(bars.filter(({ isFinal }) => isFinal).at(-1)).toMatchObject({
     provider: 'yf',
