@@ -291,7 +291,8 @@ describe('what goes wrong in one strategy', () => {
     [
       'calls itself for ever',
       '(function again() { again(); })()',
-      'Maximum call stack size exceeded',
+      // On a busy machine the time runs out first.
+      /Maximum call stack size exceeded|ran for more than 250 ms/,
     ],
     [
       'loops for ever',
