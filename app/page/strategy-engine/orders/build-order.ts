@@ -62,7 +62,9 @@ const contrarySignals: Record<string, readonly unknown[]> = {
 function isForRule({ actions, signal }: StrategyEvaluationResult, side = ''): boolean {
   const asksForOther = actions.some(
     (action) =>
-      readDescription(action) || action.type === 'close_position' || action.type === 'cancel_order',
+      readDescription(action) ||
+      (action.type === 'close_position' && side !== 'close') ||
+      action.type === 'cancel_order',
   );
   const signals = [signal, ...actions.map((action) => action.signal)];
   return !asksForOther && !signals.some((one) => contrarySignals[side]?.includes(one));

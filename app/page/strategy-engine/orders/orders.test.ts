@@ -126,6 +126,12 @@ describe('the rule of a definition', () => {
     ['buys for its cash', cash, { price: 333 }, 'entry buy 3'],
     ['buys no part of a share', cash, { price: 1200 }, null],
     ['closes', { entry: close }, { position: 40 }, 'exit sell 10'],
+    [
+      'closes on an action that asks for it',
+      { entry: close },
+      { position: 40, actions: [{ type: 'close_position', summary: 'Out.' }] },
+      'exit sell 10',
+    ],
     ['closes no more than there is', { entry: close }, { position: -4 }, 'exit buy 4'],
     ['closes nothing', { entry: close }, {}, null],
     [
