@@ -14,6 +14,7 @@ import { isRecord } from '../../../shared/value-readers';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import { createLogger } from '../../foundation/logger';
 import { buildStrategyOrder, findUnclearExit } from '../orders/build-order';
+import { isAccountKnown } from '../safety/broker-checks';
 import { isExitResting } from './closing-orders';
 import type { ExecutionApi } from './execution-api';
 import { addOutcome, dropOutdated, findFailedOrders, isUnderWay } from './failed-orders';
@@ -113,6 +114,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   }
 
   function hold(record: Execution): void {
+    // The account may have become known only on the next day.
+    if (!isSameEtDayRecord(record, now())) return;
     const isWaiting = pending.some((one) => pendingIntentKey(one) === pendingIntentKey(record));
     const isTwin = (one: Execution) =>
       orderIntentKey(one) === orderIntentKey(record) && isSameAccount(one.account, record.account);
@@ -202,24 +205,24 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const executionKey = executionKeyOf(run);
     const place = strategySymbolKey({ strategyId: strategy.id, symbol: context.symbol });
     if (lastTaken.get(place) === executionKey) return;
-    lastTaken.set(place, executionKey);
-    const isLiveMode = strategy.definition.executionMode === 'live';
     const order = buildStrategyOrder(run, executionKey, inputs.account?.broker);
+    const isLive = strategy.definition.executionMode === 'live' && !order?.needsApproval;
+    // An approval waits until the account is known: what it holds, and where the order would go.
+    if (!isLive && !(inputs.account && isAccountKnown(context))) return;
+    lastTaken.set(place, executionKey);
     if (!order) {
-      const exit = isLiveMode && findUnclearExit(run);
+      const exit = isLive && findUnclearExit(run);
       if (exit) tellRefusal(makeRecord(run, executionKey, exit, inputs.account), unclearExit);
       return;
     }
     const record = makeRecord(run, executionKey, order.intent, inputs.account);
-    const isLive = isLiveMode && !order.needsApproval;
     const earlier = recorded.get(evaluationOfDay(record));
     if (report.isLate && record.payload.intent !== 'exit') {
       if (!earlier) tellRefusal(record, lateEntry);
       return;
     }
     if (!isLive) {
-      // Without an account nobody knows what it holds, nor where an approval would go.
-      if (!earlier && inputs.account) hold(record);
+      if (!earlier) hold(record);
       return;
     }
     const isExit = record.payload.intent === 'exit';

@@ -80,7 +80,7 @@ export function executionKeyOf({
 }
 
 export function makeRecord(
-  { strategy, context, report, evaluationKey }: ClientStrategyEvaluation,
+  { strategy, context, report, evaluationKey, lastEvaluatedAt }: ClientStrategyEvaluation,
   executionKey: string,
   payload: StrategyOrderIntent,
   account: StrategyAccount | null,
@@ -92,7 +92,7 @@ export function makeRecord(
     strategyId: strategy.id,
     strategyName: strategy.name || strategy.id,
     symbol: context.symbol,
-    createdAt: context.runtime.generatedAt,
+    createdAt: lastEvaluatedAt ?? context.runtime.generatedAt,
     account,
     position: {
       quantity: positionOf(context),

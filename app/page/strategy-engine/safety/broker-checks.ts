@@ -1,4 +1,11 @@
+import type { StrategyContext } from '../../../shared/strategy-context';
 import { blocker, countOf, info, moneyText, pass, warning, type CheckList } from './checks';
+
+/** Whether the broker has told of the account, and so of its positions. */
+export function isAccountKnown({ account }: StrategyContext): boolean {
+  const { netLiquidation, buyingPower, availableFunds, cashBalance } = account;
+  return [netLiquidation, buyingPower, availableFunds, cashBalance].some(Number.isFinite);
+}
 
 export const brokerChecks: CheckList = function* ({ context }) {
   if (!context) {
@@ -11,10 +18,10 @@ export const brokerChecks: CheckList = function* ({ context }) {
     return;
   }
   const { account, symbol, position, openOrders } = context;
-  const { netLiquidation, buyingPower, availableFunds, cashBalance, dailyPnL } = account;
+  const { netLiquidation, buyingPower, dailyPnL } = account;
   const money = (amount: number | null) => moneyText(amount, account.baseCurrency);
 
-  if ([netLiquidation, buyingPower, availableFunds, cashBalance].some(Number.isFinite)) {
+  if (isAccountKnown(context)) {
     yield pass(
       'broker-account-ready',
       'Account snapshot loaded',
