@@ -48,7 +48,10 @@ test('a save keeps what it leaves out, and a deployment', async () => {
   );
   expect((await call('/my-strategy', {}, 'DELETE')).status).toBe(200);
   expect((await call('/my-strategy', {}, 'DELETE')).status).toBe(404);
-  expect(await save({ name: 'Signals' })).toMatchObject({ id: 'signals-strategy' });
+  expect(await save({ name: 'Signals', symbol: '$$' })).toMatchObject({
+    id: 'signals-strategy',
+    symbol: null,
+  });
 });
 
 test.each([

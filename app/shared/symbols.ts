@@ -1,12 +1,15 @@
 import { readText } from './value-readers';
 
 /**
- * Upper-cases and strips the characters that no ticker has. Empty for futures (CL=F), currencies and
- * indices (^VIX), which have no charts or orders here: without the sign they name another company.
+ * Futures (CL=F), currencies and indices (^VIX) have no charts or orders here. Without the sign they
+ * would name another company.
  */
+export const isUnsupportedSymbol = (text: string): boolean => /[=^\p{Cc}]/u.test(text);
+
+/** Upper-cases and strips the characters that no ticker has. Empty for an unsupported symbol. */
 export function normalizeSymbol(value: unknown): string {
   const text = readText(value).trim().toUpperCase();
-  return /[=^\p{Cc}]/u.test(text) ? '' : text.replace(/[^A-Z0-9._-]/g, '');
+  return isUnsupportedSymbol(text) ? '' : text.replace(/[^A-Z0-9._-]/g, '');
 }
 
 /** Trims, upper-cases and deduplicates, keeping the order. A non-array counts as empty. */

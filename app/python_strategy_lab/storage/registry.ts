@@ -5,7 +5,7 @@ import { removeFolderSync } from '../../platform/files';
 import type { StrategyInfographic } from '../../shared/client-strategies';
 import { InvalidInputError, NotFoundError } from '../../shared/errors';
 import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared/python-strategies';
-import { normalizeSymbol } from '../../shared/symbols';
+import { isUnsupportedSymbol, normalizeSymbol } from '../../shared/symbols';
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
 import type { Unchecked } from '../types';
@@ -80,15 +80,16 @@ export function savePythonStrategy(
   }
   const stored = readMeta(id);
   const symbolText = readText(request.symbol).trim();
-  const symbol = normalizeSymbol(symbolText || stored?.symbol) || null;
-  if (symbolText && !symbol) throw new InvalidInputError(`"${symbolText}" is not a symbol.`);
+  if (isUnsupportedSymbol(symbolText)) {
+    throw new InvalidInputError(`"${symbolText}" is not a symbol.`);
+  }
   const status = readText(request.status) || stored?.status || 'draft';
   const description = readText(request.description ?? stored?.description);
   const now = new Date().toISOString();
   const meta: PythonStrategyMeta = {
     id,
     name: (name || readText(stored?.name) || id).slice(0, MAX_NAME_CHARS),
-    symbol,
+    symbol: normalizeSymbol(symbolText || stored?.symbol) || null,
     barSize: readText(request.barSize) || stored?.barSize || DEFAULT_BAR_SIZE,
     params: isRecord(params) ? params : (stored?.params ?? {}),
     description: description.slice(0, MAX_DESCRIPTION_CHARS),
