@@ -1,5 +1,6 @@
 import { useId, useState, type ReactNode } from 'react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
+import { isCryptoPair } from '../../../shared/symbols';
 import { useI18n } from '../../foundation/i18n';
 import { BacktestPanel } from '../backtest/backtest-panel';
 import type { BacktestRunRecord } from '../backtest/run-backtest';
@@ -55,10 +56,11 @@ export function StrategyDetail(props: StrategyDetailProps) {
   const [backtest, setBacktest] = useState<BacktestRunRecord | null>(null);
   // Kept here, so that the fields survive an activation.
   const [deployFields, setDeployFields] = useState(() => initialDeployFields(strategy));
-  const [deploySymbol, setDeploySymbol] = useState(strategy.symbol);
-  if (deploySymbol !== strategy.symbol) {
-    // Another symbol may trade at other hours.
-    setDeploySymbol(strategy.symbol);
+  const isPair = isCryptoPair(strategy.symbol ?? '');
+  const [wasPair, setWasPair] = useState(isPair);
+  if (wasPair !== isPair) {
+    // Pairs and shares trade at different hours. Other changes keep what the user has typed.
+    setWasPair(isPair);
     setDeployFields({ ...deployFields, ...initialSession(strategy) });
   }
 
