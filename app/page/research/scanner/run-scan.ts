@@ -39,7 +39,8 @@ function applyReply(
     if (store.get().rows.length > 0) return;
   } else if (cache?.stale) {
     const reason = explainFailure(warnings.at(-1) ?? '', strings);
-    store.set({ error: `${reason} ${strings.lastScanShown}` });
+    const isSaid = reason === strings.scanRateLimited;
+    store.set({ error: isSaid ? reason : `${reason} ${strings.lastScanShown}` });
   }
   const fetchedAt = toMilliseconds(reply.timestamp ?? reply.serverTimestamp);
   store.set({
