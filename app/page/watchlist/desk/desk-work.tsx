@@ -12,11 +12,11 @@ import { useLiveStrategyBars } from '../strategies/use-live-strategy-bars';
 import { useStrategyBars } from '../strategies/use-strategy-bars';
 import { useStrategySources } from '../strategies/use-strategy-sources';
 import type { Desk } from './desk';
-import { keepViewChoices } from './view-choices';
+import { saveViewChoices } from './view-choices';
 
 /**
- * All that happens by itself on the home screen, each module's part after those that it builds on.
- * It draws nothing, so it may follow everything.
+ * Runs the background work of the home screen, each module after those it depends on. Renders
+ * nothing, so it may subscribe to everything.
  */
 export function DeskWork({ desk }: { desk: Desk }) {
   useLiveConnection(desk);
@@ -31,6 +31,6 @@ export function DeskWork({ desk }: { desk: Desk }) {
   useChartBars(desk);
   useComparisonBars(desk);
   usePredictionTracking(desk);
-  useEffect(() => keepViewChoices(desk), [desk]);
+  useEffect(() => saveViewChoices(desk), [desk]);
   return null;
 }

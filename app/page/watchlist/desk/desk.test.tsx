@@ -4,20 +4,20 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useStore } from '../../foundation/store';
 import { addSymbol, changeItem } from '../list/list-changes';
 import { createDesk, DeskContext, useDesk } from './desk';
-import { keepViewChoices } from './view-choices';
+import { saveViewChoices } from './view-choices';
 
-/** What was drawn, in order. */
-const drawn: string[] = [];
+/** Renders, in order. */
+const renders: string[] = [];
 
 function Row({ symbol }: { symbol: string }) {
   const price = useStore(useDesk().list, ({ items }) => items.get(symbol)?.lastPrice);
-  drawn.push(`${symbol} ${price}`);
+  renders.push(`${symbol} ${price}`);
   return <li>{price}</li>;
 }
 
 function List() {
   const symbols = useStore(useDesk().list, (list) => list.symbols);
-  drawn.push('list');
+  renders.push('list');
   return symbols.map((symbol) => <Row key={symbol} symbol={symbol} />);
 }
 
@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-it('draws only the row whose price has changed', () => {
+it('re-renders only the row whose price has changed', () => {
   const desk = createDesk();
   const place = document.createElement('ul');
   const root = createRoot(place);
@@ -39,21 +39,21 @@ it('draws only the row whose price has changed', () => {
       </DeskContext>,
     ),
   );
-  drawn.length = 0;
+  renders.length = 0;
   act(() => changeItem(desk.list, 'SPY', (item) => ({ ...item, lastPrice: 500 })));
-  expect(drawn).toEqual(['SPY 500']);
+  expect(renders).toEqual(['SPY 500']);
   expect(place.textContent).toBe('500');
   act(() => changeItem(desk.list, 'SPY', (item) => ({ ...item, volume: 7 })));
-  expect(drawn).toHaveLength(1);
+  expect(renders).toHaveLength(1);
   act(() => addSymbol(desk.list, 'AMD'));
-  expect(drawn).toContain('list');
+  expect(renders).toContain('list');
   expect(place.children).toHaveLength(4);
   act(() => root.unmount());
 });
 
-it('shows the next visit what the user had chosen', () => {
+it('restores the user’s view choices on the next visit', () => {
   const desk = createDesk();
-  const stop = keepViewChoices(desk);
+  const stop = saveViewChoices(desk);
   desk.chart.set({ barSize: '5 mins', type: 'line' });
   desk.comparison.set({ symbol: 'QQQ', color: '#123456' });
   desk.panels.set({ leftTab: 'portfolio', railTab: 'snapshot' });

@@ -1,7 +1,7 @@
 /**
- * All that the modules of the home screen share. State lives in stores, one a topic; functions that
- * take the desk change them; the hooks that `desk-work.tsx` runs do what happens by itself. Of it,
- * only what `view-choices.ts` keeps outlives the screen.
+ * State shared by the modules of the home screen: one store per topic, changed by functions that
+ * take the desk. The hooks in `desk-work.tsx` do the background work. The desk lasts for one visit;
+ * the next one starts from `view-choices.ts` and the browser's storage.
  */
 import { createContext, use } from 'react';
 import { resolveAiProviderPreference } from '../../foundation/agents';
@@ -45,13 +45,13 @@ export interface Desk {
   direction: Store<DirectionState>;
   news: Store<NewsState>;
   panels: Store<PanelsState>;
-  /** Who wants which live bars. */
+  /** Live-bar subscriptions, shared by all modules of the screen. */
   subscriptions: LiveSubscriptions;
-  /** The prices of the last six minutes by symbol, oldest first. Changes in place. */
+  /** Prices of the last six minutes by symbol, oldest first. Mutated in place. */
   recentPrices: Map<string, PriceSample[]>;
 }
 
-/** Reads what the browser keeps, and starts nothing. */
+/** Reads the initial state from the browser's storage. Starts no background work. */
 export function createDesk(): Desk {
   const provider = resolveAiProviderPreference({
     supported: ['codex', 'claude'],
@@ -86,7 +86,7 @@ export function createDesk(): Desk {
 
 export const DeskContext = createContext<Desk | null>(null);
 
-/** For the panels of the screen. */
+/** Returns the desk to a panel of the home screen. */
 export function useDesk(): Desk {
   const desk = use(DeskContext);
   if (!desk) throw new Error('This belongs on the watchlist screen.');

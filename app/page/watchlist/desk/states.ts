@@ -1,4 +1,4 @@
-/** What the home screen remembers, one record a topic, as it is when the screen opens. */
+/** The state of the home screen, one record per topic, and its initial values. */
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { MarketBar } from '../../../shared/market-bars';
@@ -26,25 +26,25 @@ import type {
   WatchlistItem,
 } from '../types';
 
-/** The watched symbols. Changed through `list/`, which keeps the two lists the same. */
+/** The watched symbols. Changed only through `list/`, which keeps `symbols` and `items` in sync. */
 export interface ListState {
-  /** In the order in which they were added. Another list only when a symbol comes or goes. */
+  /** In the order they were added. A new array only when a symbol is added or removed. */
   symbols: readonly string[];
-  /** By symbol. A row is another object only when something in it changed. */
+  /** By symbol. A row is a new object only when a value in it has changed. */
   items: ReadonlyMap<string, WatchlistItem>;
-  /** When each symbol was added or removed last, in ms since 1970; 0 or missing when unknown. */
+  /** When each symbol was last added or removed, in ms since 1970; 0 or missing if unknown. */
   changedAt: ReadonlyMap<string, number>;
   selectedSymbol: string | null;
 }
 
-/** The road of the live data. */
+/** The connection for live data. */
 export interface ConnectionState {
-  /** Null before the screen has opened it. It comes back by itself when it is lost. */
+  /** Null before the screen has opened it. Reconnects by itself. */
   socket: ApiSocket | null;
   isConnected: boolean;
-  /** Only a new connection makes it active again. */
+  /** Returns to `active` once the socket has reconnected. */
   feed: 'active' | 'paused' | 'restoring' | 'error';
-  /** Nobody looks: what only serves the eye pauses. */
+  /** The user is idle: live data that is only displayed is paused. */
   isSavingData: boolean;
 }
 
@@ -55,36 +55,35 @@ export const newConnection: ConnectionState = {
   isSavingData: false,
 };
 
-/** Whether rows, chart and comparison follow the market. Strategies and alerts always do. */
+/** Whether rows, chart and comparison stream. Strategies and alerts always do. */
 export function isFeedLive({ feed, isSavingData }: ConnectionState): boolean {
   return feed === 'active' && !isSavingData;
 }
 
-/** What the rows show while no price comes. */
+/** The status that rows show while no prices stream. */
 export function idleStatusOf({ feed, isSavingData }: ConnectionState): LiveStatus {
   if (isSavingData) return 'idle';
   return feed === 'error' ? 'error' : 'connecting';
 }
 
-/** The selected symbol's day. */
+/** Why the chart has no bars. `unsupported`: no provider will ever have any for this symbol. */
 export type ChartProblem = 'unsupported' | 'python-missing' | 'failed';
 
 export interface ChartState {
-  /** As the user chose it. What is shown may differ: see `shown`. */
+  /** The user's choice. The chart may show another one: see `shown`. */
   barSize: string;
   type: PriceChartType;
   bars: MarketBar[];
-  /** What the bars are; null while they load. */
+  /** What `bars` contains; null while it loads. */
   shown: { symbol: string; barSize: string; mode: string } | null;
   isLoading: boolean;
-  /** `unsupported`: there will never be bars of this symbol. */
   problem: ChartProblem | null;
-  /** The trading day that is shown or loaded; null before the first. */
+  /** The trading day that is shown or loading; null before the first. */
   date: string | null;
-  /** The last session stands still until the next premarket opens. */
+  /** The last session is shown, without updates, until the next premarket opens. */
   isFrozen: boolean;
   liveStatus: LiveStatus;
-  /** Who streams the chart's bars, once that is known. */
+  /** The provider that streams the chart's bars; null while unknown. */
   provider: string | null;
   lastRealtimeUpdate: string | null;
   hoveredBar: ChartHoverData | null;
@@ -109,7 +108,7 @@ export const newChart: ChartState = {
   annotations: [],
 };
 
-/** A second symbol over the chart. */
+/** A second symbol drawn over the chart. */
 export interface ComparisonState {
   symbol: string | null;
   color: string;
@@ -129,21 +128,21 @@ export const newComparison: ComparisonState = {
 type PriceBySymbol = Readonly<Record<string, number>>;
 
 export interface BrokerState {
-  /** The last that was read, also while the broker can't be reached. */
+  /** The last one loaded, kept while the broker can't be reached. */
   account: AccountView | null;
   isAccountLoading: boolean;
   accountError: string | null;
-  /** Reads that failed one after the other, the last one included; `since` in ms since 1970. */
+  /** Consecutive failures to load the account; `since` in ms since 1970. */
   accountFailures: { count: number; since: number };
   trades: DailyTradesView | null;
   areTradesLoading: boolean;
   tradesError: string | null;
-  /** Orders that may still trade. */
+  /** Orders that can still fill. */
   activeOrders: BrokerOrder[];
   cancelledOrderIds: ReadonlySet<OrderId>;
-  /** For the banner above the chart. */
+  /** Shown in the banner above the chart. */
   connectionError: string | null;
-  /** Live prices of the positions, also of those that aren't watched. By `canonicalSymbol`. */
+  /** Live prices of all positions, on the watchlist or not, keyed by `canonicalSymbol`. */
   marketPrices: PriceBySymbol;
   previousCloses: PriceBySymbol;
   gatewayRestart: { isRunning: boolean; message: string | null; error: string | null };
@@ -165,17 +164,17 @@ export const newBroker: BrokerState = {
   gatewayRestart: { isRunning: false, message: null, error: null },
 };
 
-/** The user's strategies and alerts, the bars that they read, and what came of them. */
+/** The user's strategies and alerts, the bars that they read, and their results. */
 export interface StrategiesState {
   documents: ClientStrategyDocument[];
   alerts: CopilotAlert[];
   /** The live bars that the active strategies and alerts read. */
   strategyPairs: StrategySubscriptionPair[];
   strategyBars: BarSeries;
-  /** One-minute bars of the selected symbol for other panels, whatever the chart shows. */
+  /** One-minute bars of the selected symbol for other panels, whatever bar size the chart shows. */
   signalBars: MarketBar[];
   runs: ClientStrategyEvaluation[];
-  /** The day's last matches, orders and fired alerts, newest first. */
+  /** The day's latest matches, orders and fired alerts, newest first. */
   signals: readonly SignalLogEntry[];
 }
 
@@ -189,7 +188,7 @@ export const newStrategies: StrategiesState = {
   signals: [],
 };
 
-/** Which way the selected symbol goes, as the agents think. */
+/** The agents' direction predictions. */
 export interface DirectionState {
   provider: DirectionProviderChoice;
   horizonMinutes: 5 | 10 | 15 | 30;
@@ -204,7 +203,7 @@ export interface NewsState {
   items: RealtimeNewsItem[];
   brief: RealtimeNewsBrief | null;
   updatedAt: string | null;
-  /** The first load; every later one refreshes. */
+  /** During the first load; later ones set `isRefreshing`. */
   isLoading: boolean;
   isRefreshing: boolean;
   error: string | null;
@@ -212,7 +211,7 @@ export interface NewsState {
   setup: RealtimeNewsSetupStatus | null;
   isSetupBusy: boolean;
   publishers: { id: string; label: string }[];
-  /** Empty for all. */
+  /** Empty for all publishers. */
   selectedPublisherId: string;
 }
 
@@ -230,7 +229,7 @@ export const newNews: NewsState = {
   selectedPublisherId: '',
 };
 
-/** Which panels are open, and what is on its way into them. A raised key hands it over again. */
+/** Which panels are open, and what is passed into them. Incrementing a key passes it again. */
 export interface PanelsState {
   leftTab: 'watchlist' | 'portfolio';
   railTab: 'copilot' | 'snapshot' | 'orders';

@@ -1,4 +1,7 @@
-/** What the user has chosen to see. It outlives a visit to another screen, and ends with the window. */
+/**
+ * What the user has chosen to see. Kept in the session storage: it outlasts a visit to another
+ * screen, but not the window.
+ */
 import { resolveCanonicalBarSize } from '../../../shared/bar-sizes';
 import { normalizeSymbol } from '../../../shared/symbols';
 import { isRecord, readText } from '../../../shared/value-readers';
@@ -8,7 +11,7 @@ import { newChart, newComparison, newPanels } from './states';
 
 const choicesKey = 'watchlist_view_choices';
 
-/** The stored choice if it is one of those that exist, else the first. */
+/** Returns the stored choice if it is valid, else the first one. */
 const pick = <Choice extends string>(stored: unknown, choices: [Choice, ...Choice[]]): Choice =>
   choices.find((choice) => choice === stored) ?? choices[0];
 
@@ -32,17 +35,17 @@ export function readViewChoices() {
   };
 }
 
-/** Returns the function that ends it. */
-export function keepViewChoices({ chart, comparison, panels }: Desk): () => void {
-  let known = '';
+/** Saves the choices on each change. Returns the stop function. */
+export function saveViewChoices({ chart, comparison, panels }: Desk): () => void {
+  let savedText = '';
   function save(): void {
     const { barSize, type: chartType } = chart.get();
     const { symbol: comparedSymbol, color: comparedColor } = comparison.get();
     const { leftTab, railTab } = panels.get();
     const choices = { barSize, chartType, comparedSymbol, comparedColor, leftTab, railTab };
     const text = JSON.stringify(choices);
-    if (text === known) return;
-    known = text;
+    if (text === savedText) return;
+    savedText = text;
     writeStored(choicesKey, choices, 'session');
   }
   const stops = [chart, comparison, panels].map((store) => store.subscribe(save));

@@ -5,7 +5,7 @@ import { loadWatchlist, saveSelectedSymbol, saveWatchlist, updatedEvent } from '
 
 /**
  * Adds a symbol from another screen, named by `source`, and selects it for the next visit. Returns
- * "listed" when it was there already.
+ * "listed" if it was on the list already.
  */
 export function addToStoredWatchlist(text: string, source: string): 'added' | 'listed' | 'failed' {
   const symbol = normalizeSymbol(text);

@@ -2,7 +2,7 @@ import { normalizeSymbol } from '../../../shared/symbols';
 import { isRecord, toFiniteNumberOrNull } from '../../../shared/value-readers';
 import type { RegularSessionSummary, WatchlistItem } from '../types';
 
-/** Summaries of other versions are computed in other ways. */
+/** Summaries stored with another version were computed differently, and are ignored. */
 export const summaryVersion = 4;
 
 const noSummary: RegularSessionSummary = {
@@ -13,7 +13,7 @@ const noSummary: RegularSessionSummary = {
   regularSessionDate: null,
 };
 
-/** A row that no price has reached yet. */
+/** Creates a row, which has no price yet. */
 export function createWatchlistItem(
   symbol: string,
   known: Partial<WatchlistItem> = {},
@@ -41,7 +41,7 @@ export function createWatchlistItem(
   };
 }
 
-/** A number, or a text that reads as one. */
+/** Accepts numbers and numeric texts; null for anything else. */
 function readFigure(value: unknown): number | null {
   return typeof value === 'boolean' || (typeof value === 'string' && !value.trim())
     ? null
@@ -50,7 +50,7 @@ function readFigure(value: unknown): number | null {
 
 const readDate = (value: unknown) => (typeof value === 'string' ? value : null);
 
-/** Whole or not at all. */
+/** All null if a value is missing or the version differs. */
 function readSummary(entry: Record<string, unknown>): RegularSessionSummary {
   const price = readFigure(entry.regularSessionPrice);
   const previousClose = readFigure(entry.regularSessionPreviousClose);
@@ -70,7 +70,7 @@ function readSummary(entry: Record<string, unknown>): RegularSessionSummary {
   };
 }
 
-/** Each symbol once, as it first occurs. Whatever names no symbol is left out. */
+/** Reads the stored rows. Skips duplicates and entries without a symbol. */
 export function readStoredItems(stored: readonly unknown[]): WatchlistItem[] {
   const items = new Map<string, WatchlistItem>();
   for (const value of stored) {

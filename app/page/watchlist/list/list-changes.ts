@@ -1,4 +1,4 @@
-/** The only places that change the list: they keep its symbols and its rows the same. */
+/** Changes of the list, which keep `symbols` and `items` in sync. */
 import type { Desk } from '../desk/desk';
 import type { ListState } from '../desk/states';
 import type { Store } from '../../foundation/store';
@@ -7,13 +7,13 @@ import { createWatchlistItem } from './items';
 
 type List = Store<ListState>;
 
-/** Later than the symbol's last change, also after the computer's clock was set back. */
+/** Dates a change after the symbol's last one, even if the system clock was set back. */
 function noteChange(changedAt: ListState['changedAt'], symbol: string): Map<string, number> {
   const at = Math.max(Date.now(), (changedAt.get(symbol) ?? 0) + 1);
   return new Map(changedAt).set(symbol, at);
 }
 
-/** Puts the symbol at the end, unless it is there. Expects it normalized. */
+/** Appends the normalized symbol, unless it is listed. */
 export function addSymbol(list: List, symbol: string): void {
   list.set(({ symbols, items, changedAt }) =>
     items.has(symbol)
@@ -26,7 +26,7 @@ export function addSymbol(list: List, symbol: string): void {
   );
 }
 
-/** Drops the row and its recent prices. Nothing else is selected in place of a selected symbol. */
+/** Drops the row and its recent prices. If the symbol was selected, none is afterwards. */
 export function removeSymbol(
   { list, recentPrices }: Pick<Desk, 'list' | 'recentPrices'>,
   symbol: string,
@@ -40,7 +40,7 @@ export function removeSymbol(
   }));
 }
 
-/** Answers each row changed, or as it is: then nothing is drawn anew. */
+/** Maps each row. Return an unchanged row as the same object, so that nothing re-renders. */
 export function changeItems(list: List, change: (item: WatchlistItem) => WatchlistItem): void {
   list.set(({ items }) => {
     const changed = [...items.values()].map(change);

@@ -3,9 +3,9 @@ import type { ListState } from '../desk/states';
 export type WatchedList = Pick<ListState, 'symbols' | 'items' | 'changedAt'>;
 
 /**
- * Merges this window's list with the stored one, which other windows write too. Of each symbol the
- * newest change counts; where there is none, the stored list decides. Rows of this window stay the
- * same objects, since it follows their prices itself.
+ * Merges this window's list with the stored one, which other windows write too. The latest change
+ * of a symbol wins; without one, the stored list does. This window's rows stay the same objects,
+ * since they hold its live prices.
  */
 export function mergeLists(own: WatchedList, stored: WatchedList): WatchedList {
   const changedAt = new Map(stored.changedAt);

@@ -1,6 +1,9 @@
 import type { Desk } from '../desk/desk';
 
-/** An order that was on its way into the ticket belongs to the symbol before. */
+/**
+ * Selects a symbol. Drops an order edit on its way to the ticket, which was for the previous
+ * symbol.
+ */
 export function selectSymbol({ list, panels }: Desk, symbol: string): void {
   if (symbol === list.get().selectedSymbol) return;
   list.set({ selectedSymbol: symbol });

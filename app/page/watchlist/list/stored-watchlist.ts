@@ -1,4 +1,4 @@
-/** The watchlist as the browser keeps it between two visits. */
+/** The watchlist in the browser's storage. */
 import { normalizeSymbol } from '../../../shared/symbols';
 import { isRecord, toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { localCloud } from '../../foundation/firebase';
@@ -10,12 +10,12 @@ import type { WatchlistItem } from '../types';
 import { createWatchlistItem, readStoredItems, summaryVersion } from './items';
 import { mergeLists, type WatchedList } from './merge-lists';
 
-/** Other screens write it too: a list of symbols, or of records with at least a `symbol`. */
+/** Other screens write it too, as a list of symbols or of records with at least a `symbol`. */
 export const watchlistKey = 'trading_watchlist';
 const selectedKey = 'trading_watchlist_active_symbol';
 const railKey = 'trading_watchlist_right_rail_collapsed';
 
-/** Sent by screens that have put a symbol into the stored list. */
+/** Dispatched by screens that have added a symbol to the stored list. */
 export const updatedEvent = 'trading-watchlist-updated';
 
 const defaultSymbols = localCloud?.firstWatchlist ?? ['QQQ', 'SPY', 'NVDA'];
@@ -28,7 +28,7 @@ function write(key: string, text: string): void {
   if (readStoredText(key) !== text) writeStoredText(key, text);
 }
 
-/** A removed symbol leaves an entry with the time, or another window would bring it back. */
+/** A removed symbol keeps an entry with the time, or another window would restore it. */
 interface StoredChange {
   symbol?: unknown;
   removed?: unknown;
@@ -50,7 +50,7 @@ function toWatchedList(items: readonly WatchlistItem[], stored: readonly unknown
   };
 }
 
-/** Null when there is none yet. Throws when it is unreadable. */
+/** Null if none is stored. Throws if it is unreadable. */
 export function readStoredWatchlist(): WatchedList | null {
   const text = readStoredText(watchlistKey);
   if (!text) return null;
@@ -59,7 +59,10 @@ export function readStoredWatchlist(): WatchedList | null {
   return toWatchedList(readStoredItems(stored), stored);
 }
 
-/** The user's list, three well-known symbols on the first visit, or nothing when it is unreadable. */
+/**
+ * Returns the stored list, the default symbols on the first visit, or an empty list if it is
+ * unreadable.
+ */
 export function loadWatchlist(): ListState {
   let list = toWatchedList([], []);
   try {
@@ -75,7 +78,10 @@ export function loadWatchlist(): ListState {
   return { ...list, selectedSymbol };
 }
 
-/** The symbols, their last closes, and when the user changed what. Live figures are never stored. */
+/**
+ * Serializes the symbols, their last closes, and the times of the user's changes, but no live
+ * prices.
+ */
 export function toStoredText({ items, changedAt }: WatchedList): string {
   const listed = [...items.values()].map((item) => ({
     symbol: item.symbol,
@@ -95,29 +101,29 @@ export function toStoredText({ items, changedAt }: WatchedList): string {
   return JSON.stringify([...listed, ...removed]);
 }
 
-/** Merges the list into the stored one, which may hold what another window has just added. */
+/** Merges the list into the stored one, which another window may just have changed. */
 export function saveWatchlist(list: WatchedList): void {
   let stored: WatchedList | null = null;
   try {
     stored = readStoredWatchlist();
   } catch {
-    // It was reported when it was loaded, and holds nothing to merge.
+    // An unreadable list was reported when it was loaded, and has nothing to merge.
   }
   const merged = stored ? mergeLists(list, stored) : list;
   write(watchlistKey, toStoredText(merged));
   queueWatchlistSummarySync(merged.symbols);
 }
 
-/** The symbol that was last selected on the watchlist; empty when there is none. */
+/** The symbol last selected on the watchlist; empty if there is none. */
 export const readSelectedSymbol = (): string => normalizeSymbol(readStoredText(selectedKey));
 
-/** Other screens go on with it. */
+/** Other screens start with this symbol. */
 export const saveSelectedSymbol = (symbol: string): void => write(selectedKey, symbol);
 
-/** Pixels from which on the chart has room enough beside the open rail. */
+/** From this window width in pixels, the rail is open by default. */
 const ROOMY_WIDTH = 1280;
 
-/** As the user left it; before that, as the window has room. */
+/** The user's choice; by default, whether the window is too narrow. */
 export function isRailStoredCollapsed(): boolean {
   const stored = readStoredText(railKey);
   return stored === null ? window.innerWidth < ROOMY_WIDTH : stored === '1';

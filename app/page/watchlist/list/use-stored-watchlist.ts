@@ -15,21 +15,21 @@ import {
 } from './stored-watchlist';
 
 /**
- * Stores the list when something of it changes that is kept, and takes over what other windows add
- * and remove. What was taken over isn't stored again: two windows would answer each other for ever.
+ * Saves the list when a stored value changes, and merges in the symbols that other windows add and
+ * remove. What was merged in isn't saved again, or two windows would trigger each other forever.
  */
-function shareList({ list }: Desk): () => void {
-  // An unreadable list comes up empty: what is stored stays until the user changes something.
-  let known = list.get().symbols.length > 0 ? '' : toStoredText(list.get());
+function syncList({ list }: Desk): () => void {
+  // An unreadable list loads as empty. Don't overwrite it until the user changes something.
+  let savedText = list.get().symbols.length > 0 ? '' : toStoredText(list.get());
 
   function save(): void {
     const text = toStoredText(list.get());
-    if (text === known) return;
-    known = text;
+    if (text === savedText) return;
+    savedText = text;
     saveWatchlist(list.get());
   }
 
-  function takeOver(): void {
+  function mergeStored(): void {
     const stored = readStoredWatchlist();
     if (!stored) return;
     const before = list.get();
@@ -37,15 +37,15 @@ function shareList({ list }: Desk): () => void {
     const isSame =
       merged.items.size === before.items.size &&
       before.symbols.every((symbol) => merged.items.has(symbol));
-    // A new list of the same symbols would subscribe to all of them again.
+    // A new `symbols` array would resubscribe to all of them, so keep it if they are the same.
     const after = isSame ? { ...before, changedAt: merged.changedAt } : { ...before, ...merged };
     const { selectedSymbol } = before;
     if (selectedSymbol && before.items.has(selectedSymbol) && !after.items.has(selectedSymbol)) {
       after.selectedSymbol = after.symbols[0] ?? null;
     }
-    known = toStoredText(after);
+    savedText = toStoredText(after);
     list.set(after);
-    // Two windows wrote at once, and the later one didn't know of this one's change.
+    // Another window saved at the same time, without this window's change: save that again.
     const isLost = [...merged.changedAt].some(
       ([symbol, at]) => stored.changedAt.get(symbol) !== at,
     );
@@ -56,9 +56,9 @@ function shareList({ list }: Desk): () => void {
   const stopSaving = list.subscribe(save);
   const stopFollowing = subscribeOtherWindows(watchlistKey, () => {
     try {
-      takeOver();
+      mergeStored();
     } catch {
-      // Unreadable text of another program changes nothing here.
+      // Ignore text that isn't a valid list.
     }
   });
   return () => {
@@ -67,26 +67,28 @@ function shareList({ list }: Desk): () => void {
   };
 }
 
-/** Keeps the list and the selection in the browser, and follows what others change there. */
+/**
+ * Keeps the list and the selection in the browser's storage, and merges in changes from elsewhere.
+ */
 export function useStoredWatchlist(desk: Desk): void {
   const { list } = desk;
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
 
-  useEffect(() => shareList(desk), [desk]);
+  useEffect(() => syncList(desk), [desk]);
 
   useEffect(() => {
     if (selectedSymbol) saveSelectedSymbol(selectedSymbol);
   }, [selectedSymbol]);
 
   useEffect(() => {
-    function takeSymbol(event: Event) {
+    function selectAddedSymbol(event: Event) {
       const { detail } = event as CustomEvent<{ symbol?: unknown } | null>;
       const symbol = normalizeSymbol(detail?.symbol);
       if (!symbol) return;
       addSymbol(list, symbol);
       selectSymbol(desk, symbol);
     }
-    window.addEventListener(updatedEvent, takeSymbol);
-    return () => window.removeEventListener(updatedEvent, takeSymbol);
+    window.addEventListener(updatedEvent, selectAddedSymbol);
+    return () => window.removeEventListener(updatedEvent, selectAddedSymbol);
   }, [desk, list]);
 }

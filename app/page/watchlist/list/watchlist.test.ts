@@ -25,17 +25,17 @@ const noSummary = Object.fromEntries(Object.keys(summary).map((name) => [name, n
 
 describe('the stored watchlist', () => {
   test.each([
-    ['nothing yet', undefined, ['QQQ', 'SPY', 'NVDA'], 'SPY'],
+    ['the default symbols on the first visit', undefined, ['QQQ', 'SPY', 'NVDA'], 'SPY'],
     ['an emptied list', '[]', [], null],
-    ['no list', '{"symbol":"SPY"}', [], null],
-    ['symbols only', '[" aapl ","brk b",7,null,{},"btc-usd"]', ['AAPL', 'BRKB', 'BTC-USD'], 'AAPL'],
+    ['nothing from an invalid value', '{"symbol":"SPY"}', [], null],
+    ['bare symbols', '[" aapl ","brk b",7,null,{},"btc-usd"]', ['AAPL', 'BRKB', 'BTC-USD'], 'AAPL'],
     [
-      'a symbol twice',
+      'a duplicate symbol once',
       '["msft",{"symbol":"MSFT","previousClose":9},"spy"]',
       ['MSFT', 'SPY'],
       'SPY',
     ],
-  ])('%s', (_case, text, symbols, selected) => {
+  ])('loads %s', (_case, text, symbols, selected) => {
     if (text) stored.set(watchlistKey, text);
     const list = loadWatchlist();
     expect(list.symbols).toEqual(symbols);
@@ -44,7 +44,7 @@ describe('the stored watchlist', () => {
     for (const item of list.items.values()) expect(item.previousClose).toBeNull();
   });
 
-  it('is empty and reported when it is unreadable, and stays as it is', () => {
+  it('loads empty and logs an error if unreadable, without being overwritten', () => {
     const error = vi.spyOn(console, 'error').mockReturnValue();
     stored.set(watchlistKey, '[{"symbol":');
     expect(loadWatchlist().symbols).toEqual([]);
@@ -57,16 +57,16 @@ describe('the stored watchlist', () => {
   });
 
   test.each([
-    ['whole', { regularSessionSummaryVersion: 4 }, summary],
+    ['complete', { regularSessionSummaryVersion: 4 }, summary],
     ['of another version', { regularSessionSummaryVersion: 3 }, noSummary],
     ['without its date', { regularSessionSummaryVersion: 4, regularSessionDate: null }, noSummary],
-  ])('reads a summary that is %s', (_case, fields, expected) => {
+  ])('restores a session summary only if complete: %s', (_case, fields, expected) => {
     const entry = { symbol: 'SPY', previousClose: '123.4', ...summary, ...fields };
     stored.set(watchlistKey, JSON.stringify([entry]));
     expect(loadWatchlist().items.get('SPY')).toMatchObject({ previousClose: 123.4, ...expected });
   });
 
-  it('comes back as it was saved, with the selection', () => {
+  it('restores what was saved, with the selection but no live prices', () => {
     const list = createStore(loadWatchlist());
     changeItem(list, 'NVDA', (item) => ({ ...item, ...summary, previousClose: 98, lastPrice: 99 }));
     saveWatchlist(list.get());
@@ -76,7 +76,7 @@ describe('the stored watchlist', () => {
     expect(selectedSymbol).toBe('NVDA');
   });
 
-  it('is told once to have no room, and nothing else stops', () => {
+  it('reports unavailable storage once, and goes on without', () => {
     const error = vi.spyOn(console, 'error').mockReturnValue();
     const refuse = () => {
       throw new Error('Refused');
@@ -90,7 +90,7 @@ describe('the stored watchlist', () => {
   });
 });
 
-describe('a change of the list', () => {
+describe('changing the list', () => {
   it('keeps all other rows the same objects', () => {
     const list = createStore(loadWatchlist());
     const before = list.get();
@@ -112,7 +112,7 @@ describe('a change of the list', () => {
     expect([...list.get().items.keys()]).toEqual(['QQQ', 'NVDA', 'AMD']);
   });
 
-  it('counts after a removal that a clock which ran ahead has dated', () => {
+  it('adds a symbol whose removal is dated in the future', () => {
     const clock = vi.spyOn(Date, 'now').mockReturnValue(2e12);
     const list = createStore(loadWatchlist());
     removeSymbol({ list, recentPrices: new Map() }, 'SPY');

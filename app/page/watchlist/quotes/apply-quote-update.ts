@@ -13,24 +13,27 @@ const ifPositive = (value: number | null) => (isFigure(value) && value > 0 ? val
 const percentOf = (change: number | null, base: number | null) =>
   change !== null && base ? (change / base) * 100 : null;
 
-/** Yahoo's prices are single-precision floats: of a difference of two, the last digits are noise. */
+/** Yahoo's prices are single-precision floats, so the last digits of a difference are noise. */
 const FLOAT_DIGITS = 7;
 const FLOAT_NOISE = 5e-7;
 
-/** A close that is told again with each price stays the same number, or the list would be stored anew. */
-function settleClose(told: number | null, known: number | null): number | null {
-  if (told === null) return null;
-  const isKnown = known !== null && Math.abs(told - known) <= FLOAT_NOISE * known;
-  return isKnown ? known : Number(told.toPrecision(FLOAT_DIGITS));
+/**
+ * Returns the known close if the reported one differs only by noise, or each price would save the
+ * list.
+ */
+function stabilizeClose(reported: number | null, known: number | null): number | null {
+  if (reported === null) return null;
+  const isKnown = known !== null && Math.abs(reported - known) <= FLOAT_NOISE * known;
+  return isKnown ? known : Number(reported.toPrecision(FLOAT_DIGITS));
 }
 
-/** Sources round a close in different ways, so that it may be off by a cent. */
+/** Sources round a close differently, so it may differ by a cent. */
 const isSameClose = (first: number, second: number) =>
   Math.abs(first - second) < 1.5 * tickOf(first);
 
 /**
- * Puts the known session onto the scale of today's prices: after a split or a dividend, the source
- * names another last close than it did yesterday. What the session gained in percent stays.
+ * Rescales the last session to today's prices, since after a split or a dividend the source reports
+ * another last close than the day before. The session's change in percent stays.
  */
 function rescaleSession(item: WatchlistItem, lastClose: number): WatchlistItem {
   const { regularSessionPrice: price, regularSessionPreviousClose: previousClose } = item;
@@ -45,8 +48,8 @@ function rescaleSession(item: WatchlistItem, lastClose: number): WatchlistItem {
 }
 
 /**
- * The session that a quote of the extended hours looks back on. Without one, what the row knows holds
- * as long as no other session has ended.
+ * Returns the regular session before an extended-hours quote. If the quote doesn't include it, the
+ * row's summary is kept while no later session has ended.
  */
 function summarize(
   item: WatchlistItem,
@@ -74,7 +77,10 @@ function summarize(
   };
 }
 
-/** Puts a price into its row. One that is no number, or fetched and overtaken, changes nothing. */
+/**
+ * Applies a price to its row. Ignores an invalid price, and a snapshot older than the row's last
+ * update.
+ */
 export function applyQuoteUpdate(
   recentPrices: Map<string, PriceSample[]>,
   item: WatchlistItem,
@@ -90,24 +96,26 @@ export function applyQuoteUpdate(
   const isExtended = quoteSessionOf(quote.marketHours) === 'extended';
   const afterHoursChange = isExtended ? quote.afterHoursChange : null;
   const regularPrice = isExtended
-    ? settleClose(
+    ? stabilizeClose(
         ifPositive(quote.regularMarketPrice) ??
           ifPositive(afterHoursChange === null ? null : price - afterHoursChange),
         item.regularSessionPrice,
       )
     : null;
 
-  /** What was told before holds in the same session only: the premarket begins anew. */
-  const ofSession = isExtended && quote.marketHours === item.marketHours ? item : null;
+  /**
+   * After-hours changes are kept within the same session only: the premarket starts without any.
+   */
+  const sameSession = isExtended && quote.marketHours === item.marketHours ? item : null;
 
   const impliedClose = ifPositive(quote.quoteChange === null ? null : price - quote.quoteChange);
-  const toldClose = settleClose(
+  const reportedClose = stabilizeClose(
     ifPositive(update.candidatePrevClose) ?? impliedClose,
     item.previousClose,
   );
-  const previousClose = toldClose ?? item.previousClose;
+  const previousClose = reportedClose ?? item.previousClose;
 
-  // Before the open the last close is the previous one, and tells nothing of its session.
+  // Before the open, the regular price is the previous close, which isn't enough for a summary.
   const sessionDate = lastCompletedSessionDate(now);
   const isPreviousClose =
     regularPrice !== null &&
@@ -116,10 +124,10 @@ export function applyQuoteUpdate(
     isSameClose(regularPrice, previousClose);
   const sessionPrice = isPreviousClose ? null : regularPrice;
   const lastSession =
-    toldClose !== null && isPremarketQuote(quote.marketHours)
-      ? rescaleSession(item, toldClose)
+    reportedClose !== null && isPremarketQuote(quote.marketHours)
+      ? rescaleSession(item, reportedClose)
       : item;
-  // After the close the day's change is that of the session.
+  // After the close, the day's change is that of the regular session.
   const dayPrice = afterHoursChange === null ? price : (sessionPrice ?? price);
   const change = previousClose === null ? null : dayPrice - previousClose;
 
@@ -130,18 +138,18 @@ export function applyQuoteUpdate(
     lastPriceDelta:
       recordPrice(recentPrices, item.symbol, { timestamp, price }) ?? item.lastPriceDelta,
     previousClose,
-    previousCloseDate: toldClose === null ? item.previousCloseDate : etDateOf(now),
+    previousCloseDate: reportedClose === null ? item.previousCloseDate : etDateOf(now),
     change: quote.quoteChange ?? change ?? item.change,
     changePercent:
       quote.quoteChangePercent ??
       percentOf(quote.quoteChange, impliedClose) ??
       percentOf(change, previousClose) ??
       item.changePercent,
-    afterHoursChange: afterHoursChange ?? ofSession?.afterHoursChange ?? null,
+    afterHoursChange: afterHoursChange ?? sameSession?.afterHoursChange ?? null,
     afterHoursChangePercent:
       (isExtended ? quote.afterHoursChangePercent : null) ??
       percentOf(afterHoursChange, regularPrice) ??
-      ofSession?.afterHoursChangePercent ??
+      sameSession?.afterHoursChangePercent ??
       null,
     marketHours: quote.marketHours ?? (isRegularSession(now) ? 'regular' : item.marketHours),
     volume: update.volume ?? item.volume,

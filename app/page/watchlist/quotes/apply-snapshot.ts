@@ -5,7 +5,7 @@ import { changeItem } from '../list/list-changes';
 import { applyQuoteUpdate } from './apply-quote-update';
 import { extractQuoteFields } from './quote-fields';
 
-/** Puts the last of the fetched bars into the symbol's row, unless a newer price is there. */
+/** Applies the last fetched bar to the symbol's row, unless the row has a newer price. */
 export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: TradingDayBars): void {
   const last = bars.at(-1);
   if (!last) return;
@@ -21,7 +21,7 @@ export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: Tradi
       realtimeSource: 'snapshot',
       marketData: { provider, dataMode, dataDelay, ...extractQuoteFields(last) },
     });
-    // A price that was fetched doesn't mean that others follow.
+    // A fetched price doesn't mean that the row is streaming.
     const isStreaming = isLive && item.status !== 'error';
     return isStreaming || changed === item ? changed : { ...changed, status: item.status };
   });

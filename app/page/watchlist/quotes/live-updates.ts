@@ -5,7 +5,7 @@ import { readBar } from '../bars/read-bars';
 import type { QuoteUpdate } from '../types';
 import { extractQuoteFields } from './quote-fields';
 
-/** Null for a bar that is none. */
+/** Null for an invalid bar. */
 export function readLiveBar(event: LiveBarEvent, now = Date.now()): QuoteUpdate | null {
   const { symbol, provider, dataMode, dataDelay, barSize } = event;
   const bar = readBar(event.bar);

@@ -20,11 +20,11 @@ test.each([
   [4, 'closed'],
   [' ', null],
   [null, null],
-])('%j is the session %j', (marketHours, session) => {
+])('reads market hours %j as session %j', (marketHours, session) => {
   expect(quoteSessionOf(marketHours)).toBe(session);
 });
 
-describe('a row', () => {
+describe('getQuoteDisplay', () => {
   const item = createWatchlistItem('SPY', {
     lastPrice: 101,
     change: 3,
@@ -39,23 +39,23 @@ describe('a row', () => {
   const nothing = { secondaryPrice: null, secondaryChange: null, secondaryChangePercent: null };
 
   test.each([
-    ['after the close, as the quote says', 'post', noon, { ...close, ...sinceClose }],
+    ['after the close, by the quote', 'post', noon, { ...close, ...sinceClose }],
     ['at night', 'closed', noon, { ...close, ...sinceClose }],
     [
-      'in the session, though the clock says otherwise',
+      'in the session, by the quote rather than the clock',
       'regular',
       evening,
       { ...last, ...nothing },
     ],
     ['after the close, by the clock', null, evening, { ...close, ...sinceClose }],
     ['in the session, by the clock', null, noon, { ...last, ...nothing }],
-  ])('%s', (_case, marketHours, now, figures) => {
+  ])('returns the figures %s', (_case, marketHours, now, figures) => {
     const showExtendedQuote = figures.secondaryPrice !== null;
     const display = getQuoteDisplay({ ...item, marketHours }, now);
     expect(display).toEqual({ ...figures, showExtendedQuote });
   });
 
-  it('shows only the percentage while the regular close is unknown', () => {
+  it('returns only the after-hours percentage while the regular close is unknown', () => {
     const early = { ...item, regularSessionPrice: null, afterHoursChangePercent: 0.4 };
     const figures = { ...last, ...nothing, secondaryChangePercent: 0.4, showExtendedQuote: true };
     expect(getQuoteDisplay({ ...early, marketHours: 'pre' }, noon)).toEqual(figures);

@@ -3,7 +3,7 @@ import { isRegularSession } from '../../../shared/trading-calendar';
 import type { WatchlistItem } from '../types';
 import { quoteSessionOf } from './quote-fields';
 
-/** The figures of a row: what counts, and beside it what happens after the regular close. */
+/** The figures of a row: the regular session's, and beside them the change since its close. */
 export interface QuoteDisplay {
   primaryPrice: number | null;
   primaryChange: number | null;
@@ -15,7 +15,10 @@ export interface QuoteDisplay {
   showExtendedQuote: boolean;
 }
 
-/** The price that the day's change counts from: for a pair that of 24 hours ago, else the last close. */
+/**
+ * The price that the day's change is measured from: for a crypto pair that of 24 hours ago, else
+ * the last close.
+ */
 export function changeBaseOf(item: WatchlistItem | undefined): number | null {
   const { symbol = '', lastPrice = null, change = null, previousClose = null } = item ?? {};
   const isOfDay = lastPrice !== null && change !== null && isCryptoPair(symbol);

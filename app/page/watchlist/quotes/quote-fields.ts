@@ -1,7 +1,7 @@
 import type { MarketBar, MarketTick } from '../../../shared/market-bars';
 import type { QuoteFields } from '../types';
 
-/** What a live bar or tick tells beside its price. */
+/** Extracts what a live bar or tick reports along with its price. */
 export function extractQuoteFields(source: MarketBar | MarketTick): QuoteFields {
   const { marketHours } = source;
   return {
@@ -15,10 +15,10 @@ export function extractQuoteFields(source: MarketBar | MarketTick): QuoteFields 
   };
 }
 
-/** `closed` is the night; `extended` both the premarket and after hours. */
+/** `closed` is the night; `extended` is premarket and after hours. */
 export type QuoteSession = 'regular' | 'extended' | 'closed';
 
-/** Providers write a code or a text of their own. Null when the quote doesn't tell. */
+/** Parses a provider's own code or text. Null if the quote has none. */
 export function quoteSessionOf(marketHours: QuoteFields['marketHours']): QuoteSession | null {
   if (typeof marketHours === 'number') {
     if (marketHours === 4) return 'closed';

@@ -3,14 +3,14 @@ import { changeItems } from '../list/list-changes';
 import type { QuoteUpdate } from '../types';
 import { applyQuoteUpdate } from './apply-quote-update';
 
-/** Eight times a second: more than an eye can read. */
+/** Eight times a second, which is faster than anyone can read. */
 const BETWEEN_FLUSHES_MS = 125;
 
-/** Takes prices as fast as they come, and gives the newest of each symbol to its row. */
+/** Batches live prices, and applies the newest of each symbol to its row. */
 export function createQuoteQueue({ list, recentPrices }: Desk) {
   let pending = new Map<string, QuoteUpdate>();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** On the clock that nobody sets back: prices would wait until it is there again. */
+  /** From a monotonic clock: after the system clock is set back, prices would wait. */
   let flushedAt = -Infinity;
 
   function flush(): void {
@@ -31,7 +31,7 @@ export function createQuoteQueue({ list, recentPrices }: Desk) {
       const wait = BETWEEN_FLUSHES_MS - (performance.now() - flushedAt);
       timer ??= setTimeout(flush, Math.max(0, wait));
     },
-    /** Drops what has not reached its row. */
+    /** Drops the pending prices. */
     stop: () => clearTimeout(timer),
   };
 }

@@ -8,7 +8,7 @@ import { readLiveBar, readLiveTick } from './live-updates';
 import { createQuoteQueue } from './quote-queue';
 import { recordPrice } from './recent-prices';
 
-/** Monday; New York is five hours behind UTC. */
+/** A Monday. New York is five hours behind UTC. */
 const morning = Date.parse('2026-01-05T15:00:00Z');
 const evening = Date.parse('2026-01-05T22:00:00Z');
 
@@ -51,29 +51,29 @@ const lastSession = {
   regularSessionChangePercent: (2 / 98) * 100,
 };
 
-describe('a price in its row', () => {
+describe('applyQuoteUpdate', () => {
   test.each<[string, Parameters<typeof makeUpdate>[0], Partial<WatchlistItem>, object]>([
     [
-      'counts the day from the close that comes with it',
+      'measures the change from the reported close',
       { price: 99, candidatePrevClose: 100 },
       { previousClose: 50 },
       { previousClose: 100, previousCloseDate: '2026-01-05', change: -1, changePercent: -1 },
     ],
     [
-      'tells the close by its change',
+      'derives the close from the reported change',
       { price: 101.5, marketData: { quoteChange: 1.5 } },
       {},
       { previousClose: 100, previousCloseDate: '2026-01-05', change: 1.5, changePercent: 1.5 },
     ],
     [
-      'counts from what the row knows, when nothing else is told',
+      'measures the change from the row’s previous close if none is reported',
       { price: 99 },
       { previousClose: 100, previousCloseDate: '2026-01-02' },
       { previousClose: 100, previousCloseDate: '2026-01-02', change: -1, changePercent: -1 },
     ],
     ['has no change without a close', {}, {}, { change: null, changePercent: null }],
     [
-      'leaves the volume alone when it is a tick',
+      'keeps the volume on a tick',
       {},
       { volume: 700 },
       { volume: 700, marketHours: 'regular', status: 'streaming', marketDataProvider: 'yf' },
@@ -82,7 +82,7 @@ describe('a price in its row', () => {
     expect(apply(makeUpdate(update), known)).toMatchObject(expected);
   });
 
-  it('of the extended hours sums up the session before it', () => {
+  it('summarizes the regular session from an after-hours quote', () => {
     const quote = { marketHours: 'post', regularMarketPrice: 100, afterHoursChange: 1 };
     const update = makeUpdate({ candidatePrevClose: 98, marketData: quote });
     expect(apply(update, {}, evening)).toMatchObject({
@@ -96,7 +96,7 @@ describe('a price in its row', () => {
     });
   });
 
-  it('before the open leaves what is known of the session before, though it names its close', () => {
+  it('keeps the last session’s summary in the premarket, when quotes report only its close', () => {
     const quote = { marketHours: 'pre', regularMarketPrice: 100, afterHoursChange: 1 };
     const update = makeUpdate({ candidatePrevClose: 100, marketData: quote });
     const known = { ...lastSession, regularSessionDate: '2026-01-02' };
@@ -105,11 +105,11 @@ describe('a price in its row', () => {
   });
 
   it.each([
-    // Ten for one, and a dividend of 20 cents.
+    // A ten-for-one split, and a dividend of 20 cents.
     ['after a split', 10, { regularSessionPrice: 10, regularSessionPreviousClose: 9.8 }],
     ['after a dividend', 99.8, { regularSessionPrice: 99.8, regularSessionPreviousClose: 97.804 }],
-    ['after a close that was rounded', 100.01, lastSession],
-  ])('before the open %s is on one scale with the session before', (_case, close, expected) => {
+    ['unless only rounding differs', 100.01, lastSession],
+  ])('rescales the last session in the premarket %s', (_case, close, expected) => {
     const known = { ...lastSession, regularSessionDate: '2026-01-02', previousClose: 98 };
     const quote = { marketHours: 'pre', quoteChange: 0.5 };
     const update = makeUpdate({ price: close + 0.5, candidatePrevClose: close, marketData: quote });
@@ -120,14 +120,14 @@ describe('a price in its row', () => {
     expect(row.regularSessionChangePercent).toBe(lastSession.regularSessionChangePercent);
   });
 
-  it('before the open keeps the change of the last session, though its close is off by a cent', () => {
+  it('keeps the last session’s change in the premarket, though its close is off by a cent', () => {
     const quote = { marketHours: 'pre', regularMarketPrice: 100.01, afterHoursChange: 1 };
     const update = makeUpdate({ candidatePrevClose: 100, marketData: quote });
     const known = { ...lastSession, regularSessionDate: '2026-01-02' };
     expect(apply(update, known)).toMatchObject(known);
   });
 
-  it('names the same close with each price, though its last digits differ', () => {
+  it('keeps the previous close when only its last digits differ', () => {
     const closeAfter = (price: number, change: number, previousClose: number | null) =>
       apply(makeUpdate({ price, marketData: { quoteChange: change } }), { previousClose })
         .previousClose;
@@ -137,7 +137,7 @@ describe('a price in its row', () => {
     expect(closeAfter(90_123.45, 1.3, 90_122.21)).toBe(90_122.15);
   });
 
-  it('of the regular hours keeps only the summary of the last session', () => {
+  it('keeps only the last session’s summary in regular hours', () => {
     const known = { ...lastSession, afterHoursChange: 1, afterHoursChangePercent: 1 };
     const update = makeUpdate({ marketData: { marketHours: 'regular' } });
     const ofFriday = { ...known, regularSessionDate: '2026-01-02' };
@@ -150,7 +150,7 @@ describe('a price in its row', () => {
     });
   });
 
-  it('before the open forgets how far the evening had moved', () => {
+  it('drops the after-hours change when the premarket begins', () => {
     const known = { marketHours: 'post', afterHoursChange: 1, afterHoursChangePercent: 1 };
     const update = makeUpdate({ marketData: { marketHours: 'pre' } });
     expect(apply(update, known)).toMatchObject({
@@ -161,7 +161,7 @@ describe('a price in its row', () => {
     expect(apply(later, known, evening)).toMatchObject({ afterHoursChange: 1 });
   });
 
-  it('changes nothing when it is none, or was fetched and overtaken', () => {
+  it('ignores an invalid price, and a snapshot older than the row', () => {
     const recentPrices = new Map<string, PriceSample[]>();
     const item = createWatchlistItem('SPY', { lastUpdate: '2026-01-05T15:00:01.000Z' });
     const snapshot = makeUpdate({ realtimeSource: 'snapshot' });
@@ -171,7 +171,7 @@ describe('a price in its row', () => {
   });
 });
 
-it('measures a move against a price that is two seconds older', () => {
+it('measures a price move from a price at least two seconds older', () => {
   const recentPrices = new Map<string, PriceSample[]>();
   const record = (seconds: number, price: number) =>
     recordPrice(recentPrices, 'SPY', { timestamp: morning + seconds * 1000, price });
@@ -184,29 +184,29 @@ it('measures a move against a price that is two seconds older', () => {
   expect(recentPrices.get('SPY')).toHaveLength(1);
 });
 
-describe('a live event', () => {
+describe('live bars and ticks', () => {
   const source = { provider: 'yf', providerLabel: 'YF', dataMode: 'realtime', dataDelay: 0 };
   const prices = { open: 1, high: 3, low: 1, close: 2, volume: 5 };
   const bar = { date: '2026-01-05T15:00:00.000Z', ...prices };
   const event = { symbol: 'SPY', barSize: '1 min', ...source, bar } as LiveBarEvent;
 
   test.each([
-    ['is as new as its last price', 30, '2026-01-05T15:00:30.000Z'],
-    ['that is over ended with its minute', 75, '2026-01-05T15:00:59.999Z'],
-    ['of a clock that is ahead began just now', -5, '2026-01-05T15:00:00.000Z'],
-  ])('a bar %s', (_case, seconds, isoDate) => {
+    ['now while it is current', 30, '2026-01-05T15:00:30.000Z'],
+    ['at its end once it is over', 75, '2026-01-05T15:00:59.999Z'],
+    ['at its start if that is in the future', -5, '2026-01-05T15:00:00.000Z'],
+  ])('a bar is dated %s', (_case, seconds, isoDate) => {
     const update = readLiveBar(event, morning + seconds * 1000);
     expect(update).toMatchObject({ isoDate, price: 2, volume: 5, realtimeSource: 'bar' });
   });
 
-  it('without a price is none', () => {
+  it('a bar or tick without a price is ignored', () => {
     expect(readLiveBar({ ...event, bar: { ...bar, close: NaN } })).toBeNull();
     const tick = { date: bar.date, close: null } as unknown as LiveTickEvent['tick'];
     expect(readLiveTick({ ...event, aggregateBar: true, tick })).toBeNull();
   });
 });
 
-describe('the way of prices into the rows', () => {
+describe('createQuoteQueue', () => {
   beforeEach(() => {
     vi.useFakeTimers({ now: morning });
     vi.stubGlobal('window', { innerWidth: 1440 });
@@ -216,7 +216,7 @@ describe('the way of prices into the rows', () => {
     vi.unstubAllGlobals();
   });
 
-  it('takes the newest price of each symbol eight times a second, and leaves other rows alone', () => {
+  it('applies the newest price of each symbol eight times a second, and leaves other rows alone', () => {
     const desk = createDesk();
     const queue = createQuoteQueue(desk);
     const changes: (number | null | undefined)[] = [];
@@ -225,7 +225,7 @@ describe('the way of prices into the rows', () => {
 
     queue.add(makeUpdate({ price: 1 }));
     vi.advanceTimersByTime(0);
-    // The computer's clock is put right meanwhile.
+    // The system clock is set back meanwhile.
     vi.setSystemTime(morning - 3_600_000);
     for (let price = 2; price <= 10; price += 1) {
       queue.add(makeUpdate({ price }));

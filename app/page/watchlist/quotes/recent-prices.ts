@@ -1,13 +1,13 @@
 import type { PriceSample } from '../desk/desk';
 
-/** As long as predictions may ask back for what the price did. */
+/** As far back as predictions need prices. */
 const KEPT_MS = 360_000;
 /** A price is compared with one that is at least this much older. */
 const MOVE_MS = 2_000;
 
 /**
- * Keeps a price, and answers how far it is from the one before: null when there is none of the last
- * minutes, or the price has no time.
+ * Records a price and returns its change from an earlier one. Null if there is none in the last
+ * minutes, or the timestamp is invalid.
  */
 export function recordPrice(
   recentPrices: Map<string, PriceSample[]>,

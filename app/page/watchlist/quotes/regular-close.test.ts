@@ -11,12 +11,12 @@ import {
   needsRegularCloseRefresh,
 } from './regular-close';
 
-const ask = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
+const getBars = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
 
-/** The server's answers by day: the closes of its bars. */
-function answer(days: Record<string, number[]>): void {
-  ask.mockReset();
-  ask.mockImplementation(async (_symbol, date) => {
+/** Mocks the server's bars by day, given their closes. */
+function mockBars(days: Record<string, number[]>): void {
+  getBars.mockReset();
+  getBars.mockImplementation(async (_symbol, date) => {
     const data = (days[date] ?? []).map((close, minute) => ({
       date: new Date(Date.parse(`${date}T15:00:00Z`) + minute * 60_000).toISOString(),
       ...{ open: close, high: close, low: close, close, volume: 1 },
@@ -25,41 +25,41 @@ function answer(days: Record<string, number[]>): void {
   });
 }
 
-const askedDays = () => ask.mock.calls.map(([, date]) => date);
+const requestedDays = () => getBars.mock.calls.map(([, date]) => date);
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-describe('the last regular close', () => {
+describe('fetchRegularCloseSummary', () => {
   test.each([
     ['Monday 15:59, across a holiday', '2026-01-05T20:59:00Z', '2026-01-02', '2025-12-31'],
     ['Monday 16:00', '2026-01-05T21:00:00Z', '2026-01-05', '2026-01-02'],
-  ])('on %s', async (_time, now, date, priorDate) => {
+  ])('returns the last two closes on %s', async (_time, now, date, priorDate) => {
     vi.setSystemTime(now);
-    answer({ [date]: [100, 102], [priorDate]: [100] });
+    mockBars({ [date]: [100, 102], [priorDate]: [100] });
     expect(await fetchRegularCloseSummary('spy')).toEqual({
       ...{ close: 102, date, priorClose: 100, change: 2, changePercent: 2 },
     });
-    expect(askedDays()).toEqual([date, priorDate]);
+    expect(requestedDays()).toEqual([date, priorDate]);
   });
 
-  it('is asked for once a minute, and never for pairs', async () => {
+  it('caches the summary for a minute, and requests none for crypto pairs', async () => {
     vi.setSystemTime('2026-01-06T15:00:00Z');
-    answer({ '2026-01-05': [10] });
+    mockBars({ '2026-01-05': [10] });
     await Promise.all([fetchRegularCloseSummary('AMD'), fetchRegularCloseSummary(' amd ')]);
     expect(await fetchRegularCloseSummary('AMD')).toMatchObject({ close: 10, change: null });
-    expect(ask).toHaveBeenCalledTimes(2);
+    expect(getBars).toHaveBeenCalledTimes(2);
     vi.advanceTimersByTime(61_000);
     await fetchRegularCloseSummary('AMD');
-    expect(ask).toHaveBeenCalledTimes(4);
+    expect(getBars).toHaveBeenCalledTimes(4);
     expect(await fetchRegularCloseSummary('BTC-USD')).toBeNull();
-    expect(ask).toHaveBeenCalledTimes(4);
+    expect(getBars).toHaveBeenCalledTimes(4);
   });
 
-  it('that nobody can tell is missing, and reported', async () => {
+  it('returns null and logs the error when the request fails', async () => {
     const error = vi.spyOn(console, 'error').mockReturnValue();
-    ask.mockReset();
-    ask.mockRejectedValue(new Error('No provider'));
+    getBars.mockReset();
+    getBars.mockRejectedValue(new Error('No provider'));
     expect(await fetchRegularCloseSummary('IBM')).toBeNull();
     expect(error).toHaveBeenCalledOnce();
     error.mockRestore();
@@ -76,25 +76,25 @@ const summary = {
 };
 
 test.each([
-  ['whole', 'SPY', {}, false],
+  ['complete', 'SPY', {}, false],
   ['rounded', 'SPY', { regularSessionChange: 1.004 }, false],
   ['of an older session', 'SPY', { regularSessionDate: '2026-01-01' }, true],
   ['unconfirmed since yesterday', 'SPY', { previousCloseDate: '2026-01-02' }, true],
   ['incomplete', 'SPY', { regularSessionChange: null }, true],
-  ['without a close to count from', 'SPY', { regularSessionPreviousClose: 0 }, true],
+  ['without a previous close', 'SPY', { regularSessionPreviousClose: 0 }, true],
   ['wrong by a cent', 'SPY', { regularSessionChange: 1.006 }, true],
   ['wrong in percent', 'SPY', { regularSessionChangePercent: 1.02 }, true],
-  ['of a pair', 'BTC-USD', { regularSessionDate: null }, false],
-])('a summary that is %s', (_case, symbol, fields, isDue) => {
+  ['of a crypto pair', 'BTC-USD', { regularSessionDate: null }, false],
+])('needsRegularCloseRefresh for a summary that is %s', (_case, symbol, fields, isDue) => {
   vi.setSystemTime('2026-01-05T15:00:00Z');
   const item = createWatchlistItem(symbol, { ...summary, ...fields });
   expect(needsRegularCloseRefresh(item)).toBe(isDue);
 });
 
 test.each([
-  ['before the open that of the last session', '2026-01-06T13:00:00Z', 102],
-  ['in the evening that of the day before, as quotes have it', '2026-01-06T01:00:00Z', 100],
-])('a day counts from a close: %s', (_case, now, previousClose) => {
+  ['that of the last session before the open', '2026-01-06T13:00:00Z', 102],
+  ['that of the day before in the evening, as in quotes', '2026-01-06T01:00:00Z', 100],
+])('the previous close is %s', (_case, now, previousClose) => {
   vi.setSystemTime(now);
   vi.stubGlobal('window', { innerWidth: 1440 });
   const desk = createDesk();
@@ -110,7 +110,7 @@ test.each([
 test.each([
   ['idle', { feed: 'paused', isSavingData: true }],
   ['error', { feed: 'active' }],
-] as const)('a fetched price leaves the status %s of its stream', (status, connection) => {
+] as const)('a snapshot leaves the row’s status %s', (status, connection) => {
   vi.stubGlobal('window', { innerWidth: 1440 });
   const desk = createDesk();
   desk.connection.set(connection);
@@ -124,11 +124,11 @@ test.each([
   ['today', '2026-01-05T15:00:00Z', ['2026-01-05'], []],
   ['the last session at a weekend', '2026-01-03T15:00:00Z', ['2026-01-02'], [2]],
   ['the last session on a holiday', '2026-01-01T15:00:00Z', ['2025-12-31'], [3]],
-  ['the day before one without trades', '2026-01-11T15:00:00Z', ['2026-01-09', '2026-01-08'], [1]],
-])('a chart shows %s', async (_case, now, days, closes) => {
+  ['the day before one without bars', '2026-01-11T15:00:00Z', ['2026-01-09', '2026-01-08'], [1]],
+])('fetchTradingDay loads %s', async (_case, now, days, closes) => {
   vi.setSystemTime(now);
-  answer({ '2026-01-08': [1], '2026-01-02': [2], '2025-12-31': [3] });
+  mockBars({ '2026-01-08': [1], '2026-01-02': [2], '2025-12-31': [3] });
   const { bars } = await fetchTradingDay('SPY', {});
   expect(bars.map(({ close }) => close)).toEqual(closes);
-  expect(askedDays()).toEqual(days);
+  expect(requestedDays()).toEqual(days);
 });

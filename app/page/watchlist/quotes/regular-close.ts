@@ -1,4 +1,4 @@
-/** How the last regular sessions ended, for what a row shows beside a price of the extended hours. */
+/** The closes of the last regular sessions, which rows show beside an extended-hours price. */
 import { isCryptoPair } from '../../../shared/symbols';
 import { cachedRequest, tradingApi, type RequestTable } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
@@ -44,7 +44,7 @@ async function fetchSummary(symbol: string, date: string): Promise<RegularCloseS
   return { close, date, priorClose, change, changePercent };
 }
 
-/** Null for a pair that trades around the clock, and where nobody answers. */
+/** Null for a crypto pair, which has no close, and if the request fails. */
 export async function fetchRegularCloseSummary(
   symbol: string,
 ): Promise<RegularCloseSummary | null> {
@@ -61,7 +61,9 @@ export async function fetchRegularCloseSummary(
   }
 }
 
-/** The close that the symbol's day counts from: in the evening still that of the day before. */
+/**
+ * The close that the day's change is measured from; in the evening still that of the day before.
+ */
 export function previousCloseOf(
   symbol: string,
   { close, priorClose, date }: RegularCloseSummary,
@@ -70,8 +72,8 @@ export function previousCloseOf(
 }
 
 /**
- * Whether the row's summary is missing, of an older session, or doesn't add up. One that nobody has
- * confirmed today may be on the scale from before a split.
+ * Whether the row's summary is missing, outdated or inconsistent. One that wasn't confirmed today
+ * may predate a split.
  */
 export function needsRegularCloseRefresh(item: WatchlistItem): boolean {
   if (isCryptoPair(item.symbol)) return false;

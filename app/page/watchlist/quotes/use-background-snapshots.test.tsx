@@ -12,7 +12,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('gives a symbol that was removed and added again its price, also while nothing trades', async () => {
+it('reloads the price of a symbol that was removed and added again, even without live prices', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   localStorage.setItem('trading_watchlist', '["BTC-USD"]');
   const prices = { open: 5, high: 5, low: 5, close: 5, volume: 1 };

@@ -23,7 +23,7 @@ async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Prom
   }
 
   const key = `${symbol} ${currentTradingDate(symbol)}`;
-  // A symbol that was removed and added again has a new row, which no price may reach for days.
+  // A symbol that was removed and added again has a new row, which may get no live price for days.
   if (loaded.has(key) && item.lastPrice !== null) return;
   loaded.add(key);
   try {
@@ -40,13 +40,13 @@ async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Prom
 }
 
 /**
- * Gives each row its last closes and a first price, one row after the other, when it is new and
- * whenever the feed comes back.
+ * Loads the last closes and a first price for each row, one row after the other, when a row is new
+ * and whenever the feed resumes.
  */
 export function useBackgroundSnapshots(desk: Desk): void {
   const symbols = useStore(desk.list, (state) => state.symbols);
   const isLive = useStore(desk.connection, isFeedLive);
-  /** Symbols with the day that they were read for. */
+  /** Symbols that were loaded, each with its trading day. */
   const [loaded] = useState(() => new Set<string>());
 
   useEffect(() => {

@@ -22,7 +22,7 @@ const rowStatuses: Record<LiveBarStatus, LiveStatus> = {
   stopped: 'error',
 };
 
-/** Brings live prices into the rows, and shows in them how their stream is doing. */
+/** Applies live prices to the rows, and shows the status of each stream. */
 export function useLiveQuotes(desk: Desk): void {
   const { list, connection, subscriptions } = desk;
   const symbols = useStore(list, (state) => state.symbols);
@@ -30,7 +30,7 @@ export function useLiveQuotes(desk: Desk): void {
   const isLive = useStore(connection, isFeedLive);
   const idleStatus = useStore(connection, idleStatusOf);
 
-  // While no price comes, the rows tell why.
+  // While the feed is down or paused, the rows show that.
   useEffect(() => {
     if (isLive) return;
     changeItems(list, (item) =>
@@ -42,7 +42,7 @@ export function useLiveQuotes(desk: Desk): void {
     if (!isLive) return;
     const setStatus = (symbol: string, status: LiveStatus) =>
       changeItem(list, symbol, (item) => (item.status === status ? item : { ...item, status }));
-    // A pair that is live already gets no answer.
+    // A pair that already streams gets no reply.
     for (const { symbol, status } of list.get().items.values()) {
       if (status === 'idle') setStatus(symbol, 'connecting');
     }
