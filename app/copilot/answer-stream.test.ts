@@ -18,9 +18,12 @@ const agent: Agent = {
   reasoningEffort: 'high',
 };
 
-/** An agent reports progress at 7 s and writes at 31 s. Returns the heartbeats by their second. */
+/**
+ * Simulates an agent that reports progress after 7 s and sends text after 31 s. Returns the
+ * heartbeats by second.
+ */
 async function recordHeartbeats(
-  yieldsToProgress: boolean,
+  pausesForProgress: boolean,
   source: 'provider_progress' | 'provider_retry' = 'provider_progress',
 ) {
   const startedAt = Date.now();
@@ -33,7 +36,7 @@ async function recordHeartbeats(
   await streamAnswer(Object.assign(new EventEmitter(), reply) as unknown as Response, {
     agent,
     logger: createLogger('Test'),
-    yieldsToProgress,
+    pausesForProgress,
     async answer({ send }) {
       send({ type: 'assistant_delta', content: '\n' });
       await vi.advanceTimersByTimeAsync(7000);
@@ -49,7 +52,7 @@ async function recordHeartbeats(
   return beats;
 }
 
-test("a chat's heartbeat pauses after the agent's progress, and stops at the first text", async () => {
+test('pauses the chat heartbeat after agent progress, and stops it at the first text', async () => {
   expect(await recordHeartbeats(true)).toEqual({
     6: expect.stringContaining('data. HIGH reasoning is slower but deeper.') as string,
     24: expect.stringContaining('Codex is still reasoning.') as string,
@@ -57,11 +60,11 @@ test("a chat's heartbeat pauses after the agent's progress, and stops at the fir
   });
 });
 
-test('the cause of a retry stays until the agent gets on', async () => {
+test('sends no heartbeats while the agent retries', async () => {
   expect(Object.keys(await recordHeartbeats(true, 'provider_retry'))).toEqual(['6']);
 });
 
-test("an analysis' heartbeat doesn't pause; an interval that is no time takes the default", async () => {
+test('never pauses the analysis heartbeat, and ignores an invalid interval', async () => {
   vi.stubEnv('WATCHLIST_COPILOT_STATUS_INTERVAL_MS', '-1');
   expect(Object.keys(await recordHeartbeats(false))).toEqual(['6', '12', '18', '24', '30']);
 });

@@ -21,25 +21,25 @@ export interface AnswerStream {
 interface AnswerOptions<Event> {
   agent: Agent;
   logger: Logger;
-  /** Pauses the heartbeat after the agent's own progress, so that the user can read that. */
-  yieldsToProgress: boolean;
-  /** Does the work and returns the `done` event. */
+  /** Pauses the heartbeat after progress events, so that the user can read them. */
+  pausesForProgress: boolean;
+  /** Runs the request and returns the `done` event. */
   answer: (stream: AnswerStream) => Promise<Event>;
   toErrorEvent: (error: unknown) => Event;
 }
 
 /**
- * Streams one answer as server-sent events: a heartbeat until the first visible text, then `done` or
- * `error`, or nothing more once the client has left.
+ * Streams one answer as server-sent events: heartbeats until the first visible text, then `done` or
+ * `error`. Sends nothing more once the client has disconnected.
  */
 export async function streamAnswer<Event>(
   reply: Response,
-  { agent, logger, yieldsToProgress, answer, toErrorEvent }: AnswerOptions<Event>,
+  { agent, logger, pausesForProgress, answer, toErrorEvent }: AnswerOptions<Event>,
 ): Promise<void> {
   const events = openEventStream(reply);
   const signal = signalOfDisconnect(reply);
   const { statusIntervalMs } = readCopilotConfig();
-  const holdMs = yieldsToProgress ? Math.max(MIN_PROGRESS_HOLD_MS, 2 * statusIntervalMs) : 0;
+  const holdMs = pausesForProgress ? Math.max(MIN_PROGRESS_HOLD_MS, 2 * statusIntervalMs) : 0;
   const startedAt = Date.now();
   let lastProgressAt = 0;
   let hasVisibleText = false;
@@ -54,15 +54,15 @@ export async function streamAnswer<Event>(
     events.send(event);
   }
 
-  function beat(): void {
-    // The cause of a failure stays on screen until the agent gets on.
+  function sendHeartbeat(): void {
+    // Keep the cause of a failure on screen until the agent makes progress.
     if (hasVisibleText || isRetrying || Date.now() - lastProgressAt < holdMs) return;
     const elapsedSeconds = Math.max(1, Math.round((Date.now() - startedAt) / 1000));
     const content = buildWatchlistCopilotStatusMessage({ ...agent, elapsedSeconds });
     send({ type: 'status', content });
   }
 
-  const heartbeat = setInterval(beat, Math.max(MIN_HEARTBEAT_MS, statusIntervalMs));
+  const heartbeat = setInterval(sendHeartbeat, Math.max(MIN_HEARTBEAT_MS, statusIntervalMs));
   try {
     events.send(await answer({ signal, send, hasVisibleText: () => hasVisibleText }));
   } catch (error) {

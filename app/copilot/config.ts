@@ -1,4 +1,4 @@
-/** The copilot's settings, read at each use. Those of the agent runs are in `turns/config.ts`. */
+/** Copilot settings, read at each use. Settings of the agent runs are in `turns/config.ts`. */
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { resolvePromptFile } from '../ai_service';
@@ -21,7 +21,7 @@ export function readCopilotConfig({ env } = process) {
     env['API_BASE_URL'] ||
     `http://127.0.0.1:${env['PORT'] || 5020}/api`;
   return {
-    /** Where the agents, and the analysis itself, reach this server. */
+    /** This server's API, as called by the agents and the stock analysis. */
     apiBaseUrl: apiBaseUrl.replace(/\/+$/, ''),
     chatPromptFile: resolvePromptFile(
       env['WATCHLIST_COPILOT_PROMPT_FILE'],
@@ -36,7 +36,7 @@ export function readCopilotConfig({ env } = process) {
   };
 }
 
-/** The lab's address for one turn. It leads to the lab's usual routes and tells who calls them. */
+/** The lab's URL for one turn. It forwards to the regular lab routes and identifies the turn. */
 export function buildTurnLabUrl(turnKey: string): string {
   return `${readCopilotConfig().apiBaseUrl}/watchlist-copilot/turns/${turnKey}/python-strategies`;
 }

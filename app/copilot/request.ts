@@ -1,4 +1,4 @@
-/** Readers of what the chat's and the analysis' request bodies have in common. */
+/** Parsers shared by the chat and analysis requests. */
 import { readRequestedSelection, type AiProviderCatalog } from '../ai-provider-config';
 import { TOOL_NAMES } from '../ai_service';
 import { readAiProviderId } from '../shared/agent-texts';
@@ -24,7 +24,7 @@ export function resolveAgent(body: RequestBody, aiProviders: AiProviderCatalog):
   return { provider, providerLabel: TOOL_NAMES[provider], model, reasoningEffort };
 }
 
-/** Stamps a context that doesn't say when it was taken. */
+/** Adds `generatedAt` if the context has none. */
 export function withGeneratedAt(context: CopilotContext, generatedAt: string): CopilotContext {
   return { ...context, generatedAt: context['generatedAt'] || generatedAt };
 }

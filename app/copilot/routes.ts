@@ -12,7 +12,9 @@ const MAX_IMAGE_BYTES = 12 * 1024 * 1024;
 
 const bodyOf = ({ body }: Request): RequestBody => readRecord(body);
 
-/** Registers the screenshot upload, the chat and the stock analysis. None of them needs a token. */
+/**
+ * Registers the screenshot upload, the chat and the stock analysis. None of them requires a token.
+ */
 export function registerCopilotRoutes(app: Express, aiProviders: AiProviderCatalog): void {
   const images = createImportImageStore();
   const labWatch = createLabWatch();

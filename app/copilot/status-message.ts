@@ -2,7 +2,7 @@ import type { Agent } from './types';
 
 const slowEfforts = ['high', 'xhigh', 'max'];
 
-/** What the user reads while the agent has written nothing yet. */
+/** The status shown until the agent sends its first text. */
 export function buildWatchlistCopilotStatusMessage({
   provider,
   providerLabel: label,

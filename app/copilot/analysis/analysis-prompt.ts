@@ -17,7 +17,10 @@ const logger = createLogger('StockAnalyze');
 
 const MAX_ANCHOR_CHARS = 90_000;
 
-/** Serves unless the user has written `prompts/ai_stock_analyze.md`. The scales are the dialog's. */
+/**
+ * Used unless the user provides `prompts/ai_stock_analyze.md`. The scales match the analysis
+ * dialog.
+ */
 const STOCK_ANALYZE_FALLBACK_PROMPT = `You are the Nimbrel Analyze-a-Stock engine. Return only a JSON object that matches the supplied schema. Base it on the supplied context: chart bars, indicators, levels, account and positions. Score momentum from -100 (bearish) to 100 (bullish), and risk and confidence from 0 to 100. Answer in {{OUTPUT_LANGUAGE}}. Current time: {{GENERATED_AT}}.
 
 Watchlist context:

@@ -1,4 +1,4 @@
-/** Analyze-a-stock: one agent turn that streams a headline and ends with a structured read. */
+/** Stock analysis: one agent turn that streams a headline and returns a structured analysis. */
 import type { Response } from 'express';
 import { readRequestedSelection, type AiProviderCatalog } from '../../ai-provider-config';
 import { createLogger } from '../../platform/logger';
@@ -23,7 +23,7 @@ import { STOCK_ANALYSIS_RESPONSE_SCHEMA } from './schema';
 
 const logger = createLogger('StockAnalyze');
 
-/** The read should be quick, so the effort is low unless the request itself names one. */
+/** Uses a low reasoning effort for speed, unless the request specifies one. */
 function resolveAnalysisAgent(body: RequestBody, aiProviders: AiProviderCatalog): Agent {
   const agent = resolveAgent(body, aiProviders);
   const namesEffort = readRequestedSelection(body['providerConfig'])?.reasoningEffort;
@@ -31,7 +31,7 @@ function resolveAnalysisAgent(body: RequestBody, aiProviders: AiProviderCatalog)
   return { ...agent, reasoningEffort: readCopilotConfig().analysisReasoningEffort };
 }
 
-/** Throws an `InvalidInputError` for a bad request; any later failure is a line of the stream. */
+/** Throws an `InvalidInputError` for an invalid request. Later errors are sent as stream events. */
 export function streamStockAnalysis(
   body: RequestBody,
   reply: Response,
@@ -52,7 +52,7 @@ export function streamStockAnalysis(
     signal.throwIfAborted();
     if (!anchors) logger.warn('Anchor pre-fetch failed:', `no bars for ${symbol}`);
     const prompt = buildStockAnalyzePrompt({
-      // The agent learns the symbol from the context alone.
+      // The prompt takes the symbol from the context.
       context: withGeneratedAt({ ...context, selectedSymbol: symbol }, generatedAt),
       language: readLanguage(body),
       generatedAt,
@@ -96,7 +96,7 @@ export function streamStockAnalysis(
   return streamAnswer<StockAnalysisStreamEvent>(reply, {
     agent,
     logger,
-    yieldsToProgress: false,
+    pausesForProgress: false,
     answer,
     toErrorEvent(error) {
       const { code, retryAt } = readRecord(error);

@@ -6,7 +6,7 @@ import { buildStockAnalyzePrompt } from './analysis-prompt';
 import { fetchStockAnalyzeMarketAnchors } from './anchors';
 import { normalizeStockAnalysisResponse } from './normalize';
 
-/** Still March 2 in New York. */
+/** Already March 3 in UTC, but still March 2 in New York. */
 const generatedAt = '2026-03-03T02:00:00.000Z';
 
 type Answer = (reply: ServerResponse) => void;
@@ -37,7 +37,7 @@ async function buildPrompt(daily: Answer, intraday: Answer) {
   return { prompt, urls: urls.sort() };
 }
 
-test('the previous close is that of the last day before today in New York', async () => {
+test('uses the last close before the current day in New York as the previous close', async () => {
   const { prompt, urls } = await buildPrompt(
     bars('2026-02-26', '2026-02-27', '2026-03-02'),
     bars(),
@@ -51,13 +51,13 @@ test('the previous close is that of the last day before today in New York', asyn
   expect(prompt).toContain('- Coverage notes: Delayed.\n\nANCHOR DATA JSON:\n{"previousClose":11,');
 });
 
-test('a fetch that fails becomes a coverage note', async () => {
+test('reports a failed fetch as a coverage note', async () => {
   const { prompt } = await buildPrompt(refuse, bars('2026-03-02T15:00:00Z'));
   expect(prompt).toContain('Coverage notes: historical-bars 1 day returned HTTP 409; Delayed.');
   expect(prompt).not.toContain('Previous daily close');
 });
 
-test('without any bar in time there are no anchors', async () => {
+test('omits the anchors if no bars arrive before the timeout', async () => {
   vi.stubEnv('STOCK_ANALYZE_ANCHOR_FETCH_TIMEOUT_MS', '50');
   const { prompt } = await buildPrompt(vi.fn(), (reply) => void reply.end('<html>'));
   expect(prompt).not.toContain('ANCHORS');
@@ -85,6 +85,6 @@ test.each([
     { annotations: [{ price: null }, { kind: ' Stop ', priceLow: 2, color: 5 }] },
     { annotations: [{ kind: 'stop', price: null, priceLow: 2, color: null }] },
   ],
-])('the answer %j is normalized', (answer, expected) => {
+])('normalizes %j', (answer, expected) => {
   expect(normalizeStockAnalysisResponse(answer, 'msft')).toMatchObject(expected);
 });

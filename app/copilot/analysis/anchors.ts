@@ -1,4 +1,4 @@
-/** Fetches the bars around a symbol's day ahead of an analysis, so that one agent turn is enough. */
+/** Fetches recent daily and intraday bars before an analysis, so that one agent turn is enough. */
 import { readTextList } from '../../shared/agent-texts';
 import { addDays } from '../../shared/calendar-dates';
 import { errorMessage } from '../../shared/errors';
@@ -17,7 +17,7 @@ const intraday = {
   session: { extendedHours: 'true', startTime: '04:00:00', endTime: '20:00:00' },
 };
 
-/** One-letter keys keep hundreds of bars small in the prompt. */
+/** Single-letter keys keep hundreds of bars small in the prompt. */
 interface AnchorBar {
   t: string;
   o: number | null;
@@ -41,7 +41,7 @@ function toAnchorBars(bars: unknown): AnchorBar[] {
   });
 }
 
-/** Never fails: what went wrong becomes a warning for the prompt. */
+/** Never rejects. Errors become warnings in the prompt. */
 async function fetchStockAnalyzeAnchorBars(
   { barSize, lookbackDays, maxBars, session }: typeof daily,
   { symbol, today, signal }: { symbol: string; today: string; signal: AbortSignal },
@@ -71,7 +71,7 @@ async function fetchStockAnalyzeAnchorBars(
   }
 }
 
-/** Returns null when there is no bar at all. */
+/** Returns null if there are no bars. */
 export async function fetchStockAnalyzeMarketAnchors(request: {
   symbol: string;
   generatedAt: string;

@@ -1,4 +1,4 @@
-/** Reads an agent's analysis field by field. What doesn't fit takes a default or is dropped. */
+/** Validates an agent's analysis field by field. Invalid values get a default or are dropped. */
 import { readTextList } from '../../shared/agent-texts';
 import { clamp } from '../../shared/clamp';
 import type {

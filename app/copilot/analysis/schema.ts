@@ -1,4 +1,4 @@
-/** The form in which an agent must answer an analysis. */
+/** The JSON schema of an analysis. */
 import { listOf, number, objectOf, oneOf, text } from '../../shared/answer-schema';
 
 export const BIASES = ['long', 'short', 'neutral', 'wait'] as const;

@@ -9,7 +9,7 @@ afterEach(() => vi.restoreAllMocks());
 const bytes = Buffer.from('ffd8ffe0', 'hex');
 const modeOf = (file: string) => statSync(file).mode & 0o777;
 
-test('a screenshot is private, and is deleted after half an hour', () => {
+test('stores screenshots privately, and deletes them after 30 minutes', () => {
   const folder = path.join(dataRoot, 'open');
   mkdirSync(folder, { mode: 0o755 });
   let minutes = 0;
@@ -24,12 +24,12 @@ test('a screenshot is private, and is deleted after half an hour', () => {
   expect(existsSync(file)).toBe(false);
 });
 
-test('a file that is no picture is refused, whatever type it claims', () => {
+test('rejects a file without an image signature', () => {
   const images = createImportImageStore({ folder: path.join(dataRoot, 'none') });
   expect(() => images.save(Buffer.from('%PDF-1.7 report'))).toThrow('Unsupported image type.');
 });
 
-test("nothing is written through a link, or into another user's folder", () => {
+test('refuses to write through a symlink or to the folder of another user', () => {
   const [target, link] = [path.join(dataRoot, 'target'), path.join(dataRoot, 'link')];
   mkdirSync(target);
   symlinkSync(target, link);

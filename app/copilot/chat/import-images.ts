@@ -1,4 +1,4 @@
-/** Keeps uploaded portfolio screenshots on disk for a short time, where an agent can open them. */
+/** Temporarily stores uploaded portfolio screenshots on disk, where an agent can open them. */
 import { randomInt } from 'node:crypto';
 import { chmodSync, existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -19,7 +19,7 @@ export const IMPORT_IMAGE_TYPES = [...extensions.keys()];
 
 export type ImportImageStore = ReturnType<typeof createImportImageStore>;
 
-/** The folder's name is known and its parent is shared, so someone else may have made it first. */
+/** The folder has a predictable path in a shared one, so another user may have created it first. */
 function ensurePrivateFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const stats = lstatSync(folder);
@@ -50,7 +50,7 @@ export function createImportImageStore({
   }
 
   return {
-    /** Returns the new image's id. */
+    /** Returns the id of the new image. */
     save(bytes: Uint8Array): string {
       sweep();
       const extension = extensions.get(detectImageType(bytes) ?? '');
@@ -65,7 +65,9 @@ export function createImportImageStore({
       return id;
     },
 
-    /** Returns the image's file, or null when the id is unknown or expired, or the file is gone. */
+    /**
+     * Returns the path of the image. Null if the id is unknown or expired, or the file is missing.
+     */
     resolve(imageId: string): string | null {
       sweep();
       const filePath = images.get(imageId.trim())?.filePath;

@@ -1,7 +1,7 @@
 /**
- * A new lab strategy must come from the `create_strategy_draft` tool. This removes those that an agent
- * saved through the lab's routes instead. Its prompt names an address of the lab with the turn's key,
- * so nobody else's strategies are touched.
+ * Deletes new lab strategies that an agent saved through the lab's API, since they must be created
+ * with the `create_strategy_draft` tool. The prompt contains a lab URL with the turn's key, so
+ * strategies saved by others aren't affected.
  */
 import type { RequestHandler } from 'express';
 import { createLogger } from '../../platform/logger';
@@ -11,13 +11,13 @@ import type { PythonStrategyReply } from '../../shared/python-strategies';
 
 const logger = createLogger('WatchlistCopilot');
 
-/** See `buildTurnLabUrl`. */
+/** Matches the URLs from `buildTurnLabUrl`. */
 const turnLabPath = /^\/api\/watchlist-copilot\/turns\/(\w+)(\/python-strategies(?:[/?].*)?)$/;
 
 interface Turn {
-  /** Ids that existed before the turn, or that somebody else has saved or deployed since. */
+  /** Ids that existed before the turn, or that others have saved or deployed since. */
   foreignIds: Set<string>;
-  /** Ids that the turn's agent has created. */
+  /** Ids created by the turn's agent. */
   createdIds: Set<string>;
 }
 
@@ -26,7 +26,7 @@ export type LabWatch = ReturnType<typeof createLabWatch>;
 export function createLabWatch() {
   const turns = new Map<string, Turn>();
 
-  /** Middleware that leads a turn's address to the lab's routes. */
+  /** Middleware that rewrites a turn's lab URL to the regular lab routes. */
   const identifyTurn: RequestHandler = (request, reply, next) => {
     const [, turnKey, labPath] = turnLabPath.exec(request.url) ?? [];
     if (labPath) {
@@ -38,7 +38,7 @@ export function createLabWatch() {
 
   /** Middleware for the lab's save and deploy routes. */
   const observeSaves: RequestHandler = (_request, reply, next) => {
-    // Only the reply says which id a save got.
+    // The id of a saved strategy is only known from the reply.
     const sendJson = reply.json.bind(reply);
     reply.json = (body: Partial<PythonStrategyReply>) => {
       const id = body.strategy?.id;
@@ -51,7 +51,7 @@ export function createLabWatch() {
     next();
   };
 
-  /** Call `end` however the turn ends. */
+  /** Callers must call `end`, even if the turn fails. */
   function beginTurn(turnKey: string) {
     const foreignIds = new Set<string>();
     const createdIds = new Set<string>();
@@ -59,7 +59,7 @@ export function createLabWatch() {
       for (const { id } of listPythonStrategies()) foreignIds.add(id);
       turns.set(turnKey, { foreignIds, createdIds });
     } catch (error) {
-      // A chat doesn't depend on the lab. Nothing that is saved now is removed.
+      // The chat works without the lab. Strategies saved in this turn aren't tracked or deleted.
       logger.warn('Failed to list the Strategy Lab:', errorMessage(error, 'unknown reason'));
     }
 

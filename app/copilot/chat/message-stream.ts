@@ -1,4 +1,7 @@
-/** One chat turn: check the request, run the agent, stream its answer, run its tool calls. */
+/**
+ * Handles one chat turn: validates the request, runs the agent, streams its answer and runs its
+ * tool calls.
+ */
 import { randomBytes } from 'node:crypto';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -37,12 +40,14 @@ import type { LabWatch } from './lab-watch';
 const logger = createLogger('WatchlistCopilot');
 
 const MAX_MESSAGE_CHARS = 20_000;
-const REPLAY_PIECE_CHARS = 32;
+const REPLAY_CHUNK_CHARS = 32;
 const REPLAY_PAUSE_MS = 45;
 
 const SCREENSHOT_MESSAGE =
   'I uploaded a screenshot of my broker portfolio. Please extract the positions and cash from it.';
-/** For an answer that is nothing but tool calls: the page takes an empty one for a failure. */
+/**
+ * Replaces an answer that contains only tool calls, since the page treats an empty one as an error.
+ */
 const seeResultText = { en: 'See the result below.', he: 'התוצאה מופיעה למטה.' };
 
 interface ChatServices {
@@ -72,7 +77,7 @@ function readRequest(body: RequestBody, images: ImportImageStore) {
   };
 }
 
-/** Throws an `InvalidInputError` for a bad request; any later failure is a line of the stream. */
+/** Throws an `InvalidInputError` for an invalid request. Later errors are sent as stream events. */
 export function streamCopilotMessage(
   body: RequestBody,
   reply: Response,
@@ -112,7 +117,7 @@ export function streamCopilotMessage(
       hasChangedLab = results.strategyLabResult !== null;
       return { ...answer, ...results };
     } finally {
-      // Also when the turn fails or the user stops it.
+      // Also runs if the turn fails or the user stops it.
       if (!hasChangedLab) lab.removeDirectCreations();
       lab.end();
     }
@@ -121,7 +126,7 @@ export function streamCopilotMessage(
   return streamAnswer<CopilotStreamEvent>(reply, {
     agent,
     logger,
-    yieldsToProgress: true,
+    pausesForProgress: true,
     async answer(stream) {
       const content = buildWatchlistCopilotStatusMessage({ ...agent, elapsedSeconds: 1 });
       stream.send({ type: 'status', content });
@@ -141,7 +146,7 @@ export function streamCopilotMessage(
   });
 }
 
-/** Streams the visible part of the agent's answer, and returns it apart from the tool calls. */
+/** Streams the visible part of the agent's answer. Returns the tool calls separately. */
 async function askAgent(
   question: { agent: Agent; prompt: string; turnKey: string; importImagePath: string | null },
   { send, signal }: AnswerStream,
@@ -183,10 +188,10 @@ async function askAgent(
   };
 }
 
-/** Paces an answer that arrived all at once, so that it reads like any other. */
+/** Streams an answer that arrived all at once in chunks, like any other. */
 async function replay(text: string, { send, signal }: AnswerStream): Promise<void> {
-  for (let start = 0; start < text.length; start += REPLAY_PIECE_CHARS) {
-    send({ type: 'assistant_delta', content: text.slice(start, start + REPLAY_PIECE_CHARS) });
+  for (let start = 0; start < text.length; start += REPLAY_CHUNK_CHARS) {
+    send({ type: 'assistant_delta', content: text.slice(start, start + REPLAY_CHUNK_CHARS) });
     await wait(REPLAY_PAUSE_MS, undefined, { signal });
   }
 }

@@ -45,7 +45,7 @@ test.each([
   expect('contextScope' in contextOf(build(message))).toBe(isCompact);
 });
 
-test('the full context has its bars in columns and no news; the compact one has counts', () => {
+test('the full context has columnar bars and no news, the compact one has counts', () => {
   expect(contextOf(build('price'))).toEqual({
     selectedSymbol: 'brk.b',
     chart: {
@@ -69,7 +69,7 @@ test('the full context has its bars in columns and no news; the compact one has 
   });
 });
 
-test('the sections follow in order, and name the symbol, the API and the screenshot', () => {
+test('includes the sections in order, with the symbol, the API URL and the screenshot path', () => {
   vi.stubEnv('WATCHLIST_COPILOT_API_BASE_URL', 'http://localhost:9/api//');
   const prompt = build("costs $& and $'", { importImagePath: '/tmp/a.png' });
   expect(prompt).toContain('Answer in Hebrew.\nCurrent time: NOW');
@@ -81,7 +81,7 @@ test('the sections follow in order, and name the symbol, the API and the screens
   expect(build('hi')).not.toContain('SCREENSHOT MODE');
 });
 
-test("the user's template applies at once, unless it is blank", () => {
+test('applies the custom template immediately, unless it is blank', () => {
   const file = path.join(dataRoot, 'prompt.md');
   vi.stubEnv('WATCHLIST_COPILOT_PROMPT_FILE', file);
   writeFileSync(file, ' \n');
@@ -92,7 +92,7 @@ test("the user's template applies at once, unless it is blank", () => {
   );
 });
 
-test('the history is cut to ten entries before any is dropped', () => {
+test('limits the history to ten entries before dropping invalid ones', () => {
   const turns = Array.from({ length: 10 }, (_, n) => ({ role: 'user', content: ` ${n} ` }));
   const history = sanitizeWatchlistCopilotHistory([
     ...turns,

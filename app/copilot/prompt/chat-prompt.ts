@@ -34,7 +34,7 @@ interface PromptInput {
   importImagePath?: string | null;
 }
 
-/** The filled template, followed by the sections that no template can take away. */
+/** Fills the template, and appends the sections that are required with any template. */
 export function buildWatchlistCopilotPrompt(input: PromptInput): string {
   const { message, history, language, generatedAt, turnKey, importImagePath } = input;
   const product = buildProductBrainContext({ message });

@@ -1,4 +1,4 @@
-/** A question about the product itself needs counts, not bars, orders and signals. */
+/** The context for questions about the product: counts instead of bars, orders and signals. */
 import { firstPresent, isRecord, readList, readRecord } from '../../shared/value-readers';
 import type { CopilotContext } from '../types';
 

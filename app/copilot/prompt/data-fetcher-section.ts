@@ -3,7 +3,7 @@ import { normalizeSymbol } from '../../shared/symbols';
 import { HISTORICAL_DATA_FETCHER, readCopilotConfig } from '../config';
 import type { CopilotContext } from '../types';
 
-/** Tells an agent how to get the bars that its context lacks. */
+/** Describes how an agent can fetch bars that are missing from its context. */
 export function buildWatchlistCopilotDataFetcherContext({
   context,
   generatedAt,

@@ -10,7 +10,7 @@ export interface HistoryEntry {
   createdAt: string | null;
 }
 
-/** Of the last ten entries, keeps those in which the user or the assistant said something. */
+/** Returns the non-empty user and assistant messages among the last ten entries. */
 export function sanitizeWatchlistCopilotHistory(history: unknown): HistoryEntry[] {
   if (!Array.isArray(history)) return [];
   return history

@@ -1,4 +1,6 @@
-/** Prepares the workspace context for a model: no stale news, few tokens, a bounded size. */
+/**
+ * Prepares the workspace context for a model: removes stale news, saves tokens and limits the size.
+ */
 import { clipText } from '../../shared/agent-texts';
 import { errorMessage } from '../../shared/errors';
 import { isRecord } from '../../shared/value-readers';
@@ -17,7 +19,9 @@ function stripNews(value: unknown): unknown {
   return isRecord(value) ? stripWatchlistCopilotNewsContext(value) : value;
 }
 
-/** Drops news at any depth. The page's copy may be stale; an agent that needs news searches. */
+/**
+ * Removes news at any depth, since the page's copy may be stale. Agents can search the web instead.
+ */
 export function stripWatchlistCopilotNewsContext(context: CopilotContext): CopilotContext {
   return Object.fromEntries(
     Object.entries(context)
@@ -26,7 +30,7 @@ export function stripWatchlistCopilotNewsContext(context: CopilotContext): Copil
   );
 }
 
-/** Names the keys once instead of in every bar. Returns anything but a list of bars unchanged. */
+/** Converts bars to columns and rows to avoid repeated keys. Returns other values unchanged. */
 function columnarizeWatchlistCopilotBars(bars: unknown): unknown {
   if (!Array.isArray(bars) || !bars.some(isRecord)) return bars;
   const keys = new Set(bars.filter(isRecord).flatMap(Object.keys));
@@ -38,7 +42,7 @@ function columnarizeWatchlistCopilotBars(bars: unknown): unknown {
   return { format: 'columns_rows', columns, rows };
 }
 
-/** The result is for serializing: what is left out is set to undefined. */
+/** For JSON output only: omitted members are set to undefined. */
 export function compactWatchlistCopilotChartBars(context: CopilotContext): CopilotContext {
   const { chart } = context;
   if (!isRecord(chart)) return context;
@@ -46,13 +50,13 @@ export function compactWatchlistCopilotChartBars(context: CopilotContext): Copil
   const recentBars = columnarizeWatchlistCopilotBars(chart['recentBars']);
   let { aiDirectionContext } = chart;
   if (recentBars !== chart['recentBars'] && isRecord(aiDirectionContext)) {
-    // It repeats the recent bars.
+    // This CSV duplicates the recent bars.
     aiDirectionContext = { ...aiDirectionContext, recentBarsCsv: undefined };
   }
   return { ...context, chart: { ...chart, visibleBars, recentBars, aiDirectionContext } };
 }
 
-/** Compact JSON, clipped with a note. Never throws. */
+/** Returns compact JSON, truncated with a note. Never throws. */
 export function safeWatchlistCopilotJson(value: unknown, maxChars: number): string {
   try {
     return clipText(JSON.stringify(value ?? {}), maxChars);

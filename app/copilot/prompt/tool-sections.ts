@@ -1,4 +1,4 @@
-/** Teaches an agent the app's tools. `tools/` reads the arguments named here. */
+/** Describes the app's tools to the agent. The code in `tools/` parses these arguments. */
 import { WATCHLIST_COPILOT_TOOL_NAMES, type CopilotToolName } from '../turns';
 
 const toolDescriptions: Record<CopilotToolName, string> = {
@@ -20,7 +20,9 @@ const toolDescriptions: Record<CopilotToolName, string> = {
     'only when the user explicitly asks to stop, undeploy or deactivate a saved strategy, by its id. Arguments: strategyId or id.',
 };
 
-/** Agents copy this closely, so a test runs it through the code check and the engine. */
+/**
+ * Agents copy this example closely, so a test runs it through the code check and the alert engine.
+ */
 export const EXAMPLE_ALERT_MODULE = `module.exports = {
   metadata: { name: "SOXL closes above 208.61", requiredBarSizes: ["1 min"] },
   evaluate(context, sdk) {

@@ -27,7 +27,7 @@ test.each([
   [`\`\`\`json\n${chart}\n\`\`\``, [], `\`\`\`json\n${chart}\n\`\`\``],
   [quoted, [], quoted],
   [`${quoted}${block(cash)}`, ['set_simulation_cash'], quoted],
-])('%j', (answer, names, visible) => {
+])('extracts and removes the tool calls of %j', (answer, names, visible) => {
   expect(extract(markers, '', answer).toolCalls.map(({ name }) => name)).toEqual(names);
   expect(remove(markers, answer)).toBe(visible);
 });

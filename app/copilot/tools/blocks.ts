@@ -1,4 +1,4 @@
-/** Reads and removes the hidden blocks of tool calls that follow an agent's visible answer. */
+/** Parses and removes the hidden tool-call blocks that follow an agent's visible answer. */
 import { removeTerminalColors } from '../../shared/agent-texts';
 import { parseJson } from '../../shared/json';
 import { isRecord } from '../../shared/value-readers';
@@ -13,11 +13,16 @@ interface CopilotToolCallEnvelope {
   assistantMessage: string;
 }
 
-/** A block that is never closed runs to the end of the text. The markers need no escaping. */
+/**
+ * An unclosed block extends to the end of the text. The markers have no special regex characters.
+ */
 const matchBlocks = ({ begin, end }: ToolCallMarkers) =>
   new RegExp(`${begin}(.*?)(?:${end}|$)`, 'gs');
 
-/** Takes `{toolCalls, assistantMessage}` or a bare list of calls, also in a JSON code fence. */
+/**
+ * Accepts `{toolCalls, assistantMessage}` or a plain list of calls, optionally in a JSON code
+ * fence.
+ */
 function parseWatchlistCopilotToolCallEnvelope(text: string): CopilotToolCallEnvelope {
   const json = text
     .trim()
@@ -33,7 +38,7 @@ function parseWatchlistCopilotToolCallEnvelope(text: string): CopilotToolCallEnv
   };
 }
 
-/** Returns the first envelope with a call, from the blocks of each candidate in turn. */
+/** Returns the first envelope with a known tool call. Searches the candidates in order. */
 export function extractWatchlistCopilotInlineToolCalls(
   markers: ToolCallMarkers,
   ...candidates: string[]
@@ -45,6 +50,6 @@ export function extractWatchlistCopilotInlineToolCalls(
   return found ?? { toolCalls: [], assistantMessage: '' };
 }
 
-/** Returns the answer as the user sees it. */
+/** Returns the visible part of the answer. */
 export const removeWatchlistCopilotInlineToolCalls = (markers: ToolCallMarkers, answer: string) =>
   removeTerminalColors(answer).replace(matchBlocks(markers), '').trim();

@@ -27,7 +27,7 @@ const alert = {
 const draftAlert = (changes: object) =>
   dispatch([['create_informational_alert_draft', { ...alert, ...changes }]]).alertDraft;
 
-test('an alert takes symbol and timeframe from the screen, and drops conditions about it', () => {
+test('alert drafts default to the chart on screen, and drop conditions on the symbol', () => {
   const requiredConditions = ['The selected symbol must be SOXL', ' 1m close above 10 '];
   expect(draftAlert({ requiredConditions, title: 't'.repeat(200) })).toMatchObject({
     symbol: 'SOXL',
@@ -44,13 +44,13 @@ test('an alert takes symbol and timeframe from the screen, and drops conditions 
 
 test.each([
   ['2026-03-06', '2026-03-07T05:00:00.000Z'],
-  // The clocks change on this day.
+  // DST starts on this day.
   ['2026-03-08', '2026-03-09T04:00:00.000Z'],
   ['July 3, 2026', '2026-07-04T04:00:00.000Z'],
   [' 2026-03-06T16:00:00-05:00 ', '2026-03-06T16:00:00-05:00'],
   ['tomorrow', null],
   ['March 6', null],
-])('an alert until %j expires at %s', (expiresAt, expected) => {
+])('the alert expiry %j becomes %s', (expiresAt, expected) => {
   expect(draftAlert({ expiresAt })?.expiresAt).toBe(expected);
 });
 
@@ -76,7 +76,7 @@ test.each<[...Call, string]>([
     { portfolioCashDraft: { cashBalance: 0, readyToConfirm: false } },
     'ready',
   ],
-])('%s with %j is %s', (name, args, status) => {
+])('%s with %j returns the status %s', (name, args, status) => {
   expect(dispatch([[name, args]]).toolResults[0]?.status).toBe(status);
 });
 
@@ -84,7 +84,7 @@ test.each([
   [{ timeframe: '1 Week' }, 'SOXL 5D'],
   [{ timeframe: '1 min', symbol: 'brk.b' }, 'BRK.B 1M'],
   [{ timeframe: null, period: 'ytd' }, 'SOXL YTD'],
-])('a chart of %j is %s', (args, label) => {
+])('render_chart with %j is labeled %s', (args, label) => {
   expect(dispatch([['render_chart', args]]).chartRequest?.label).toBe(label);
 });
 
@@ -111,7 +111,7 @@ test.each<[...Call, string]>([
   });
 });
 
-test('a failed call changes nothing and stops no later call', () => {
+test('a failed call keeps earlier results, and later calls still run', () => {
   const result = dispatch([
     ['create_informational_alert_draft', alert],
     ['create_informational_alert_draft', { ...alert, title: 'Bad', code: 'fetch("x")' }],
@@ -131,7 +131,7 @@ test('a failed call changes nothing and stops no later call', () => {
   });
 });
 
-test('a draft replaces the strategy of its own name, and never another', () => {
+test('create_strategy_draft updates only a strategy of the same name', () => {
   const save = (strategyName: string) => {
     const saved = dispatch([['create_strategy_draft', { strategyName, code: 'x' }]]);
     return `${saved.strategyLabResult?.change} ${saved.strategyLabResult?.strategy.id}`;
@@ -143,13 +143,13 @@ test('a draft replaces the strategy of its own name, and never another', () => {
     'updated soxl-2',
   ]);
 
-  // An all-Hebrew name has no slug at all.
+  // An all-Hebrew name without a ticker has an empty slug.
   const first = save('פריצה');
   expect(save('היפוך')).toMatch(/^created /);
   expect(save('פריצה')).toBe(first.replace('created', 'updated'));
 });
 
-test('a draft is revised in place, but a deployed strategy or another symbol never is', () => {
+test('create_strategy_draft never updates a deployed strategy or one for another symbol', () => {
   const save = (args: object, selectedSymbol = 'SOXL') => {
     const call: Call = ['create_strategy_draft', { strategyName: 'Gap Fade', code: 'x', ...args }];
     const strategy = dispatch([call], { selectedSymbol }).strategyLabResult?.strategy;
@@ -165,12 +165,12 @@ test('a draft is revised in place, but a deployed strategy or another symbol nev
   expect(save({ symbol: 'NVDA', id: 'gap-fade-2' })).toBe('gap-fade-4 NVDA');
 });
 
-test('a strategy for oil is refused, not saved for the symbol on screen', () => {
+test('create_strategy_draft rejects CL=F instead of using the symbol on screen', () => {
   const { toolResults } = dispatch([['create_strategy_draft', { code: 'x', symbol: 'CL=F' }]]);
   expect(toolResults).toMatchObject([{ status: 'failed', error: '"CL=F" is not a symbol.' }]);
 });
 
-test('a strategy is saved and deployed in one turn, with defaults for what is null', () => {
+test('saves and deploys a strategy in one turn, with defaults for missing values', () => {
   const { strategyLabResult } = dispatch([
     ['create_strategy_draft', { title: 'Dip', code: 'x', paramsJson: '{"length": 3}' }],
     ['deploy_strategy', { strategyId: 'dip', evaluateEverySecs: 0, sessionStart: '04:00' }],

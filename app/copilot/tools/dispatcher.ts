@@ -21,7 +21,7 @@ import {
 
 type DraftField = Extract<keyof CopilotAnswer, `${string}Draft`>;
 
-/** Each field holds what the last successful call of its tool gave. */
+/** Each field contains the result of the last successful call of its tool. */
 type CopilotToolDispatchResult = Pick<
   CopilotAnswer,
   DraftField | 'portfolioIntent' | 'chartRequest' | 'strategyLabResult' | 'toolResults'
@@ -96,7 +96,7 @@ const tools: Record<CopilotToolName, (args: ToolArguments, turn: Turn) => ToolOu
   undeploy_strategy: (args, turn) => reportLabChange(undeployStrategy(args), turn),
 };
 
-/** Runs the calls in order, without yielding. A call that fails doesn't stop the next. */
+/** Runs the calls in order, synchronously. Continues after a failed call. */
 export function dispatchWatchlistCopilotToolCalls({
   toolCalls,
   ...request

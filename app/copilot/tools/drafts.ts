@@ -1,4 +1,7 @@
-/** Turns the arguments of a tool call into a draft for the user's card. Null: nothing usable. */
+/**
+ * Converts tool-call arguments to drafts for the user to confirm. Returns null for unusable
+ * arguments.
+ */
 import { clipText, readTextList, readTicker } from '../../shared/agent-texts';
 import { sanitizeAlertConditions } from '../../shared/alert-conditions';
 import { addDays, toCalendarDate } from '../../shared/calendar-dates';
@@ -27,7 +30,7 @@ const MAX_SUMMARY_CHARS = 600;
 const MAX_CODE_CHARS = 24_000;
 const MAX_LIST_ITEMS = 12;
 
-/** Returns the first value that isn't blank, as trimmed text. */
+/** Returns the first non-blank value as trimmed text, or an empty string. */
 export function firstText(...values: unknown[]): string {
   return values.map((value) => readText(value).trim()).find(Boolean) ?? '';
 }
@@ -36,7 +39,7 @@ export function readChartBarSize({ chart }: CopilotContext): string {
   return firstText(isRecord(chart) ? chart['barSize'] : null, '1 min');
 }
 
-/** A complete draft is ready unless the agent holds it back; an incomplete one never is. */
+/** Sets `readyToConfirm` for a complete draft, unless the agent has set it to false. */
 function withReadiness<Draft extends object>(
   draft: Draft | null,
   args: ToolArguments,
@@ -68,7 +71,9 @@ export function normalizeToolPortfolioCashDraft(args: ToolArguments) {
   return withReadiness(draft, args, ({ cashBalance }) => cashBalance !== null);
 }
 
-/** A date without a time lasts until that day ends in New York: "until Friday" includes Friday. */
+/**
+ * A date without a time expires at the end of that day in New York: "until Friday" includes Friday.
+ */
 function readExpiry(value: unknown): string | null {
   const text = typeof value === 'string' ? value.trim() : '';
   // Without a year, the date parser assumes 2001.
@@ -103,8 +108,8 @@ export function normalizeWatchlistCopilotAlertDraft(
 
 type ChartTimeframe = CopilotChartRequest['timeframe'];
 
-/** Anything else is one month, which is also what "1m" means here. */
-const timeframeForms: [ChartTimeframe, string[]][] = [
+/** Any other timeframe means one month, as does "1m". */
+const timeframeAliases: [ChartTimeframe, string[]][] = [
   ['1D', ['1d', 'day', 'today', 'intraday', '1day']],
   ['5D', ['5d', '5day', '5days', 'week', '1w', '1week']],
   ['6M', ['6m', '6mo', '6month', '6months']],
@@ -115,7 +120,7 @@ const timeframeForms: [ChartTimeframe, string[]][] = [
 
 function normalizeWatchlistCopilotChartTimeframe(text: string): ChartTimeframe {
   const form = text.toLowerCase().replace(/\s/g, '');
-  return timeframeForms.find(([, forms]) => forms.includes(form))?.[0] ?? '1M';
+  return timeframeAliases.find(([, forms]) => forms.includes(form))?.[0] ?? '1M';
 }
 
 export function normalizeWatchlistCopilotChartRequest(

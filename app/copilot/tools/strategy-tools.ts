@@ -1,4 +1,4 @@
-/** The three tools that change the Strategy Lab at once. Each throws when it can't. */
+/** The three tools that change the Strategy Lab without confirmation. They throw on failure. */
 import {
   clearDeployment,
   listPythonStrategies,
@@ -23,36 +23,36 @@ const MAX_NAME_CHARS = 120;
 interface DraftIdentity {
   id: string;
   name: string;
-  /** Empty when the call names none. */
+  /** Empty if the call has no symbol. */
   symbol: string;
 }
 
 /**
- * Returns the id of the draft that the call revises, else a free one. A deployed strategy and one of
- * another symbol are never revised, nor is one of another name unless the call gives its id. Names
- * can share a slug: of a Hebrew name, only the ticker is left.
+ * Returns the id of the draft to update, else an unused id. Never updates a deployed strategy or
+ * one for another symbol, nor one with another name unless the call has its id. Different names can
+ * share a slug: that of a Hebrew name contains only the ticker.
  */
 function chooseId({ id, name, symbol }: DraftIdentity, existing: PythonStrategyMeta[]): string {
   const isRevisable = (strategy: PythonStrategyMeta) =>
     !strategy.deployment?.active && (!symbol || !strategy.symbol || strategy.symbol === symbol);
-  const asked = existing.find((strategy) => strategy.id === id);
-  if (id && (!asked || isRevisable(asked))) return id;
+  const requested = existing.find((strategy) => strategy.id === id);
+  if (id && (!requested || isRevisable(requested))) return id;
 
   const isRevised = (strategy: PythonStrategyMeta) =>
     isRevisable(strategy) && readText(strategy.name).toLowerCase() === name.toLowerCase();
-  // Without a Latin letter or digit the slug comes from the clock, and so never repeats.
-  const namesake = toStrategySlug(name) ? undefined : existing.find(isRevised);
-  if (namesake) return namesake.id;
+  // A name without Latin letters or digits gets a new time-based slug each time.
+  const sameName = toStrategySlug(name) ? undefined : existing.find(isRevised);
+  if (sameName) return sameName.id;
 
   const slug = slugifyName(name);
   for (let number = 1; ; number += 1) {
     const candidate = number === 1 ? slug : `${slug}-${number}`;
-    const holder = existing.find((strategy) => strategy.id === candidate);
-    if (!holder || isRevised(holder)) return candidate;
+    const current = existing.find((strategy) => strategy.id === candidate);
+    if (!current || isRevised(current)) return candidate;
   }
 }
 
-/** The ids that drafts of this turn got, by those that their calls lead to expect. */
+/** Maps the ids that the agent expects to the actual ids of this turn's drafts. */
 export type DraftIds = Map<string, string>;
 
 export function createStrategyDraft(
@@ -64,21 +64,21 @@ export function createStrategyDraft(
   const code = firstText(args['code']);
   if (!code) throw new InvalidInputError('Strategy draft code is required.');
   const { params, paramsJson, strategyName, title } = args;
-  const askedId = typeof args['id'] === 'string' ? args['id'] : '';
-  const askedName = existing.find(({ id }) => id === askedId)?.name;
-  const name = firstText(strategyName, title, askedName, 'Copilot Strategy Draft').slice(
+  const requestedId = typeof args['id'] === 'string' ? args['id'] : '';
+  const requestedName = existing.find(({ id }) => id === requestedId)?.name;
+  const name = firstText(strategyName, title, requestedName, 'Copilot Strategy Draft').slice(
     0,
     MAX_NAME_CHARS,
   );
   const symbol = readTicker(args['symbol']);
-  const id = chooseId({ id: askedId, name, symbol }, existing);
+  const id = chooseId({ id: requestedId, name, symbol }, existing);
   const revised = existing.find((strategy) => strategy.id === id);
   const strategy = savePythonStrategy({
     id,
     name,
     symbol:
       symbol ||
-      // CL=F is to be refused, not replaced by the symbol on screen.
+      // Keep an invalid symbol such as CL=F, so that it is rejected.
       firstText(args['symbol']) ||
       revised?.symbol ||
       readTicker(context['selectedSymbol']),
@@ -93,16 +93,16 @@ export function createStrategyDraft(
     code,
     status: 'draft',
   });
-  draftIds.set(askedId || slugifyName(name), id);
+  draftIds.set(requestedId || slugifyName(name), id);
   return { change: revised ? 'updated' : 'created', strategy };
 }
 
 export function deployStrategy(args: ToolArguments, draftIds: DraftIds): LabChange {
-  const askedId = firstText(args['strategyId'], args['id']);
-  if (!askedId) throw new InvalidInputError('Strategy id is required to deploy.');
-  // An agent that drafts and deploys in one answer can only guess the draft's id.
-  const id = draftIds.get(askedId) ?? askedId;
-  // The registry has defaults for what is missing, and for numbers that aren't above 0.
+  const requestedId = firstText(args['strategyId'], args['id']);
+  if (!requestedId) throw new InvalidInputError('Strategy id is required to deploy.');
+  // An agent that drafts and deploys in one answer can only guess the id of the draft.
+  const id = draftIds.get(requestedId) ?? requestedId;
+  // The registry applies defaults to missing values and to numbers that aren't positive.
   const strategy = setDeployment(id, {
     barSize: firstText(args['barSize']) || undefined,
     evaluateEverySecs: toAmountOrNull(args['evaluateEverySecs']) ?? undefined,

@@ -1,4 +1,4 @@
-/** The errors of a turn that the agent tool has failed. */
+/** Converts failures of the agent tools to errors and messages for the user. */
 import {
   describeToolFailure,
   readErrorMessage,
@@ -31,13 +31,13 @@ export function explainExit({ provider, exitCode, ...output }: AgentExit): Copil
   return new CopilotError(`${TOOL_NAMES[provider]} exited with code ${exitCode}. ${reason}`);
 }
 
-/** For the `error` of a reply or a turn of the Codex app-server. */
+/** For the `error` of a response or turn of the Codex app-server. */
 export function explainCodexError(error: unknown, fallback: string): CopilotError {
   const code = readCodexErrorKind(isRecord(error) ? error['codexErrorInfo'] : null);
   return toCopilotError(describeToolFailure('codex', readErrorMessage(error) || fallback, code));
 }
 
-/** For an `api_retry` event of Claude Code, which gives only codes. */
+/** For an `api_retry` event of Claude Code, which contains only codes. */
 export function explainClaudeRetry({ error, error_status: status }: Record<string, unknown>) {
   if (error === 'authentication_failed' || status === 401) {
     return describeToolFailure('claude', '', 'authentication_failed').reason;
@@ -51,7 +51,9 @@ export function explainClaudeRetry({ error, error_status: status }: Record<strin
     : 'Claude Code has lost the connection to the model.';
 }
 
-/** For an `error` of the Codex app-server after which it tries again. Empty without details. */
+/**
+ * For an `error` notification before a retry of the Codex app-server. Returns '' without details.
+ */
 export function explainCodexRetry(error: unknown): string {
   const { additionalDetails, codexErrorInfo } = readRecord(error);
   const kind = readCodexErrorKind(codexErrorInfo);
@@ -59,7 +61,9 @@ export function explainCodexRetry(error: unknown): string {
   return code || !reason ? reason : `Codex: ${reason}.`;
 }
 
-/** The kind is a word, or a record such as `{ httpConnectionFailed: { httpStatusCode: 401 } }`. */
+/**
+ * The kind is a string, or a record such as `{ httpConnectionFailed: { httpStatusCode: 401 } }`.
+ */
 function readCodexErrorKind(info: unknown): ToolFailure['code'] {
   const details = isRecord(info) ? Object.values(info)[0] : null;
   const status = isRecord(details) ? details['httpStatusCode'] : null;

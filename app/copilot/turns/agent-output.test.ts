@@ -10,36 +10,44 @@ import { createWatchlistCopilotToolCallBlockFilter } from './tool-call-filter';
 
 const answer = (assistantMessage: unknown) => JSON.stringify({ assistantMessage });
 
-describe('a structured answer', () => {
+describe('parseWatchlistCopilotJson', () => {
   it.each([
-    ['alone', answer('A'), 'A'],
-    ['colored', `\u001b[32m${answer('A')}\u001b[0m`, 'A'],
-    ['the last of two', `${answer('A')} then ${answer('B')} {"other":1}`, 'B'],
-    ['in a fence, which counts more', `\`\`\`json\n${answer('A')}\n\`\`\`\n${answer('B')}`, 'A'],
+    ['without other text', answer('A'), 'A'],
+    ['with terminal colors', `\u001b[32m${answer('A')}\u001b[0m`, 'A'],
+    ['after an earlier one', `${answer('A')} then ${answer('B')} {"other":1}`, 'B'],
+    [
+      'in a code fence, preferred to others',
+      `\`\`\`json\n${answer('A')}\n\`\`\`\n${answer('B')}`,
+      'A',
+    ],
     ['with braces and quotes in its text', `So: ${answer('a "}" \\ b')}.`, 'a "}" \\ b'],
-    ['after an odd quote', `The 5" screen } says ${answer('A')}`, 'A'],
-    ['around others', `x {"assistantMessage":"A","draft":{"assistantMessage":"B"}}`, 'A'],
-  ])('is found %s', (_place, output, expected) => {
+    ['after an unmatched quote', `The 5" screen } says ${answer('A')}`, 'A'],
+    [
+      'that contains another one',
+      `x {"assistantMessage":"A","draft":{"assistantMessage":"B"}}`,
+      'A',
+    ],
+  ])('finds an answer %s', (_case, output, expected) => {
     expect(parseWatchlistCopilotJson(output)?.assistantMessage).toBe(expected);
   });
 
   it.each(['', 'text', `[${answer('A')}`.slice(0, -1), answer(null), `"${'{'.repeat(9)}"`])(
-    'is not taken from %j',
+    'returns null for %j',
     (output) => expect(parseWatchlistCopilotJson(output)).toBeNull(),
   );
 });
 
 test.each([
+  ['consecutive lines', '# Plan\n\n1. Buy\n   - 10 TSLA\n', '# Plan\n\n1. Buy\n   - 10 TSLA'],
+  ['text without log lines', 'Buy\ntokens used\n2026-01-05T14:30:00Z WARN slow\n--------', 'Buy'],
+  ['text without reasoning events', 'Buy\n{"item":{"type":"reasoning","text":"Hm"}}', 'Buy'],
   [
-    'lines that belong together',
-    '# Plan\n\n1. Buy\n   - 10 TSLA\n',
-    '# Plan\n\n1. Buy\n   - 10 TSLA',
+    'the text of the last event',
+    'Old\n{"item":{"text":"Buy"}}\r\n{"type":"turn.completed","text":"x"}',
+    'Buy',
   ],
-  ['no noise', 'Buy\ntokens used\n2026-01-05T14:30:00Z WARN slow\n--------', 'Buy'],
-  ['no event that only reports', 'Buy\n{"item":{"type":"reasoning","text":"Hm"}}', 'Buy'],
-  ['the last event', 'Old\n{"item":{"text":"Buy"}}\r\n{"type":"turn.completed","text":"x"}', 'Buy'],
-  ['what follows an event', '{"item":{"text":"Old"}}\n42', '42'],
-])('a text answer is %s', (_what, output, expected) => {
+  ['the text after an event', '{"item":{"text":"Old"}}\n42', '42'],
+])('findTextAnswer returns %s', (_case, output, expected) => {
   expect(findTextAnswer('claude', output)).toBe(expected);
 });
 
@@ -47,11 +55,11 @@ test.each([
   '{"assistantMessage":"A","toolCalls":[]}',
   'So:\n```json\n{"text":"Buy"}\n```\nWhen?',
   'Buy\n<<<CALLS>>>\n{"toolCalls":[\n{"type":"message"}\n]}\n<<<END>>>',
-])('JSON in the plain text that Gemini prints is no event: %j', (answer) => {
+])('keeps JSON in the plain text printed by Gemini: %j', (answer) => {
   expect(findTextAnswer('gemini', answer)).toBe(answer);
 });
 
-describe('a failed agent', () => {
+describe('explainExit', () => {
   const explain = (stdout: string, stderr = '', provider: AiProviderId = 'claude') =>
     explainExit({ provider, exitCode: 1, stdout, stderr });
   const resetsAt = 1_767_625_200;
@@ -60,11 +68,11 @@ describe('a failed agent', () => {
     JSON.stringify({ type: 'rate_limit_event', rate_limit_info: info });
 
   it.each([
-    ['seconds', event({ status: 'rejected', resetsAt }), retryAt],
-    ['milliseconds', event({ resetsAt: resetsAt * 1000 }), retryAt],
-    ['its error', '{"error":{"type":"rate_limit_error"}}', null],
-    ['its status', '{"statusCode":429,"resetsAt":"soon"}', null],
-  ])('has used up its limit, known by %s', (_how, output, expected) => {
+    ['an event with its reset time in seconds', event({ status: 'rejected', resetsAt }), retryAt],
+    ['an event with its reset time in milliseconds', event({ resetsAt: resetsAt * 1000 }), retryAt],
+    ['the error type', '{"error":{"type":"rate_limit_error"}}', null],
+    ['the status code', '{"statusCode":429,"resetsAt":"soon"}', null],
+  ])('detects a rate limit by %s', (_case, output, expected) => {
     expect(explain(output)).toMatchObject({
       message: 'Claude Code rate limit reached. Please wait until the provider limit resets.',
       code: 'rate_limited',
@@ -73,7 +81,7 @@ describe('a failed agent', () => {
     });
   });
 
-  it('says of the limit what the tool says', () => {
+  it('uses the message of the tool for a rate limit', () => {
     const text = 'Session limit reached, resets 3pm';
     const output = { status: 429, error: 'rate_limit', message: { content: [{ text }] } };
     expect(explain(JSON.stringify(output)).message).toBe(`Claude Code: ${text}`);
@@ -91,20 +99,20 @@ describe('a failed agent', () => {
     ['{"type":"assistant","error":"unknown"}', '', 'No additional error details were returned.'],
     ['', 'OpenAI Codex v1\nuser\nThe prompt', 'No additional error details were returned.'],
     ['', `ERROR: retry\nERROR: ${'x'.repeat(900)}\ndone`, `${'x'.repeat(299)}…`],
-  ])('gives its last reason: %j, %j', (stdout, stderr, reason) => {
+  ])('returns the last reason in the output: %j, %j', (stdout, stderr, reason) => {
     const error = explain(stdout, stderr);
     expect(error).toMatchObject({ message: `Claude Code exited with code 1. ${reason}` });
     expect(error.code).toBeUndefined();
   });
 
-  it.each(['claude', 'codex'] as const)('%s is signed in to by its own command', (provider) => {
+  it.each(['claude', 'codex'] as const)('%s gets its own sign-in instructions', (provider) => {
     const error = explain('', 'HTTP 401', provider);
     expect(error).toMatchObject({ code: 'authentication_failed', httpStatus: 401 });
     expect(error.message.includes('claude auth login')).toBe(provider === 'claude');
   });
 });
 
-describe('a draft', () => {
+describe('createAnswerStreamer', () => {
   function stream(isStructured: boolean) {
     const onProgress = vi.fn<(event: AnswerProgressEvent) => void>();
     const streamer = createAnswerStreamer({
@@ -115,19 +123,19 @@ describe('a draft', () => {
     return { streamer, read };
   }
 
-  it('is shown letter by letter, and nothing around it', () => {
+  it('streams only the text between the draft markers, even letter by letter', () => {
     const { streamer, read } = stream(true);
     for (const letter of `Wait <<<${DRAFT_BEGIN}Up <<5%${DRAFT_END}{"a":1}`) streamer.text(letter);
     expect(read()).toBe('Up <<5%');
   });
 
-  it('may stand between lines', () => {
+  it('accepts draft markers on separate lines', () => {
     const { streamer, read } = stream(true);
     for (const line of ['Wait', ` ${DRAFT_BEGIN} `, 'Up', DRAFT_END, '{}']) streamer.line(line);
     expect(read()).toBe('Up\n');
   });
 
-  it('is no part of a chat, whose lines are shown but for noise', () => {
+  it('streams all lines of a chat except log lines and markers', () => {
     const { streamer, read } = stream(false);
     expect(streamer.hasStreamed).toBe(false);
     for (const line of ['', 'codex', '# Plan', '', '  - \u001b[1mBuy\u001b[0m', DRAFT_BEGIN]) {
@@ -144,10 +152,10 @@ const quote = `${begin}{"a":1}${end}`.replaceAll('c0ffee', 'other');
 test.each([
   ['text around calls', `Hi${begin}[1]${end} you <<`, 'Hi you <<'],
   ['two blocks', `${begin}1${end}-${begin}2${end}`, '-'],
-  ['a block without an end', `Hi ${begin}{"a":1}<<<END`, 'Hi '],
-  ['a quoted block', `Hi ${quote}${begin}1${end}`, `Hi ${quote}`],
-  ['JSON', ' \n{"toolCalls":[]}', ' \n{"toolCalls":[]}'],
-])('of a chat the user sees the text: %s', (_what, text, visible) => {
+  ['an unclosed block', `Hi ${begin}{"a":1}<<<END`, 'Hi '],
+  ['a block with another key', `Hi ${quote}${begin}1${end}`, `Hi ${quote}`],
+  ['JSON without markers', ' \n{"toolCalls":[]}', ' \n{"toolCalls":[]}'],
+])('the tool-call filter returns the visible text: %s', (_case, text, visible) => {
   for (const size of [1, 20, 1000]) {
     const filter = createWatchlistCopilotToolCallBlockFilter(markers);
     const shown: string[] = [];
@@ -165,7 +173,7 @@ test.each([
   [{ text: 'tokens used' }, ''],
   [{ text: DRAFT_END }, ''],
   [null, ''],
-])('of %j the user is told %j', (params, expected) => {
+])('readProgressText(%j) returns %j', (params, expected) => {
   expect(readProgressText(params)).toBe(expected);
 });
 
@@ -173,6 +181,6 @@ test.each([
   ['**Reading the chart**\n\nIt `rises`.', 'Reading the chart. It rises.'],
   ['**Reading th', 'Reading th'],
   ['Done.**Checking orders.**', 'Done. Checking orders.'],
-])('the progress %j reads %j', (markdown, text) => {
+])('toSentences(%j) returns %j', (markdown, text) => {
   expect(toSentences(markdown)).toBe(text);
 });

@@ -1,11 +1,11 @@
-/** Finds the answer in what an agent tool prints: JSON lines, banners and text in any mixture. */
+/** Extracts the answer from an agent tool's output, a mixture of JSON lines, banners and text. */
 import { removeTerminalColors } from '../../shared/agent-texts';
 import type { AiProviderId } from '../../shared/ai-providers';
 import { parseJsonRecord } from '../../shared/json';
 import { firstPresent, isRecord, readText } from '../../shared/value-readers';
 import type { StructuredAnswer } from './types';
 
-/** Lines with which the tools talk about themselves. */
+/** Banners, log lines and other lines that aren't part of an answer. */
 const noise = [
   /^$/,
   /^Reading additional input from stdin/i,
@@ -21,14 +21,16 @@ export function isNoise(line: string): boolean {
   return noise.some((pattern) => pattern.test(text));
 }
 
-/** Returns the event that a line holds. Gemini prints plain text, in which other JSON is a part of it. */
+/** Returns the event in a line, or null. Gemini prints plain text, which may contain other JSON. */
 export function parseEvent(provider: AiProviderId, line: string): Record<string, unknown> | null {
   const event = parseJsonRecord(line);
   const isText = provider === 'gemini' && !(event?.['type'] === 'message' && event['role']);
   return isText ? null : event;
 }
 
-/** The last answer in the output: the text of an event, or lines that are none and belong together. */
+/**
+ * Returns the last answer in the output: the text of an event, or consecutive lines of plain text.
+ */
 export function findTextAnswer(provider: AiProviderId, output: string): string {
   let answer = '';
   let isLines = false;
@@ -59,8 +61,8 @@ function readEventText(event: Record<string, unknown>): string {
 }
 
 /**
- * The last object in the text that has a text as its `assistantMessage`: the text itself, else one
- * in a code fence, else any other.
+ * Returns the last object with an `assistantMessage` string. Prefers the whole text, then code
+ * fences, then any other object.
  */
 export function parseWatchlistCopilotJson(output: string): StructuredAnswer | null {
   const text = removeTerminalColors(output).trim();
@@ -72,7 +74,10 @@ export function parseWatchlistCopilotJson(output: string): StructuredAnswer | nu
   return null;
 }
 
-/** What stands in braces, with the braces inside it. Quotes count only there: prose has odd ones. */
+/**
+ * Returns the outermost `{…}` blocks. Quotes only count within braces, since prose may have
+ * unmatched ones.
+ */
 function findObjects(text: string): string[] {
   const objects: string[] = [];
   let start = 0;

@@ -5,32 +5,34 @@ import { DRAFT_BEGIN, DRAFT_END } from './stream-markers';
 import type { CopilotTurnOptions } from './types';
 
 export interface AnswerStreamer {
-  /** Whether anything was shown. */
+  /** Whether any text was sent. */
   readonly hasStreamed: boolean;
-  /** Takes a whole line that the tool printed, which may be noise. */
+  /** Adds a whole line of output, which may be a log line. */
   line(line: string): void;
-  /** Takes a piece of the answer. */
+  /** Adds a chunk of the answer. */
   text(text: string): void;
-  /** The next text begins a new paragraph, as after a call of the agent's own tools. */
+  /**
+   * Starts a new paragraph with the next text, e.g. after the agent has used one of its own tools.
+   */
   endParagraph(): void;
-  /** The tool gets on: what was shown stays, and an earlier failure is over. */
-  proceed(): void;
-  /** A message was broken off: the next text replaces what was shown since `proceed`. */
-  restart(): void;
-  /** Reports that the tool tries a failed request again, and why if it tells. */
+  /** The tool made progress: keeps the text so far, and clears `lastFailure`. */
+  markProgress(): void;
+  /** A message was interrupted: the next text replaces everything since the last `markProgress`. */
+  discardPartial(): void;
+  /** Reports that the tool retries a failed request, with the cause if it is known. */
   retry(attempt: string, cause?: string): void;
-  /** Why the latest request failed; empty once the tool has got on. */
+  /** The failure that the tool is retrying. Empty once it makes progress. */
   readonly lastFailure: string;
 }
 
-/** Shows an answer while it is written: all of a text, of a structured answer only its draft. */
+/** Streams an answer as it is written. Of a structured answer, streams only the draft. */
 export function createAnswerStreamer({
   responseSchema,
   onProgress,
 }: Pick<CopilotTurnOptions, 'responseSchema' | 'onProgress'>): AnswerStreamer {
   let shown = '';
-  let keptLength = 0;
-  let isBroken = false;
+  let committedLength = 0;
+  let isInterrupted = false;
   let separator = '';
   let lastFailure = '';
   const createDraftSplitter = () =>
@@ -41,9 +43,9 @@ export function createAnswerStreamer({
 
   function show(content: string): void {
     if (!content || !onProgress) return;
-    if (isBroken) {
-      isBroken = false;
-      shown = shown.slice(0, keptLength);
+    if (isInterrupted) {
+      isInterrupted = false;
+      shown = shown.slice(0, committedLength);
       separator = shown && '\n\n';
       onProgress({ type: 'assistant_delta', content: shown, replaces: true });
     }
@@ -65,7 +67,7 @@ export function createAnswerStreamer({
       const text = content.trim();
       const isMarker = text === DRAFT_BEGIN || text === DRAFT_END;
       if (responseSchema) splitter.push(isMarker ? text : content);
-      // A blank line parts paragraphs, so it counts once there are any.
+      // A blank line separates paragraphs, so it is dropped before the first one.
       else if (text ? !isMarker && !isNoise(text) : shown) show(content);
     },
     text(text) {
@@ -76,15 +78,15 @@ export function createAnswerStreamer({
     endParagraph() {
       if (shown) separator = '\n\n';
     },
-    proceed() {
-      if (!isBroken) keptLength = shown.length;
+    markProgress() {
+      if (!isInterrupted) committedLength = shown.length;
       if (!lastFailure) return;
       lastFailure = '';
       const content = 'The connection is back. Waiting for the answer...';
       onProgress?.({ type: 'status', content, source: 'provider_progress' });
     },
-    restart() {
-      isBroken = shown.length > keptLength;
+    discardPartial() {
+      isInterrupted = shown.length > committedLength;
       splitter = createDraftSplitter();
     },
     retry(attempt, cause = '') {

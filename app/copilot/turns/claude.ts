@@ -22,12 +22,12 @@ export function runClaudeTurn(options: CopilotTurnOptions): Promise<CopilotTurnR
     '--verbose',
     '--output-format',
     'stream-json',
-    // Its history would keep the account's figures.
+    // Otherwise the session history would store the account's figures.
     '--no-session-persistence',
     ...(responseSchema ? [] : ['--include-partial-messages']),
     ...(model ? ['--model', model] : []),
     ...(effort ? ['--effort', effort] : []),
-    // Nobody could allow each use of a tool.
+    // Skips permission prompts, since nobody could answer them.
     ...(tools
       ? ['--tools', tools, '--allowedTools', tools, '--permission-mode', 'bypassPermissions']
       : []),
@@ -43,16 +43,16 @@ const readEvent: TurnProcess['readEvent'] = (line, streamer) => {
     streamer.retry(describeAttempt(line), explainClaudeRetry(line));
   }
   if (type === 'stream_event' && isRecord(event)) {
-    if (event['type'] === 'message_start') streamer.proceed();
-    if (event['type'] === 'message_stop' && line['abandoned_blocks']) streamer.restart();
+    if (event['type'] === 'message_start') streamer.markProgress();
+    if (event['type'] === 'message_stop' && line['abandoned_blocks']) streamer.discardPartial();
     if (event['type'] === 'content_block_delta') {
       streamer.text(readBlock(event['delta'], 'text_delta'));
     }
     const block = event['content_block'];
     if (isRecord(block) && readText(block['type']).endsWith('tool_use')) streamer.endParagraph();
   }
-  if (type === 'assistant' && !error) streamer.proceed();
-  // What was shown piece by piece comes as a whole once more. A failure comes as a message too.
+  if (type === 'assistant' && !error) streamer.markProgress();
+  // The whole message repeats text that was already streamed. Failures also arrive as messages.
   if (type === 'assistant' && isRecord(message) && !error && !streamer.hasStreamed) {
     const blocks = readList(message['content']);
     streamer.text(blocks.map((block) => readBlock(block, 'text')).join(''));

@@ -17,15 +17,15 @@ import type { CopilotTurnOptions, CopilotTurnResult } from './types';
 
 const logger = createLogger('WatchlistCopilot');
 
-/** In characters, more than enough for the reason of a failure. */
-const KEPT_ERROR_OUTPUT = 10_000;
+/** Enough for the reason of a failure. */
+const MAX_STDERR_CHARS = 10_000;
 
-/** Codex serves conversations until it is stopped. One turn is all that we ask of each. */
+/** Runs one turn. Each turn starts its own server and stops it afterwards. */
 export async function runWatchlistCopilotCodexAppServer(
   options: CopilotTurnOptions,
 ): Promise<CopilotTurnResult> {
   const streamer = createAnswerStreamer(options);
-  const answer = (await converse(options, streamer)).trim();
+  const answer = (await runConversation(options, streamer)).trim();
   const facts = { model: options.selection.model.trim(), streamed: streamer.hasStreamed };
   if (!answer) throw new CopilotError('Codex app-server completed without assistant text.');
   if (!options.responseSchema) return createTextResult(answer, facts);
@@ -36,8 +36,11 @@ export async function runWatchlistCopilotCodexAppServer(
   );
 }
 
-/** Answers the text of the turn, and leaves no process behind, however it ends. */
-async function converse(options: CopilotTurnOptions, streamer: AnswerStreamer): Promise<string> {
+/** Returns the answer of the turn. Always stops the server. */
+async function runConversation(
+  options: CopilotTurnOptions,
+  streamer: AnswerStreamer,
+): Promise<string> {
   const { prompt, selection, signal } = options;
   if (signal?.aborted) throw createWatchlistCopilotAbortError();
   const { timeoutMs, codexSandbox } = readCopilotSettings();
@@ -51,7 +54,7 @@ async function converse(options: CopilotTurnOptions, streamer: AnswerStreamer): 
     finish = resolve;
     fail = reject;
   });
-  let isOver = false;
+  let isSettled = false;
   let stderr = '';
   const conversation = createCodexConversation(options, streamer, (message) =>
     server.send(message),
@@ -60,11 +63,11 @@ async function converse(options: CopilotTurnOptions, streamer: AnswerStreamer): 
     cwd: APP_FILES_ROOT,
     env: buildTurnEnv(),
     onLine: (line) => {
-      if (!isOver && conversation.read(line)) finish(conversation.answer);
+      if (!isSettled && conversation.read(line)) finish(conversation.answer);
     },
-    onErrorOutput: (text) => (stderr = (stderr + text).slice(-KEPT_ERROR_OUTPUT)),
-    onError: (error) => fail(hasStarted ? error : explainMissingStart(error)),
-    onExit: ({ code }) => fail(explainEarlyExit(code, stderr, conversation.answer)),
+    onErrorOutput: (text) => (stderr = (stderr + text).slice(-MAX_STDERR_CHARS)),
+    onError: (error) => fail(hasStarted ? error : toStartError(error)),
+    onExit: ({ code }) => fail(toExitError(code, stderr, conversation.answer)),
   });
   const hasStarted = server.isRunning;
   const onAbort = (): void => fail(createWatchlistCopilotAbortError());
@@ -77,19 +80,19 @@ async function converse(options: CopilotTurnOptions, streamer: AnswerStreamer): 
     if (hasStarted) conversation.begin();
     return await answer;
   } finally {
-    isOver = true;
+    isSettled = true;
     clearTimeout(limit);
     signal?.removeEventListener('abort', onAbort);
     server.stop();
   }
 }
 
-function explainMissingStart(error: Error): CopilotError {
+function toStartError(error: Error): CopilotError {
   const message = `Failed to start Codex app-server for watchlist copilot: ${error.message}`;
   return new CopilotError(message, { cause: error });
 }
 
-function explainEarlyExit(code: number | null, stderr: string, answer: string): CopilotError {
+function toExitError(code: number | null, stderr: string, answer: string): CopilotError {
   if (code === 0 && !answer.trim()) {
     return new CopilotError('Codex app-server closed before returning assistant text.');
   }

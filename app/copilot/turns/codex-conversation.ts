@@ -1,4 +1,6 @@
-/** What is said with `codex app-server` in one turn: a JSON object a line, each way. */
+/**
+ * The protocol of one turn with `codex app-server`: one JSON object per line in both directions.
+ */
 import { readErrorMessage } from '../../ai_service';
 import { APP_FILES_ROOT } from '../../python-runtime';
 import { readReasoningEffort } from '../../shared/agent-texts';
@@ -10,10 +12,10 @@ import { readCopilotSettings } from './config';
 import { readProgressText, toSentences } from './progress-text';
 import type { CopilotTurnOptions } from './types';
 
-const MAX_PROGRESS = 900;
+const MAX_PROGRESS_CHARS = 900;
 
-/** Notifications that nobody here reads. */
-const unread = [
+/** Notifications that aren't used here. */
+const ignoredNotifications = [
   'command/exec/outputDelta',
   'item/commandExecution/outputDelta',
   'item/fileChange/outputDelta',
@@ -22,13 +24,16 @@ const unread = [
 
 export interface CodexConversation {
   begin(): void;
-  /** Takes a line. True when the turn is complete; throws when it, or a request, has failed. */
+  /**
+   * Processes a line. Returns true once the turn is complete. Throws if the turn or a request
+   * failed.
+   */
   read(line: string): boolean;
-  /** All that it has answered so far. */
+  /** The answer so far. */
   readonly answer: string;
 }
 
-/** Asks one question, in a thread that nobody continues. */
+/** Sends one prompt in a thread of its own. */
 export function createCodexConversation(
   { prompt, selection, onProgress }: CopilotTurnOptions,
   streamer: AnswerStreamer,
@@ -38,7 +43,7 @@ export function createCodexConversation(
   const common = {
     cwd: APP_FILES_ROOT,
     model: selection.model.trim() || null,
-    // Nobody could allow each command.
+    // Skips approval prompts, since nobody could answer them.
     approvalPolicy: 'never',
   };
   let answer = '';
@@ -60,7 +65,7 @@ export function createCodexConversation(
       input: [{ type: 'text', text: prompt }],
       sandboxPolicy: describeSandbox(codexSandbox),
       effort: readReasoningEffort(selection.reasoningEffort) || null,
-      // Without it there are no reasoning summaries, and so no progress.
+      // Without it, Codex sends no reasoning summaries, which are shown as progress.
       summary: 'auto',
     };
     send({ id: '3', method: 'turn/start', params });
@@ -72,14 +77,14 @@ export function createCodexConversation(
     if (id === '2' && isRecord(thread)) startTurn(readText(thread['id']));
   }
 
-  /** True for the last one. */
+  /** Returns true once the turn is complete. */
   function readNotification(method: string, params: Record<string, unknown>): boolean {
     const { delta, itemId, summaryIndex, item, turn, error, willRetry } = params;
     if (method === 'item/plan/delta' || method === 'item/reasoning/summaryTextDelta') {
       const text = readProgressText(params);
       if (text) {
         const part = `${readText(itemId)} ${readText(summaryIndex)}`;
-        progress = (part === progressPart ? progress + text : text).slice(-MAX_PROGRESS);
+        progress = (part === progressPart ? progress + text : text).slice(-MAX_PROGRESS_CHARS);
         progressPart = part;
         const content = toSentences(progress);
         onProgress?.({ type: 'status', content, source: 'provider_progress' });
@@ -93,16 +98,16 @@ export function createCodexConversation(
       answer += readText(delta);
       streamer.text(readText(delta));
     } else if (method === 'item/started') {
-      streamer.proceed();
+      streamer.markProgress();
     } else if (method === 'item/completed') {
-      streamer.proceed();
+      streamer.markProgress();
       const text = isRecord(item) && item['type'] === 'agentMessage' ? readText(item['text']) : '';
-      // The last message is the answer; those before it tell what the agent is about to do.
+      // The last message is the answer. Earlier ones only announce what the agent does next.
       if (text.trim()) answer = text;
     } else if (method === 'error' && willRetry === true) {
       const cause = explainCodexRetry(error);
       const attempt = readErrorMessage(error) || 'Reconnecting...';
-      streamer.restart();
+      streamer.discardPartial();
       streamer.retry(cause ? attempt : `Codex: ${attempt}`, cause);
     } else if (method === 'turn/completed') {
       if (isRecord(turn) && (turn['error'] || turn['status'] === 'failed')) {
@@ -127,7 +132,7 @@ export function createCodexConversation(
             title: 'Nimbrel Watchlist Copilot',
             version: '1.0.0',
           },
-          capabilities: { experimentalApi: true, optOutNotificationMethods: unread },
+          capabilities: { experimentalApi: true, optOutNotificationMethods: ignoredNotifications },
         },
       }),
     read(line) {

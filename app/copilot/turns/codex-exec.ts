@@ -11,7 +11,7 @@ import type { CopilotTurnOptions, CopilotTurnResult } from './types';
 
 const logger = createLogger('WatchlistCopilot');
 
-/** Answers by a schema in one run. It tells less of its work than the conversation does. */
+/** Runs a structured turn as a single command. It reports less progress than the app-server. */
 export function runWatchlistCopilotCodexExec(
   options: CopilotTurnOptions,
 ): Promise<CopilotTurnResult> {
@@ -46,7 +46,7 @@ export function runWatchlistCopilotCodexExec(
             streamer.retry(`Codex: ${readText(message)}`);
           return undefined;
         }
-        streamer.proceed();
+        streamer.markProgress();
         const ofItem = isRecord(item) ? item['text'] : undefined;
         streamer.text(readText(ofItem || text || content || message));
         return undefined;

@@ -1,9 +1,9 @@
 import { AppError, type AppErrorOptions } from '../../shared/errors';
 
-/** A turn of the copilot gave no answer. */
+/** Thrown if a copilot turn returns no answer. */
 export class CopilotError extends AppError {
   override name = 'CopilotError';
-  /** When a used-up limit ends, as far as the agent tells: ISO 8601. */
+  /** When a usage limit resets, ISO 8601. Null if unknown. */
   readonly retryAt: string | null;
 
   constructor(message: string, options: AppErrorOptions & { retryAt?: string | null } = {}) {
@@ -12,18 +12,18 @@ export class CopilotError extends AppError {
   }
 }
 
-/** The caller has given up the turn. Known by its name, as every abort is. */
+/** The error of an aborted turn. Callers detect it by its name, like any other `AbortError`. */
 export function createWatchlistCopilotAbortError(): Error {
   return Object.assign(new Error('Request aborted.'), { name: 'AbortError', code: 'ABORT_ERR' });
 }
 
-/** `cause` is the failure that the tool was still retrying, if any. */
+/** `cause` is the failure that the tool was retrying, if any. */
 export function createTimeoutError(timeoutMs: number, cause: string): CopilotError {
   const message = `Watchlist copilot timed out after ${timeoutMs}ms`;
   return new CopilotError(cause ? `${message}. ${cause}` : message, { httpStatus: 504 });
 }
 
-/** Whether a turn failed because the agent's command isn't there. */
+/** Returns whether a turn failed because the agent's command wasn't found. */
 export function isWatchlistCopilotMissingCliError(error: unknown): boolean {
   if (typeof error !== 'object' || error === null) return false;
   const { code, message } = error as { code?: unknown; message?: unknown };

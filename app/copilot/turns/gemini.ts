@@ -8,7 +8,7 @@ import type { CopilotTurnOptions, CopilotTurnResult } from './types';
 
 const logger = createLogger('WatchlistCopilot');
 
-/** The tool runs with the model that the user has chosen in it. */
+/** Runs with the model that the user has selected in the tool itself. */
 export function runGeminiTurn(options: CopilotTurnOptions): Promise<CopilotTurnResult> {
   const { prompt, responseSchema, workspaceDirs } = options;
   return withTemporaryFolder('nimbrel-gemini-', async (folder) => {
@@ -20,7 +20,7 @@ export function runGeminiTurn(options: CopilotTurnOptions): Promise<CopilotTurnR
       provider: 'gemini',
       command,
       args: prepared.args,
-      // An analysis has all that it needs in its prompt; a chat may look into the app's files.
+      // An analysis needs only its prompt, while a chat may read the app's files.
       folder: responseSchema ? folder : APP_FILES_ROOT,
       model: '',
       readEvent: ({ type, role, content }, streamer) => {

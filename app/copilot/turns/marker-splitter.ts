@@ -1,12 +1,12 @@
 export interface MarkerSplitter {
   push(text: string): void;
-  /** Hands on what could still have become a marker. */
+  /** Emits the held-back text at the end of the stream. */
   flush(): void;
 }
 
 /**
- * Tells the text between two markers from the text around it, as it comes in pieces. Only what may
- * be the beginning of a marker waits for the next piece.
+ * Splits streamed text into the parts inside and outside two markers. Holds back only text that may
+ * be the beginning of a marker.
  */
 export function createMarkerSplitter(
   begin: string,
@@ -16,7 +16,7 @@ export function createMarkerSplitter(
   let isInside = false;
   let pending = '';
 
-  function handOn(length: number): void {
+  function emit(length: number): void {
     if (length > 0) onText(pending.slice(0, length), isInside);
     pending = pending.slice(length);
   }
@@ -26,15 +26,15 @@ export function createMarkerSplitter(
       pending += text;
       let marker = isInside ? end : begin;
       for (let at = pending.indexOf(marker); at >= 0; at = pending.indexOf(marker)) {
-        handOn(at);
+        emit(at);
         pending = pending.slice(marker.length);
         isInside = !isInside;
         marker = isInside ? end : begin;
       }
       let held = Math.min(marker.length - 1, pending.length);
       while (!pending.endsWith(marker.slice(0, held))) held -= 1;
-      handOn(pending.length - held);
+      emit(pending.length - held);
     },
-    flush: () => handOn(pending.length),
+    flush: () => emit(pending.length),
   };
 }

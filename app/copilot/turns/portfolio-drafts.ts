@@ -1,4 +1,4 @@
-/** Changes of the demo account as an agent proposes them. */
+/** Parses the changes to the simulated account that an agent proposes. */
 import { readTextList } from '../../shared/agent-texts';
 import type {
   PortfolioCashDraft,
@@ -31,7 +31,7 @@ const portfolioIntents: readonly PortfolioIntent[] = [
   'unknown',
 ];
 
-/** A text without a figure is no zero: that would empty an account. */
+/** Text without a number is null, not 0, which would empty an account. */
 function readAmount(value: unknown): number | null {
   return toFiniteNumberOrNull(readText(value).trim());
 }
@@ -75,7 +75,7 @@ export function normalizeWatchlistPortfolioCashDraft(draft: unknown): PortfolioC
   return { cashBalance: readAmount(draft['cashBalance']), ...readCommon(draft) };
 }
 
-/** What the user wants, as the agent says or as its drafts show. */
+/** Returns the intent that the agent stated, else derives it from the drafts. */
 export function normalizeWatchlistPortfolioIntent(
   intent: unknown,
   drafts: {

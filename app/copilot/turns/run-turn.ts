@@ -7,8 +7,8 @@ import { runGeminiTurn } from './gemini';
 import type { CopilotTurnOptions, CopilotTurnResult } from './types';
 
 /**
- * Lets an agent answer one question. Fails with a `CopilotError`, or with an `AbortError` when the
- * caller gives up.
+ * Runs a single agent turn. Rejects with a `CopilotError`, or with an `AbortError` if the caller
+ * aborts.
  */
 export function runWatchlistCopilotModel(
   provider: AiProviderId,
@@ -16,8 +16,8 @@ export function runWatchlistCopilotModel(
 ): Promise<CopilotTurnResult> {
   if (provider === 'claude') return runClaudeTurn(options);
   if (provider === 'gemini') return runGeminiTurn(options);
-  const isOneRun = options.responseSchema && !readCopilotSettings().streamsStructured;
-  return isOneRun
+  const usesExec = options.responseSchema && !readCopilotSettings().streamsStructuredAnswers;
+  return usesExec
     ? runWatchlistCopilotCodexExec(options)
     : runWatchlistCopilotCodexAppServer(options);
 }

@@ -1,6 +1,6 @@
-/** Texts by which an agent tells apart what the user sees and what the app reads. */
+/** Markers in an agent's answer that separate text for the user from data for the app. */
 
-/** Around the draft that is shown while a structured answer is still being written. */
+/** Enclose the draft that is shown while a structured answer is still being written. */
 export const DRAFT_BEGIN = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_BEGIN>>>';
 export const DRAFT_END = '<<<WATCHLIST_COPILOT_ASSISTANT_STREAM_END>>>';
 
@@ -10,8 +10,8 @@ export interface ToolCallMarkers {
 }
 
 /**
- * Around the calls of the app's tools, which follow the answer of a chat. The turn's random key tells
- * them from a block that the agent quotes, such as one on a web page.
+ * Enclose the tool calls after a chat answer. The turn's random key distinguishes them from blocks
+ * that the agent quotes, e.g. from a web page.
  */
 export function createToolCallMarkers(turnKey: string): ToolCallMarkers {
   const name = `WATCHLIST_COPILOT_TOOL_CALLS_JSON_${turnKey}`;

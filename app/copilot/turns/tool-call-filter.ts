@@ -3,13 +3,13 @@ import { createMarkerSplitter } from './marker-splitter';
 import type { ToolCallMarkers } from './stream-markers';
 
 export interface ToolCallFilter {
-  /** Takes a piece of the answer and returns what of it the user sees. */
+  /** Adds a chunk of the answer and returns its visible text. */
   push(text: string): string[];
-  /** What is left to show at the end. */
+  /** Returns the remaining visible text at the end of the answer. */
   flush(): string[];
 }
 
-/** Keeps the tool calls of a chat's answer out of what the user reads. */
+/** Removes the tool calls from a streamed chat answer. */
 export function createWatchlistCopilotToolCallBlockFilter(
   markers: ToolCallMarkers,
 ): ToolCallFilter {

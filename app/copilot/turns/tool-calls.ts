@@ -3,7 +3,7 @@ import { readList, readRecord, readText } from '../../shared/value-readers';
 
 const MAX_CALLS = 8;
 
-/** What the copilot can ask the app to do. */
+/** The app's tools that the copilot can call. */
 export const WATCHLIST_COPILOT_TOOL_NAMES = [
   'create_informational_alert_draft',
   'draft_simulation_portfolio_import',
@@ -19,7 +19,7 @@ export type CopilotToolName = (typeof WATCHLIST_COPILOT_TOOL_NAMES)[number];
 
 export type KnownToolCall = CopilotToolCall & { name: CopilotToolName };
 
-/** The calls that name a tool of ours. One without an id gets its place in the list as one. */
+/** Returns the calls of known tools. A missing id is derived from the position and the name. */
 export function normalizeWatchlistCopilotToolCalls(value: unknown): KnownToolCall[] {
   const entries = readList(value);
   return entries

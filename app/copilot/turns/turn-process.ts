@@ -22,17 +22,17 @@ export interface TurnProcess {
   provider: AiProviderId;
   command: string;
   args: readonly string[];
-  /** Written to the standard input. */
+  /** Written to stdin. */
   input?: string;
   folder?: string;
   model: string;
-  /** Shows what an event tells of the answer. Answers the whole of it when the event has that. */
+  /** Streams the text of an event. Returns the complete answer if the event contains it. */
   readEvent: (event: Record<string, unknown>, streamer: AnswerStreamer) => string | undefined;
-  /** Reads an answer that the agent leaves elsewhere than in its output. */
+  /** Reads an answer that the agent didn't print. */
   readAnswerFile?: () => Promise<string | null>;
 }
 
-/** Runs an agent that answers one question and ends. */
+/** Runs an agent as a process that exits after one answer. */
 export async function runTurnProcess(
   turn: TurnProcess,
   options: CopilotTurnOptions,
@@ -69,7 +69,7 @@ export async function runTurnProcess(
   }
   for (const text of [answer, await readAnswerFile(turn), stdout, stderr]) {
     const object = parseWatchlistCopilotJson(text);
-    // A whole answer counts, whatever went wrong after it.
+    // A complete answer counts, even if the tool failed afterwards.
     if (object?.assistantMessage) return createStructuredResult(object, facts);
   }
   const { reason } = describeToolFailure(provider, findReportedError({ stdout, stderr }));
@@ -92,7 +92,7 @@ async function runWithinLimit(
     return result;
   } catch (error) {
     if (signal?.aborted) throw createWatchlistCopilotAbortError();
-    // Only the system's own errors mean that nothing has run.
+    // Only a system error means that the process didn't start.
     if (!(error instanceof Error && 'syscall' in error)) throw error;
     throw new CopilotError(
       `Failed to start ${TOOL_NAMES[provider]} for watchlist copilot: ${error.message}. Tried: ${command}`,

@@ -4,7 +4,7 @@ import { createStructuredResult } from './turn-result';
 const read = (answer: Record<string, unknown>) =>
   createStructuredResult({ assistantMessage: 'Done', ...answer }, { model: '', streamed: false });
 
-test('calls are kept when they name a tool of ours, eight at most', () => {
+test('keeps at most eight calls of known tools', () => {
   const call = { name: ' set_simulation_cash ', arguments: { cashBalance: 1 } };
   const odd = [null, { name: 'Render_Chart' }, { id: ' 7 ', name: 'render_chart', arguments: [1] }];
   const { toolCalls } = read({ toolCalls: [...odd, ...Array<object>(9).fill(call)] });
@@ -20,7 +20,7 @@ test('calls are kept when they name a tool of ours, eight at most', () => {
   expect(read({ toolCalls: call }).toolCalls).toEqual([]);
 });
 
-test('drafts of the portfolio hold only what makes sense, and no figure that nobody named', () => {
+test('portfolio drafts contain only valid values, and null for missing numbers', () => {
   const positions = [
     { symbol: ' aapl ', quantity: ' 100 ', averageCost: null, price: 12.5, warnings: ['a', ''] },
     { symbol: 'MSFT', quantity: ' ', averageCost: 'high' },
@@ -54,6 +54,6 @@ test.each([
   [{ portfolioImportDraft: {}, portfolioRemoveDraft: { symbols: ['A'] } }, 'remove_positions'],
   [{ portfolioCashDraft: { cashBalance: 0 } }, 'set_cash'],
   [{ portfolioCashDraft: {} }, 'question'],
-])('%j is meant as %s', (answer, intent) => {
+])('%j has the intent %s', (answer, intent) => {
   expect(read(answer).portfolioIntent).toBe(intent);
 });

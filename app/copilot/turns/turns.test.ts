@@ -42,7 +42,7 @@ beforeEach(() => {
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
 });
 
-/** Whatever a turn has come to, nothing of it is left. */
+/** No turn may leave processes or temporary files behind. */
 afterEach(async () => {
   const pids = agents.readCalls().flatMap(({ pid, childPid }) => [pid, childPid ?? pid]);
   await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]));
@@ -65,7 +65,7 @@ const listDeltas = () =>
   events.filter(({ type }) => type === 'assistant_delta').map(({ content }) => content);
 
 describe.each(agentsByName)('%s', (provider, tool, label) => {
-  it('shows a chat while it is written, without the calls of our tools', async () => {
+  it('streams a chat answer, from which the filter removes the tool calls', async () => {
     const result = await ask(provider);
     expect(result).toMatchObject({ toolCalls: [], parsedResponse: null, streamed: true });
     expect(result.assistantMessage).toMatch(/TSLA trades at 250.5[^]*"render_chart"/);
@@ -79,7 +79,7 @@ describe.each(agentsByName)('%s', (provider, tool, label) => {
     expect(shown).not.toContain('{');
   });
 
-  it('answers by a schema, and shows only the draft of that', async () => {
+  it('returns a structured answer, and streams only its draft', async () => {
     const result = await ask(provider, { prompt: analysis, responseSchema });
     expect(result).toMatchObject({
       streamed: true,
@@ -92,13 +92,13 @@ describe.each(agentsByName)('%s', (provider, tool, label) => {
   it.each([
     ['refuse', "I can't help with that request."],
     ['garbage', 'Half an ans'],
-  ] as const)('that chats oddly (%s) is heard all the same', async (trait, answer) => {
+  ] as const)('returns a refusal or garbage as the chat answer (%s)', async (trait, answer) => {
     agents.behave(tool, trait);
     expect((await ask(provider)).assistantMessage).toContain(answer);
   });
 
   it.each(['refuse', 'garbage', 'silent'] as const)(
-    'that owes an object (%s) has failed',
+    'fails without a structured answer (%s)',
     async (trait) => {
       agents.behave(tool, trait);
       await expect(ask(provider, { prompt: analysis, responseSchema })).rejects.toThrow(
@@ -107,14 +107,14 @@ describe.each(agentsByName)('%s', (provider, tool, label) => {
     },
   );
 
-  it('that says nothing has failed', async () => {
+  it('fails if it prints no answer', async () => {
     agents.behave(tool, 'silent');
     await expect(ask(provider)).rejects.toThrow(
       /^(Codex app-server completed without assistant text|.* no copilot response text was found)/,
     );
   });
 
-  it('ends when the user leaves', async () => {
+  it('is killed when the user aborts the request', async () => {
     agents.behave(tool, 'hang', 'leave-child');
     const user = new AbortController();
     const answer = ask(provider, { signal: user.signal });
@@ -126,7 +126,7 @@ describe.each(agentsByName)('%s', (provider, tool, label) => {
     expect(agents.readCalls()).toHaveLength(1);
   });
 
-  it('that cannot be started is told apart from one that fails', async () => {
+  it('reports a missing CLI if it cannot be started', async () => {
     const program = path.join(folder, 'program');
     writeFileSync(program, '#!/none/such\n', { mode: 0o700 });
     for (const name of Object.keys(agents.env).slice(0, 4)) vi.stubEnv(name, program);
@@ -138,7 +138,7 @@ describe.each(agentsByName)('%s', (provider, tool, label) => {
   });
 });
 
-test('a turn ends at its time-out with all that the agent has started', async () => {
+test('a timeout kills the agents and their child processes', async () => {
   vi.stubEnv('WATCHLIST_COPILOT_TIMEOUT_MS', String(MANUAL_TIMEOUT_MS));
   const timeout = createManualTimeout();
   for (const [, tool] of agentsByName) agents.behave(tool, 'hang', 'ignore-sigterm', 'leave-child');
@@ -169,30 +169,36 @@ test.each([
   ['codex', 'rate-limit', limited, `Codex: ${limit}`],
   ['claude', 'fail', {}, /^Claude Code exited with code 1. The model is overloaded.$/],
   ['codex', 'fail', {}, /^The model is overloaded.$/],
-] as const)('%s says why it fails (%s)', async (provider, trait, expected, message) => {
-  agents.behave(provider === 'gemini' ? 'agy' : provider, trait);
-  const answer = ask(provider);
-  await expect(answer).rejects.toMatchObject({ name: 'CopilotError', ...expected });
-  await expect(answer).rejects.toThrow(message);
-  expect(listDeltas()).toEqual([]);
-});
+] as const)(
+  '%s reports the reason of a failure (%s)',
+  async (provider, trait, expected, message) => {
+    agents.behave(provider === 'gemini' ? 'agy' : provider, trait);
+    const answer = ask(provider);
+    await expect(answer).rejects.toMatchObject({ name: 'CopilotError', ...expected });
+    await expect(answer).rejects.toThrow(message);
+    expect(listDeltas()).toEqual([]);
+  },
+);
 
 test.each([
   ['codex', null, 'Codex: Reconnecting... 3/5'],
   ['codex', { ...responseSchema, additionalProperties: false }, 'Codex: Reconnecting... 3/5'],
   ['claude', null, 'Claude Code has lost the connection to the model. Retrying... 1/5'],
-] as const)('%s shows its retries while offline (schema %j)', async (provider, schema, content) => {
-  vi.stubEnv('WATCHLIST_COPILOT_CODEX_STRUCTURED_STREAM', '0');
-  agents.behave(provider, 'offline');
-  const user = new AbortController();
-  const answer = ask(provider, { responseSchema: schema, signal: user.signal });
-  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ type: 'status', content }));
-  user.abort();
-  await expect(answer).rejects.toThrow('Request aborted.');
-});
+] as const)(
+  '%s reports its retries while offline (schema %j)',
+  async (provider, schema, content) => {
+    vi.stubEnv('WATCHLIST_COPILOT_CODEX_STRUCTURED_STREAM', '0');
+    agents.behave(provider, 'offline');
+    const user = new AbortController();
+    const answer = ask(provider, { responseSchema: schema, signal: user.signal });
+    await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ type: 'status', content }));
+    user.abort();
+    await expect(answer).rejects.toThrow('Request aborted.');
+  },
+);
 
 test.each(['codex', 'claude'] as const)(
-  '%s begins a paragraph after its own tool',
+  '%s starts a new paragraph after using its own tool',
   async (tool) => {
     agents.behave(tool, 'own-tool');
     const { assistantMessage } = await ask(tool);
@@ -201,7 +207,7 @@ test.each(['codex', 'claude'] as const)(
 );
 
 test.each(['codex', 'claude'] as const)(
-  '%s replaces what it showed before its connection broke, and nothing earlier',
+  '%s replaces only the interrupted message after a reconnect',
   async (tool) => {
     agents.behave(tool, 'own-tool', 'reconnect');
     const { assistantMessage } = await ask(tool);
@@ -215,13 +221,16 @@ test.each(['codex', 'claude'] as const)(
 test.each([
   ['codex', /^Codex authentication failed. Run "codex login".* Reconnecting... 2\/5$/],
   ['claude', /^Claude Code authentication failed. Run "claude auth logout".* Retrying... 1\/5$/],
-] as const)('%s says with its first retry that nobody is signed in', async (tool, content) => {
-  agents.behave(tool, 'login');
-  await expect(ask(tool)).rejects.toThrow('authentication failed');
-  expect(events.find(({ type }) => type === 'status')?.content).toMatch(content);
-});
+] as const)(
+  '%s reports with its first retry that the user is signed out',
+  async (tool, content) => {
+    agents.behave(tool, 'login');
+    await expect(ask(tool)).rejects.toThrow('authentication failed');
+    expect(events.find(({ type }) => type === 'status')?.content).toMatch(content);
+  },
+);
 
-test('a turn that runs out of time while it retries says why', async () => {
+test('a timeout during retries reports their cause', async () => {
   vi.stubEnv('WATCHLIST_COPILOT_TIMEOUT_MS', String(MANUAL_TIMEOUT_MS));
   const timeout = createManualTimeout();
   agents.behave('claude', 'offline');
@@ -232,7 +241,7 @@ test('a turn that runs out of time while it retries says why', async () => {
   await failure;
 });
 
-describe('the command line', () => {
+describe('arguments', () => {
   const readArguments = () =>
     agents
       .readCalls()[0]
@@ -288,9 +297,9 @@ describe('the command line', () => {
       ],
     ],
     ['codex', {}, {}, ['app-server', '--listen', 'stdio://']],
-  ] as const)('of %s with %j and %j', async (provider, options, env, expected) => {
+  ] as const)('for %s with %j and %j', async (provider, options, env, expected) => {
     for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
-    // The tool takes stricter schemas than the others.
+    // Codex requires stricter schemas than the others.
     const schema = { ...responseSchema, additionalProperties: false };
     await ask(
       provider,
@@ -300,8 +309,8 @@ describe('the command line', () => {
   });
 });
 
-describe('the conversation with Codex', () => {
-  it('goes through its steps, and tells what the agent thinks', async () => {
+describe('codex app-server', () => {
+  it('follows the protocol, and reports the reasoning as progress', async () => {
     vi.stubEnv('WATCHLIST_COPILOT_CODEX_SANDBOX', 'workspace-write');
     await ask('codex', { selection: { model: ' a-model ', reasoningEffort: 'ultra' } });
     const sent = agents.readCalls()[0]?.input.trimEnd().split('\n');
@@ -345,7 +354,7 @@ describe('the conversation with Codex', () => {
       `echo '${delta}'; echo '{"method":"turn/completed","params":{"turn":{"error":{"message":"{\\"error\\":{\\"message\\":\\"overloaded\\"}}"}}}}'; sleep 20`,
       'overloaded',
     ],
-  ])('fails at once after: %s', async (script, message) => {
+  ])('fails immediately after: %s', async (script, message) => {
     const program = path.join(folder, 'codex');
     writeFileSync(program, `#!/bin/sh\nread line\n${script}\n`, { mode: 0o700 });
     vi.stubEnv('QELT_CODEX_CLI', program);

@@ -8,36 +8,36 @@ import type {
   PortfolioRemoveDraft,
 } from '../../shared/copilot-messages';
 
-/** One question to an agent that may use its own tools before it answers. */
+/** A single prompt to an agent, which may use its own tools before it answers. */
 export interface CopilotTurnOptions {
   prompt: string;
-  /** Gemini takes none. */
+  /** Ignored for Gemini. */
   selection: AiProviderSelection;
-  /** With a schema the answer is a JSON object, without one it is text. */
+  /** With a schema, the answer is a JSON object, else text. */
   responseSchema?: Record<string, unknown> | null;
-  /** Told of the answer while it is written, and of what the agent does before. */
+  /** Receives the answer as it is written, and the agent's progress before that. */
   onProgress?: (event: AnswerProgressEvent) => void;
   signal?: AbortSignal;
-  /** Folders that Gemini may read beside its own. */
+  /** Additional folders that Gemini may read. */
   workspaceDirs?: readonly string[];
 }
 
-/** The object with which an agent answers a question that has a schema. */
+/** The JSON object returned for a prompt with a response schema. */
 export type StructuredAnswer = Record<string, unknown> & { assistantMessage: string };
 
 export interface CopilotTurnResult {
   assistantMessage: string;
-  /** Empty and null for an answer that is text, like all that follows up to `alertDraft`. */
+  /** For a text answer, this and the fields up to `alertDraft` are empty or null. */
   toolCalls: CopilotToolCall[];
   portfolioIntent: PortfolioIntent | null;
   portfolioImportDraft: PortfolioImportDraft | null;
   portfolioRemoveDraft: PortfolioRemoveDraft | null;
   portfolioCashDraft: PortfolioCashDraft | null;
-  /** As the agent wrote it. */
+  /** As returned by the agent, not validated. */
   alertDraft: unknown;
   parsedResponse: StructuredAnswer | null;
-  /** Empty for the tool's own choice. */
+  /** Empty for the tool's default. */
   model: string;
-  /** Whether the user has seen some of the answer already. */
+  /** Whether part of the answer was already streamed. */
   streamed: boolean;
 }
