@@ -17,7 +17,7 @@ interface ChartCanvasProps extends LiveChartListeners {
   drawn: Drawn;
 }
 
-/** Hands the live chart what has changed. */
+/** Passes changed props on to the live chart. */
 export function ChartCanvas({
   type,
   barSize,
@@ -30,7 +30,7 @@ export function ChartCanvas({
 }: ChartCanvasProps) {
   const place = useRef<HTMLDivElement>(null);
   const chart = useRef<LiveChart>(null);
-  /** A chart of another type goes on where the one before looked. */
+  /** A new chart type starts with the view of the previous chart. */
   const lastView = useRef<{ barSize: string; range: ViewRange | null }>(null);
 
   const isDrawing = useEffectEvent(listeners.isDrawing);
@@ -62,7 +62,7 @@ export function ChartCanvas({
     };
   }, [type, barSize]);
 
-  // Each of them also fills a chart that was opened anew.
+  // Each effect also runs after the chart was reopened, to fill it again.
   const { symbol, color, bars } = comparison;
   useEffect(() => chart.current?.setBars(data), [data, type, barSize]);
   useEffect(

@@ -10,7 +10,7 @@ const problemTexts = {
 const waitingTexts = ['watchlist.chart.waitingLiveData', 'watchlist.chart.checkSymbol'] as const;
 const quietTexts = ['watchlist.chart.waitingLiveData', 'watchlist.chart.notTradedYet'] as const;
 
-/** Stands in place of a chart that has nothing to show yet. */
+/** Covers the chart while it has no bars. */
 export function ChartWaiting({
   symbol,
   loading,
@@ -20,7 +20,7 @@ export function ChartWaiting({
   symbol: string;
   loading: boolean;
   problem: ChartProblem | null;
-  /** Somebody has named a price of it. */
+  /** Whether the symbol has a previous close, so that it exists. */
   isKnown: boolean;
 }) {
   const { t } = useI18n();
@@ -39,7 +39,10 @@ export function ChartWaiting({
   );
 }
 
-/** The chart holds only what has come live, and so do the figures that are computed from it. */
+/**
+ * Warns that the history failed to load: the chart and the figures computed from it cover live bars
+ * only.
+ */
 export function HistoryMissing({ symbol }: { symbol: string }) {
   const { t } = useI18n();
   return (
@@ -49,7 +52,7 @@ export function HistoryMissing({ symbol }: { symbol: string }) {
   );
 }
 
-/** What keeps the compared symbol from the chart. */
+/** Shows that the comparison is loading, or why it failed. */
 export function ComparisonStatus({ comparison }: { comparison: ComparisonState }) {
   const { t } = useI18n();
   const { symbol, color, isLoading, error } = comparison;

@@ -11,7 +11,10 @@ import { followBars } from './follow-bars';
 
 export type Comparison = Pick<ComparisonState, 'symbol' | 'color' | 'bars'>;
 
-/** A second symbol as a line, on a price scale of its own at the left. */
+/**
+ * Adds the compared symbol as a line with its own price scale on the left. Returns the function
+ * that updates it.
+ */
 export function addComparisonLine(chart: MarketChart): (comparison: Comparison) => void {
   const line = addLineSeries(chart, {
     priceScaleId: 'left',

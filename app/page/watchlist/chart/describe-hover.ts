@@ -12,12 +12,12 @@ const findBar = (bars: readonly MarketBar[], time: number) =>
 
 interface HoverSources {
   bars: readonly MarketBar[];
-  /** Of the day before; without it a bar is compared with its own opening. */
+  /** The day before's close. Without it, a bar's change is measured from its own open. */
   previousClose: number | null;
   comparisonBars: readonly MarketBar[];
 }
 
-/** The bar of a time in seconds since 1970, in figures; null where there is none. */
+/** Returns the figures of the bar at a time in seconds since 1970; null if there is none. */
 export function describeHover(
   time: number | null,
   { bars, previousClose, comparisonBars }: HoverSources,

@@ -1,14 +1,14 @@
 import { isRecord } from '../../../shared/value-readers';
 import { readStored, writeStored } from '../../foundation/store';
 
-/** A place on a chart that holds in every bar size. */
+/** A point on the chart that is valid for every bar size. */
 export interface ChartPoint {
   /** Seconds since 1970. */
   time: number;
   price: number;
 }
 
-/** What the user has drawn. */
+/** A drawing made by the user. */
 export type ChartDrawing =
   | { kind: 'horizontal'; price: number }
   | { kind: 'trendline'; start: ChartPoint; end: ChartPoint }
@@ -19,7 +19,7 @@ export const drawingsKey = 'chart_drawings_v1';
 const isPoint = (value: unknown): value is ChartPoint =>
   isRecord(value) && Number.isFinite(value.time) && Number.isFinite(value.price);
 
-/** A damaged drawing would keep the chart from opening. */
+/** Filters out damaged drawings, which would keep the chart from opening. */
 function isDrawing(value: unknown): value is ChartDrawing {
   if (!isRecord(value)) return false;
   switch (value.kind) {
@@ -34,17 +34,17 @@ function isDrawing(value: unknown): value is ChartDrawing {
   }
 }
 
-/** A last session stays on the chart over a long weekend. */
+/** The last session stays on the chart over a long weekend. */
 const MAX_SHOWN_MS = 5 * 86_400_000;
 
-/** A level holds until it is cleared, everything else as long as its time may be on the chart. */
+/** Price levels stay until cleared; other drawings only while their time may be on the chart. */
 function isStillShown(drawing: ChartDrawing): boolean {
   if (drawing.kind === 'horizontal') return true;
   const { time } = drawing.kind === 'note' ? drawing.point : drawing.end;
   return time * 1000 > Date.now() - MAX_SHOWN_MS;
 }
 
-/** The drawings of each symbol, as stored. */
+/** The stored drawings by symbol. */
 function readAll(): Record<string, unknown> {
   const stored = readStored(drawingsKey);
   return isRecord(stored) ? stored : {};
@@ -56,7 +56,9 @@ function readDrawings(stored: unknown): ChartDrawing[] {
 
 export const loadDrawings = (symbol: string): ChartDrawing[] => readDrawings(readAll()[symbol]);
 
-/** Changes what is stored now, since another window may have drawn on the symbol too. */
+/**
+ * Applies the change to what is stored now, since another window may have drawn on the symbol too.
+ */
 export function changeStoredDrawings(
   symbol: string,
   change: (drawings: ChartDrawing[]) => ChartDrawing[],

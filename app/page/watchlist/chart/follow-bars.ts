@@ -3,15 +3,15 @@ import type { MarketBar } from '../../../shared/market-bars';
 type Bars = readonly MarketBar[];
 
 interface BarDrawing {
-  /** `isNew` when they begin elsewhere than those before: another symbol, another day. */
+  /** `isNew` if the first bar differs from before: another symbol, or another day. */
   drawAll: (bars: Bars, isNew: boolean) => void;
-  /** Draws from the last bar that was drawn on: that one may have changed. */
+  /** Draws from the last bar drawn so far, which may have changed. */
   drawFrom: (bars: Bars, index: number) => void;
 }
 
 /**
- * Takes one list of bars after the other. Live lists share all their older bars with the one before,
- * so that only the newest has to be drawn.
+ * Returns a function that draws successive lists of bars. A live list shares its older bars with
+ * the previous one, so that only the newest bars are drawn again.
  */
 export function followBars({ drawAll, drawFrom }: BarDrawing): (bars: Bars) => void {
   let drawn: Bars = [];

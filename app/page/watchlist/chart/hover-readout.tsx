@@ -51,7 +51,7 @@ function BarFigures({ bar, comparison }: BarFiguresProps) {
 }
 
 interface HoverReadoutProps {
-  /** A store of its own: the pointer moves faster than the rest of the chart's frame can be drawn. */
+  /** A separate store, since the pointer moves faster than the chart's surroundings can render. */
   pointer: Store<{ time: number | null }>;
   data: readonly MarketBar[];
   previousClose: number | null;
@@ -59,7 +59,7 @@ interface HoverReadoutProps {
   onHoverDataChange: (bar: ChartHoverData | null) => void;
 }
 
-/** The bar under the pointer in figures, else the newest. */
+/** Shows the figures of the bar under the pointer, or else of the newest bar. */
 export function HoverReadout({
   pointer,
   data: bars,

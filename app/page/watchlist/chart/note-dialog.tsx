@@ -7,12 +7,12 @@ interface NoteDialogProps {
   onClose: () => void;
 }
 
-/** Asks for the text of a note on the chart. */
+/** Dialog for the text of a chart note. */
 export function NoteDialog({ onAdd, onClose }: NoteDialogProps) {
   const { t } = useI18n();
   const [text, setText] = useState('');
   const note = text.trim();
-  // The dialog itself would choose the button that closes it.
+  // By default the dialog would focus its close button.
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => field.current?.focus(), []);
 

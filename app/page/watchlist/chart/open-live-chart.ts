@@ -6,26 +6,26 @@ import type { OrderEditRequest } from '../../trading';
 import type { VisibleChartBar } from '../types';
 import { addComparisonLine, type Comparison } from './comparison-line';
 import type { ChartPoint } from './drawings';
-import type { Box } from './free-places';
+import type { Box } from './label-placer';
 import { showOrderLines } from './order-lines';
 import { paintDrawings, type Drawn } from './paint-drawings';
 import { createPriceLines } from './price-lines';
 import { openPriceView, type PriceView, type PriceViewOptions, type ViewRange } from './price-view';
-import { takePresses } from './take-presses';
+import { captureClicks } from './capture-clicks';
 import { pickVisibleBars } from './visible-bars';
 
 export interface LiveChartListeners {
-  /** While something is drawn, a press takes no order. */
+  /** While the user is drawing, a click grabs no order. */
   isDrawing: () => boolean;
   onPress: (point: ChartPoint) => void;
   onOrderEdit: (request: OrderEditRequest) => void;
-  /** What lies over the chart. */
+  /** The elements that cover the chart. */
   getOverlays: () => Iterable<Element>;
-  /** Stands on an order's line while it is dragged. */
+  /** The label of an order's line while it is dragged. */
   getDragText: () => string;
   /** The time under the pointer, in seconds since 1970. */
   onHover: (time: number | null) => void;
-  /** After each move of the view, and new bars. */
+  /** Called after each scroll or zoom, and for new bars. */
   onVisibleBars: (bars: VisibleChartBar[]) => void;
 }
 
@@ -38,7 +38,7 @@ export interface LiveChart {
   remove: () => void;
 }
 
-/** All that moves on the live chart, without React: a price must not wait for a component. */
+/** Opens the live chart. It works without React, so that prices don't wait for a render. */
 export function openLiveChart(
   place: HTMLElement,
   options: PriceViewOptions & LiveChartListeners,
@@ -50,7 +50,7 @@ export function openLiveChart(
   const { toX, toTime } = createTimePlaces(chart, price, barSizeToSeconds(barSize) ?? 60);
   const toY = (value: number) => price.priceToCoordinate(value);
 
-  /** In pixels from the upper left corner of the prices. */
+  /** In pixels from the upper left corner of the price pane. */
   function getCovered(): Box[] {
     const { left, top } = place.getBoundingClientRect();
     const paneLeft = left + chart.priceScale('left').width();
@@ -74,7 +74,7 @@ export function openLiveChart(
   }
 
   chart.subscribeCrosshairMove(({ time }) => onHover(time ?? null));
-  const stopPresses = takePresses({
+  const stopCapturing = captureClicks({
     ...{ place, chart, isDrawing },
     onPress({ x, y }) {
       const [time, value] = [toTime(x), price.coordinateToPrice(y)];
@@ -102,7 +102,7 @@ export function openLiveChart(
     getRange,
     remove() {
       orderLines.remove();
-      stopPresses();
+      stopCapturing();
       chart.remove();
     },
   };

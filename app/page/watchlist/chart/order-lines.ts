@@ -17,9 +17,9 @@ interface OrderLinesOptions {
   /** The element that the chart was created in. */
   place: HTMLElement;
   series: ChartSeries;
-  /** While something is drawn, a press takes no order. */
+  /** While the user is drawing, a click grabs no order. */
   isDrawing: () => boolean;
-  /** Stands on a line while it is dragged. */
+  /** The label of a line while it is dragged. */
   getDragText: () => string;
   onOrderEdit: (request: OrderEditRequest) => void;
 }
@@ -34,7 +34,7 @@ function describeOrder(order: BrokerOrder) {
   const size = notional ? formatMoney(notional) : formatFixed(totalQuantity, 0);
   return {
     price: movablePriceOf(order),
-    // The price stands beside it, on the axis.
+    // Without the price, which the axis shows beside the line.
     title: `${action} ${orderType} ${size}`,
     color: tokenColor(action === 'BUY' ? 'info' : 'loss'),
     lineWidth: 1,
@@ -42,7 +42,7 @@ function describeOrder(order: BrokerOrder) {
   } as const;
 }
 
-/** What the position has cost on average. */
+/** A line at the position's average cost. */
 function describePosition({ position, averageCost }: BrokerPosition) {
   return {
     price: averageCost ?? 0,
@@ -54,8 +54,9 @@ function describePosition({ position, averageCost }: BrokerPosition) {
 }
 
 /**
- * Lines at the prices of the working orders, and at that of the position. A dragged order asks for a
- * change: its line is back at once, and moves only when the broker has the new price.
+ * Draws lines at the prices of the working orders and at the position's average cost. Dragging an
+ * order requests a new price: its line returns at once, and moves only when the broker has that
+ * price.
  */
 export function showOrderLines({
   place,
@@ -86,11 +87,11 @@ export function showOrderLines({
     isDragging = false;
     const id = [...orderLines.lines].find(([, known]) => known === line)?.[0];
     draw();
-    // It may have been filled meanwhile.
+    // The order may have filled during the drag.
     const order = id === undefined ? undefined : orders.get(id);
     if (!order || price === null) return;
     const from = movablePriceOf(order);
-    // A press that slips by a tick is no wish for another price.
+    // A click that slips by a tick is no price change.
     if (Math.abs(price - from) <= tickOf(from)) return;
     const edit = toEditRequest(order, price);
     if (edit) onOrderEdit(edit);
@@ -99,7 +100,7 @@ export function showOrderLines({
   const autoscaleInfoProvider: AutoscaleInfoProvider = (readMarket) => {
     const market = readMarket();
     if (!market?.priceRange) return market;
-    // Not those of the lines: the scale must hold still under a dragged one.
+    // Uses the orders' prices, not the lines': the scale must not move under a dragged line.
     const prices = [...orders.values()].map(movablePriceOf).filter((price) => price > 0);
     return { ...market, priceRange: widenRange(market.priceRange, prices) };
   };

@@ -2,20 +2,20 @@ import { tokenColor, type ChartCanvas } from '../../foundation/charts';
 import { formatFixed } from '../../foundation/format';
 import type { AiChartAnnotation } from '../types';
 import type { ChartDrawing, ChartPoint } from './drawings';
-import { createFreePlaces, type Box } from './free-places';
+import { createLabelPlacer, type Box } from './label-placer';
 
 export interface Drawn {
   drawings: readonly ChartDrawing[];
-  /** Of a trendline that has no end yet. */
+  /** The start of a trendline that has no end yet. */
   trendlineStart: ChartPoint | null;
   annotations: readonly AiChartAnnotation[];
 }
 
-/** Where a time and a price are on the canvas, in pixels; null when they are nowhere. */
+/** Converts times and prices to pixels on the canvas; null if they have no position. */
 export interface Places {
   toX: (time: number) => number | null;
   toY: (price: number) => number | null;
-  /** What lies over the canvas, where no label can be read. */
+  /** The boxes covered by overlays, where no label can be read. */
   getCovered: () => Box[];
 }
 
@@ -24,27 +24,30 @@ const NOTE_HEIGHT = 22;
 const NOTE_PADDING = 9;
 const MAX_NOTE = 34;
 
-/** An analysis may name a token of the page, which a canvas doesn't know. */
+/** Resolves a CSS variable of the page, such as `var(--color-gain)`, since a canvas can't. */
 function resolveColor(color: string): string {
   const [, token] = /^var\((--[\w-]+)\)$/.exec(color) ?? [];
   return token ? getComputedStyle(document.documentElement).getPropertyValue(token).trim() : color;
 }
 
-/** A line of one pixel is sharp only in the middle of a pixel. */
+/** A line of one pixel is sharp only at the middle of a pixel. */
 const sharp = (pixels: number) => Math.round(pixels) + 0.5;
 
 function shorten(text: string): string {
   return text.length > MAX_NOTE ? `${text.slice(0, MAX_NOTE - 3).trim()}...` : text;
 }
 
-/** Paints what the user and the analyses have put on the chart, levels of the user left out. */
+/**
+ * Paints the user's trendlines and notes, and the annotations of analyses. The user's price levels
+ * are lines of the series.
+ */
 export function paintDrawings(
   { context, width, height }: ChartCanvas,
   { drawings, trendlineStart, annotations }: Drawn,
   { toX, toY, getCovered }: Places,
 ): void {
   if (drawings.length === 0 && annotations.length === 0 && !trendlineStart) return;
-  const findFreeY = createFreePlaces(height, getCovered());
+  const placeLabel = createLabelPlacer(height, getCovered());
   const { fontFamily } = getComputedStyle(context.canvas);
   const locate = ({ time, price }: ChartPoint) => {
     const [x, y] = [toX(time), toY(price)];
@@ -64,7 +67,7 @@ export function paintDrawings(
     context.fill();
   }
 
-  /** Across the whole chart. */
+  /** Draws a line across the whole chart. */
   function level(y: number, dash: number[]): void {
     context.setLineDash(dash);
     line({ x: 0, y: sharp(y) }, { x: width, y: sharp(y) });
@@ -74,8 +77,8 @@ export function paintDrawings(
   function annotationLabel(text: string, y: number): void {
     context.font = `600 10px ${fontFamily}`;
     const box = { x: 8, width: context.measureText(text).width, height: LABEL_HEIGHT };
-    const top = findFreeY({ ...box, y: y - LABEL_HEIGHT - 1 });
-    // A dark rim keeps it readable on candles.
+    const top = placeLabel({ ...box, y: y - LABEL_HEIGHT - 1 });
+    // An outline in the background color keeps the label readable on candles.
     context.lineWidth = 3;
     context.strokeStyle = tokenColor('card');
     context.strokeText(text, box.x, top + LABEL_HEIGHT / 2);
@@ -122,7 +125,7 @@ export function paintDrawings(
     context.font = `10px ${fontFamily}`;
     const boxWidth = context.measureText(text).width + 2 * NOTE_PADDING;
     const x = Math.max(4, Math.min(width - boxWidth - 4, place.x + 8));
-    const y = findFreeY({ x, y: place.y - 28, width: boxWidth, height: NOTE_HEIGHT });
+    const y = placeLabel({ x, y: place.y - 28, width: boxWidth, height: NOTE_HEIGHT });
 
     context.fillStyle = context.strokeStyle = tokenColor('violet');
     context.lineWidth = 1;

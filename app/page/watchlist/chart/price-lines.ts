@@ -3,9 +3,11 @@ import type { ChartSeries, IPriceLine } from '../../foundation/charts';
 type LineOptions = Parameters<ChartSeries['createPriceLine']>[0];
 
 export interface PriceLines<Key> {
-  /** Those on the chart, by what they stand for. */
+  /** The lines on the chart, by key. */
   lines: ReadonlyMap<Key, IPriceLine>;
-  /** Draws exactly these. A line that stays is changed in place, so that nothing blinks. */
+  /**
+   * Shows exactly the given lines. Existing lines are updated in place, so that they don't flicker.
+   */
   set: (wanted: ReadonlyMap<Key, LineOptions>) => void;
 }
 

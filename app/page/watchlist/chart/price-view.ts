@@ -16,7 +16,7 @@ import {
 import { followBars } from './follow-bars';
 import { vwapPoints } from './vwap';
 
-/** What the chart looks at, in bars since the first one. */
+/** The visible range, in bars since the first one. */
 export interface ViewRange {
   from: number;
   to: number;
@@ -25,50 +25,50 @@ export interface ViewRange {
 export interface PriceViewOptions {
   type: PriceChartType;
   barSize: string;
-  /** What to look at when the first bars come. */
+  /** The view for the first bars; null to fit them. */
   range: ViewRange | null;
 }
 
-/** Pixels from one bar to the next: narrower ones are no candles any more, wider ones are blocks. */
+/** Pixels between bars. Narrower candles can't be told apart, wider ones look like blocks. */
 const SPACING = { least: 4, most: 24 };
-/** Room behind the newest bar, as a part of the whole. */
+/** Space to the right of the newest bar, as a fraction of the bars in view. */
 const ROOM = 0.06;
 
-/** All bars, or the newest of them when they would be too narrow. */
+/** Fits all bars, or only the newest if they would be too narrow. */
 function firstView(count: number, width: number): ViewRange {
   const wanted = clamp(count, width / SPACING.most, width / SPACING.least);
   const to = count + ROOM * wanted;
   return { from: to - (1 + ROOM) * wanted, to };
 }
 
-/** Finds room for the bars of the day as they come, until the user zooms or scrolls. */
+/** Keeps all bars of the day in view as they arrive, until the user zooms or scrolls. */
 function keepView(chart: MarketChart, range: ViewRange | null) {
   const timeScale = chart.timeScale();
   let wanted = range;
-  let isUsers = range !== null;
-  const leave = () => (isUsers = true);
+  let isUserView = range !== null;
+  const markUserView = () => (isUserView = true);
   const element = chart.chartElement();
-  element.addEventListener('wheel', leave, { passive: true });
-  element.addEventListener('pointermove', ({ buttons }) => buttons > 0 && leave());
+  element.addEventListener('wheel', markUserView, { passive: true });
+  element.addEventListener('pointermove', ({ buttons }) => buttons > 0 && markUserView());
 
   return {
-    /** The user's view comes back once; a new day begins with all its bars in sight. */
+    /** Restores the user's view once. Another symbol or day starts with all its bars in view. */
     show(count: number, isNew: boolean): void {
-      if (count === 0 || (isUsers && !isNew)) return;
+      if (count === 0 || (isUserView && !isNew)) return;
       timeScale.setVisibleLogicalRange(wanted ?? firstView(count, timeScale.width()));
-      isUsers = wanted !== null;
+      isUserView = wanted !== null;
       wanted = null;
     },
-    getRange: () => wanted ?? (isUsers ? timeScale.getVisibleLogicalRange() : null),
+    getRange: () => wanted ?? (isUserView ? timeScale.getVisibleLogicalRange() : null),
   };
 }
 
-/** The chart with all that comes from a symbol's bars. */
+/** The chart with all series that are computed from a symbol's bars. */
 export interface PriceView {
   chart: MarketChart;
   price: ChartSeries;
   setBars: ReturnType<typeof followBars>;
-  /** What the user has chosen to look at, if anything. */
+  /** The view that the user has chosen; null if none. */
   getRange: () => ViewRange | null;
 }
 
@@ -101,7 +101,7 @@ export function openPriceView(
       const changed = bars.slice(index);
       updateCandles(toCandles(changed));
       updateFromLast(volume, toVolumes(changed));
-      // Before the first trade of the day there is no line to go on with.
+      // Before the first trade of the day there is no VWAP line to continue.
       if (!updateFromLast(vwap, vwapPoints(bars, index))) vwap.setData(vwapPoints(bars));
       if (changed.length > 1) view.show(bars.length, false);
     },

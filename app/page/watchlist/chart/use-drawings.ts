@@ -13,17 +13,17 @@ interface UserDrawings {
   tool: DrawingTool | null;
   drawings: ChartDrawing[];
   trendlineStart: ChartPoint | null;
-  /** Where the note goes whose text is being written. */
+  /** Where the note that is being written goes. */
   notePoint: ChartPoint | null;
   chooseTool: (tool: DrawingTool | null) => void;
-  /** Draws with the chosen tool. */
+  /** Draws with the selected tool. */
   press: (point: ChartPoint) => void;
-  /** Without a text there is no note. */
+  /** Adds the note. Without a text, cancels it. */
   writeNote: (text: string | null) => void;
   clear: () => void;
 }
 
-/** What the user draws on a symbol's chart, and is about to draw. */
+/** The user's drawings on a symbol's chart, and the state of the drawing tools. */
 export function useDrawings(symbol: string): UserDrawings {
   const [tool, setTool] = useState<DrawingTool | null>(null);
   const [drawings, setDrawings] = useState(() => loadDrawings(symbol));
@@ -36,7 +36,7 @@ export function useDrawings(symbol: string): UserDrawings {
   );
 
   function change(update: (drawings: ChartDrawing[]) => ChartDrawing[]): void {
-    // Without storage a drawing stays on the chart at least.
+    // If storage is unavailable, the drawing at least stays on the chart.
     setDrawings(update);
     changeStoredDrawings(symbol, update);
     setTrendlineStart(null);

@@ -2,10 +2,10 @@ import type { MarketBar } from '../../../shared/market-bars';
 import { toEpochSeconds } from '../../../shared/value-readers';
 import type { VisibleChartBar } from '../types';
 
-/** As many as an agent gets to read. */
+/** The most bars that an agent receives. */
 const MAX_BARS = 160;
 
-/** The newest bars within what the chart shows; its ends in seconds since 1970. */
+/** Returns the newest bars in the visible range, which is in seconds since 1970. */
 export function pickVisibleBars(
   bars: readonly MarketBar[],
   view: { from: number; to: number } | null,

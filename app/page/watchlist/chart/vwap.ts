@@ -3,8 +3,8 @@ import { toEpochSeconds } from '../../../shared/value-readers';
 import type { Point } from '../../foundation/charts';
 
 /**
- * What was paid on average since the first of the bars, extended hours included: the points of the
- * bars from an index on. None where nothing has been traded yet.
+ * Returns the VWAP since the first bar, extended hours included, for the bars from an index on.
+ * There are no points before the first trade.
  */
 export function vwapPoints(bars: readonly MarketBar[], from = 0): Point[] {
   const points: Point[] = [];
@@ -15,7 +15,7 @@ export function vwapPoints(bars: readonly MarketBar[], from = 0): Point[] {
     traded += Math.max(0, volume);
     if (index < from || traded === 0) continue;
     const time = toEpochSeconds(date);
-    // A chart takes one point a second.
+    // A chart accepts one point per second.
     if (points.at(-1)?.time === time) points.pop();
     points.push({ time, value: paid / traded });
   }

@@ -9,7 +9,7 @@ import { I18nProvider } from '../../foundation/i18n';
 import { newComparison } from '../desk/states';
 import { WatchListChart } from './watch-list-chart';
 
-/** Minutes of a morning around 100 dollars. */
+/** One-minute bars around 100 dollars, up to now. */
 const minutes = (count: number): MarketBar[] =>
   Array.from({ length: count }, (_, index) => {
     const date = new Date(Date.now() - (count - index) * 60_000).toISOString();
@@ -50,7 +50,7 @@ let shown: Props;
 let root: Root;
 let write: MockInstance<CanvasRenderingContext2D['fillText']>;
 
-/** Until the chart has taken its size and is drawn. */
+/** Resolves once the chart has its size and is drawn. */
 const drawn = () =>
   new Promise<void>((resolve) =>
     requestAnimationFrame(() => requestAnimationFrame(() => resolve())),
@@ -90,21 +90,21 @@ afterEach(() => {
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const press = (x: number, y: number) => userEvent.click(chart(), { position: { x, y } });
 const chart = () => document.querySelector<HTMLElement>('.tv-lightweight-charts')!.parentElement!;
-/** What was written onto canvases since the last reading. */
+/** Returns the texts drawn onto canvases since the last call. */
 async function read() {
   await drawn();
   return write.mock.calls.splice(0).map(([text, x, y]) => ({ text, x, y }));
 }
 
-it('doubts the symbol of an empty chart only while nobody has named a price', async () => {
+it('an empty chart questions the symbol’s spelling only without a previous close', async () => {
   await open({ previousClose: null });
   await expect.element(page.getByText('check how the symbol is written')).toBeVisible();
   await change({ previousClose: 99 });
   await expect.element(page.getByText("It hasn't traded yet today.")).toBeVisible();
 });
 
-describe('an order on the chart', () => {
-  /** The height of the line that a press at `from` or below would take. */
+describe('orders on the chart', () => {
+  /** Returns the height of the first order line at or below `from`. */
   function findLine(from: number): number {
     const isTaken = (clientY: number) => {
       const move = new MouseEvent('mousemove', { bubbles: true, clientX: 300, clientY });
@@ -124,7 +124,7 @@ describe('an order on the chart', () => {
       targetPosition: { x: 320, y: to },
     });
 
-  it('asks once for its new price when it is dragged: a stop for its trigger', async () => {
+  it('request one price change when dragged: a stop for its trigger price', async () => {
     await open({ data: minutes(200), activeOrders: [limit, stop] });
     const limitY = findLine(0);
     const stopY = findLine(limitY + 15);
@@ -136,11 +136,11 @@ describe('an order on the chart', () => {
     expect(request).toMatchObject({ orderId: 'stop', quantity: 10, originalPrice: 99 });
     expect(request.newPrice).toBeCloseTo(priceAt(stopY - 60), 1);
     expect(request.newPrice).toBe(Math.round(request.newPrice * 100) / 100);
-    // Back until the broker has the new price.
+    // The line returns until the broker has the new price.
     expect(findLine(limitY + 15)).toBe(stopY);
   });
 
-  it('asks for nothing after a mere press, or when it was filled meanwhile', async () => {
+  it('request nothing after a mere click, or if filled during the drag', async () => {
     await open({ data: minutes(200), activeOrders: [limit, stop] });
     const y = findLine(0);
     await drag(y, y);
@@ -171,7 +171,7 @@ describe('drawings', () => {
   const findNote = async () =>
     (await read()).findLast(({ text }) => text === 'Bought the dip at the lower ban...');
 
-  it('take two quick presses, room behind the newest bar, and a text', async () => {
+  it('accept two quick clicks, the space behind the newest bar, and a text', async () => {
     const data = minutes(200);
     await open({ data });
     await draw();
@@ -185,7 +185,7 @@ describe('drawings', () => {
     expect((stored() as { SPY: [] }).SPY).toHaveLength(2);
   });
 
-  it('stay with their symbol, at their time in every bar size', async () => {
+  it('belong to their symbol, and keep their time in every bar size', async () => {
     const data = minutes(200);
     await open({ data });
     await draw();
@@ -203,7 +203,7 @@ describe('drawings', () => {
     expect(stored()).toEqual({});
   });
 
-  it('of two windows stay, and a damaged one is skipped', async () => {
+  it('are merged between two windows, without damaged ones', async () => {
     const frame = document.body.appendChild(document.createElement('iframe'));
     const otherWindow = frame.contentWindow!.localStorage;
     const level = { kind: 'horizontal', price: 100 };
@@ -218,7 +218,7 @@ describe('drawings', () => {
     expect(stored()).toMatchObject({ SPY: [level, { kind: 'trendline' }, { kind: 'note' }] });
   });
 
-  it('have their labels beside the tools and the logo', async () => {
+  it('have labels clear of the toolbar and the logo', async () => {
     const data = minutes(200);
     await open({ data });
     const prices = Array.from({ length: 12 }, (_, index) => 98.7 + index * 0.22);
@@ -238,7 +238,7 @@ describe('drawings', () => {
     }
   });
 
-  it('leave no label on another', async () => {
+  it('have labels that don’t overlap', async () => {
     const level = (price: number) =>
       ({ kind: 'horizontal', id: `${price}`, color: '#123456', label: 'Support', price }) as const;
     const zone = { kind: 'zone', id: 'zone', color: 'var(--color-gain)', label: 'Demand' } as const;
@@ -261,7 +261,7 @@ describe('drawings', () => {
 });
 
 describe('live bars', () => {
-  it.each(['candle', 'line'] as const)('leave the view of a %s chart alone', async (chartType) => {
+  it.each(['candle', 'line'] as const)('don’t move the view of a %s chart', async (chartType) => {
     const data = minutes(300);
     const [before, last] = data.slice(-2);
     await open({ data, chartType });
@@ -277,13 +277,13 @@ describe('live bars', () => {
 
     const next = { ...last!, date: new Date().toISOString(), close: 105 };
     await change({ data: [...data.slice(0, -1), { ...last!, close: 102 }, next] });
-    // A volume of before is corrected.
+    // The volume of an earlier bar is corrected.
     const corrected = data.with(-2, { ...before!, volume: 900 });
     await change({ data: [...corrected, next] });
     expect(onVisibleBarsChange).toHaveBeenLastCalledWith(visible);
   });
 
-  it('find room beside all those of the day, until there are too many', async () => {
+  it('all stay in view until there are too many', async () => {
     const data = minutes(300);
     await open({ data: data.slice(0, 2) });
     const countVisible = () => onVisibleBarsChange.mock.lastCall![0].length;
@@ -294,7 +294,7 @@ describe('live bars', () => {
     expect(countVisible()).toBe(101);
   });
 
-  it('are in figures: the newest, or the one under the pointer', async () => {
+  it('have their figures shown: the newest, or the one under the pointer', async () => {
     const comparison = { ...newComparison, symbol: 'QQQ', bars: minutes(200) };
     const data = minutes(200).with(-1, { ...minutes(200).at(-1)!, close: 99.99, volume: 12_345 });
     await open({ data, comparison });

@@ -16,28 +16,28 @@ import { NoteDialog } from './note-dialog';
 import { useDrawings } from './use-drawings';
 
 interface WatchListChartProps {
-  /** Of one chart always the same; empty while nothing is selected. */
+  /** Fixed for the lifetime of the component; empty while nothing is selected. */
   symbol: string;
   data: readonly MarketBar[];
   loading: boolean;
-  /** There will never be data. */
+  /** Why bars are missing. */
   problem?: ChartProblem | null;
   barSize: string;
   chartType: PriceChartType;
   previousClose: number | null;
   comparison: ComparisonState;
-  /** Of the symbol, like the position. */
+  /** Only those of the symbol, like the position. */
   activeOrders: readonly BrokerOrder[];
   position: BrokerPosition | undefined;
   externalAnnotations: readonly AiChartAnnotation[];
   onClearExternalAnnotations: () => void;
-  /** The user has dragged an order to another price. */
+  /** Called when the user has dragged an order to another price. */
   onOrderEdit: (request: OrderEditRequest) => void;
   onHoverDataChange: (bar: ChartHoverData | null) => void;
   onVisibleBarsChange: (bars: VisibleChartBar[]) => void;
 }
 
-/** A symbol's day, live, with its orders, what is drawn on it, and each bar in figures. */
+/** The live chart of a symbol's day, with its orders, drawings and the figures of each bar. */
 export function WatchListChart({
   symbol,
   data,
@@ -84,7 +84,7 @@ export function WatchListChart({
         onHover={(time) => pointer.set({ time })}
         onVisibleBars={onVisibleBarsChange}
       />
-      {/* Over the room that the prices leave at the top, beside their scale. */}
+      {/* In the free space above the prices, beside the price scale. */}
       <div
         ref={overlay}
         className="pointer-events-none absolute top-2 right-18 left-2 z-10 flex flex-wrap items-center gap-x-3 gap-y-1 *:pointer-events-auto"

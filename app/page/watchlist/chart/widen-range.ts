@@ -4,8 +4,8 @@ export interface PriceRange {
 }
 
 /**
- * Makes room on the chart for prices near those of the market, which keeps at least half of the
- * height: farther ones would press its bars flat.
+ * Extends the market's price range to include nearby prices. Leaves out those that would take more
+ * than half of the chart's height and flatten the bars.
  */
 export function widenRange(market: PriceRange, prices: readonly number[]): PriceRange {
   const most = 2 * (market.maxValue - market.minValue);

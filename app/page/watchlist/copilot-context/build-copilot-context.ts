@@ -11,7 +11,7 @@ import type { WatchlistCopilotContext } from './types';
 
 const RECENT_BARS = 120;
 const MAX_VISIBLE_BARS = 160;
-/** Stand in for the visible bars while there is no chart. */
+/** Sent as the visible bars while there is no chart. */
 const LAST_BARS = 80;
 const MAX_SIGNALS = 12;
 const MAX_RUNS = 12;
@@ -94,7 +94,7 @@ const describeRun = ({
   evaluationKey,
 });
 
-/** What the screen knows at this moment, for a question to an agent. */
+/** Collects the screen's current data, for a question to an agent. */
 export function buildCopilotContext(desk: Desk): WatchlistCopilotContext {
   const now = Date.now();
   const { items, selectedSymbol } = desk.list.get();

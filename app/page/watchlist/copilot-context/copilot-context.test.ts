@@ -23,7 +23,7 @@ beforeEach(() => {
   return () => void vi.useRealTimers();
 });
 
-it('tells where the selected symbol stands, by its newest bars and signals', () => {
+it('describes the selected symbol with its newest bars and signals', () => {
   const signal = { timeStr: '14:00:00', side: 'LONG', type: 'STRATEGY_SIGNAL' } as const;
   const signals = Array.from({ length: 20 }, (_, index) => ({
     ...signal,
@@ -61,8 +61,8 @@ it('tells where the selected symbol stands, by its newest bars and signals', () 
     },
     strategy: { activeRuns: [{ strategyId: 's1', symbol: 'AAPL', matched: true, signal: 'long' }] },
   });
-  const told = context.strategy.selectedSignals.map(({ timestamp }) => timestamp);
-  expect(told).toEqual([0, 1, 2, 5, 6, 7, 8, 9, 10, 11, 12, 13]);
+  const timestamps = context.strategy.selectedSignals.map(({ timestamp }) => timestamp);
+  expect(timestamps).toEqual([0, 1, 2, 5, 6, 7, 8, 9, 10, 11, 12, 13]);
 
   desk.chart.set({ visibleBars: bars });
   desk.list.set({ selectedSymbol: null });
@@ -79,7 +79,7 @@ it('tells where the selected symbol stands, by its newest bars and signals', () 
   });
 });
 
-it('tells the news of the last day only, and a brief of nothing else', () => {
+it('includes only news of the last day, and a brief only with them', () => {
   const item = (publishedAtUtc: string | null, ingestedAtUtc: string | null = null) =>
     ({ itemUid: `${publishedAtUtc}`, publishedAtUtc, ingestedAtUtc }) as RealtimeNewsItem;
   const fresh = Array.from({ length: 10 }, (_, index) => item(timeAt(-index - 1)));

@@ -9,7 +9,7 @@ const MAX_ITEMS = 8;
 const timeOf = ({ publishedAtUtc, ingestedAtUtc }: RealtimeNewsItem) =>
   toMilliseconds(publishedAtUtc || ingestedAtUtc);
 
-/** The day's news, and a brief only while there are any. */
+/** Returns the news of the last day, with the brief only if there are any. */
 export function describeNews(
   { items, brief, updatedAt }: Pick<NewsState, 'items' | 'brief' | 'updatedAt'>,
   now: number,

@@ -33,7 +33,9 @@ type AccountFigure =
   | 'dailyRealizedPnL'
   | 'dailyUnrealizedPnL';
 
-/** The workspace as it travels with a question to an agent. The server reads it by these names. */
+/**
+ * The workspace data sent along with a question to an agent. The server reads it by these names.
+ */
 export interface WatchlistCopilotContext {
   generatedAt: string;
   selectedSymbol: string | null;

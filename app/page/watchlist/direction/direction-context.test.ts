@@ -16,7 +16,7 @@ const quote: SelectedQuote = {
   dataDelay: 0,
 };
 
-/** Minutes from 09:25 in New York on; each closes a dime higher. */
+/** One-minute bars from 09:25 in New York, each closing a dime higher. */
 const minutes = (count: number): MarketBar[] =>
   Array.from({ length: count }, (_, index) => {
     const close = 100 + index / 10;
@@ -34,7 +34,7 @@ const input: DirectionInput = {
   now: Date.parse('2026-01-05T15:24:31Z'),
 };
 
-it('tells where the selected symbol stands in its day', () => {
+it('describes the selected symbol’s day', () => {
   const context = buildDirectionContext(input)!;
   expect(context).toMatchObject({
     generatedAtEt: '2026-01-05 10:24:31 ET',
@@ -56,7 +56,7 @@ it('tells where the selected symbol stands in its day', () => {
   expect(Object.keys(context.symbolSnapshot)).not.toContain('change');
 });
 
-it('holds the last 50 bars with indicators that know those before', () => {
+it('contains the last 50 bars, with indicators that include earlier ones', () => {
   const [header, ...lines] = buildDirectionContext(input)!.recentBarsCsv.split('\n');
   const columns = header!.split(',');
   const filled = (name: string) =>
@@ -73,7 +73,7 @@ test.each([
   ['the last bar’s close without a quote', { lastPrice: null }, {}, { lastPrice: 105.9 }],
   ['the quote’s volume while the chart changes', {}, { sessionVolume: null }, { volume: 900 }],
   ['the quote alone before the first bar', {}, { signalBars: [] }, { lastPrice: 102 }],
-])('takes %s', (_case, quoteFields, fields, snapshot) => {
+])('uses %s', (_case, quoteFields, fields, snapshot) => {
   const context = buildDirectionContext({
     ...input,
     ...fields,
@@ -82,7 +82,7 @@ test.each([
   expect(context!.symbolSnapshot).toMatchObject(snapshot);
 });
 
-it('takes the time of day from the clock, but no opening without a price', () => {
+it('derives the time of day from the clock, but the market phase only from a price', () => {
   const silent = { ...input, lastRealtimeUpdate: null, now: Date.parse('2026-01-05T14:33:00Z') };
   const { sessionContext } = buildDirectionContext(silent)!;
   expect(sessionContext).toMatchObject({ phase: 'intraday', timeBucket: 'opening_5m' });

@@ -12,17 +12,19 @@ const TABLE_BARS = 50;
 export interface DirectionInput {
   symbol: string | null;
   quote: SelectedQuote;
-  /** The chart's, which the signal bars don't follow. */
+  /** The chart's bar size, which the signal bars don't follow. */
   chartBarSize: string;
   /** One-minute bars of the day, oldest first. */
   signalBars: MarketBar[];
   lastRealtimeUpdate: string | null;
-  /** Null while the chart holds another symbol. */
+  /** Null while the chart shows another symbol. */
   sessionVolume: number | null;
   now?: number;
 }
 
-/** The same figures as strategies get, without those of the account. Null without a symbol. */
+/**
+ * Builds the figures that strategies also get, without those of the account. Null without a symbol.
+ */
 export function buildDirectionContext({
   symbol,
   quote,
@@ -50,7 +52,7 @@ export function buildDirectionContext({
       lastUpdateEt,
       status,
     },
-    // By the newest price alone: the clock can't tell that the market has opened.
+    // From the newest price alone: the clock doesn't know whether the market has opened.
     sessionContext: {
       ...session,
       phase: sessionPhase(market.lastRealtimeUpdate ?? quote.lastUpdate),
@@ -61,7 +63,7 @@ export function buildDirectionContext({
   };
 }
 
-/** What the agents are asked about, and the copilot gets to see. */
+/** The context of direction predictions, which the copilot also receives. */
 export function readDirectionContext(desk: Desk) {
   const { selectedSymbol: symbol } = desk.list.get();
   const { barSize, bars, shown, lastRealtimeUpdate } = desk.chart.get();

@@ -1,4 +1,6 @@
-/** Predictions by what was asked for. They outlive the screen, not the page. */
+/**
+ * Predictions by `predictionKey`. They outlast a visit to the screen, but not a reload of the page.
+ */
 import type { DirectionProvider } from '../../../shared/direction-predictions';
 import type { Language } from '../../foundation/i18n';
 import type { Desk } from '../desk/desk';
@@ -8,7 +10,7 @@ let remembered: Readonly<Record<string, StoredDirectionPrediction>> = {};
 
 export const readPredictions = () => remembered;
 
-/** In place of an earlier one of the same kind. */
+/** Replaces an earlier prediction with the same key. */
 export function putPrediction(
   { direction }: Pick<Desk, 'direction'>,
   key: string,
@@ -18,10 +20,10 @@ export function putPrediction(
   direction.set({ predictions: remembered });
 }
 
-/** 0.50 is the same target as 0.5. */
+/** Normalizes the target: 0.50 is the same as 0.5. */
 export const formatTargetPercent = (target: number) => String(Number(target.toFixed(3)));
 
-/** NaN for what begins with no number. */
+/** NaN if the text doesn't start with a number. */
 export const readTargetPercent = (text: string) => Number.parseFloat(text);
 
 export interface PredictionKind {

@@ -35,7 +35,7 @@ const reply: DirectionPredictionReply = {
   evidenceLines: [],
 };
 
-/** Seconds after the prediction; the first of the minutes is under way when it is made. */
+/** A one-minute bar. The prediction is made 20 seconds into the bar at second 0. */
 const bar = (seconds: number, [high, low, close]: number[]): MarketBar => ({
   date: timeAt(seconds - 20),
   open: 100,
@@ -46,7 +46,7 @@ const bar = (seconds: number, [high, low, close]: number[]): MarketBar => ({
 });
 const quiet = bar(0, [101, 99, 100]);
 
-describe('what the price did', () => {
+describe('resolvePrediction', () => {
   const pending: PendingPrediction = {
     status: 'pending',
     predictionId: 'p',
@@ -59,27 +59,27 @@ describe('what the price did', () => {
     points.map(([seconds, price]) => ({ timestamp: start + seconds * 1000, price }));
 
   test.each<[string, Partial<SeenPrices>, number, object | null]>([
-    ['nothing yet', { samples: samples([10, 100.2]), bars: [quiet] }, 20, null],
+    ['pending without a touch', { samples: samples([10, 100.2]), bars: [quiet] }, 20, null],
     [
-      'a price beyond the upper target',
+      'up when a price passes the upper target',
       { samples: samples([-5, 99], [30, 100.4], [120, 100.6], [130, 99]) },
       140,
       { actualVerdict: 'up_first', matched: true, firstTouchPrice: 100.6, elapsedMs: 120_000 },
     ],
     [
-      'a minute that holds both targets and went up',
+      'up when a rising bar touches both targets',
       { bars: [quiet, bar(60, [100.3, 99.9, 100.1]), bar(120, [100.6, 99.4, 100.2])] },
       150,
       { actualVerdict: 'up_first', firstTouchPrice: 100.6, sampledPointCount: 3 },
     ],
     [
-      'a minute that holds both targets and went down',
+      'down when a falling bar touches both targets',
       { bars: [quiet, bar(60, [100.3, 99.9, 100.1]), bar(120, [100.6, 99.4, 100])] },
       150,
       { actualVerdict: 'down_first', matched: false, firstTouchPrice: 99.4 },
     ],
     [
-      'no touch in all the minutes',
+      'no edge when no bar touches a target until expiry',
       { bars: [quiet, bar(60, [100.3, 99.9, 100.1]), bar(360, [105, 105, 105])] },
       400,
       {
@@ -99,13 +99,13 @@ describe('what the price did', () => {
   });
 });
 
-describe('a request', () => {
+describe('requestDirectionPredictions', () => {
   const t = ((key: string) => key) as Translate;
   let desk: Desk;
-  const ask = vi.spyOn(tradingApi, 'generateAiDirectionPrediction');
+  const generate = vi.spyOn(tradingApi, 'generateAiDirectionPrediction');
 
   beforeEach(() => {
-    ask.mockReset();
+    generate.mockReset();
     vi.spyOn(console, 'error').mockReturnValue();
     vi.stubGlobal('localStorage', { getItem: () => '["SPY"]', setItem: () => undefined });
     desk = createDesk();
@@ -116,10 +116,10 @@ describe('a request', () => {
       ({ provider }) => provider,
     );
 
-  it('keeps each answer, also for the next visit, until its price decides', async () => {
-    ask.mockImplementation(async ({ provider = 'codex' }) => ({ ...reply, provider }));
+  it('stores each prediction, also for the next visit, until the price resolves it', async () => {
+    generate.mockImplementation(async ({ provider = 'codex' }) => ({ ...reply, provider }));
     await requestDirectionPredictions(desk, 'en', t);
-    expect(ask.mock.calls[1]).toMatchObject([
+    expect(generate.mock.calls[1]).toMatchObject([
       { symbol: 'SPY', provider: 'claude', targetPercent: 0.5, contextMode: 'bars_only_ohlcv' },
     ]);
     expect(desk.direction.get()).toMatchObject({ isLoading: false, failure: null });
@@ -143,29 +143,26 @@ describe('a request', () => {
 
   it.each([
     ['no touch', [quiet, bar(60, [100.3, 99.9, 100.1])], 'no_edge'],
-    ['a touch that nobody saw live', [quiet, bar(60, [100.6, 99.9, 100.1])], 'up_first'],
-    ['no bars to be had', null, 'no_edge'],
-  ])(
-    'is resolved at expiry while another symbol is selected: %s',
-    async (_, data, actualVerdict) => {
-      vi.spyOn(console, 'warn').mockReturnValue();
-      const readDay = vi.spyOn(tradingApi, 'getTradingMonitorOhlc').mockReset();
-      if (data) readDay.mockResolvedValue({ success: true, data } as OhlcData);
-      else readDay.mockRejectedValue(new Error('No connection'));
-      ask.mockResolvedValue(reply);
-      desk.direction.set({ provider: 'codex' });
-      await requestDirectionPredictions(desk, 'en', t);
-      desk.list.set({ selectedSymbol: 'QQQ' });
-      await Promise.all([resolveDirectionPredictions(desk), resolveDirectionPredictions(desk)]);
-      const [prediction] = findShownPredictions(desk.direction.get(), 'SPY', 'en');
-      expect(prediction?.realtimeResolution).toMatchObject({ status: 'resolved', actualVerdict });
-      expect(readDay.mock.calls).toMatchObject([['SPY', '2026-03-02', { barSize: '1 min' }]]);
-    },
-  );
+    ['a touch between live prices', [quiet, bar(60, [100.6, 99.9, 100.1])], 'up_first'],
+    ['no bars available', null, 'no_edge'],
+  ])('resolves at expiry while another symbol is selected: %s', async (_, data, actualVerdict) => {
+    vi.spyOn(console, 'warn').mockReturnValue();
+    const readDay = vi.spyOn(tradingApi, 'getTradingMonitorOhlc').mockReset();
+    if (data) readDay.mockResolvedValue({ success: true, data } as OhlcData);
+    else readDay.mockRejectedValue(new Error('No connection'));
+    generate.mockResolvedValue(reply);
+    desk.direction.set({ provider: 'codex' });
+    await requestDirectionPredictions(desk, 'en', t);
+    desk.list.set({ selectedSymbol: 'QQQ' });
+    await Promise.all([resolveDirectionPredictions(desk), resolveDirectionPredictions(desk)]);
+    const [prediction] = findShownPredictions(desk.direction.get(), 'SPY', 'en');
+    expect(prediction?.realtimeResolution).toMatchObject({ status: 'resolved', actualVerdict });
+    expect(readDay.mock.calls).toMatchObject([['SPY', '2026-03-02', { barSize: '1 min' }]]);
+  });
 
-  it('shows what came although one agent failed, and says so', async () => {
+  it('shows the successful prediction and an error if one agent fails', async () => {
     const body = { error: 'Failed', details: 'The tool ended.' };
-    ask.mockImplementation(async ({ provider }) => {
+    generate.mockImplementation(async ({ provider }) => {
       if (provider === 'claude') throw new ApiRequestError('Bad gateway', 502, body);
       return { ...reply, verdict: 'insufficient_data' };
     });
@@ -180,24 +177,24 @@ describe('a request', () => {
     expect(codex).not.toHaveProperty('realtimeResolution');
   });
 
-  it('tells the first failure, but not beside another question', async () => {
-    ask.mockRejectedValue(new Error('No connection'));
+  it('reports the first failure, unless the selection has changed meanwhile', async () => {
+    generate.mockRejectedValue(new Error('No connection'));
     await requestDirectionPredictions(desk, 'en', t);
     expect(desk.direction.get().failure).toEqual({
       message: 'aiDirection.error.generateFailed',
       httpStatus: null,
       details: 'client: No connection',
     });
-    const asked = requestDirectionPredictions(desk, 'en', t);
+    const request = requestDirectionPredictions(desk, 'en', t);
     desk.list.set({ selectedSymbol: 'QQQ' });
-    await asked;
+    await request;
     expect(desk.direction.get()).toMatchObject({ isLoading: false, failure: null });
   });
 
-  test.each(['abc', '0', '-1', ''])('with the target %j is not sent', async (targetPercent) => {
+  test.each(['abc', '0', '-1', ''])('rejects the target %j', async (targetPercent) => {
     desk.direction.set({ targetPercent });
     await requestDirectionPredictions(desk, 'en', t);
-    expect(ask).not.toHaveBeenCalled();
+    expect(generate).not.toHaveBeenCalled();
     expect(desk.direction.get().failure).toMatchObject({ httpStatus: 400 });
   });
 });

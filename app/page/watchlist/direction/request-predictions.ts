@@ -27,7 +27,7 @@ const logger = createLogger('WatchList');
 const providersOf = (choice: DirectionProviderChoice): readonly DirectionProvider[] =>
   choice === 'both' ? ['codex', 'claude'] : [choice];
 
-/** The next questions of other panels go to the same agent. */
+/** A single agent also becomes the default of other panels. */
 export function choosePredictionProvider(
   { direction }: Desk,
   provider: DirectionProviderChoice,
@@ -36,7 +36,7 @@ export function choosePredictionProvider(
   if (provider !== 'both') saveAiAuthoringProvider(provider);
 }
 
-/** The last answers to exactly what is chosen now, one an agent. */
+/** Returns the latest predictions for exactly the current choices, one per agent. */
 export function findShownPredictions(
   { predictions, provider, horizonMinutes, targetPercent: text }: DirectionState,
   symbol: string | null,
@@ -51,7 +51,7 @@ export function findShownPredictions(
     .filter((prediction) => prediction !== undefined);
 }
 
-/** Directions are followed from here on; an answer without one has nothing to come true. */
+/** Starts tracking the prediction, unless the agent had too little data for one. */
 function beginTracking(reply: DirectionPredictionReply): StoredDirectionPrediction {
   if (reply.verdict === 'insufficient_data') return reply;
   const { symbol, provider, horizonMinutes, targetPercent, generatedAt } = reply;
@@ -84,11 +84,11 @@ const readText = (value: unknown) => (typeof value === 'string' && value.trim())
 function describeFailure(reason: unknown, fallback: string): Failure {
   const { status = null, body } = reason instanceof ApiRequestError ? reason : {};
   const reply = readRecord(body);
-  const told = readText(reply['details']);
+  const replyDetails = readText(reply['details']);
   const message = reason instanceof Error ? readText(reason.message) : null;
   const lines = [
     status !== null && `HTTP ${status}`,
-    told ? `details: ${told}` : message && `client: ${message}`,
+    replyDetails ? `details: ${replyDetails}` : message && `client: ${message}`,
   ];
   return {
     message: readText(reply['error']) ?? fallback,
@@ -97,7 +97,10 @@ function describeFailure(reason: unknown, fallback: string): Failure {
   };
 }
 
-/** Asks the chosen agents at once, and keeps what they answer. Never fails: the state tells. */
+/**
+ * Requests predictions from all chosen agents at once and stores them. Never rejects: a failure
+ * goes into the state.
+ */
 export async function requestDirectionPredictions(
   desk: Desk,
   language: Language,
@@ -117,11 +120,11 @@ export async function requestDirectionPredictions(
     return;
   }
   direction.set({ isLoading: true, failure: null });
-  const asked = { symbol, context, language, horizonMinutes, targetPercent } as const;
+  const parameters = { symbol, context, language, horizonMinutes, targetPercent } as const;
   const outcomes = await Promise.allSettled(
     providersOf(provider).map((one) => {
       const request: DirectionPredictionRequest = {
-        ...asked,
+        ...parameters,
         provider: one,
         contextMode: 'bars_only_ohlcv',
         customText: '',
@@ -129,15 +132,15 @@ export async function requestDirectionPredictions(
       return tradingApi.generateAiDirectionPrediction(request);
     }),
   );
-  const answers = outcomes.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []));
+  const replies = outcomes.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []));
   const reasons = outcomes.flatMap((one) =>
     one.status === 'rejected' ? [one.reason as unknown] : [],
   );
-  for (const answer of answers) {
+  for (const reply of replies) {
     putPrediction(
       desk,
-      predictionKey({ ...asked, provider: answer.provider }),
-      beginTracking(answer),
+      predictionKey({ ...parameters, provider: reply.provider }),
+      beginTracking(reply),
     );
   }
   direction.set({ isLoading: false });
@@ -146,14 +149,14 @@ export async function requestDirectionPredictions(
   logger.error('Failed to generate AI direction prediction:', reasons[0]);
   const failure = describeFailure(reasons[0], t('aiDirection.error.generateFailed'));
   const now = direction.get();
-  const isStillAsked =
+  const isStillSelected =
     list.get().selectedSymbol === symbol &&
     now.provider === provider &&
     now.horizonMinutes === horizonMinutes &&
     now.targetPercent === text;
-  // Else it would stand beside another question.
-  if (!isStillAsked) return;
-  if (answers.length > 0) {
+  // The failure belongs to another selection than the one now shown.
+  if (!isStillSelected) return;
+  if (replies.length > 0) {
     failure.message = t('aiDirection.error.partial');
     failure.details = ['One provider failed while the other succeeded.', failure.details]
       .filter(Boolean)

@@ -1,4 +1,4 @@
-/** Watches what the price does after a prediction: which target does it touch first? */
+/** Resolves predictions by which target the price touches first. */
 import type { MarketBar } from '../../../shared/market-bars';
 import { etDateOf, formatEtTimestamp } from '../../../shared/market-time';
 import { tradingApi } from '../../foundation/api';
@@ -10,7 +10,7 @@ import { putPrediction, readPredictions } from './prediction-store';
 
 const logger = createLogger('WatchList');
 
-/** The ids of the predictions whose bars are being loaded. */
+/** The ids of the predictions whose bars are loading. */
 const loading = new Set<string>();
 
 interface Point extends PriceSample {
@@ -20,7 +20,7 @@ interface Point extends PriceSample {
 
 export interface SeenPrices {
   samples: readonly PriceSample[];
-  /** One-minute bars of the day; empty while they aren't there. */
+  /** One-minute bars of the day; empty until they have loaded. */
   bars: readonly MarketBar[];
 }
 
@@ -32,7 +32,7 @@ function findFirstTouch(
   for (const { timestamp, price, high, low } of path) {
     const isUp = high >= upTargetPrice;
     const isDown = low <= downTargetPrice;
-    // Where a bar holds both, the way that it went decides.
+    // If a bar touches both targets, the direction of its close decides.
     if (isUp && (!isDown || price >= previous)) {
       return { verdict: 'up_first', timestamp, price: high } as const;
     }
@@ -42,7 +42,7 @@ function findFirstTouch(
   return null;
 }
 
-/** Null while it is open. */
+/** Null while the prediction is pending. */
 export function resolvePrediction(
   prediction: StoredDirectionPrediction,
   pending: PendingPrediction,
@@ -89,7 +89,7 @@ export function resolvePrediction(
   };
 }
 
-/** Empty when they can't be had: the prices that were seen live must do then. */
+/** Empty if the request fails; then only the live prices count. */
 async function loadMinuteBars(symbol: string, time: string): Promise<MarketBar[]> {
   try {
     const request = { barSize: '1 min', extendedHours: true };
@@ -114,14 +114,14 @@ async function resolveOne(desk: Desk, key: string, prediction: StoredDirectionPr
     loading.add(pending.predictionId);
     bars = await loadMinuteBars(symbol, pending.createdAt);
     loading.delete(pending.predictionId);
-    // A newer prediction has taken its place meanwhile.
+    // A newer prediction has replaced this one meanwhile.
     if (readPredictions()[key] !== prediction) return;
     resolved = resolvePrediction(prediction, pending, { samples, bars }, Date.now());
   }
   if (resolved) putPrediction(desk, key, { ...prediction, realtimeResolution: resolved });
 }
 
-/** Resolves each pending prediction whose target was touched or whose time is up. */
+/** Resolves each pending prediction whose target was touched or that has expired. */
 export async function resolveDirectionPredictions(desk: Desk): Promise<void> {
   const predictions = Object.entries(desk.direction.get().predictions);
   await Promise.all(predictions.map(([key, prediction]) => resolveOne(desk, key, prediction)));

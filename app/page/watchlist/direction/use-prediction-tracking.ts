@@ -3,9 +3,9 @@ import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
 import { resolveDirectionPredictions } from './resolve-predictions';
 
-const LOOK_EVERY_MS = 1_000;
+const CHECK_INTERVAL_MS = 1_000;
 
-/** Finds out whether predictions come true, and clears the error of another question. */
+/** Resolves pending predictions, and clears the error when the selection changes. */
 export function usePredictionTracking(desk: Desk): void {
   const { direction, list } = desk;
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
@@ -19,7 +19,7 @@ export function usePredictionTracking(desk: Desk): void {
   );
   useEffect(() => {
     if (!isAnyOpen) return;
-    const timer = setInterval(() => void resolveDirectionPredictions(desk), LOOK_EVERY_MS);
+    const timer = setInterval(() => void resolveDirectionPredictions(desk), CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [desk, isAnyOpen]);
 }

@@ -20,7 +20,7 @@ beforeEach(() => {
   desk = createDesk();
 });
 
-it('keeps all publishers that it has seen, by name', async () => {
+it('collects all publishers seen so far, sorted by name', async () => {
   read.mockResolvedValueOnce(reply([item('z', 'Zeta'), item('a', 'Alpha'), item(' ')]));
   await fetchRealtimeNewsFeed(desk);
   read.mockResolvedValueOnce(reply([item('a', 'Alpha News')]));
@@ -36,20 +36,20 @@ it('keeps all publishers that it has seen, by name', async () => {
   });
 });
 
-it('reads once more for all who ask meanwhile, and drops news of another publisher', async () => {
-  let answer: (reply: never) => void = () => undefined;
-  refresh.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+it('loads once more for calls during a load, and drops news of another publisher', async () => {
+  let resolveRefresh: (reply: never) => void = () => undefined;
+  refresh.mockReturnValueOnce(new Promise((resolve) => (resolveRefresh = resolve)));
   read.mockResolvedValue(reply([item('b')]));
   const reading = fetchRealtimeNewsFeed(desk, { runFetcher: true });
   changeNewsPublisher(desk, 'b');
   await Promise.all([fetchRealtimeNewsFeed(desk), fetchRealtimeNewsFeed(desk)]);
-  answer(reply([item('a')]));
+  resolveRefresh(reply([item('a')]));
   await reading;
   expect(read.mock.calls).toEqual([[{ limit: 36, sourceId: 'b' }]]);
   expect(desk.news.get().publishers).toEqual([{ id: 'b', label: 'b' }]);
 });
 
-it('reads the headlines that a refresh stored although X refused', async () => {
+it('loads the headlines that a refresh stored even though X failed', async () => {
   const code = 'x_login_required';
   refresh.mockRejectedValueOnce(refusal({ error: 'Sign in', code }));
   read.mockResolvedValueOnce(reply([item('a')]));
@@ -61,7 +61,7 @@ it('reads the headlines that a refresh stored although X refused', async () => {
   });
 });
 
-it('keeps its news through a failure, and takes over what the reply says of X', async () => {
+it('keeps its news when a load fails, and applies the X setup from the reply', async () => {
   read.mockResolvedValueOnce(reply([item('a')]));
   await fetchRealtimeNewsFeed(desk);
   const setup = { state: 'needs_login' };

@@ -13,7 +13,7 @@ const SHOWN_ITEMS = 36;
 
 const logger = createLogger('WatchList');
 
-/** A failing reply may tell how the accounts on X are set up. */
+/** A failed reply may include the setup of the X accounts. */
 function describeFailure(error: unknown, fallback: string): Partial<NewsState> {
   const body = (error instanceof ApiRequestError ? error.body : null) as {
     code?: string;
@@ -26,7 +26,9 @@ function describeFailure(error: unknown, fallback: string): Partial<NewsState> {
   };
 }
 
-/** All publishers seen so far, by name: a choice of one must not hide the others. */
+/**
+ * Adds to the publishers seen so far, sorted by name, since choosing one must not hide the others.
+ */
 function addPublishers(
   known: NewsState['publishers'],
   items: readonly RealtimeNewsItem[],
@@ -69,12 +71,12 @@ async function readFeed({ news }: Desk, runFetcher: boolean): Promise<void> {
     logger.error('Failed to fetch realtime news feed:', error);
     change = describeFailure(error, 'Failed to load realtime news feed');
     if (runFetcher && change.errorCode === 'x_login_required') {
-      // Only X refused: the headlines of the other feeds were stored.
+      // Only X failed: the headlines of the other feeds were stored.
       const reply = await tradingApi.getRealtimeNewsFeed(query).catch(() => null);
       if (reply) change = { ...describeReply(reply), errorCode: change.errorCode };
     }
   }
-  // News of another publisher than the chosen one are of no use.
+  // Drop the news if the user has chosen another publisher meanwhile.
   const isWanted = news.get().selectedPublisherId === selectedPublisherId;
   news.set({ ...(isWanted && change), isLoading: false, isRefreshing: false });
 }
@@ -82,13 +84,13 @@ async function readFeed({ news }: Desk, runFetcher: boolean): Promise<void> {
 const running = new WeakMap<Desk, { isDueAgain: boolean }>();
 
 interface FetchOptions {
-  /** Lets the server look for news first. */
+  /** Makes the server fetch new items first. */
   runFetcher?: boolean;
 }
 
 /**
- * Reads the news of the chosen publisher. A failure keeps those that are there. Whoever asks while
- * it reads makes it read once more.
+ * Loads the news of the chosen publisher. A failure keeps the current ones. Calls during a load
+ * make it run once more.
  */
 export async function fetchRealtimeNewsFeed(
   desk: Desk,
@@ -106,7 +108,7 @@ export async function fetchRealtimeNewsFeed(
   if (run.isDueAgain) await fetchRealtimeNewsFeed(desk);
 }
 
-/** The feed follows the choice by itself. */
+/** Only sets the choice; `useNewsFeed` then loads the news. */
 export function changeNewsPublisher({ news }: Desk, id: string): void {
   news.set({ selectedPublisherId: id, error: null, errorCode: null });
 }
@@ -114,11 +116,11 @@ export function changeNewsPublisher({ news }: Desk, id: string): void {
 async function changeSetup(
   { news }: Desk,
   fallback: string,
-  ask: () => Promise<RealtimeNewsSetupStatus>,
+  send: () => Promise<RealtimeNewsSetupStatus>,
 ): Promise<boolean> {
   news.set({ isSetupBusy: true, error: null, errorCode: null });
   try {
-    news.set({ setup: await ask(), isSetupBusy: false });
+    news.set({ setup: await send(), isSetupBusy: false });
     return true;
   } catch (error) {
     news.set({ ...describeFailure(error, fallback), isSetupBusy: false });
@@ -126,14 +128,14 @@ async function changeSetup(
   }
 }
 
-/** Chooses the accounts on X whose posts are news. */
+/** Saves the X accounts whose posts are shown as news. */
 export async function saveNewsSetup(desk: Desk, handles: string[]): Promise<void> {
   await changeSetup(desk, 'Failed to save X news setup', () =>
     tradingApi.saveRealtimeNewsSetup({ handles }),
   );
 }
 
-/** The user signs in at X in a window of its own, which may take minutes. */
+/** Opens the sign-in at X in a window of its own, which may take the user minutes. */
 export async function connectNewsXLogin(desk: Desk, handles: string[]): Promise<void> {
   const isDone = await changeSetup(desk, 'Failed to complete X login', async () => {
     const { setup } = await tradingApi.openXLoginForNewsCatalyst({ handles });

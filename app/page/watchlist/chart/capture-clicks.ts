@@ -1,20 +1,20 @@
 import type { MarketChart } from '../../foundation/charts';
 
-interface PressOptions {
+interface ClickOptions {
   /** The element that the chart was created in. */
   place: HTMLElement;
   chart: MarketChart;
-  /** Otherwise a press is the chart's. */
+  /** Otherwise clicks are left to the chart. */
   isDrawing: () => boolean;
-  /** In pixels from the upper left corner of the prices. */
+  /** In pixels from the upper left corner of the price pane. */
   onPress: (at: { x: number; y: number }) => void;
 }
 
 /**
- * Presses that draw. The chart itself tells of no press that comes soon after another, and would
- * scroll along. Answers how to end that.
+ * Captures clicks for drawing, since the chart drops quick second clicks and would scroll. Returns
+ * the unsubscribe function.
  */
-export function takePresses({ place, chart, isDrawing, onPress }: PressOptions): () => void {
+export function captureClicks({ place, chart, isDrawing, onPress }: ClickOptions): () => void {
   function locate({ clientX, clientY }: MouseEvent): { x: number; y: number } | null {
     const { left, top } = place.getBoundingClientRect();
     const x = clientX - left - chart.priceScale('left').width();
@@ -29,11 +29,11 @@ export function takePresses({ place, chart, isDrawing, onPress }: PressOptions):
     if (event.button === 0 && isDrawing() && locate(event)) event.stopPropagation();
   };
   place.addEventListener('mousedown', hold, { signal, capture: true });
-  // Only now: what a press opens would be closed by its end.
-  const press = (event: MouseEvent) => {
+  // Not on mousedown: a dialog opened by it would be closed by the click.
+  const click = (event: MouseEvent) => {
     const at = isDrawing() ? locate(event) : null;
     if (at) onPress(at);
   };
-  place.addEventListener('click', press, { signal });
+  place.addEventListener('click', click, { signal });
   return () => listening.abort();
 }

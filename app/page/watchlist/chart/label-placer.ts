@@ -19,18 +19,17 @@ function doOverlap(first: Box, second: Box): boolean {
 }
 
 /**
- * Finds a height for one label after the other, where it lies on none of those before: its own, else
- * the nearest free one below or above. In a full column it stays where it is. Boxes that are covered
- * from the beginning stay free of labels too.
+ * Returns a function that places labels one by one. It returns a label's own `y`, or the nearest
+ * free one if it would overlap an earlier label or a covered box. In a full column, labels overlap.
  */
-export function createFreePlaces(height: number, covered: readonly Box[]): (box: Box) => number {
+export function createLabelPlacer(height: number, covered: readonly Box[]): (box: Box) => number {
   const taken = [...covered];
   const isFree = (box: Box) =>
     box.y >= 0 && box.y + box.height <= height && !taken.some((other) => doOverlap(box, other));
 
   return (wanted) => {
     const y = clamp(wanted.y, 0, height - wanted.height);
-    // Just beside each of the others is the nearest that a label can get.
+    // The nearest free height is always just above or below another box.
     const heights = taken.flatMap((other) => [
       other.y + other.height + GAP,
       other.y - wanted.height - GAP,
