@@ -86,7 +86,7 @@ import { createTelemetry, readAppVersion } from './telemetry';
 import {
   createTradingPerformanceContext,
   registerTradingPerformanceRoutes,
-} from './trading_performance';
+} from './trading-performance';
 
 // Settings come first: everything after them reads the environment.
 const settings = openAppSettings();

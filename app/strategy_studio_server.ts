@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import { registerAiProviderConfigRoutes, type AiProviderCatalog } from './ai-provider-config';
-import { registerClientStrategyRoutes } from './client_strategies';
+import { registerClientStrategyRoutes } from './client-strategies';
 import { registerCopilotRoutes } from './copilot';
 
 interface StrategyStudioOptions {

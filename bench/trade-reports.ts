@@ -16,7 +16,7 @@ import type { BrokerStatusReport } from '../app/shared/broker-records';
 import {
   createTradingPerformanceContext,
   registerTradingPerformanceRoutes,
-} from '../app/trading_performance';
+} from '../app/trading-performance';
 
 const FILLS = 100_000;
 const RUNS = 3;

@@ -3,6 +3,6 @@ export { normalizeBar } from './normalizers';
 export { createMarketDataProviders, prepareYahooRealtimeStreams } from './providers';
 export { createMarketDataRouter, type MarketDataRouter } from './router';
 export { registerMarketDataRoutes } from './routes';
-export { MarketDataStreamManager, type InternalLiveBarSubscription } from './stream_manager';
+export { MarketDataStreamManager, type InternalLiveBarSubscription } from './stream-manager';
 export { ibApiService } from './ib-api-service';
 export { HISTORICAL_DATA_FETCHER_SCRIPT } from './providers/historical-fetcher';

@@ -7,7 +7,7 @@ import {
   readInfographicConfig,
   runCodexStrategyInfographic,
   slugifyStrategyName,
-} from '../client_strategies';
+} from '../client-strategies';
 import { createLogger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
 import { toApiErrorReply } from '../shared/errors';
