@@ -7,7 +7,7 @@ import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { buildManualOrderRequest } from '../app/broker/manual-order';
-import { makeMatch, wholeDefinition, type Match } from '../app/page/strategy-engine/make-match';
+import { makeMatch, completeDefinition, type Match } from '../app/page/strategy-engine/make-match';
 import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../app/shared/strategy-evaluations';
@@ -133,7 +133,7 @@ test.each([
 ] as const)(
   'an order in %s mode goes out once, though the server dies before it answers',
   async (executionMode, symbol, orders) => {
-    const definition = { ...wholeDefinition, executionMode };
+    const definition = { ...completeDefinition, executionMode };
     const run = matchNow({ symbol, definition });
     const page = await openPage();
     await expect.poll(() => page.getView().executionHistoryLoaded).toBe(true);
@@ -201,7 +201,10 @@ test('a strategy that closes its position leaves no order behind that would open
   await expect.poll(openOrders).toMatchObject([{ role: 'stop-loss', action: 'SELL' }]);
 
   clock.time = '2026-03-02T15:02:00.000Z';
-  const definition = { ...wholeDefinition, entry: { ...wholeDefinition.entry, side: 'close' } };
+  const definition = {
+    ...completeDefinition,
+    entry: { ...completeDefinition.entry, side: 'close' },
+  };
   see({ definition: definition as Match['definition'], position: 10 });
   await expect.poll(async () => (await account.getPositions()).positions).toEqual([]);
   // Below the trigger of the entry's stop-loss, and back above its limit.
@@ -234,7 +237,7 @@ test('a damaged log is told, and stops every order of a strategy', async () => {
   const before = await listOrders();
   const page = await openPage();
   page.see(
-    matchNow({ symbol: 'NVDA', definition: { ...wholeDefinition, executionMode: 'manual' } }),
+    matchNow({ symbol: 'NVDA', definition: { ...completeDefinition, executionMode: 'manual' } }),
   );
   await expect.poll(() => page.getView().pendingManualRecords).toHaveLength(1);
   writeFileSync(path.join(server.folder, 'data', 'strategy_executions.jsonl'), '\0\0\0');

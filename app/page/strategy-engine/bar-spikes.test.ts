@@ -14,7 +14,7 @@ function makeBar(time: string, prices: [number, number, number, number], volume 
   return parseBarForRepair({ date, open, high, low, close, volume })!;
 }
 
-test('the early premarket is the first seven minutes from 04:00 and from 08:00 Eastern Time', () => {
+test('the early premarket is the first seven minutes after 04:00 and 08:00 Eastern Time', () => {
   const times = ['08:59:59', '09:00:00', '09:06:59', '09:07:00'];
   times.push('12:59:59', '13:00:00', '13:06:59', '13:07:00');
   const isEarly = times.map((time) => isEarlyPremarketBar({ date: `2026-03-02T${time}Z` }));
@@ -22,7 +22,7 @@ test('the early premarket is the first seven minutes from 04:00 and from 08:00 E
   expect(isEarlyPremarketBar({ date: 'soon' })).toBe(false);
 });
 
-test('the baseline is the median of the 30 bars before, without flat and early ones', () => {
+test('the baseline is the median of the last 30 bars, without flat and early premarket ones', () => {
   const fallback = { range: 5, body: 4, volume: 900 };
   const bars = [
     makeBar('12:00:00', [0, 99, 0, 99], 99_999),
@@ -42,36 +42,48 @@ test('the baseline is the median of the 30 bars before, without flat and early o
 });
 
 test.each<[string, BarForRepair, [number, number, number], [number, number], boolean]>([
-  ['far away and wide', makeBar('13:01:00', [10, 12, 10, 10]), [0.1, 0.02, 0], [10, 10], true],
-  ['wide only', makeBar('13:01:00', [9.8, 10.3, 9.7, 10.2]), [0.1, 0.02, 0], [9.8, 10.2], false],
   [
-    'far away and busy',
+    'far from its neighbours and wide',
+    makeBar('13:01:00', [10, 12, 10, 10]),
+    [0.1, 0.02, 0],
+    [10, 10],
+    true,
+  ],
+  ['only wide', makeBar('13:01:00', [9.8, 10.3, 9.7, 10.2]), [0.1, 0.02, 0], [9.8, 10.2], false],
+  [
+    'far from its neighbours with high volume',
     makeBar('13:01:00', [10.1, 10.1, 10.1, 10.1], 10_000),
     [0.02, 0.01, 1000],
     [10, 10.1],
     true,
   ],
   [
-    'far away only',
+    'only far from its neighbours',
     makeBar('13:01:00', [10.1, 10.1, 10.1, 10.1], 7999),
     [0.02, 0.01, 1000],
     [10, 10.1],
     false,
   ],
-  ['flat and aside', makeBar('09:00:00', [8, 8, 8, 8]), [0.1, 0.02, 0], [10, 10.1], true],
-  ['flat after a jump', makeBar('09:00:00', [8, 8, 8, 8]), [0.1, 0.02, 0], [10, 8], false],
   [
-    'busy without a usual volume',
+    'flat, outside its neighbours’ prices',
+    makeBar('09:00:00', [8, 8, 8, 8]),
+    [0.1, 0.02, 0],
+    [10, 10.1],
+    true,
+  ],
+  ['flat after a lasting move', makeBar('09:00:00', [8, 8, 8, 8]), [0.1, 0.02, 0], [10, 8], false],
+  [
+    'high volume without a baseline',
     makeBar('13:01:00', [11, 11, 11, 11], 9999),
     [0.2, 0.1, 0],
     [10, 11],
     false,
   ],
-])('a bar that is %s', (_, bar, [range, body, volume], [previousClose, nextOpen], isSpike) => {
+])('isSpikeBar: %s', (_, bar, [range, body, volume], [previousClose, nextOpen], isSpike) => {
   expect(isSpikeBar(bar, { range, body, volume }, previousClose, nextOpen)).toBe(isSpike);
 });
 
-test('a bar without a time or a price can’t be judged', () => {
+test('returns null for a bar without a time or a price', () => {
   const bar = { date: '2026-03-02T13:01:00Z', open: 1, high: 1, low: 1, close: 1, volume: -5 };
   expect(parseBarForRepair(bar)?.volume).toBe(0);
   expect(parseBarForRepair({ ...bar, date: 'x' })).toBeNull();

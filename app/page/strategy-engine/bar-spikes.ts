@@ -1,6 +1,5 @@
 /**
- * Tells a bad print from a real move: in the first minutes of the premarket, single bars lie far
- * away from all around them.
+ * Detects bad prints: in the first minutes of the premarket, single bars may be far off the market.
  */
 import type { MarketBar } from '../../shared/market-bars';
 import { etMinutesOfDay } from '../../shared/market-time';
@@ -17,24 +16,24 @@ export interface BarForRepair {
   volume: number;
 }
 
-/** What is usual before a bar. Range and body are distances in price. */
+/** Typical values of the bars before one. Range and body are price differences. */
 export interface BarBaseline {
   range: number;
   body: number;
   volume: number;
 }
 
-/** No baseline is calmer than this, in price. */
+/** Minimum values of a baseline, in price. */
 export const spikeBaselineFloors = { range: 0.02, body: 0.01 };
 
-/** How many bars before a bar tell what is usual. */
+/** Number of preceding bars that make up the baseline. */
 export const MAX_BARS_BEFORE = 30;
-/** When bad prints occur: as the premarket opens, and as most brokers join it. */
+/** Bad prints occur when the premarket opens, and when most brokers join it. */
 const EARLY_STARTS = [4 * 60, 8 * 60];
 const EARLY_MINUTES = 7;
-/** How far a single flat bar may lie from both neighbours, as a part of its price. */
-const MAX_STEP_ASIDE = 0.03;
-/** A price has come back when no more than this part of its way is left. */
+/** Maximum distance of a normal flat bar from both neighbours, as a fraction of the price. */
+const MAX_NEIGHBOUR_DISTANCE = 0.03;
+/** The price has returned when at most this fraction of its move remains. */
 const MAX_DISTANCE_LEFT = 0.2;
 
 export function median(values: readonly number[]): number | null {
@@ -45,7 +44,7 @@ export function median(values: readonly number[]): number | null {
   return sorted.length % 2 ? upper : ((sorted[middle - 1] ?? upper) + upper) / 2;
 }
 
-/** Null for a bar without a time or without one of its prices. */
+/** Returns null for a bar without a time or one of its prices. */
 export function parseBarForRepair(bar: MarketBar | null | undefined): BarForRepair | null {
   const timestampMs = toMilliseconds(bar?.date);
   if (!bar || timestampMs === null) return null;
@@ -57,7 +56,7 @@ export function parseBarForRepair(bar: MarketBar | null | undefined): BarForRepa
   return { raw: bar, date: bar.date, timestampMs, open, high, low, close, volume };
 }
 
-/** From 04:00 to the end of 04:06 Eastern Time, or from 08:00 to the end of 08:06. */
+/** Whether the bar is from 04:00–04:06 or 08:00–08:06 Eastern Time. */
 export function isEarlyPremarketBar({ date }: Pick<MarketBar, 'date'>): boolean {
   const minute = etMinutesOfDay(date);
   return (
@@ -69,7 +68,9 @@ export function isEarlyPremarketBar({ date }: Pick<MarketBar, 'date'>): boolean 
 const rangeOf = ({ high, low }: BarForRepair) => high - low;
 const bodyOf = ({ open, close }: BarForRepair) => Math.abs(close - open);
 
-/** Bars are listed in the order of time. The fallback serves where those before tell nothing. */
+/**
+ * Bars are sorted by time. The fallback is used where the preceding bars have no values above 0.
+ */
 export function localBarBaseline(
   bars: readonly BarForRepair[],
   index: number,
@@ -78,16 +79,19 @@ export function localBarBaseline(
   const before = bars
     .slice(Math.max(0, index - MAX_BARS_BEFORE), index)
     .filter((bar) => !isEarlyPremarketBar(bar));
-  const usual = (measure: (bar: BarForRepair) => number) =>
+  const typical = (measure: (bar: BarForRepair) => number) =>
     median(before.map(measure).filter((value) => value > 0));
   return {
-    range: Math.max(usual(rangeOf) ?? fallback.range, spikeBaselineFloors.range),
-    body: Math.max(usual(bodyOf) ?? fallback.body, spikeBaselineFloors.body),
-    volume: Math.max(usual(({ volume }) => volume) ?? fallback.volume, 0),
+    range: Math.max(typical(rangeOf) ?? fallback.range, spikeBaselineFloors.range),
+    body: Math.max(typical(bodyOf) ?? fallback.body, spikeBaselineFloors.body),
+    volume: Math.max(typical(({ volume }) => volume) ?? fallback.volume, 0),
   };
 }
 
-/** Far from its neighbours, and much wider or busier than usual, or on its own beside them. */
+/**
+ * Far from its neighbours, and also much wider than usual, with much more volume, or entirely
+ * outside their prices.
+ */
 export function isSpikeBar(
   bar: BarForRepair,
   baseline: BarBaseline,
@@ -103,14 +107,14 @@ export function isSpikeBar(
   ].some((distance) => Math.abs(distance) >= limit);
   const isWide = rangeOf(bar) >= 6 * baseline.range;
   const isBusy = baseline.volume > 0 && bar.volume >= 8 * baseline.volume;
-  const isAside =
-    bar.high < Math.min(previousClose, nextOpen) * (1 - MAX_STEP_ASIDE) ||
-    bar.low > Math.max(previousClose, nextOpen) * (1 + MAX_STEP_ASIDE);
-  return isDisplaced && (isWide || isBusy || isAside);
+  const isOutside =
+    bar.high < Math.min(previousClose, nextOpen) * (1 - MAX_NEIGHBOUR_DISTANCE) ||
+    bar.low > Math.max(previousClose, nextOpen) * (1 + MAX_NEIGHBOUR_DISTANCE);
+  return isDisplaced && (isWide || isBusy || isOutside);
 }
 
-/** After a bad print the price is where it was before; after news it stays near where it went. */
-export function comesBack(
+/** After a bad print the price returns to where it was; after news it stays near its new level. */
+export function hasReverted(
   run: readonly Pick<BarForRepair, 'high' | 'low'>[],
   previousClose: number,
   nextOpen: number,

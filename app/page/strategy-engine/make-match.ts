@@ -1,4 +1,4 @@
-/** For tests: a strategy's match on a symbol, as the engine tells it. */
+/** Test fixture: a strategy's match on a symbol, as the engine returns it. */
 import type { AccountSnapshot, BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import type {
   ClientStrategyDefinition,
@@ -23,7 +23,7 @@ export interface Match {
   time?: string;
   strategy?: Partial<ClientStrategyDocument>;
   definition?: ClientStrategyDefinition;
-  /** Of the evaluation's result. */
+  /** Part of the evaluation's result. */
   levels?: { entry?: number; stop?: number; target?: number };
   signal?: StrategySignalDirection | null;
   actions?: StrategyAction[];
@@ -31,8 +31,8 @@ export interface Match {
   isLate?: boolean;
 }
 
-/** A rule that buys 10 shares, with all that the safety report asks for. */
-export const wholeDefinition: ClientStrategyDefinition = {
+/** Buys 10 shares, and has everything that the safety report requires. */
+export const completeDefinition: ClientStrategyDefinition = {
   executionMode: 'live',
   initialCash: 1000,
   trigger: { summary: 'Price crosses above VWAP.' },
@@ -45,7 +45,7 @@ export const wholeDefinition: ClientStrategyDefinition = {
   },
 };
 
-/** An account in funds and a live price, unless it is told otherwise. */
+/** By default the account has funds and the price is live. */
 export function makeMatch({
   symbol = 'AAPL',
   price = 100,
@@ -54,7 +54,7 @@ export function makeMatch({
   openOrders = [],
   time = '2026-03-02T15:01:00.000Z',
   strategy,
-  definition = wholeDefinition,
+  definition = completeDefinition,
   levels = {},
   signal = 'long',
   actions = [],

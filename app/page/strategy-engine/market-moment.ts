@@ -1,7 +1,7 @@
 import type { MarketBar } from '../../shared/market-bars';
 import { etDateOf, etSecondsOfDay } from '../../shared/market-time';
 
-/** Where a time lies on the market's clock. */
+/** A date and time of day in Eastern Time. */
 export interface MarketMoment {
   /** YYYY-MM-DD. */
   date: string;
@@ -13,8 +13,8 @@ const MAX_MOMENTS = 5000;
 const known = new Map<string, MarketMoment | null>();
 
 /**
- * The start of a bar in Eastern Time, or null when its date is unreadable. The same few hundred
- * times are asked for again at every price, on all symbols, so they are remembered.
+ * Returns the start of a bar in Eastern Time, or null if its date is invalid. Cached, because the
+ * same few hundred times are needed again at every price, for all symbols.
  */
 export function marketMomentOf({ date: text }: MarketBar): MarketMoment | null {
   let moment = known.get(text);

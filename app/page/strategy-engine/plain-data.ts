@@ -1,4 +1,4 @@
-/** A record of no class, as JSON has them. */
+/** Whether the value is an object without a class, as in JSON. */
 export function isPlainRecord(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false;
   const prototype: unknown = Object.getPrototypeOf(value);
@@ -6,12 +6,12 @@ export function isPlainRecord(value: unknown): value is Record<string, unknown> 
 }
 
 /**
- * Copies lists and plain records all the way down; anything else stays what it is. What stands in
- * several places is copied once, so that it stays one thing, also when it contains itself.
+ * Deep-copies arrays and plain objects; other values are returned as they are. An object that is
+ * referenced several times is copied once, so circular references work.
  */
 export function copyPlainData<Value>(value: Value, copies?: Map<unknown, unknown>): Value {
   if (typeof value !== 'object' || value === null) return value;
-  // Made here, because most values are no records and need none.
+  // Created on demand, because most values are primitives.
   copies ??= new Map();
   const known = copies.get(value);
   if (known) return known as Value;
@@ -28,7 +28,7 @@ export function copyPlainData<Value>(value: Value, copies?: Map<unknown, unknown
   return record as Value;
 }
 
-/** Whether it can be kept as JSON. Nothing in it may stand in two places. */
+/** Whether the value can be stored as JSON. Repeated references are not allowed. */
 export function isJsonSafe(value: unknown, seen?: Set<unknown>): boolean {
   if (value === null || typeof value === 'string' || typeof value === 'boolean') return true;
   if (typeof value === 'number') return Number.isFinite(value);
@@ -38,7 +38,7 @@ export function isJsonSafe(value: unknown, seen?: Set<unknown>): boolean {
   return isPlainRecord(value) && Object.values(value).every((item) => isJsonSafe(item, all));
 }
 
-/** Makes a value read-only all the way down. */
+/** Freezes a value recursively. */
 export function freezeDeep<Value>(value: Value): Value {
   if (typeof value === 'object' && value !== null && !Object.isFrozen(value)) {
     Object.freeze(value);

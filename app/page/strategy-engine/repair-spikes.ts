@@ -1,7 +1,7 @@
 import { clamp } from '../../shared/clamp';
 import type { MarketBar } from '../../shared/market-bars';
 import {
-  comesBack,
+  hasReverted,
   isEarlyPremarketBar,
   isSpikeBar,
   localBarBaseline,
@@ -13,33 +13,33 @@ import {
   type BarForRepair,
 } from './bar-spikes';
 
-/** A day of minutes. More would cost a second for a year of them. */
-const MAX_USUAL_BARS = 960;
+/** One day of minute bars. Using a whole year would take a second. */
+const MAX_BASELINE_BARS = 960;
 
-/** What is usual among the bars, for where those before a bar tell nothing. */
+/** Typical values of the first bars, used where the preceding bars have none. */
 function baselineOf(bars: readonly MarketBar[]): BarBaseline {
-  const usual = (measure: (bar: MarketBar) => number) =>
+  const typical = (measure: (bar: MarketBar) => number) =>
     median(
       bars
-        .slice(0, MAX_USUAL_BARS)
+        .slice(0, MAX_BASELINE_BARS)
         .map(measure)
         .filter((value) => value > 0),
     ) ?? 0;
   return {
     range: Math.max(
-      usual(({ high, low }) => high - low),
+      typical(({ high, low }) => high - low),
       spikeBaselineFloors.range,
     ),
     body: Math.max(
-      usual(({ open, close }) => Math.abs(close - open)),
+      typical(({ open, close }) => Math.abs(close - open)),
       spikeBaselineFloors.body,
     ),
-    volume: usual(({ volume }) => volume),
+    volume: typical(({ volume }) => volume),
   };
 }
 
-/** Draws the bars from one index to another as a calm walk between their neighbours. */
-function calm(
+/** Replaces a range of bars with an even path between their neighbours. */
+function smooth(
   bars: BarForRepair[],
   [from, to]: [from: number, to: number],
   start: number,
@@ -63,7 +63,7 @@ function calm(
   }
 }
 
-/** Repairs an early premarket, which begins at `first`. Returns the indexes of what has changed. */
+/** Repairs the early premarket that starts at `first`. Returns the indexes of the changed bars. */
 function repairPremarket(
   bars: BarForRepair[],
   first: number,
@@ -84,16 +84,16 @@ function repairPremarket(
     while (isSpike[index + 1]) index += 1;
     const next = bars[index + 1];
     const previousClose = closeBefore(from);
-    if (!next || !comesBack(bars.slice(from, index + 1), previousClose, next.open)) continue;
-    calm(bars, [from, index], previousClose, overall);
+    if (!next || !hasReverted(bars.slice(from, index + 1), previousClose, next.open)) continue;
+    smooth(bars, [from, index], previousClose, overall);
     for (let place = from; place <= index; place += 1) changed.push(place);
   }
   return changed;
 }
 
 /**
- * Takes out the bad prints of the early premarket. Expects the bars in the order of time; without a
- * bad print it returns the same list. A run of bars that no other follows yet stays as it is.
+ * Removes bad prints from the early premarket. Expects the bars sorted by time, and returns the
+ * same list if there is nothing to repair. Bars at the end are kept until another one follows.
  * `priceBefore` is the last price before the first bar.
  */
 export function repairBarSpikes(bars: MarketBar[], priceBefore?: number | null): MarketBar[] {

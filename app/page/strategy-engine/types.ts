@@ -1,7 +1,7 @@
 import type { StrategyContext } from '../../shared/strategy-context';
 import type { StrategySdk } from './sdk';
 
-/** A moment at which a strategy runs. Its other fields are the strategy's own. */
+/** A time at which a strategy runs. Other fields are defined by the strategy. */
 export interface StrategyTrigger {
   key: string;
   /** H:MM or H:MM:SS, Eastern Time. */
@@ -10,39 +10,39 @@ export interface StrategyTrigger {
   [field: string]: unknown;
 }
 
-/** Times at which a strategy runs, and phases during which it runs on every new bar as well. */
+/** Times at which a strategy runs, and phases in which it also runs on every new bar. */
 export interface StrategyScheduleSpec {
   triggers?: StrategyTrigger[];
-  /** 30 when absent. */
+  /** Defaults to 30. */
   defaultWindowSeconds?: number;
-  /** Only told: times are always Eastern Time. */
+  /** For display only: times are always Eastern Time. */
   timezone?: string;
-  /** Where the strategy's state names its phase; `phase` when absent. */
+  /** Field of the strategy's state with the current phase. Defaults to `phase`. */
   phaseStateKey?: string;
   activePhases?: string[];
 }
 
-/** On each new bar, each change of the newest bar, each price, or when the schedule says so. */
+/** Runs on each new bar, each change of the newest bar, each price, or by schedule only. */
 export type EvaluationCadence = 'bar_close' | 'bar_update' | 'tick' | 'scheduled';
 
 export interface StrategyModuleMetadata {
   name?: string;
   description?: string;
   version?: unknown;
-  /** The bar series that it reads. */
+  /** Bar sizes that the strategy reads. */
   requiredBarSizes?: string[];
-  /** On whose bars it is evaluated, when its document names no bar size. */
+  /** Bar size of the evaluations, if the document has none. */
   primaryBarSize?: string;
-  /** `bar_close` when absent. */
+  /** Defaults to `bar_close`. */
   evaluationCadence?: EvaluationCadence;
-  /** Before each run the values of the moment are written into them. */
+  /** Current values are written into them before each run. */
   parameters?: { key: string; value: unknown }[] | Record<string, unknown>;
   schedule?: StrategyScheduleSpec;
 }
 
-/** A strategy ready to run. */
+/** A compiled strategy. */
 export interface StrategyModule {
-  /** Answers whatever the strategy's author wrote. */
+  /** May return anything, since the strategy's author wrote it. */
   evaluate: (context: StrategyContext, sdk: StrategySdk) => unknown;
   metadata?: StrategyModuleMetadata;
 }

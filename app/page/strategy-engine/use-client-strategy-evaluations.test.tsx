@@ -7,7 +7,7 @@ import type { ClientStrategyEvaluation } from '../../shared/strategy-evaluations
 import { makeContext } from './fixtures/make-context';
 import { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
 
-/** Counts its runs where nothing is forgotten between them. */
+/** Counts its runs in a variable that lasts between them. */
 const code = `
   let runs = 0;
   exports.evaluate = () => {
@@ -17,20 +17,20 @@ const code = `
 const strategy: ClientStrategyDocument = { id: 'one', status: 'active', symbols: ['AAPL'], code };
 
 let root: Root;
-let answers: ClientStrategyEvaluation[][];
+let updates: ClientStrategyEvaluation[][];
 
-/** Hands over new lists at every render, as screens do that don't keep theirs. */
+/** Passes new arrays at every render, like screens without memoization. */
 function Screen({ contexts }: { contexts: (StrategyContext | null)[] }) {
   const evaluations = useClientStrategyEvaluations([...contexts], [strategy], {
     watchlistSymbols: ['AAPL'],
   });
   useEffect(() => {
-    answers.push(evaluations);
+    updates.push(evaluations);
   }, [evaluations]);
   return null;
 }
 
-/** Waits until nothing more is drawn. */
+/** Renders, and waits until React is idle. */
 async function show(...contexts: (StrategyContext | null)[]): Promise<string[]> {
   await act(async () =>
     root.render(
@@ -39,12 +39,12 @@ async function show(...contexts: (StrategyContext | null)[]): Promise<string[]> 
       </StrictMode>,
     ),
   );
-  return answers.at(-1)!.map(({ report }) => report!.result.summary);
+  return updates.at(-1)!.map(({ report }) => report!.result.summary);
 }
 
-describe('a screen that runs strategies', () => {
+describe('useClientStrategyEvaluations', () => {
   beforeEach(() => {
-    answers = [];
+    updates = [];
     vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
     root = createRoot(document.createElement('div'));
   });
@@ -53,13 +53,13 @@ describe('a screen that runs strategies', () => {
     vi.unstubAllGlobals();
   });
 
-  it('hears of each moment once, however often it is drawn', async () => {
+  it('evaluates each context once, however often the screen renders', async () => {
     expect(await show(null)).toEqual([]);
     const context = makeContext(50);
     expect(await show(context, null)).toEqual(['1,undefined,undefined']);
-    const heard = answers.length;
+    const updateCount = updates.length;
     expect(await show(context)).toEqual(['1,undefined,undefined']);
-    expect(answers).toHaveLength(heard);
+    expect(updates).toHaveLength(updateCount);
     expect(await show(makeContext(51))).toEqual(['2,undefined,undefined']);
     expect(await show()).toEqual([]);
   });

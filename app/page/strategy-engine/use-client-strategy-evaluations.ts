@@ -7,8 +7,8 @@ import { createEvaluationEngine } from './evaluation/engine';
 import { createProblemLog } from './evaluation/problems';
 
 /**
- * Runs the active strategies on the symbols whose contexts are given, and tells where each stands.
- * The strategies' states last as long as the component.
+ * Runs the active strategies on the given contexts and returns their evaluations. Their state lasts
+ * as long as the component.
  */
 export function useClientStrategyEvaluations(
   contexts: readonly (StrategyContext | null)[],
@@ -19,7 +19,7 @@ export function useClientStrategyEvaluations(
   const [logProblems] = useState(createProblemLog);
   const [evaluations, setEvaluations] = useState<ClientStrategyEvaluation[]>([]);
   useEffect(() => {
-    // Not while rendering: React may drop a render, but a strategy's run may become an order.
+    // Not during rendering: React may discard a render, but a run may send an order.
     // eslint-disable-next-line react-hooks/set-state-in-effect
     setEvaluations(
       evaluate({

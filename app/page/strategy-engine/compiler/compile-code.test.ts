@@ -5,7 +5,7 @@ import { compileClientStrategyCode } from './compile-code';
 
 const exportsNothing = 'Client strategy module must export an evaluate(context, sdk) function.';
 
-/** What a strategy with this code answers. */
+/** Returns the summary or error of a strategy with this code. */
 function run(code: string): unknown {
   const report = runStrategyEvaluation(compileClientStrategyCode(code), makeContext());
   return report.error ?? report.result.summary;
@@ -31,9 +31,9 @@ describe('strategy code', () => {
     ['"\\"" + window.x', 'window access is'],
     ['`price ${`of ${fetch("/api")}`}`', 'Network access is'],
     ['`${{ a: { b: 1 } }.a.b} text` + window.x', 'window access is'],
-    // The first in the order of the rules, not of the text.
+    // Reports the first rule in the list, not the first match in the code.
     ['window.fetch("/api")', 'Network access is'],
-  ])('may not say %s', (code, what) => {
+  ])('rejects %s', (code, what) => {
     const message = `${what} not allowed inside client strategy code.`;
     expect(() => compileClientStrategyCode(code)).toThrow(message);
   });
@@ -45,7 +45,7 @@ describe('strategy code', () => {
     '`the window of ${1 + 1} documents ${"window"} and document`',
     'const windowSize = 1, my_document = 2; function myFunction() {} myFunction();',
     'const important = 1;',
-  ])('may say %s', (code) => {
+  ])('accepts %s', (code) => {
     expect(run(`${code}\nexports.evaluate = () => ({ summary: 'ran' });`)).toBe('ran');
   });
 
@@ -59,11 +59,11 @@ describe('strategy code', () => {
     ['undeclared = 5', 'undeclared is not defined'],
     ['throw new Error("No luck.")', 'No luck.'],
     ['while (true) {}', 'Strategy code ran for more than 250 ms and was stopped.'],
-  ])('that reads "%s" does not compile', (code, message) => {
+  ])('fails to compile "%s"', (code, message) => {
     expect(() => compileClientStrategyCode(code)).toThrow(message);
   });
 
-  it('does not hold up the page a second time with an endless beginning', () => {
+  it('does not run an endless top level a second time', () => {
     const seen = { times: 0 };
     Object.assign(Math, { seen });
     const code = 'Math.seen.times += 1; for (;;);';
@@ -73,13 +73,13 @@ describe('strategy code', () => {
     expect(seen.times).toBe(1);
   });
 
-  it('begins anew at each compilation, and sees none of the page', () => {
+  it('starts with fresh variables at each compilation, and has no access to the page', () => {
     const code = `let runs = 0;
       module.exports = { evaluate: () => ({ summary: ++runs + typeof globalThis + typeof Math }) };`;
     expect([run(code), run(code)]).toEqual(['1undefinedobject', '1undefinedobject']);
   });
 
-  it('may describe itself in nonsense without harm to those who read it', () => {
+  it('drops invalid metadata', () => {
     const code = (metadata: string) =>
       `exports.evaluate = () => null; exports.metadata = ${metadata};`;
     const read = (metadata: string) => compileClientStrategyCode(code(metadata)).metadata;
@@ -110,11 +110,11 @@ describe('time checks', () => {
     'const { a = () => 6 } = {}; return a();',
     'const checkTime = 6; return checkTime;',
     'return `${[6].map((x) => `${x}`)}`;',
-  ])('change nothing about %s', (body) => {
+  ])('keep the result of %s', (body) => {
     expect(run(`exports.evaluate = () => ({ summary: String((() => { ${body} })()) });`)).toBe('6');
   });
 
-  it('stop what an async function goes on doing after its run', async () => {
+  it('stop an async function that continues after its run', async () => {
     const progress = { steps: 0 };
     const code = `exports.evaluate = async (context) => {
       for (;;) { context.params.progress.steps += 1; await null; }

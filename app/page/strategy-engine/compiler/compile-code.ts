@@ -10,11 +10,11 @@ import { checkTime, runWithTimeLimit, StrategyTimeLimitError } from './time-limi
 
 type Program = (module: { exports: unknown }, exports: unknown, check: () => void) => void;
 
-/** Reading a text takes a hundred times as long as running its top level. */
+/** Cached, because parsing takes a hundred times as long as running the top level. */
 const programs = new Map<string, Program>();
 const MAX_PROGRAMS = 500;
 
-function readProgram(code: string): Program {
+function parseProgram(code: string): Program {
   if (!code.trim()) throw new InvalidInputError('Strategy code is empty.');
   const forbidden = findForbiddenCode(code, 'client strategy');
   if (forbidden) throw new InvalidInputError(forbidden);
@@ -28,7 +28,7 @@ function readProgram(code: string): Program {
 
   let check = 'checkTime';
   while (code.includes(check)) check += '_';
-  // Strategies are programs that the user wrote or took over; running them is what this is for.
+  // Running programs that the user wrote or adopted is the purpose here.
   // eslint-disable-next-line @typescript-eslint/no-implied-eval
   return new Function(
     'module',
@@ -40,13 +40,13 @@ function readProgram(code: string): Program {
 }
 
 /**
- * Runs the top level of a strategy's code and takes what it exports. Whatever is wrong with it is an
- * error with a message for the user.
+ * Runs the top level of a strategy's code and returns its exports. Throws with a message for the
+ * user if anything is wrong with it.
  */
 export function compileClientStrategyCode(code: string): StrategyModule {
   let program = programs.get(code);
   if (!program) {
-    program = readProgram(code);
+    program = parseProgram(code);
     if (programs.size >= MAX_PROGRAMS) programs.clear();
     programs.set(code, program);
   }
@@ -58,7 +58,7 @@ export function compileClientStrategyCode(code: string): StrategyModule {
       return readExports(module.exports);
     });
   } catch (error) {
-    // Once is enough: strategies are compiled again whenever the user looks at another symbol.
+    // Don't run it again: strategies are recompiled whenever the user selects another symbol.
     if (error instanceof StrategyTimeLimitError) {
       programs.set(code, () => {
         throw error;
@@ -75,15 +75,15 @@ function readExports(exports: unknown): StrategyModule {
       'Client strategy module must export an evaluate(context, sdk) function.',
     );
   }
-  // Called on the exports, where the author's code looks for its own metadata.
+  // Called as a method of the exports, so that `this.metadata` works in the author's code.
   const evaluate: StrategyModule['evaluate'] = (context, sdk) => author.evaluate?.(context, sdk);
   const metadata = readMetadata(author.metadata);
   return metadata ? { evaluate, metadata } : { evaluate };
 }
 
 /**
- * Others read it, so what isn't as it should be is left out. The parameters stay the author's own:
- * the values of the moment are written where the code looks for them.
+ * Drops invalid fields, since other code relies on the types. `parameters` stays the author's
+ * object: current values are written into it, where the author's code reads them.
  */
 function readMetadata(metadata: unknown): StrategyModuleMetadata | undefined {
   if (!isPlainRecord(metadata)) return undefined;

@@ -19,7 +19,7 @@ function decide(spec: Partial<DecisionIrSpec>, context = makeContext()) {
   return runStrategyEvaluation(module, context);
 }
 
-/** What an operand amounts to, rounded as in the report. */
+/** Returns the value of an operand, rounded as in the report. */
 function read(operand: IrOperand, context = makeContext()) {
   const { result } = decide({ conditions: [{ ...yes, left: operand }] }, context);
   return (result.debug as { conditions: { left: number | null }[] }).conditions[0]!.left;
@@ -32,11 +32,11 @@ describe('a decision document', () => {
     [[yes, yes], 'all', true],
     [[yes, no], 'any', true],
     [[no, no], 'any', false],
-  ] as const)('with %j and %s matches: %s', (conditions, conditionLogic, expected) => {
+  ] as const)('with %j and logic %s has matched: %s', (conditions, conditionLogic, expected) => {
     expect(decide({ conditions: [...conditions], conditionLogic }).result.matched).toBe(expected);
   });
 
-  it('tells its match as a signal or an alert', () => {
+  it('reports a match as a signal or an alert', () => {
     const spec = { lane: 'Momentum', conditions: [yes] };
     const { result, nextState } = decide({
       ...spec,
@@ -61,7 +61,7 @@ describe('a decision document', () => {
     });
   });
 
-  it('asks for its bar sizes, shortest first, and leaves the document as it is', () => {
+  it('sorts its bar sizes, and never writes parameter values into the document', () => {
     const parameters = [{ key: 'length', value: 5 }];
     const spec = {
       requiredBarSizes: ['1h', '5m', 'soon', '5 mins'],
@@ -91,11 +91,11 @@ describe('a decision document', () => {
     [{ type: 'context', key: 'mood' }, null],
     [{ type: 'param', key: 'text' }, 2.5],
     [{ type: 'param', key: 'flag' }, 1],
-    // As 0 it would be a limit that every price passes.
+    // As 0, a blank limit would be passed by every price.
     [{ type: 'param', key: 'blank' }, null],
     [{ type: 'param', key: 'missing' }, null],
     [{ type: 'horoscope' }, null],
-  ])('reads %j as %s', (operand, expected) => {
+  ])('evaluates %j to %s', (operand, expected) => {
     const context = makeContext(90, {
       barSeries: { '5 mins': [{ ...minuteBars[0]!, high: 7 }] },
       watchItem: { previousClose: 99, changePercent: 1.5 },
@@ -104,7 +104,7 @@ describe('a decision document', () => {
     expect(read(operand as IrOperand, context)).toBe(expected);
   });
 
-  it('takes figures for equal that differ by rounding alone', () => {
+  it('treats values that differ only by rounding as equal', () => {
     const compare = (left: unknown, right: unknown) =>
       decide({
         conditions: [
@@ -120,11 +120,11 @@ describe('a decision document', () => {
     expect(compare('1', 1)).toBe(false);
   });
 
-  it('sees no crossing without a bar before, or of a figure without a past', () => {
+  it('detects no crossing without a previous bar or value', () => {
     const below: IrOperand = { type: 'constant', value: 1 };
     const cross = (key: 'currentPrice' | 'vwap', bars: number) => {
       const left: IrOperand = { type: 'context', key };
-      // Far above: only a price that was below before has crossed.
+      // Always far above: only a price that was below before has crossed.
       return decide(
         { conditions: [{ left, operator: 'crosses_above', right: below }] },
         makeContext(bars, {
@@ -140,8 +140,8 @@ describe('a decision document', () => {
   });
 });
 
-describe('strategy documents', () => {
-  it('compile by their source, each for itself', () => {
+describe('compileClientStrategies', () => {
+  it('compiles each document by its source, and reports errors individually', () => {
     const documents: Partial<ClientStrategyDocument>[] = [
       { code: 'exports.evaluate = () => null;' },
       { source: 'ir', irSpec: { requiredBarSizes: [], conditions: [] } },

@@ -8,7 +8,7 @@ import { actions } from '../sdk/actions';
 import type { StrategyModule } from '../types';
 import { evaluateIrOperand } from './decision-operands';
 
-/** Makes a module of a list of conditions. */
+/** Compiles a list of conditions into a strategy module. */
 export function compileDecisionDocument(spec: DecisionIrSpec): StrategyModule {
   if (!Array.isArray(spec.requiredBarSizes)) {
     throw new InvalidInputError('The decision document does not list its required bar sizes.');
@@ -26,7 +26,7 @@ export function compileDecisionDocument(spec: DecisionIrSpec): StrategyModule {
       requiredBarSizes,
       primaryBarSize: requiredBarSizes[0],
       evaluationCadence: 'bar_close',
-      // Copies: the values of the moment are written into them, never into the document.
+      // Copies, because current values are written into them.
       parameters: (spec.parameters ?? []).map((parameter) => ({ ...parameter })),
     },
     evaluate: (context) => evaluateDecisions(spec, context),
@@ -42,7 +42,7 @@ function evaluateDecisions(
   context: StrategyContext,
 ): StrategyEvaluationResult {
   const { lane, horizon, thesis, alert, entry, conditionLogic = 'all' } = spec;
-  const conditions = spec.conditions.map((condition) => judge(condition, context));
+  const conditions = spec.conditions.map((condition) => evaluateCondition(condition, context));
   const matches = conditions.filter((condition) => condition.matched).length;
   const matched = matches > 0 && (conditionLogic === 'any' || matches === conditions.length);
 
@@ -70,15 +70,18 @@ function evaluateDecisions(
   };
 }
 
-function judge({ id, label, left, operator, right }: IrCondition, context: StrategyContext) {
+function evaluateCondition(
+  { id, label, left, operator, right }: IrCondition,
+  context: StrategyContext,
+) {
   const read = (previousBar: boolean) =>
     [left, right].map((operand) => evaluateIrOperand(operand, context, previousBar));
   const now = read(false);
   let matched: boolean;
   if (operator === 'crosses_above') {
-    matched = hasPast(left, right) && compare(read(true), 'lte') && compare(now, 'gt');
+    matched = hasPreviousValue(left, right) && compare(read(true), 'lte') && compare(now, 'gt');
   } else if (operator === 'crosses_below') {
-    matched = hasPast(left, right) && compare(read(true), 'gte') && compare(now, 'lt');
+    matched = hasPreviousValue(left, right) && compare(read(true), 'gte') && compare(now, 'lt');
   } else {
     matched = compare(now, operator);
   }
@@ -86,8 +89,8 @@ function judge({ id, label, left, operator, right }: IrCondition, context: Strat
   return { id, label, operator, left: leftFigure, right: rightFigure, matched };
 }
 
-/** Some figures of the context aren't known for the bar before: they never cross anything. */
-function hasPast(...operands: IrOperand[]): boolean {
+/** Some context values are unknown for the previous bar, so they never cross anything. */
+function hasPreviousValue(...operands: IrOperand[]): boolean {
   return operands.every(
     (operand) =>
       operand.type !== 'context' ||

@@ -8,7 +8,7 @@ import { atrWilder, ema, highest, lowest, mean, rsi, sma } from '../indicators/i
 const finiteOrNull = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) ? value : null;
 
-/** Whole, and at least the lowest; the fallback when absent. */
+/** Rounds to an integer of at least `lowest`. Uses the fallback if the value is missing. */
 function readCount(value: unknown, fallback: number, lowest: number): number {
   const count = Math.round(Number(value ?? fallback));
   return Number.isFinite(count) ? Math.max(lowest, count) : fallback;
@@ -19,7 +19,7 @@ function findSeries(context: StrategyContext, timeframe: string | undefined): Ma
   return context.barSeries[barSize] ?? context.barSeries[timeframe ?? ''] ?? context.bars;
 }
 
-/** One that was left blank is no number: read as 0 it would be a limit that every price passes. */
+/** A blank parameter is null: as 0 it would be a limit that every price passes. */
 function readParameter(value: unknown): number | null {
   return typeof value === 'string' && !value.trim() ? null : toFiniteNumberOrNull(value);
 }
@@ -84,7 +84,10 @@ function readIndicator(
   }
 }
 
-/** What one side of a condition amounts to, now or one bar earlier. A constant is as written. */
+/**
+ * Returns the value of one side of a condition, now or one bar earlier. Constants are returned as
+ * written.
+ */
 export function evaluateIrOperand(
   operand: IrOperand,
   context: StrategyContext,

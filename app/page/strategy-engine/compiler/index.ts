@@ -24,7 +24,7 @@ function compileStrategyDocument({ source, irSpec, code }: ClientStrategyDocumen
   return compileClientStrategyCode(readText(code));
 }
 
-/** One entry for each document, in their order: a module, or why there is none. */
+/** Returns one entry per document, in the same order: a module or an error. */
 export function compileClientStrategies(
   strategies: readonly ClientStrategyDocument[],
 ): CompiledClientStrategy[] {

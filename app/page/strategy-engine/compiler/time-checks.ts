@@ -10,7 +10,9 @@ const loops = new Set([
 ]);
 const functions = new Set(['FunctionDeclaration', 'FunctionExpression', 'ArrowFunctionExpression']);
 
-/** Puts a call of the check into every loop and function of the parsed code. Lines keep their numbers. */
+/**
+ * Inserts a call of `check` into every loop and function of the parsed code. Keeps line numbers.
+ */
 export function addTimeChecks(code: string, program: Program, check: string): string {
   const insertions: [position: number, text: string][] = [];
 
@@ -27,7 +29,7 @@ export function addTimeChecks(code: string, program: Program, check: string): st
       }
     }
     for (const child of listChildNodes(node)) visit(child);
-    // After those of the nodes inside, which may end at the same place.
+    // After the insertions of child nodes, which may end at the same position.
     if (body && closing) insertions.push([body.end, closing]);
   }
 

@@ -1,4 +1,4 @@
-/** Longer than any honest evaluation, short enough for the page to go on as if nothing was. */
+/** Longer than any proper evaluation, and too short to block the page noticeably. */
 export const TIME_LIMIT_MS = 250;
 
 export class StrategyTimeLimitError extends Error {
@@ -9,39 +9,40 @@ export class StrategyTimeLimitError extends Error {
   }
 }
 
-// Reading the clock costs as much as a short loop's step.
-const CHECKS_PER_LOOK = 64;
-let checksUntilLook = 0;
+// Reading the clock costs as much as one step of a short loop.
+const CHECKS_PER_CLOCK_READ = 64;
+let checksUntilClockRead = 0;
 let deadline = -Infinity;
 
 /**
- * Runs strategy code. It can't be stopped from outside, so its loops and functions call `checkTime`.
- * What goes on after the run, such as the rest of an async function, fails at its first checks.
+ * Runs strategy code. It can't be interrupted from outside, so its loops and functions call
+ * `checkTime`. Whatever continues after the run, such as an async function, fails at its first
+ * check.
  */
 export function runWithTimeLimit<Result>(run: () => Result): Result {
-  checksUntilLook = 0;
+  checksUntilClockRead = 0;
   deadline = performance.now() + TIME_LIMIT_MS;
   try {
     const result = run();
-    // It may have caught the error itself, or spent its time in one long call.
+    // The code may have caught the error itself, or spent its time in one long call.
     checkDeadline();
     return result;
   } finally {
-    checksUntilLook = 0;
+    checksUntilClockRead = 0;
     deadline = -Infinity;
   }
 }
 
 export function checkTime(): void {
-  if (checksUntilLook > 0) {
-    checksUntilLook -= 1;
+  if (checksUntilClockRead > 0) {
+    checksUntilClockRead -= 1;
     return;
   }
   checkDeadline();
-  checksUntilLook = CHECKS_PER_LOOK;
+  checksUntilClockRead = CHECKS_PER_CLOCK_READ;
 }
 
-/** Once the time is over, every check fails: code that catches one error meets the next. */
+/** After the deadline every check throws, so code that catches one error runs into the next. */
 function checkDeadline(): void {
   if (performance.now() > deadline) throw new StrategyTimeLimitError();
 }

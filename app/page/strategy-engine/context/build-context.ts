@@ -11,7 +11,7 @@ import type { StrategyContext, StrategySymbolContext } from '../../../shared/str
 import { normalizeSymbol } from '../../../shared/symbols';
 import { sessionMinutes, sessionPhase } from '../../../shared/trading-calendar';
 import { safeIsoDate } from '../../../shared/value-readers';
-import { fieldsWhenRead } from '../fields-when-read';
+import { createLazyFields } from '../lazy-fields';
 import {
   atrWilder,
   averageRangePct,
@@ -28,12 +28,14 @@ import { normalizePositionPrices } from './position-prices';
 import { findSessionLevels, minutesUntilClose, sessionTimeBucket } from './session';
 import { buildSymbolContext } from './symbol-context';
 
-/** A large table that few strategies read. */
-const defineTable = fieldsWhenRead<MarketBar[], Pick<StrategyContext, 'recentBarsCsv'>>({
+/** Computed on first read: the table is large, and few strategies use it. */
+const defineTable = createLazyFields<MarketBar[], Pick<StrategyContext, 'recentBarsCsv'>>({
   recentBarsCsv: barsToFeatureCsv,
 });
 
-/** All that a strategy gets to see of a symbol at this moment. Null without a symbol. */
+/**
+ * Builds everything that a strategy sees of a symbol at this moment. Returns null without a symbol.
+ */
 export function buildStrategyContext(input: StrategyContextInput): StrategyContext | null {
   if (!input.symbol) return null;
   const { watchItem, params = {}, portfolioSnapshot: account } = input;
@@ -156,7 +158,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
     },
     params,
     parameters: params,
-    // A strategy with triggers sees its own in this place.
+    // Replaced by the strategy's own schedule if it has triggers.
     schedule: {
       mode: 'continuous',
       timezone: MARKET_TIME_ZONE,
@@ -184,7 +186,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
   return context;
 }
 
-/** The symbol itself and the others that strategies read beside it. */
+/** The symbol itself, and the other symbols that strategies read. */
 function buildSymbols(
   input: StrategyContextInput,
   main: StrategySymbolContext,

@@ -15,31 +15,31 @@ export interface WatchItemSnapshot {
   marketDataProvider?: string | null;
   marketDataMode?: string | null;
   marketDataDelay?: number | null;
-  /** Such as `streaming` or `idle`. */
+  /** `streaming` or `idle`, for example. */
   status?: string | null;
 }
 
-/** What the page knows of one symbol. Bars are listed oldest first. */
+/** What the page knows about a symbol. Bars are sorted oldest first. */
 export interface SymbolInput {
   symbol: string;
-  /** The size of the signal bars. */
+  /** Bar size of `signalBars`. */
   chartBarSize: string;
   signalBars: MarketBar[];
-  /** Further bars by their size. */
+  /** More bars, by bar size. */
   barSeries?: Record<string, MarketBar[]>;
-  /** Why the bars of other sizes aren't among them yet. */
+  /** Why a bar size isn't loaded yet, by bar size. */
   missingBars?: Record<string, string>;
-  /** Cuts every list to its newest bars; all of them when absent. */
+  /** Limits every list to its newest bars. Unlimited by default. */
   maxRecentBars?: number;
   watchItem?: WatchItemSnapshot | null;
   lastRealtimeUpdate?: string | null;
 }
 
 export interface StrategyContextInput extends SymbolInput {
-  /** The present when absent. */
+  /** Defaults to the current time. */
   now?: Instant;
   params?: Record<string, unknown>;
-  /** Other symbols that strategies read, by name. */
+  /** Other symbols that strategies read, by symbol. */
   contextSymbols?: Record<string, Partial<SymbolInput>>;
   position?: BrokerPosition | null;
   openOrders?: BrokerOrder[];

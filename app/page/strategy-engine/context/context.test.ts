@@ -9,7 +9,7 @@ import { buildStrategyContext } from './build-context';
 import { barsToFeatureCsv } from './feature-table';
 import { sessionTimeBucket } from './session';
 
-/** Bars at these times of day in New York in winter, whose prices tell their place in the list. */
+/** Bars at these times in New York (winter time). Their prices follow from their index. */
 function barsAt(date: string, ...times: string[]): MarketBar[] {
   return times.map((time, index) => ({
     date: new Date(`${date}T${time}-05:00`).toISOString(),
@@ -21,8 +21,8 @@ function barsAt(date: string, ...times: string[]): MarketBar[] {
   }));
 }
 
-describe('the context of a symbol', () => {
-  it('has the figures of its bars and its live quote', () => {
+describe('buildStrategyContext', () => {
+  it('combines the bars with the live quote', () => {
     const update = '2026-01-05T15:45:10.000Z';
     const context = makeContext(90, {
       watchItem: {
@@ -50,7 +50,7 @@ describe('the context of a symbol', () => {
     });
   });
 
-  it('is there without any bar', () => {
+  it('works without bars', () => {
     const context = makeContext(0, {
       now: '2026-01-05T21:30:00Z',
       chartBarSize: '5  Mins',
@@ -65,7 +65,7 @@ describe('the context of a symbol', () => {
     expect(context.recentBarsCsv).toBe(barsToFeatureCsv([]));
   });
 
-  it('takes the levels of a session from its own day', () => {
+  it('takes the session levels from the current day only', () => {
     const yesterday = barsAt('2026-01-05', '09:30:00', '15:59:00').map((bar) => ({
       ...bar,
       high: 99,
@@ -93,7 +93,7 @@ describe('the context of a symbol', () => {
     });
   });
 
-  it('knows the symbols that strategies read beside it', () => {
+  it('includes the other symbols that strategies read', () => {
     const five = minuteBars.slice(0, 5);
     const context = makeContext(90, {
       maxRecentBars: 3,
@@ -110,7 +110,7 @@ describe('the context of a symbol', () => {
     expect(context.barsBySymbol['SPY']!['1 day']).toHaveLength(3);
   });
 
-  it('holds copies, which the page cannot change afterwards', () => {
+  it('copies bars and orders, so that later changes on the page have no effect', () => {
     const signalBars = minuteBars.map((bar) => ({ ...bar }));
     const order = { orderId: 1, status: 'Submitted' } as BrokerOrder;
     const context = makeContext(90, { signalBars, openOrders: [order] });
@@ -122,13 +122,13 @@ describe('the context of a symbol', () => {
     expect(context.openOrders![0]!.status).toBe('Submitted');
   });
 
-  it('is none without a symbol', () => {
+  it('returns null without a symbol', () => {
     expect(buildStrategyContext({ symbol: '', chartBarSize: '1 min', signalBars: [] })).toBeNull();
     expect(makeContext(5, { symbol: '!' }).symbols).toEqual({});
   });
 });
 
-describe('daily bars', () => {
+describe('the daily summary', () => {
   const days = Array.from({ length: 260 }, (_, index) => ({
     ...minuteBars[index % 90]!,
     high: index === 7 ? 500 : 200,
@@ -137,7 +137,7 @@ describe('daily bars', () => {
   const summaryOf = (count: number) =>
     makeContext(1, { barSeries: { '1 Day': days.slice(0, count) } }).daily;
 
-  it('are summed up as far as they reach', () => {
+  it('has only the indicators for which there are enough bars', () => {
     expect(summaryOf(0)).toBeUndefined();
     expect(summaryOf(14)).toMatchObject({
       barsAvailable: 14,
@@ -148,7 +148,7 @@ describe('daily bars', () => {
     const hundred = summaryOf(100)!;
     expect(hundred).toMatchObject({ sma200: null, high52w: 500, low52w: 50 });
     expect(Object.values(hundred).filter((figure) => figure === null)).toHaveLength(1);
-    // The highest price lies more than 252 trading days back, the lowest just within.
+    // The highest price is more than 252 trading days old, the lowest just within them.
     expect(summaryOf(260)).toMatchObject({ high52w: 200, low52w: 50 });
   });
 });
@@ -160,7 +160,7 @@ describe('the position', () => {
     return [averageEntryPrice, averageCost, avgEntryPrice, averagePrice, entryPrice];
   };
 
-  it('has its entry price under every name', () => {
+  it('has its entry price under all field names', () => {
     expect(entryPrices({ averageCost: 50 })).toEqual([50, 50, 50, 50, 50]);
     expect(entryPrices({ averageEntryPrice: 0, entryPrice: 12 })).toEqual([0, 12, 12, 12, 12]);
     expect(entryPrices({ averageCost: null })).toEqual([
@@ -173,7 +173,7 @@ describe('the position', () => {
   });
 });
 
-describe('the clock of the market', () => {
+describe('the market session', () => {
   it.each([
     ['03:59', 'intraday', 'after_hours'],
     ['04:00', 'premarket', 'premarket'],
@@ -184,13 +184,13 @@ describe('the clock of the market', () => {
     ['14:00', 'intraday', 'afternoon'],
     ['15:00', 'intraday', 'power_hour'],
     ['16:00', 'intraday', 'after_hours'],
-    // In summer time.
+    // Daylight saving time.
     ['2026-07-06T13:30:00Z', 'open', 'opening_5m'],
-    // The last minutes before an early close, and the first after it.
+    // The last minute before an early close, and the first after it.
     ['2026-12-24T17:59:00Z', 'intraday', 'midday'],
     ['2026-12-24T18:00:00Z', 'intraday', 'after_hours'],
     ['never', 'intraday', 'after_hours'],
-  ])('at %s says %s and %s', (time, phase, bucket) => {
+  ])('at %s has phase %s and time bucket %s', (time, phase, bucket) => {
     const instant = /^\d\d:/.test(time) ? `2026-01-05T${time}:00-05:00` : time;
     expect([sessionPhase(instant), sessionTimeBucket(instant)]).toEqual([phase, bucket]);
   });
@@ -209,12 +209,12 @@ test.each([
   expect(session.minutesUntilClose).toBe(minutes);
 });
 
-describe('the table of recent bars', () => {
+describe('the CSV table of recent bars', () => {
   const lines = barsToFeatureCsv(minuteBars)
     .split('\n')
     .map((line) => line.split(','));
 
-  it('tells the indicators as they stood at each bar', () => {
+  it('has the indicator values at each bar', () => {
     expect(lines).toHaveLength(91);
     const row = (index: number) =>
       Object.fromEntries(lines[0]!.map((name, column) => [name, lines[index]![column]]));
@@ -238,7 +238,7 @@ describe('the table of recent bars', () => {
     });
   });
 
-  it('leaves out what is unknown', () => {
+  it('leaves unknown values empty', () => {
     const [, line] = barsToFeatureCsv([{ ...minuteBars[0]!, date: 'soon', volume: NaN }]).split(
       '\n',
     );

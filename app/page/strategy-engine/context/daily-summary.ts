@@ -5,7 +5,7 @@ import { percentDistance } from '../indicators/rounding';
 
 const TRADING_DAYS_A_YEAR = 252;
 
-/** Distances are those of the price, or of the newest close without one. */
+/** Distances are measured from the price, or from the last close if there is none. */
 export function dailyIndicatorSummary(
   bars: MarketBar[],
   price: number | null,

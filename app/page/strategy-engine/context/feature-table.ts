@@ -12,7 +12,7 @@ function write(value: number | null | undefined, decimals: number): string {
   return value != null && Number.isFinite(value) ? value.toFixed(decimals) : '';
 }
 
-/** Each line shows the indicators as they stood at its bar, counted from the first line. */
+/** Each line has the indicator values at its bar, calculated from the first line on. */
 export function barsToFeatureCsv(bars: MarketBar[]): string {
   const averages = [new RunningVwap(), ...[9, 20, 50].map((period) => new RunningEma(period))];
   const [rsi14, atr14] = [new RunningRsi(14), new RunningAtr(14)];

@@ -9,7 +9,7 @@ const entryPriceNames = [
   'entryPrice',
 ] as const;
 
-/** A copy that has the entry price under each of its names. */
+/** Returns a copy with the entry price under all of its field names. */
 export function normalizePositionPrices(
   position: BrokerPosition | null | undefined,
 ): StrategyPosition | null {

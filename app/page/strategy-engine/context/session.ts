@@ -18,7 +18,7 @@ const timeBuckets: [until: number, name: string][] = [
   [Infinity, 'power_hour'],
 ];
 
-/** Null after the close, which may be an early one, and for an unknown time. */
+/** Returns null after the close, which may be an early one, and for an invalid time. */
 export function minutesUntilClose(time: Instant | null): number | null {
   const date = etDateOf(time);
   const minutes = etMinutesOfDay(time);
@@ -33,7 +33,7 @@ export function sessionTimeBucket(time: Instant | null): string {
   return timeBuckets.find(([until]) => minutes < until)![1];
 }
 
-/** The highest and lowest prices of each part of the day. */
+/** Returns the high and low of each part of the day. */
 export function findSessionLevels(bars: MarketBar[], day: string | null) {
   const premarket: MarketBar[] = [];
   const regular: MarketBar[] = [];
@@ -49,7 +49,7 @@ export function findSessionLevels(bars: MarketBar[], day: string | null) {
     if (minutes >= regularOpen && minutes < regularOpen + 15) opening15.push(bar);
   }
   return {
-    /** Those from the opening on. */
+    /** Bars since the open, including after-hours. */
     regularBars: regular,
     levels: {
       premarketHigh: highest(premarket, 'high'),

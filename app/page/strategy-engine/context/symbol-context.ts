@@ -6,14 +6,14 @@ import { readText } from '../../../shared/value-readers';
 import type { SymbolInput } from './context-input';
 import { dailyIndicatorSummary } from './daily-summary';
 
-/** `5  Mins` is kept as `5 mins`. */
+/** Turns `5  Mins` into `5 mins`. */
 export function normalizeBarSeriesKey(barSize: string): string {
   return readText(barSize).trim().replace(/\s+/g, ' ').toLowerCase();
 }
 
 /**
- * Copies the newest bars, because the page goes on changing its own. A list that stands under
- * several names stays one list.
+ * Copies the newest bars, because the page keeps changing its own. A list that is passed several
+ * times is copied once.
  */
 function createBarCopier(maxRecentBars?: number): (bars: MarketBar[]) => MarketBar[] {
   const newest = maxRecentBars !== undefined && maxRecentBars >= 1 ? maxRecentBars : Infinity;
@@ -28,7 +28,10 @@ function createBarCopier(maxRecentBars?: number): (bars: MarketBar[]) => MarketB
   };
 }
 
-/** Written out: copies made by spreading are read a hundred times as slowly once they are frozen. */
+/**
+ * Lists the fields, because objects copied by spreading are a hundred times slower to read once
+ * frozen.
+ */
 function copyBar({ date, open, high, low, close, volume }: MarketBar): MarketBar {
   return { date, open, high, low, close, volume };
 }

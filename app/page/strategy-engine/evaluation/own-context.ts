@@ -5,7 +5,7 @@ import type {
   StrategySchedule,
   StrategySymbolContext,
 } from '../../../shared/strategy-context';
-import { fieldsWhenRead } from '../fields-when-read';
+import { createLazyFields } from '../lazy-fields';
 import { freezeDeep } from '../plain-data';
 
 interface Original {
@@ -62,7 +62,7 @@ const bulk: { [Key in Bulk]: (original: Original) => StrategyContext[Key] } = {
   symbolBars: copySeriesBySymbol,
   recentBarsCsv: ({ context }) => context.recentBarsCsv,
 };
-const defineBulk = fieldsWhenRead<Original, Pick<StrategyContext, Bulk>>(bulk);
+const defineBulk = createLazyFields<Original, Pick<StrategyContext, Bulk>>(bulk);
 
 /** All but the bulk, read-only. Every strategy on the symbol gets it, so it is gathered once. */
 const sharedFields = new WeakMap<StrategyContext, Partial<StrategyContext>>();

@@ -11,7 +11,7 @@ import {
   setUpServerAndClock,
   timeAt,
 } from '../fixtures/desk-page';
-import { makeMatch, wholeDefinition, type Match } from '../make-match';
+import { makeMatch, completeDefinition, type Match } from '../make-match';
 import { createExecutionDesk } from './execution-desk';
 import { OUTCOME_UNKNOWN } from './failed-orders';
 import { OtherAccountError } from './strategy-account';
@@ -86,7 +86,7 @@ describe('a live strategy', () => {
     ]);
     answer({});
     await vi.advanceTimersByTimeAsync(30_000);
-    const twice = { ...wholeDefinition, entry: { ...wholeDefinition.entry, quantity: 20 } };
+    const twice = { ...completeDefinition, entry: { ...completeDefinition.entry, quantity: 20 } };
     await page.see([{ definition: twice }]);
     await page.see([{ definition: twice, time: timeAt(121) }]);
     expect(page.tell().slice(0, 2)).toEqual([
@@ -157,7 +157,7 @@ describe('a strategy that is paused or deleted on the server', () => {
     return Promise.reject(new ApiRequestError('409', 409, body));
   };
   const closing = {
-    ...wholeDefinition,
+    ...completeDefinition,
     entry: { enabled: true, side: 'close', quantity: 10 } as const,
   };
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { fetchDailyTrades, fetchPositions } from '../../foundation/api';
-import { makeMatch, wholeDefinition } from '../make-match';
+import { makeMatch, completeDefinition } from '../make-match';
 import { useClientStrategyExecution } from './use-client-strategy-execution';
 
 type Execution = ReturnType<typeof useClientStrategyExecution>;
@@ -71,7 +71,7 @@ const draw = (...runs: ClientStrategyEvaluation[]) =>
 it('makes one order of a match, however often React draws the screen', async () => {
   const time = new Date().toISOString();
   const live = makeMatch({ time });
-  const definition = { ...wholeDefinition, executionMode: 'alert' } as const;
+  const definition = { ...completeDefinition, executionMode: 'alert' } as const;
   const manual = makeMatch({ time, symbol: 'MSFT', definition });
   draw(live, manual);
   draw(live, manual);
@@ -121,7 +121,7 @@ it('closes what is held now, and leaves the orders of other symbols alone', asyn
   await Promise.all([fetchPositions(), fetchDailyTrades()]);
   reply = holding(40, 'MSFT');
   const entry = { enabled: true, side: 'close', quantityMode: 'position_size' } as const;
-  const definition = { ...wholeDefinition, entry };
+  const definition = { ...completeDefinition, entry };
   draw(makeMatch({ time: new Date().toISOString(), position: 100, definition }));
   await expect.poll(() => execution.records[0]?.status).toBe('live_submitted');
   expect(posts).toEqual([

@@ -14,7 +14,7 @@ export function crossedBelow(previous: Price, current: Price, level: Price): boo
   return previous >= level && current < level;
 }
 
-/** A body of less than the threshold, in percent of the open, counts as none. */
+/** A body smaller than the threshold, in percent of the open, is a doji. */
 export function candleColor(
   bar: MarketBar | null | undefined,
   dojiThresholdPct = 0,
@@ -26,7 +26,10 @@ export function candleColor(
   return close < open ? 'red' : 'doji';
 }
 
-/** Joins the bars of one day to longer ones, which begin at whole multiples from midnight. */
+/**
+ * Aggregates the bars of one day into longer ones, which start at multiples of their length from
+ * midnight.
+ */
 export function aggregateBars(bars: Bars, bucketSeconds: number): MarketBar[] {
   if (!(bucketSeconds > 0)) return [];
   const buckets = new Map<number, MarketBar[]>();

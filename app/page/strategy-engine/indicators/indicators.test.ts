@@ -43,15 +43,15 @@ function barsOf(closes: number[], volume = 100): MarketBar[] {
 }
 
 describe('indicators', () => {
-  // The figures were calculated apart from this code, in exact fractions.
+  // Expected values were calculated independently, in exact fractions.
   it.each(figures as [string, number, number, number | null][])(
-    '%s over %s, with %i bars, is %s',
+    '%s over %s with %i bars is %s',
     (name, period, count, expected) => {
       expect(byName[name]!(minuteBars.slice(0, count), period)).toBe(expected);
     },
   );
 
-  it('count usable closes, not bars', () => {
+  it('skip bars without a valid close', () => {
     const gap = barsOf([1, 2, NaN, 3, 4]);
     expect(sma(gap, 4)).toBe(2.5);
     expect(sma(gap, 5)).toBeNull();
@@ -59,7 +59,7 @@ describe('indicators', () => {
     expect(rsi(barsOf([10, NaN, 11, 10]), 2)).toBe(50);
   });
 
-  it('are null for what strategies hand over by mistake, and read a period from text', () => {
+  it('return null for invalid arguments, and accept a period as text', () => {
     for (const bars of [undefined, null, [], 5 as never]) {
       expect([sma(bars, 3), ema(bars, 3), rsi(bars), atrWilder(bars), vwap(bars)]).toEqual(
         Array(5).fill(null),
@@ -72,16 +72,16 @@ describe('indicators', () => {
     expect(vwap(barsOf([1, 2, 3], 0))).toBeNull();
   });
 
-  it('see no fall in a flat market', () => {
+  it('have an RSI of 100 in a flat market', () => {
     expect(rsi(barsOf(Array<number>(15).fill(7)))).toBe(100);
   });
 });
 
-describe('figures', () => {
+describe('rounding', () => {
   it.each([
     [2.5, 0, 3],
     [-2.5, 0, -3],
-    // Its binary value lies below the half.
+    // Its binary value is below the half.
     [1.005, 2, 1],
     [-0.00001, 4, 0],
     [NaN, 2, null],
@@ -91,15 +91,15 @@ describe('figures', () => {
     expect(roundHalfAway(value, decimals)).toBe(expected);
   });
 
-  it('have no distance from nothing or from zero', () => {
+  it('returns null for a distance from zero or a missing value', () => {
     expect(percentDistance(110, 100)).toBe(10);
     for (const base of [0, null, undefined, NaN]) expect(percentDistance(110, base)).toBeNull();
     for (const base of [0, -1, null]) expect(ratio(1, base, 2)).toBeNull();
   });
 });
 
-describe('bars', () => {
-  it('cross a level only from its other side', () => {
+describe('bar shapes', () => {
+  it('cross a level only from the other side', () => {
     expect(crossedAbove(10, 11, 10)).toBe(true);
     expect(crossedAbove(10.1, 11, 10)).toBe(false);
     expect(crossedAbove(9, 10, 10)).toBe(false);
@@ -108,7 +108,7 @@ describe('bars', () => {
     expect(crossedBelow(9.9, 9, 10)).toBe(false);
   });
 
-  it('have a colour unless their body is too small', () => {
+  it('have a colour, or are a doji if the body is too small', () => {
     const bar = (open: number, close: number) => ({ ...minuteBars[0]!, open, close });
     expect(candleColor(bar(100, 100.05), 0.1)).toBe('doji');
     expect(candleColor(bar(100, 100.05))).toBe('green');
@@ -116,7 +116,7 @@ describe('bars', () => {
     expect(candleColor(bar(100, 100))).toBe('doji');
   });
 
-  it('join to longer ones from midnight on', () => {
+  it('aggregate into longer bars from midnight on', () => {
     const joined = aggregateBars([...minuteBars, { ...minuteBars[0]!, date: 'soon' }], 1800);
     expect(joined.map(({ date }) => date.slice(11, 16))).toEqual([
       '14:15',

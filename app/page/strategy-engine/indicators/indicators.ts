@@ -5,8 +5,8 @@ import { percentDistance, roundHalfAway } from './rounding';
 import { RunningAtr, RunningEma, RunningRsi, RunningVwap, type RunningIndicator } from './running';
 
 /**
- * Oldest first. Strategies hand over what they found, which may be nothing: an indicator without
- * enough bars is null, never an error.
+ * Oldest first. Strategies may pass anything, even nothing: an indicator without enough bars is
+ * null and never throws.
  */
 export type Bars = readonly MarketBar[] | null | undefined;
 
@@ -14,7 +14,7 @@ export function barsOrNone(bars: Bars): readonly MarketBar[] {
   return Array.isArray(bars) ? (bars as readonly MarketBar[]) : [];
 }
 
-/** The mean of the usable values. */
+/** The mean of the finite values. */
 export function mean(values: readonly number[]): number | null {
   let sum = 0;
   let count = 0;
@@ -26,7 +26,7 @@ export function mean(values: readonly number[]): number | null {
   return count > 0 ? sum / count : null;
 }
 
-/** A strategy's parameter may come as text. */
+/** Accepts text, because strategy parameters may be strings. */
 function readPeriod(period: unknown): number | null {
   const count = toFiniteNumberOrNull(period);
   return count !== null && Number.isInteger(count) && count > 0 ? count : null;
@@ -38,7 +38,7 @@ function runOver(bars: Bars, indicator: RunningIndicator): number {
   return figure;
 }
 
-/** The mean of the last closes. */
+/** Simple moving average of the closes. */
 export function sma(bars: Bars, period: number): number | null {
   const count = readPeriod(period);
   if (count === null) return null;
@@ -46,7 +46,7 @@ export function sma(bars: Bars, period: number): number | null {
   return closes.length < count ? null : roundHalfAway(mean(closes));
 }
 
-/** The one that strategies use most has a loop of its own: shared with the others it is slower. */
+/** Has its own loop, because strategies use it most and `runOver` is slower. */
 export function ema(bars: Bars, period: number): number | null {
   const count = readPeriod(period);
   if (count === null) return null;
@@ -66,7 +66,7 @@ export function atrWilder(bars: Bars, period = 14): number | null {
   return count === null ? null : roundHalfAway(runOver(bars, new RunningAtr(count)), 4);
 }
 
-/** Over all the bars that are given, so the first of them is its anchor. */
+/** Anchored at the first of the given bars. */
 export function vwap(bars: Bars): number | null {
   return roundHalfAway(runOver(bars, new RunningVwap()));
 }
@@ -88,7 +88,7 @@ export function lowest(bars: Bars, field: BarField): number | null {
   return extreme(bars, field, (value, found) => value < found);
 }
 
-/** The newest first. Those that are no numbers don't count. */
+/** Newest first, without invalid closes. */
 function lastCloses(bars: Bars, count: number): number[] {
   const list = barsOrNone(bars);
   const closes: number[] = [];
@@ -99,13 +99,13 @@ function lastCloses(bars: Bars, count: number): number[] {
   return closes;
 }
 
-/** The change over the last closes in percent. */
+/** Change of the close over the period, in percent. */
 export function rateOfChange(bars: Bars, period: number): number | null {
   const closes = lastCloses(bars, period + 1);
   return percentDistance(closes[0], closes[period], 3);
 }
 
-/** The standard deviation of the returns from bar to bar, in percent. */
+/** Standard deviation of the returns between bars, in percent. */
 export function realizedVolatilityPct(bars: Bars): number | null {
   const list = barsOrNone(bars);
   const returns = list
@@ -120,7 +120,7 @@ export function realizedVolatilityPct(bars: Bars): number | null {
   return roundHalfAway(Math.sqrt(variance) * 100, 3);
 }
 
-/** The mean height of the bars in percent. */
+/** Mean range of the bars, in percent. */
 export function averageRangePct(bars: Bars): number | null {
   const ranges = barsOrNone(bars).map(({ high, low }) =>
     low > 0 ? ((high - low) / low) * 100 : NaN,

@@ -1,15 +1,15 @@
 /**
- * Rounds what strategies see and compare. Halves go away from zero, judged by the exact binary
- * value, as when a number is written with fixed decimals. Null for what isn't a finite number.
+ * Rounds the values that strategies see and compare. Halves are rounded away from zero based on the
+ * exact binary value, like `toFixed`. Returns null unless the value is a finite number.
  */
 export function roundHalfAway(value: number | null | undefined, decimals = 4): number | null {
   if (typeof value !== 'number' || !Number.isFinite(value)) return null;
   if (!(decimals >= 0 && decimals <= 100)) return null;
-  // Adding 0 makes a negative zero an ordinary one.
+  // Adding 0 turns -0 into 0.
   return Number(value.toFixed(decimals)) + 0;
 }
 
-/** How far a value lies from its base, in percent. */
+/** Distance of a value from its base, in percent. */
 export function percentDistance(
   value: number | null | undefined,
   base: number | null | undefined,
@@ -19,7 +19,7 @@ export function percentDistance(
   return roundHalfAway(((value - base) / base) * 100, decimals);
 }
 
-/** One figure as a multiple of another, or in percent of it with a scale of 100. */
+/** A value divided by its base; `scale` 100 returns percent. */
 export function ratio(
   value: number | null | undefined,
   base: number | null | undefined,

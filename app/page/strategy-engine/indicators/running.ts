@@ -1,7 +1,7 @@
 /**
- * Indicators that are fed bar after bar and answer their unrounded figure up to there: NaN until
- * they have enough, and as before where a bar has no usable value. They are classes because the same
- * with closures takes three times as long, on thousands of bars at every price.
+ * Incremental indicators: each bar returns the unrounded value so far. It is NaN until there are
+ * enough bars, and unchanged by a bar without usable values. They are classes because closures take
+ * three times as long, on thousands of bars at every price.
  */
 import type { MarketBar } from '../../../shared/market-bars';
 
@@ -9,7 +9,7 @@ export interface RunningIndicator {
   add: (bar: MarketBar) => number;
 }
 
-/** Starts with the mean of the first values; from then on a new one counts with the weight. */
+/** Starts with the mean of the first values, then weights each new one with `weight`. */
 class SmoothedAverage {
   private count = 0;
   private sum = 0;
@@ -45,7 +45,7 @@ export class RunningEma implements RunningIndicator {
   }
 }
 
-/** With Wilder's averages of the gains and losses. */
+/** Uses Wilder's averages of gains and losses. */
 export class RunningRsi implements RunningIndicator {
   private readonly gains: SmoothedAverage;
   private readonly losses: SmoothedAverage;
@@ -65,7 +65,7 @@ export class RunningRsi implements RunningIndicator {
   }
 }
 
-/** Wilder's average of the true range. */
+/** Wilder's average true range. */
 export class RunningAtr implements RunningIndicator {
   private readonly ranges: SmoothedAverage;
   private previousClose = NaN;
@@ -82,7 +82,7 @@ export class RunningAtr implements RunningIndicator {
   }
 }
 
-/** The typical price, weighted by volume. */
+/** Volume-weighted average of the typical price. */
 export class RunningVwap implements RunningIndicator {
   private traded = 0;
   private volumes = 0;

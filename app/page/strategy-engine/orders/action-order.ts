@@ -13,15 +13,15 @@ import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyAction } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { isRecord, readText } from '../../../shared/value-readers';
-import { readsAsExit } from './exit-words';
-import { isEntryWaiting } from './order-reference';
+import { describesExit } from './exit-words';
+import { isEntryPending } from './order-reference';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
 import { currentPriceOf, isAgainstPosition, positionOf } from './position';
 
 const DEFAULT_QUANTITY = 100;
 
-/** The order that an action describes, as its author wrote it. */
-type Described = Partial<
+/** An order as the strategy's author described it, not validated yet. */
+type OrderDescription = Partial<
   Record<keyof ManualOrderRequest | 'positionCash' | 'notional' | 'intent' | 'reason', unknown>
 >;
 
@@ -31,8 +31,8 @@ function readChoice<Word extends string>(value: unknown, words: readonly Word[])
   return (choice ? words.find((word) => word === choice) : words[0]) ?? null;
 }
 
-/** Null for an action that asks for no order. */
-export function readDescription(action: StrategyAction): Described | null {
+/** Returns null for an action without an order. */
+export function readDescription(action: StrategyAction): OrderDescription | null {
   const own = (action as { orderPayload?: unknown }).orderPayload;
   const described = action.payload?.['orderPayload'] ?? own;
   return isRecord(described) ? described : null;
@@ -44,7 +44,7 @@ export function asksToClose(action: StrategyAction): boolean {
 }
 
 /** The default for an order that gives neither a quantity nor a cash amount. */
-function usualQuantity(
+function getDefaultQuantity(
   { entry, ...definition }: ClientStrategyDefinition,
   price: number | null,
 ): number | null {
@@ -55,14 +55,14 @@ function usualQuantity(
 }
 
 function resolveQuantity(
-  described: Described,
+  described: OrderDescription,
   definition: ClientStrategyDefinition,
   currentPrice: number | null,
 ): number | null {
   const quantity = toPositive(described.quantity);
   if (quantity) return quantity;
   const cash = described.positionCash ?? described.notional;
-  if (cash == null) return usualQuantity(definition, currentPrice);
+  if (cash == null) return getDefaultQuantity(definition, currentPrice);
   const price = described.referencePrice ?? described.capturedPrice ?? currentPrice;
   return sharesFor(toPositive(cash), toPositive(price));
 }
@@ -77,7 +77,10 @@ function capByPosition(
   return Math.min(quantity, Math.max(0, position));
 }
 
-/** Null also for an order that can't be sent, or that would come on top of one that waits. */
+/**
+ * Also returns null for an order that can't be sent, or an entry while an earlier one is still
+ * open.
+ */
 export function actionToOrderIntent(
   action: StrategyAction,
   { id: strategyId, definition = {} }: ClientStrategyDocument,
@@ -100,18 +103,18 @@ export function actionToOrderIntent(
   const isAgainst = isAgainstPosition(side, position);
   const isExit =
     isClosing ||
-    // A sell against a long position is capped at it, whatever intent the strategy names.
+    // Caps a sell against a long position at the position, whatever intent the strategy names.
     (isAgainst && side === 'sell') ||
-    (!named && (isAgainst || readsAsExit(action, described.reason)));
+    (!named && (isAgainst || describesExit(action, described.reason)));
   const wanted = resolveQuantity(described, definition, currentPriceOf(context));
   const quantity = wanted && capByPosition(wanted, { side, isExit, position });
   if (!quantity) return null;
-  // An author who names the order keeps track of it.
+  // Authors who set a reference keep track of their orders themselves.
   const orderRef = readText(described.orderRef) || null;
-  if (!isExit && !orderRef && isEntryWaiting(context, strategyId)) return null;
+  if (!isExit && !orderRef && isEntryPending(context, strategyId)) return null;
 
   const { takeProfit, stopLoss, enableTakeProfit, enableStopLoss } = described;
-  const price = (name: keyof Described) => (described[name] ?? null) as number | null;
+  const price = (name: keyof OrderDescription) => (described[name] ?? null) as number | null;
   return {
     symbol: context.symbol,
     side,
@@ -126,16 +129,16 @@ export function actionToOrderIntent(
     lockCapturedPrice: described.lockCapturedPrice as boolean | undefined,
     includeOutsideRth: (described.includeOutsideRth ?? true) as boolean,
     outsideRth: (described.outsideRth ?? true) as boolean,
-    enableTakeProfit: isWanted(enableTakeProfit, takeProfit, ['percent', 'targetPrice']),
+    enableTakeProfit: isExitEnabled(enableTakeProfit, takeProfit, ['percent', 'targetPrice']),
     takeProfit: takeProfit as TakeProfitRequest | undefined,
-    enableStopLoss: isWanted(enableStopLoss, stopLoss, ['percent', 'triggerPrice']),
+    enableStopLoss: isExitEnabled(enableStopLoss, stopLoss, ['percent', 'triggerPrice']),
     stopLoss: stopLoss as StopLossRequest | undefined,
     orderRef,
   };
 }
 
-/** Without a flag, an exit is wanted when it has a distance or a price. */
-function isWanted(flag: unknown, exit: unknown, prices: readonly string[]): boolean {
+/** Without a flag, an exit is enabled if it has a distance or a price. */
+function isExitEnabled(flag: unknown, exit: unknown, prices: readonly string[]): boolean {
   if (!isRecord(exit)) return Boolean(flag);
   return Boolean(flag ?? exit['enabled'] ?? prices.some((name) => toPositive(exit[name])));
 }

@@ -11,7 +11,7 @@ import { makeOrderRef } from './order-reference';
 import { toPositive } from './position-cash';
 import { currentPriceOf, positionOf } from './position';
 
-/** The order that follows from a match. */
+/** The order for a match. */
 export interface StrategyOrder {
   intent: StrategyOrderIntent;
   /** The strategy's action requires manual approval, even in live mode. */

@@ -9,7 +9,7 @@ import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { roundHalfAway } from '../indicators/rounding';
 import { addExitRules } from './exit-rules';
-import { isEntryWaiting } from './order-reference';
+import { isEntryPending } from './order-reference';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
 import { currentPriceOf, positionOf } from './position';
 
@@ -26,8 +26,8 @@ function resolvePrice(
 }
 
 /**
- * A position is opened only when there is none, and closed only when there is one. An earlier order
- * that may still open it counts like the position.
+ * Opens a position only if there is none, and closes one only if there is one. A pending entry
+ * counts as a position.
  */
 function resolveSide(
   { side }: StrategyEntryRule,
@@ -56,7 +56,7 @@ function resolveQuantity(
   return wanted && side === 'close' ? Math.min(wanted, held) : wanted;
 }
 
-/** The order of the definition's structured rule; null when the rule asks for none now. */
+/** Returns the order of the definition's entry rule, or null if it asks for none now. */
 export function entryRuleToOrderIntent(
   definition: ClientStrategyDefinition,
   context: StrategyContext,
@@ -66,7 +66,7 @@ export function entryRuleToOrderIntent(
   if (!entry?.enabled) return null;
   const position = positionOf(context);
   const currentPrice = currentPriceOf(context);
-  const side = resolveSide(entry, position, isEntryWaiting(context, strategyId));
+  const side = resolveSide(entry, position, isEntryPending(context, strategyId));
   const quantity = resolveQuantity(definition, position, currentPrice);
   const price = resolvePrice(entry, currentPrice, currentPrice);
   const orderType = entry.orderType ?? 'market';

@@ -3,8 +3,8 @@ import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 
 /**
- * A rule names a price, or its distance from the entry. The server refuses an order whose rule has
- * neither: an exit at the current price would close the position at once.
+ * A rule has a price, or a distance from the entry. The server rejects an order whose rule has
+ * neither, because an exit at the current price would close the position immediately.
  */
 function resolveExit({ priceReference, fixedPrice, percentOffset }: StrategyExitRule) {
   return priceReference === 'fixed_price'
@@ -26,7 +26,7 @@ export function addExitRules(
   if (stopLoss?.enabled && !order.enableStopLoss) {
     const { percent, price } = resolveExit(stopLoss);
     completed.enableStopLoss = true;
-    // Without a limit the server leaves room beyond the trigger, so that the exit can fill.
+    // Without a limit price, the server sets one beyond the trigger, so that the exit can fill.
     completed.stopLoss = { enabled: true, percent, triggerPrice: price };
   }
   return completed;

@@ -10,7 +10,10 @@ const exitWords = [
 ];
 
 /** Whether the action's text describes closing a position. */
-export function readsAsExit({ type, summary, payload }: StrategyAction, reason: unknown): boolean {
+export function describesExit(
+  { type, summary, payload }: StrategyAction,
+  reason: unknown,
+): boolean {
   const text = [type, summary, payload?.['reason'], reason]
     .map((part) => readText(part).replace(/\s+/g, ' ').trim())
     .filter(Boolean)

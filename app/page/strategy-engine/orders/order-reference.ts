@@ -11,7 +11,7 @@ function isOrderOf(strategyId: string, orderRef: string | null): boolean {
 }
 
 /** Whether an earlier order of the strategy may still open or enlarge a position. */
-export function isEntryWaiting(context: StrategyContext, strategyId: string): boolean {
+export function isEntryPending(context: StrategyContext, strategyId: string): boolean {
   const position = positionOf(context);
   return (context.openOrders ?? []).some(
     ({ role, orderRef, action }) =>

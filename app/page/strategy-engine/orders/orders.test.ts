@@ -9,7 +9,7 @@ import { isPositionCashParameter, resolvePositionCash } from './position-cash';
 const orderOf = (match: Match, broker: BrokerId = 'ib') =>
   buildStrategyOrder(makeMatch(match), 'key', broker)?.intent ?? null;
 
-/** "exit sell 40", or null. */
+/** Returns the order as "exit sell 40", or null. */
 function summarize(match: Match): string | null {
   const order = orderOf(match);
   return order && [order.intent, order.side, order.quantity].join(' ');
@@ -28,31 +28,31 @@ function act(orderPayload: object, action: Partial<StrategyAction> = {}): Strate
   };
 }
 
-describe('how many shares an action’s order is for', () => {
+describe('the quantity of an action’s order', () => {
   test.each<[string, object, Match, string | null]>([
-    ['its own number', { quantity: '25' }, {}, 'entry buy 25'],
-    ['what its cash buys', { positionCash: 1000, referencePrice: 333 }, {}, 'entry buy 3'],
-    ['what its notional buys now', { notional: 1000 }, {}, 'entry buy 10'],
-    ['nothing for less than a share', { positionCash: 1000 }, { price: 1200 }, null],
-    ['nothing for cash without a price', { positionCash: 1000 }, { price: null }, null],
-    ['nothing for no cash', { positionCash: 0 }, {}, null],
-    ['the rule’s number', {}, {}, 'entry buy 10'],
-    ['100 where nobody says', {}, { definition: {} }, 'entry buy 100'],
-    ['what the position cash buys', {}, { definition: cash }, 'entry buy 10'],
-    ['nothing where it buys none', {}, { definition: cash, price: 1200 }, null],
-    ['nothing where it has no price', {}, { definition: cash, price: null }, null],
+    ['its own quantity', { quantity: '25' }, {}, 'entry buy 25'],
+    ['what its positionCash buys', { positionCash: 1000, referencePrice: 333 }, {}, 'entry buy 3'],
+    ['what its notional buys at the current price', { notional: 1000 }, {}, 'entry buy 10'],
+    ['null for less than a share', { positionCash: 1000 }, { price: 1200 }, null],
+    ['null for cash without a price', { positionCash: 1000 }, { price: null }, null],
+    ['null without cash', { positionCash: 0 }, {}, null],
+    ['the quantity of the entry rule', {}, {}, 'entry buy 10'],
+    ['100 by default', {}, { definition: {} }, 'entry buy 100'],
+    ['what the definition’s position cash buys', {}, { definition: cash }, 'entry buy 10'],
+    ['null if that is less than a share', {}, { definition: cash, price: 1200 }, null],
+    ['null if there is no price', {}, { definition: cash, price: null }, null],
     [
-      'never dollars taken for shares',
+      'never a cash amount read as shares',
       {},
       { definition: { entry: { ...cash.entry, quantity: 10_000 } } },
       'entry buy 100',
     ],
-  ])('%s', (_, payload, match, expected) => {
+  ])('is %s', (_, payload, match, expected) => {
     expect(summarize({ definition: shares, ...match, actions: [act(payload)] })).toBe(expected);
   });
 });
 
-describe('an action’s order never turns a position around', () => {
+describe('an action’s order never reverses a position', () => {
   const long = { position: 40 };
   const short = { position: -30 };
   test.each<[object, Partial<StrategyAction>, Match, string | null]>([
@@ -70,7 +70,7 @@ describe('an action’s order never turns a position around', () => {
     [{ side: 'buy', quantity: 100, intent: 'exit' }, {}, {}, null],
     [{ side: 'buy', quantity: 100 }, {}, long, 'entry buy 100'],
     [{ side: 'buy', quantity: 100 }, { type: 'cancel_order' }, {}, null],
-    // Without a side, what closes goes against the position.
+    // Without a side, an exit trades against the position.
     [{ quantity: 100 }, { type: 'close_position' }, long, 'exit sell 40'],
     [{ quantity: 100, intent: 'exit' }, {}, short, 'exit buy 30'],
     [{ side: 'sell', quantity: 9, intent: 'entry' }, { type: 'close_position' }, {}, null],
@@ -87,7 +87,7 @@ describe('an action’s order never turns a position around', () => {
     'profit-target',
     'target reached',
     'sold for a stop loss',
-  ])('"%s" reads as an exit', (summary) => {
+  ])('treats "%s" as an exit', (summary) => {
     const actions = [act({ side: 'sell', quantity: 9 }, { summary })];
     expect(summarize({ definition: shares, actions })).toBeNull();
   });
@@ -98,54 +98,59 @@ test.each<[object, string | null]>([
   [{}, 'buy market'],
   [{ side: 'short' }, null],
   [{ orderType: 'LMT', limitPrice: 99 }, null],
-])('an action’s order %j is meant as it is written: %s', (payload, expected) => {
+])('an action’s order with %j becomes: %s', (payload, expected) => {
   const order = orderOf({ actions: [act({ quantity: 1, ...payload })] });
   expect(order && `${order.side} ${order.orderType}`).toBe(expected);
 });
 
-describe('the rule of a definition', () => {
+describe('the entry rule of a definition', () => {
   const close = { ...entry, side: 'close' } as const;
   const waiting = { role: 'parent', orderRef: 'strategy:s1:AAPL:earlier' } as const;
   const out = { type: 'signal', summary: 'Out.', signal: 'exit' } as const;
   const flatten = act({ side: 'sell' }, { type: 'close_position' });
   test.each<[string, ClientStrategyDefinition, Match, string | null]>([
-    ['opens', { entry }, {}, 'entry buy 10'],
-    ['opens nothing beside a position', { entry }, { position: 5 }, null],
-    ['opens nothing beside an order that waits', { entry }, { openOrders: [waiting] }, null],
-    ['opens nothing on an exit', { entry }, { signal: 'exit' }, null],
-    ['opens nothing on a signal the other way', { entry }, { signal: 'short' }, null],
+    ['opens a position', { entry }, {}, 'entry buy 10'],
+    ['doesn’t add to a position', { entry }, { position: 5 }, null],
+    ['doesn’t repeat a pending entry', { entry }, { openOrders: [waiting] }, null],
+    ['doesn’t open on an exit signal', { entry }, { signal: 'exit' }, null],
+    ['doesn’t open on an opposite signal', { entry }, { signal: 'short' }, null],
     [
-      'opens nothing on an action that says exit',
+      'doesn’t open on an action with an exit signal',
       { entry },
       { signal: null, actions: [out] },
       null,
     ],
-    ['opens without a signal', { entry }, { signal: null }, 'entry buy 10'],
-    ['opens nothing when there is nothing to close', { entry }, { actions: [flatten] }, null],
-    ['is off', { entry: { ...entry, enabled: false } }, {}, null],
-    ['buys for its cash', cash, { price: 333 }, 'entry buy 3'],
-    ['buys no part of a share', cash, { price: 1200 }, null],
-    ['closes', { entry: close }, { position: 40 }, 'exit sell 10'],
+    ['opens a position without a signal', { entry }, { signal: null }, 'entry buy 10'],
+    ['doesn’t open when an action has nothing to close', { entry }, { actions: [flatten] }, null],
+    ['sends nothing if disabled', { entry: { ...entry, enabled: false } }, {}, null],
+    ['converts position cash to shares', cash, { price: 333 }, 'entry buy 3'],
+    ['buys no fractional share', cash, { price: 1200 }, null],
+    ['closes a position', { entry: close }, { position: 40 }, 'exit sell 10'],
     [
       'closes on an action that asks for it',
       { entry: close },
       { position: 40, actions: [{ type: 'close_position', summary: 'Out.' }] },
       'exit sell 10',
     ],
-    ['closes no more than there is', { entry: close }, { position: -4 }, 'exit buy 4'],
-    ['closes nothing', { entry: close }, {}, null],
+    ['closes no more than the position', { entry: close }, { position: -4 }, 'exit buy 4'],
+    ['closes nothing without a position', { entry: close }, {}, null],
     [
-      'closes all',
+      'closes the whole position',
       { entry: { ...close, quantityMode: 'position_size' } },
       { position: -30 },
       'exit buy 30',
     ],
-    ['has no price', { entry: { ...entry, orderType: 'limit' } }, { price: null }, null],
+    [
+      'sends no limit order without a price',
+      { entry: { ...entry, orderType: 'limit' } },
+      { price: null },
+      null,
+    ],
   ])('%s', (_, definition, match, expected) => {
     expect(summarize({ definition, ...match })).toBe(expected);
   });
 
-  test('names its prices, its exits and itself', () => {
+  test('sets its prices, exits and reference', () => {
     const limit = {
       ...entry,
       orderType: 'limit',
@@ -179,7 +184,7 @@ describe('the rule of a definition', () => {
   });
 });
 
-test('levels of the match complete an order, but never one that closes a position', () => {
+test('levels of the match complete an entry, but never an exit', () => {
   const levels = { entry: 101, target: 110, stop: 95 };
   const legs = {
     enableTakeProfit: true,
@@ -188,7 +193,7 @@ test('levels of the match complete an order, but never one that closes a positio
     stopLoss: { enabled: true, percent: null, triggerPrice: 95 },
   };
   expect(orderOf({ levels, definition: { entry } })).toMatchObject({ capturedPrice: 100, ...legs });
-  // The server leaves room beyond the trigger, unless the action names a limit of its own.
+  // The server sets a limit price beyond the trigger, unless the action has one.
   expect(orderOf({ levels, definition: { entry } })?.stopLoss).toEqual(legs.stopLoss);
   const ownStop = { enabled: true, triggerPrice: 95, limitPrice: 94 };
   expect(orderOf({ actions: [act({ stopLoss: ownStop })] })?.stopLoss).toMatchObject(ownStop);
@@ -211,16 +216,31 @@ test('levels of the match complete an order, but never one that closes a positio
   }
 });
 
-describe('an entry by an action', () => {
+describe('an entry from an action', () => {
   const waiting = { role: 'parent', orderRef: 'strategy:s1:AAPL:earlier', action: 'BUY' } as const;
   const exit = { ...waiting, action: 'SELL' } as const;
   test.each<[string, object, Match, string | null]>([
-    ['waits for one that was sent before', {}, { openOrders: [waiting] }, null],
-    ['goes out once its author names it', { orderRef: 'mine' }, { openOrders: [waiting] }, 'buy'],
+    ['isn’t sent while an earlier one is pending', {}, { openOrders: [waiting] }, null],
+    [
+      'is sent anyway with a reference of its own',
+      { orderRef: 'mine' },
+      { openOrders: [waiting] },
+      'buy',
+    ],
     ['adds to a position', {}, { position: 10 }, 'buy'],
-    ['adds nothing while another one waits', {}, { position: 10, openOrders: [waiting] }, null],
-    ['adds to a position beside an exit', {}, { position: 10, openOrders: [exit] }, 'buy'],
-    ['may be sold meanwhile', { side: 'sell' }, { position: 10, openOrders: [waiting] }, 'sell'],
+    [
+      'doesn’t add to a position while another one is pending',
+      {},
+      { position: 10, openOrders: [waiting] },
+      null,
+    ],
+    ['adds to a position with a pending exit', {}, { position: 10, openOrders: [exit] }, 'buy'],
+    [
+      'doesn’t prevent an exit while it is pending',
+      { side: 'sell' },
+      { position: 10, openOrders: [waiting] },
+      'sell',
+    ],
   ])('%s', (_, payload, match, side) => {
     const actions = [act({ quantity: 5, ...payload })];
     expect(orderOf({ definition: shares, ...match, actions })?.side ?? null).toBe(side);
@@ -233,8 +253,12 @@ describe('an entry by an action', () => {
   } as const;
   const ruled = { enabled: true, percent: 2, triggerPrice: null };
   test.each<[string, object, object]>([
-    ['the rules’ exits', {}, { takeProfit: { targetPrice: 120 }, stopLoss: ruled }],
-    ['them for boilerplate', { enableStopLoss: false, stopLoss: null }, { stopLoss: ruled }],
+    ['the exits of the rules', {}, { takeProfit: { targetPrice: 120 }, stopLoss: ruled }],
+    [
+      'the rules’ exits if its own are disabled',
+      { enableStopLoss: false, stopLoss: null },
+      { stopLoss: ruled },
+    ],
     ['its own stop-loss', { stopLoss: { triggerPrice: 95 } }, { stopLoss: { triggerPrice: 95 } }],
   ])('has %s', (_, payload, exits) => {
     const actions = [act({ quantity: 5, ...payload })];
@@ -242,7 +266,7 @@ describe('an entry by an action', () => {
     expect(orderOf({ definition: rules, actions })).toMatchObject({ ...on, ...exits });
   });
 
-  test('with a rule without a price or distance never closes at the current price', () => {
+  test('with an exit rule without a price or distance gets no exit at the current price', () => {
     const definition = { ...shares, stopLoss: { enabled: true, summary: 'Below VWAP.' } };
     expect(orderOf({ definition, actions: [act({ quantity: 5 })] })).toMatchObject({
       enableStopLoss: true,
@@ -251,14 +275,14 @@ describe('an entry by an action', () => {
   });
 });
 
-test('only Alpaca’s entries keep to the regular session', () => {
+test('only entries at Alpaca are limited to the regular session', () => {
   const sell = { actions: [act({ side: 'sell', quantity: 5 })], position: 5 };
   const hours = [orderOf({}), orderOf({}, 'alpaca'), orderOf(sell, 'alpaca')];
   expect(hours.map((order) => order?.outsideRth)).toEqual([true, false, true]);
   expect(hours.map((order) => order?.includeOutsideRth)).toEqual([true, false, true]);
 });
 
-test('the first action that can be sent wins, and one for approval or on paper says so', () => {
+test('uses the first action that can be sent, and its need for approval', () => {
   const actions = [
     { type: 'log', summary: 'No order.' } as const,
     act({ side: 'sell', intent: 'exit' }),
@@ -272,7 +296,7 @@ test('the first action that can be sent wins, and one for approval or on paper s
   expect(buildStrategyOrder(makeMatch(), 'key', 'ib')?.needsApproval).toBe(false);
 });
 
-test('the position cash goes by several names', () => {
+test('finds the position cash under its different names', () => {
   const parameter = { key: 'x', value: '750' };
   for (const names of [
     { key: 'Position_Cash' },

@@ -4,19 +4,21 @@ import type {
 } from '../../../shared/client-strategies';
 import { readText, toAmountOrNull } from '../../../shared/value-readers';
 
-/** Numbers and numeric texts above 0; null for anything else. */
+/** Accepts numbers and numeric text above 0. Returns null for anything else. */
 export function toPositive(value: unknown): number | null {
   const number = toAmountOrNull(value);
   return number !== null && number > 0 ? number : null;
 }
 
-/** Whole shares that the cash buys; null when that isn't even one, or when there is no price. */
+/**
+ * Returns the whole shares that the cash buys, or null if it is less than one or there is no price.
+ */
 export function sharesFor(cash: number | null, price: number | null): number | null {
   if (!cash || !price || price < 0) return null;
   return toPositive(Math.floor(cash / price));
 }
 
-/** Strategies are written by people and agents: the parameter goes by several names. */
+/** People and agents write strategies, so the parameter has several names. */
 export function isPositionCashParameter({
   key,
   label,
@@ -40,7 +42,7 @@ export function isPositionCashParameter({
   );
 }
 
-/** Returns the dollars per position, from whichever field of the definition holds them. */
+/** Returns the cash per position in dollars, from whichever field of the definition holds it. */
 export function resolvePositionCash(
   definition: ClientStrategyDefinition | undefined,
 ): number | null {

@@ -1,7 +1,7 @@
 import type { OrderSide } from '../../../shared/manual-orders';
 import type { StrategyContext } from '../../../shared/strategy-context';
 
-/** The symbol's position; below 0 is short. */
+/** The symbol's position in shares; negative is short. */
 export function positionOf({ position }: StrategyContext): number {
   return position?.position ?? 0;
 }

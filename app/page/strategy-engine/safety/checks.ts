@@ -8,7 +8,7 @@ export type CheckSeverity = 'pass' | 'info' | 'warning' | 'blocker';
 
 /** One check that runs before a strategy may trade automatically. */
 export interface PreLiveSafetyCheck {
-  /** Begins with its category. */
+  /** Starts with the category. */
   id: `${CheckCategory}-${string}`;
   category: CheckCategory;
   severity: CheckSeverity;
@@ -18,10 +18,10 @@ export interface PreLiveSafetyCheck {
   action?: string;
 }
 
-/** What the client strategies have done today. */
+/** Today's activity of all client strategies. */
 export interface RiskRuntime {
   liveTradesToday: number;
-  /** Below 0 is a loss. Null while it isn't known. */
+  /** Negative for a loss; null while unknown. */
   strategyDailyPnlToday: number | null;
   /** Until the history has loaded, the trade count and P&L are incomplete. */
   executionHistoryLoaded: boolean;
@@ -38,7 +38,7 @@ export interface SafetyInput {
   now: number;
 }
 
-/** Yields the checks of one category, in their order. */
+/** Yields the checks of one category, in order. */
 export type CheckList = (input: SafetyInput) => Iterable<PreLiveSafetyCheck>;
 
 function checkOf(severity: CheckSeverity) {
@@ -62,12 +62,12 @@ export function isBlank(text: string | undefined): boolean {
   return !text?.trim();
 }
 
-/** "1 bar", "2 bars". */
+/** Formats "1 bar" or "2 bars". */
 export function countOf(count: number, word: string): string {
   return `${count} ${word}${count === 1 ? '' : 's'}`;
 }
 
-/** "USD 1,234.5". */
+/** Formats "USD 1,234.5". */
 export function moneyText(amount: number | null | undefined, currency?: string | null): string {
   if (typeof amount !== 'number' || !Number.isFinite(amount)) return '--';
   const code = currency && /^[A-Z]{3}$/.test(currency) ? currency : 'USD';

@@ -10,7 +10,7 @@ import {
   type SafetyInput,
 } from './checks';
 
-/** Summaries that say no more than that a rule exists, or that there is none. */
+/** Summaries that only say that a rule exists, or that there is none. */
 const emptySummaries = {
   stopLoss: [
     'stop loss rule',

@@ -11,7 +11,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-describe('the limits of strategies that trade by themselves', () => {
+describe('the risk limits of automatic trading', () => {
   const blocked = { maxDailyLoss: null, maxTradesPerDay: null, updatedAt: null, source: 'user' };
   it.each<[string, object]>([
     ['', { maxDailyLoss: 200, maxTradesPerDay: 5, updatedAt: null, source: 'default' }],
@@ -22,12 +22,12 @@ describe('the limits of strategies that trade by themselves', () => {
     ['{"maxDailyLoss":-1,"maxTradesPerDay":0.5}', { ...blocked, maxTradesPerDay: 1 }],
     ['{"half":', blocked],
     ['[]', blocked],
-  ])('%s', (stored, limits) => {
+  ])('are read from the stored text "%s"', (stored, limits) => {
     localStorage.setItem(limitsKey, stored);
     expect(readPreLiveRiskLimits()).toEqual(limits);
   });
 
-  it('tell who listens when they change', () => {
+  it('notify subscribers of changes', () => {
     const onChange = vi.fn();
     const stop = subscribePreLiveRiskLimits(onChange);
     window.dispatchEvent(new Event('pre-live-risk-limits-change'));

@@ -10,7 +10,7 @@ export interface PreLiveRiskLimits {
   maxDailyLoss: number | null;
   maxTradesPerDay: number | null;
   updatedAt: string | null;
-  /** `default` until the user has looked at them. */
+  /** `default` until the user has reviewed and saved them. */
   source: 'default' | 'user';
 }
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
-import { makeMatch, wholeDefinition, type Match } from '../make-match';
+import { makeMatch, completeDefinition, type Match } from '../make-match';
 import { buildPreLiveSafetyReport, findBlockers } from './safety-report';
 
 type Input = Parameters<typeof buildPreLiveSafetyReport>[0];
@@ -15,7 +15,7 @@ const runtime = {
   overlapCooldownSeconds: 60,
 };
 
-/** A strategy that may trade; `ageSeconds` is how old its last price is. */
+/** Reports on a strategy that may trade; `ageSeconds` is the age of its last price. */
 function reportOn(
   match: Match = {},
   {
@@ -46,7 +46,7 @@ const nothing = {
   availableFunds: null,
   cashBalance: null,
 };
-const { entry, ...withoutEntry } = wholeDefinition;
+const { entry, ...withoutEntry } = completeDefinition;
 const troubled = makeMatch({
   position: -5,
   symbol: 'MSFT',
@@ -87,7 +87,7 @@ const reports = {
     now: Date.parse(time) + 181_000,
   }),
   spent: reportOn(
-    { definition: { ...wholeDefinition, stopLoss: null } },
+    { definition: { ...completeDefinition, stopLoss: null } },
     {
       ageSeconds: 46,
       account: { buyingPower: 0 },
@@ -97,7 +97,7 @@ const reports = {
   small: reportOn({}, { account: { buyingPower: 999.5, baseCurrency: 'EUR' } }),
 };
 
-/** Every check there is, in order, as it reads in the first of the reports that has it. */
+/** All checks in order, as in the first report that contains them. */
 // prettier-ignore
 const checks: [id: string, severity: string, title: string, detail: string, action?: string][] = [
   ['broker-account-ready', 'pass', 'Account snapshot loaded', 'Buying power: USD 50,000. Net liquidation: USD 60,000.'],
@@ -150,7 +150,7 @@ const checks: [id: string, severity: string, title: string, detail: string, acti
 ];
 const order = checks.map(([id]) => id);
 
-test('the 47 checks say what is right and what is wrong, always in the same order', () => {
+test('has 47 checks, always in the same order', () => {
   const found = Object.values(reports).flatMap((report) => report.checks);
   expect(order).toHaveLength(47);
   expect(new Set(found.map(({ id }) => id))).toEqual(new Set(order));
@@ -165,10 +165,10 @@ test('the 47 checks say what is right and what is wrong, always in the same orde
   }
 });
 
-test('blockers decide, and the score tells how far the strategy is', () => {
+test('any blocker blocks, and the score drops with each finding', () => {
   const ready = reportOn(
     {
-      definition: { ...wholeDefinition, takeProfit: { enabled: true } },
+      definition: { ...completeDefinition, takeProfit: { enabled: true } },
     },
     {},
   );
@@ -188,7 +188,7 @@ test('blockers decide, and the score tells how far the strategy is', () => {
   expect(reports.bare).toMatchObject({ status: 'blocked', score: 0 });
 });
 
-describe('limits and edges', () => {
+describe('thresholds', () => {
   const severityOf = (report: ReturnType<typeof reportOn>, part: string) =>
     report.checks.filter(({ id }) => id.includes(part)).map(({ severity }) => severity);
 
@@ -197,7 +197,7 @@ describe('limits and edges', () => {
     [46, 'warning'],
     [180, 'warning'],
     [181, 'blocker'],
-  ])('a price of %i s ago is a %s', (ageSeconds, severity) => {
+  ])('a price that is %i s old is a %s', (ageSeconds, severity) => {
     expect(severityOf(reportOn({}, { ageSeconds }), 'market-data-')).toEqual([severity]);
   });
 
@@ -205,7 +205,7 @@ describe('limits and edges', () => {
     [-199.99, 4, 'pass', 'pass'],
     [-200, 4, 'blocker', 'pass'],
     [500, 5, 'pass', 'blocker'],
-  ])('a result of %d and %i trades', (strategyDailyPnlToday, liveTradesToday, loss, trades) => {
+  ])('a daily P&L of %d with %i trades', (strategyDailyPnlToday, liveTradesToday, loss, trades) => {
     const riskRuntime = { ...runtime, strategyDailyPnlToday, liveTradesToday };
     const report = reportOn({}, { riskRuntime });
     expect(severityOf(report, 'max-daily-loss')).toEqual([loss]);
@@ -216,8 +216,8 @@ describe('limits and edges', () => {
     ['No stop  loss configured.', 'risk-no-stop-loss'],
     ['Stop loss rule!', 'risk-no-stop-loss'],
     ['Exit below the opening-range low.', 'risk-strategy-managed-stop-loss'],
-  ])('a switched-off stop-loss that says "%s"', (summary, id) => {
-    const definition = { ...wholeDefinition, stopLoss: { enabled: false, summary } };
+  ])('a disabled stop-loss with the summary "%s"', (summary, id) => {
+    const definition = { ...completeDefinition, stopLoss: { enabled: false, summary } };
     expect(reportOn({ definition }).checks.map((check) => check.id)).toContain(id);
   });
 
@@ -227,7 +227,7 @@ describe('limits and edges', () => {
       'Buy AAPL with USD 1,000 position cash. Estimated size: 10 shares. Order type: LIMIT.',
     ],
     [{ side: 'close' }, 'Close AAPL with USD 1,000 position cash.'],
-  ])('%j is previewed with its size', (terms, detail) => {
+  ])('the preview of the entry %j includes its size', (terms, detail) => {
     const rule = { ...terms, quantityMode: 'position_size', summary: 'Enter.' } as const;
     const { infos } = reportOn({ definition: { ...withoutEntry, entry: rule } });
     expect(infos[0]).toMatchObject({ id: 'orders-entry-preview', detail });
@@ -242,7 +242,7 @@ describe('limits and edges', () => {
     expect(findBlockers(report, true)).toEqual([]);
   });
 
-  test('a strategy saved for msft runs on MSFT', () => {
+  test('compares symbols without regard to case', () => {
     const report = reportOn({ symbol: 'MSFT', strategy: { symbols: ['msft'] } });
     expect(severityOf(report, 'mismatch')).toEqual([]);
   });

@@ -14,7 +14,7 @@ interface BySeverity<Value> {
 }
 
 export interface PreLiveSafetyReport extends BySeverity<PreLiveSafetyCheck[]> {
-  /** Only a blocker keeps an order from going out. */
+  /** Only `blocked` prevents orders. */
   status: 'blocked' | 'needs_review' | 'ready';
   /** 0 to 100. */
   score: number;
@@ -75,8 +75,8 @@ export function buildPreLiveSafetyReport({
   };
 }
 
-/** These block entries only. */
-const guardsOfEntries: readonly PreLiveSafetyCheck['id'][] = [
+/** Checks that block entries but not exits. */
+const entryOnlyChecks: readonly PreLiveSafetyCheck['id'][] = [
   'broker-no-buying-power',
   'risk-cash-exceeds-buying-power',
   'risk-max-daily-loss-required',
@@ -93,5 +93,5 @@ export function findBlockers(
   { blockers }: PreLiveSafetyReport,
   isExit: boolean,
 ): PreLiveSafetyCheck[] {
-  return isExit ? blockers.filter(({ id }) => !guardsOfEntries.includes(id)) : blockers;
+  return isExit ? blockers.filter(({ id }) => !entryOnlyChecks.includes(id)) : blockers;
 }

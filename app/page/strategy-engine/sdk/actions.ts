@@ -9,7 +9,7 @@ export function isSignalDirection(value: unknown): value is StrategySignalDirect
 
 const ownFields = ['summary', 'message', 'direction', 'signal'];
 
-/** An action may be told in one record: what isn't its text or direction goes along with it. */
+/** Reads an action that is passed as one object. Its other fields become the payload. */
 function describe(fields: Fields, fallback: string) {
   const text = fields['summary'] ?? fields['message'];
   const others = Object.entries(fields).filter(([key]) => !ownFields.includes(key));

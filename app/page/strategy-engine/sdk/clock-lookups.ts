@@ -4,7 +4,7 @@ import { readText } from '../../../shared/value-readers';
 import { barsOrNone, type Bars } from '../indicators/indicators';
 import { marketMomentOf } from '../market-moment';
 
-/** The bars of the newest day that begin at a second of the day which passes the test. */
+/** Returns the bars of the newest day whose start, in seconds since midnight, passes the test. */
 function selectBars(bars: Bars, test: (seconds: number) => boolean): MarketBar[] {
   const list = barsOrNone(bars);
   const newest = list.at(-1);
@@ -15,7 +15,7 @@ function selectBars(bars: Bars, test: (seconds: number) => boolean): MarketBar[]
   });
 }
 
-/** The minute that a clock text such as 9:30 means, or the second with 9:30:15; else nothing. */
+/** Returns the minute of a time such as 9:30, or the second of 9:30:15. NaN if it is invalid. */
 function readClock(clock: string): [from: number, until: number] {
   const text = readText(clock);
   const from = parseClock(text) ?? NaN;
@@ -37,13 +37,13 @@ export function findAtOrBeforeEt(bars: Bars, clock: string): MarketBar | null {
   return selectBars(bars, (seconds) => seconds < until).at(-1) ?? null;
 }
 
-/** Without the end. */
+/** The end is exclusive. */
 export function betweenEt(bars: Bars, start: string, end: string): MarketBar[] {
   const [[from], [until]] = [readClock(start), readClock(end)];
   return selectBars(bars, (seconds) => seconds >= from && seconds < until);
 }
 
-/** HH:MM:SS. */
+/** Returns HH:MM:SS. */
 export function getBarEtTimeFull(bar: MarketBar | null | undefined): string | null {
   return etTimeOf(bar?.date);
 }

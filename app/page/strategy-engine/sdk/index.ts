@@ -23,16 +23,16 @@ import type { StrategyState } from './strategy-state';
 
 type Price = number | null | undefined;
 
-/** As many as its console shows: a loop that logs for ever fills no memory. */
+/** As many as the console shows. The limit keeps an endless loop from filling the memory. */
 const MAX_LOGS = 400;
 
-/** Frozen like all groups here: they serve every strategy. */
+/** Frozen like the other groups, because all strategies share them. */
 const math = Object.freeze({
   round: roundHalfAway,
   percentFrom: percentDistance,
-  /** What a trade earned, in percent. */
+  /** Return of a trade in percent. */
   longPnlPct: (entry: Price, exit: Price) => percentDistance(exit, entry, 4),
-  /** Measured on the exit, so that it mirrors the long trade. */
+  /** Relative to the exit price, which mirrors the long trade. */
   shortPnlPct: (entry: Price, exit: Price) => percentDistance(entry, exit, 4),
 });
 
@@ -81,12 +81,12 @@ const symbols = Object.freeze({
 
 interface StrategySdkOptions {
   state: StrategyState;
-  /** Takes what the strategy logs. */
+  /** The strategy's log entries are added here. */
   logs: StrategyLogEntry[];
   schedule: StrategySchedule;
 }
 
-/** All that a strategy has beside its own code and the language. Made anew for each run. */
+/** Everything that a strategy can use besides JavaScript itself. Created for each run. */
 export function createStrategySdk({ state, logs, schedule }: StrategySdkOptions) {
   return {
     math,

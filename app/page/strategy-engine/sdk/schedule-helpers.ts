@@ -1,11 +1,11 @@
 import type { StrategySchedule } from '../../../shared/strategy-context';
 
-/** The entry in a strategy's state that says it has acted on a trigger that day. */
+/** Key in the strategy's state that marks a trigger as done for the day. */
 export function triggerFlag(dateEt: string, key: string): string {
   return `__scheduleOnce:${dateEt}:${key}`;
 }
 
-/** Lets a strategy act once for each trigger and day. */
+/** Lets a strategy act once per trigger and day. */
 export function createScheduleHelpers(
   { currentTrigger, currentTriggerKey, dateEt }: StrategySchedule,
   state: Record<string, unknown>,
@@ -19,7 +19,7 @@ export function createScheduleHelpers(
     isTrigger: (key: string) => currentTriggerKey === key,
     hasFired,
     mark,
-    /** True the first time, in the window of this trigger only. */
+    /** Returns true on the first call for a trigger, and only in its window. */
     once(key = currentTriggerKey): boolean {
       if (!key || (currentTriggerKey && currentTriggerKey !== key) || hasFired(key)) return false;
       mark(key);

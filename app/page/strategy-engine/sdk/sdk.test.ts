@@ -17,7 +17,7 @@ function makeSdk(stored: Record<string, unknown> = {}, schedule: Partial<Strateg
 }
 
 describe('the state of a strategy', () => {
-  it('keeps what is set, and written fields that can be kept as JSON', () => {
+  it('keeps values that were set, and assigned fields that are valid JSON', () => {
     const { state, collect } = makeSdk({ old: 1, list: [1] });
     const date = new Date();
     const twice = {};
@@ -34,7 +34,7 @@ describe('the state of a strategy', () => {
     });
     expect(state.all()).toEqual(collect());
     expect(state.get()).toEqual(collect());
-    // What was stored is answered until it is set again.
+    // `get` returns the stored value until it is set.
     expect([state.get('old'), state.get('added'), state.get('all'), state.get('none')]).toEqual([
       1,
       3,
@@ -43,7 +43,7 @@ describe('the state of a strategy', () => {
     ]);
   });
 
-  it('works on a copy, also of what contains itself', () => {
+  it('works on a copy, even of circular data', () => {
     const stored: Record<string, unknown> = { deep: { list: [1] } };
     stored['self'] = stored;
     const { state } = makeSdk(stored);
@@ -52,8 +52,8 @@ describe('the state of a strategy', () => {
   });
 });
 
-describe('triggers', () => {
-  it('are acted on once a day', () => {
+describe('schedule triggers', () => {
+  it('fire once a day', () => {
     const open = { currentTriggerKey: 'open', dateEt: '2026-01-05' };
     const morning = makeSdk({}, open);
     expect(morning.schedule.once('close')).toBe(false);
@@ -66,7 +66,7 @@ describe('triggers', () => {
     );
   });
 
-  it('may be marked by hand, and without one there is nothing to act on', () => {
+  it('can be marked by hand, and need a key', () => {
     const { schedule } = makeSdk();
     expect([schedule.once(), schedule.isTrigger('open'), schedule.currentTrigger()]).toEqual([
       false,
@@ -97,12 +97,12 @@ describe('actions', () => {
     [signal({ direction: 'up', signal: 'long' }), { signal: undefined, payload: undefined }],
     [signal({ signal: 'exit', message: 'Out' }), { signal: 'exit', summary: 'Out' }],
     [log('Note', { a: 1 }), { type: 'log', summary: 'Note', payload: { a: 1 } }],
-  ])('%j', (action, expected) => {
+  ])('returns %j', (action, expected) => {
     expect(action).toMatchObject(expected);
   });
 });
 
-describe('bars by the clock', () => {
+describe('bars by time of day', () => {
   const { bars } = makeSdk();
   const fives = ['14:29:55', '14:30:00', '14:30:05', '14:31:00'].map((time) => ({
     ...minuteBars[0]!,
@@ -118,18 +118,18 @@ describe('bars by the clock', () => {
     ['9:00', null, '09:29:55', null],
     ['24:00', null, null, null],
     ['noon', null, null, null],
-  ])('at %s, from it on and up to it', (clock, at, after, before) => {
+  ])('finds the bars at, after and before %s', (clock, at, after, before) => {
     const found = [bars.findAtEt, bars.findAtOrAfterEt, bars.findAtOrBeforeEt];
     expect(found.map((find) => time(find(fives, clock)))).toEqual([at, after, before]);
   });
 
-  it('are those of the newest day', () => {
+  it('come from the newest day only', () => {
     const yesterday = fives.map((bar) => ({ ...bar, date: bar.date.replace('-05T', '-04T') }));
     expect(bars.findAtEt([...yesterday, ...fives], '9:30')).toBe(fives[1]);
     expect(bars.betweenEt([...yesterday, ...fives], '9:00', '10:00')).toEqual(fives);
   });
 
-  it('between two times, without the second', () => {
+  it('exclude the end of a range', () => {
     expect(bars.betweenEt(fives, '9:30', '9:31').map(time)).toEqual(['09:30:00', '09:30:05']);
     expect(bars.betweenEt(fives, '9:30:01', '9:31:01').map(time)).toEqual(['09:30:05', '09:31:00']);
     expect(bars.betweenEt(fives, '9:30', 'later')).toEqual([]);
@@ -147,7 +147,7 @@ describe('other symbols', () => {
     },
   });
 
-  it('answer by their name, in any bar size that is there', () => {
+  it('are found by name, with any loaded bar size', () => {
     expect(symbols.get(context, ' spy ')?.symbol).toBe('SPY');
     expect(symbols.bars(context, 'SPY')).toHaveLength(3);
     expect(symbols.latestBar(context, 'SPY', '1 HOUR')).toEqual(hour);
@@ -158,7 +158,7 @@ describe('other symbols', () => {
     ]);
   });
 
-  it('are nothing when nobody knows them', () => {
+  it('are null or empty if unknown', () => {
     expect(symbols.get(context, 'IBM')).toBeNull();
     expect(symbols.bars(context, 'IBM')).toEqual([]);
     expect(symbols.latestBar(context, 'SPY', '5 mins')).toBeNull();
@@ -167,8 +167,8 @@ describe('other symbols', () => {
   });
 });
 
-describe('profit', () => {
-  it('is told for both directions', () => {
+describe('the P&L of a trade', () => {
+  it('is calculated for long and short', () => {
     const { math } = makeSdk();
     expect([math.longPnlPct(100, 110), math.shortPnlPct(100, 80)]).toEqual([10, 25]);
     expect([math.longPnlPct(0, 110), math.shortPnlPct(100, 0)]).toEqual([null, null]);

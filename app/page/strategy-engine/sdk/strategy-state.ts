@@ -2,7 +2,7 @@ import { copyPlainData, isJsonSafe } from '../plain-data';
 
 const functionNames = new Set(['get', 'set', 'all']);
 
-/** What a strategy remembers from run to run. It may also write fields on it directly. */
+/** The strategy's memory between runs. Strategies may also assign fields directly. */
 export interface StrategyStateObject {
   get: (key?: string) => unknown;
   set: (key: string, value: unknown) => void;
@@ -12,13 +12,13 @@ export interface StrategyStateObject {
 
 export interface StrategyState {
   object: StrategyStateObject;
-  /** Without the fields that the strategy wrote directly. */
+  /** Without directly assigned fields. */
   values: Record<string, unknown>;
-  /** What is to be kept. */
+  /** Returns everything to store. */
   collect: () => Record<string, unknown>;
 }
 
-/** Works on a copy: when the run fails, the stored state is as it was. */
+/** Works on a copy, so that a failed run leaves the stored state unchanged. */
 export function createStrategyState(stored: Record<string, unknown>): StrategyState {
   const values = copyPlainData(stored);
 

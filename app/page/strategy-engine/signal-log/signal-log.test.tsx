@@ -13,7 +13,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-describe('the signals of the day', () => {
+describe('the signal log', () => {
   type Log = ReturnType<typeof useSignalLog>;
   const prefix = 'signals_';
   let log: Log;
@@ -37,7 +37,7 @@ describe('the signals of the day', () => {
   beforeEach(() => vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-05T20:00:00Z') }));
   afterEach(() => root.unmount());
 
-  it('outlive the page until the next day, and leave others’ keys alone', () => {
+  it('survives a reload until the next day, and keeps the keys of others', () => {
     localStorage.setItem(`${prefix}2026-03-04`, '[]');
     localStorage.setItem('other_2026-03-04', '1');
     open();
@@ -52,7 +52,7 @@ describe('the signals of the day', () => {
     expect(stored('2026-03-06')).toHaveLength(2);
   });
 
-  it('are the 20 newest, each once', () => {
+  it('keeps the 20 newest signals, without duplicates', () => {
     localStorage.setItem(`${prefix}2026-03-05`, '{"half":');
     open();
     const dedupeKey = 'k';
@@ -71,7 +71,7 @@ describe('the signals of the day', () => {
     expect(stored('2026-03-05')).toEqual([]);
   });
 
-  it('follow a confirmed pattern’s price for five minutes, in its own direction', () => {
+  it('tracks the price of a confirmed signal for five minutes, in its direction', () => {
     open();
     const setup = { side: 'SHORT', sweepPrice: 11, vwapAtSweep: 10.5 } as const;
     act(() => {

@@ -1,4 +1,4 @@
-/** The day's last signals, kept in the browser under a key for each date in Eastern Time. */
+/** The latest signals of the day, stored in the browser under one key per date in Eastern Time. */
 import { etDateOf, etTimeOf } from '../../../shared/market-time';
 import { listStoredKeys, readStored, removeStored, writeStored } from '../../foundation/store';
 
@@ -13,7 +13,7 @@ export type SignalType =
   | 'STRATEGY_SIGNAL'
   | 'COPILOT_ALERT';
 
-/** What the kinds of signals tell beside their symbol and side. Amounts are prices. */
+/** Optional fields of the different signal types. Amounts are prices. */
 export interface SignalDetails {
   entry?: number | null;
   stop?: number | null;
@@ -29,12 +29,12 @@ export interface SignalDetails {
   patternType?: string;
   patternName?: string;
   qualityScore?: number;
-  /** A second signal with the same key isn't logged. */
+  /** Signals with a key that is already in the log are dropped. */
   dedupeKey?: string;
-  /** How far the price has gone for a confirmed signal, and when. */
+  /** Best price of a confirmed signal, and its time. */
   maxPrice?: number;
   maxPriceTime?: string;
-  /** Until then it is followed. Milliseconds since 1970. */
+  /** End of price tracking, in milliseconds since 1970. */
   trackingExpires?: number;
 }
 
@@ -45,7 +45,7 @@ export interface SignalLogEntry extends SignalDetails {
   /** HH:MM:SS, Eastern Time. */
   timeStr: string;
   symbol: string;
-  /** `NEUTRAL` and the like for a signal without direction. */
+  /** A signal without a direction has `NEUTRAL` or similar. */
   side: SignalSide | (string & {});
   type: SignalType;
 }
@@ -66,8 +66,8 @@ export function makeSignal(
   return { id: `${timestamp}-${random}`, timestamp, timeStr, symbol, side, type, ...details };
 }
 
-/** The newest first. */
-export function putFirst(
+/** Adds a signal as the newest, unless it is a duplicate. */
+export function addNewest(
   signals: readonly SignalLogEntry[],
   signal: SignalLogEntry,
 ): readonly SignalLogEntry[] {
@@ -76,27 +76,29 @@ export function putFirst(
   return [signal, ...signals].slice(0, MAX_ENTRIES);
 }
 
-export function isFollowed({ type, trackingExpires = 0 }: SignalLogEntry): boolean {
+export function isTracked({ type, trackingExpires = 0 }: SignalLogEntry): boolean {
   return type === 'CONFIRMED' && trackingExpires > Date.now();
 }
 
-/** Notes how far the price went for the symbol's followed signals. The same list when not farther. */
-export function followPrice(
+/**
+ * Updates the best price of the symbol's tracked signals. Returns the same list if none changed.
+ */
+export function trackPrice(
   signals: readonly SignalLogEntry[],
   symbol: string,
   high: number,
   low: number,
 ): readonly SignalLogEntry[] {
-  let isMoved = false;
-  const followed = signals.map((signal) => {
-    if (signal.symbol !== symbol || !isFollowed(signal)) return signal;
+  let hasChanged = false;
+  const tracked = signals.map((signal) => {
+    if (signal.symbol !== symbol || !isTracked(signal)) return signal;
     const farthest = signal.maxPrice ?? signal.entry ?? 0;
     const price = signal.side === 'SHORT' ? low : high;
     if (signal.side === 'SHORT' ? price >= farthest : price <= farthest) return signal;
-    isMoved = true;
+    hasChanged = true;
     return { ...signal, maxPrice: price, maxPriceTime: etTimeOf(Date.now()) ?? '' };
   });
-  return isMoved ? followed : signals;
+  return hasChanged ? tracked : signals;
 }
 
 export function readSignals(prefix: string): readonly SignalLogEntry[] {
@@ -104,7 +106,7 @@ export function readSignals(prefix: string): readonly SignalLogEntry[] {
   return Array.isArray(stored) ? (stored as SignalLogEntry[]) : [];
 }
 
-/** Uses the current date's key, so that a page left open overnight continues in the new day. */
+/** Uses the current date's key, so that a page left open overnight continues on the new day. */
 export function writeSignals(prefix: string, signals: readonly SignalLogEntry[]): void {
   writeStored(keyOfToday(prefix), signals);
 }

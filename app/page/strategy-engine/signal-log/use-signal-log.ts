@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
 import {
-  followPrice,
-  isFollowed,
+  trackPrice,
+  isTracked,
   makeSignal,
-  putFirst,
+  addNewest,
   readSignals,
   removeOlderSignals,
   writeSignals,
@@ -13,9 +13,9 @@ import {
   type SignalType,
 } from './signal-log';
 
-const FOLLOWED_MS = 300_000;
+const TRACKING_MS = 300_000;
 
-/** A pattern that waits for its confirmation. */
+/** An unconfirmed pattern. */
 export interface SignalSetup {
   side: SignalSide;
   sweepPrice: number;
@@ -27,14 +27,14 @@ type ConfirmedSetup = Pick<
   'stop' | 'tp1' | 'sweepPrice' | 'vwap' | 'patternType' | 'patternName' | 'qualityScore'
 > & { side: SignalSide; entry: number };
 
-/** The day's last signals, newest first. They outlive the page until the next trading day. */
+/** The latest signals, newest first. They survive a reload until the next trading day. */
 export function useSignalLog({ storagePrefix = 'vwap_trap_signals_' } = {}) {
   const [signals, setSignals] = useState(() => readSignals(storagePrefix));
   useEffect(() => removeOlderSignals(storagePrefix), [storagePrefix]);
   useEffect(() => writeSignals(storagePrefix, signals), [storagePrefix, signals]);
 
   const operations = useMemo(() => {
-    /** Answers the signal also when the list has it already. */
+    /** Returns the new signal even if it was dropped as a duplicate. */
     function addSignal(
       symbol: string,
       side: SignalLogEntry['side'],
@@ -42,7 +42,7 @@ export function useSignalLog({ storagePrefix = 'vwap_trap_signals_' } = {}) {
       details?: SignalDetails,
     ): SignalLogEntry {
       const signal = makeSignal(symbol, side, type, details);
-      setSignals((known) => putFirst(known, signal));
+      setSignals((known) => addNewest(known, signal));
       return signal;
     }
     function addSetup(symbol: string, setup: SignalSetup, type: SignalType, reason?: string) {
@@ -56,16 +56,16 @@ export function useSignalLog({ storagePrefix = 'vwap_trap_signals_' } = {}) {
         addSetup(symbol, setup, 'INVALIDATED', reason),
       logExpired: (symbol: string, setup: SignalSetup) =>
         addSetup(symbol, setup, 'EXPIRED', 'Confirmation timeout'),
-      /** From here on `updateMaxPrice` follows the price for five minutes. */
+      /** Starts five minutes of price tracking by `updateMaxPrice`. */
       logConfirmed(symbol: string, { side, ...setup }: ConfirmedSetup): SignalLogEntry {
         return addSignal(symbol, side, 'CONFIRMED', {
           ...setup,
           maxPrice: setup.entry,
-          trackingExpires: Date.now() + FOLLOWED_MS,
+          trackingExpires: Date.now() + TRACKING_MS,
         });
       },
       updateMaxPrice: (symbol: string, high: number, low: number) =>
-        setSignals((known) => followPrice(known, symbol, high, low)),
+        setSignals((known) => trackPrice(known, symbol, high, low)),
       clearSignals: () => setSignals([]),
     };
   }, []);
@@ -76,7 +76,7 @@ export function useSignalLog({ storagePrefix = 'vwap_trap_signals_' } = {}) {
     const count = (type: SignalType) => signals.filter((signal) => signal.type === type).length;
     return {
       getSignalsForSymbol,
-      getActiveTrackingSignals: (symbol: string) => getSignalsForSymbol(symbol).filter(isFollowed),
+      getActiveTrackingSignals: (symbol: string) => getSignalsForSymbol(symbol).filter(isTracked),
       getSignalStats: () => ({
         candidates: count('CANDIDATE'),
         confirmed: count('CONFIRMED'),

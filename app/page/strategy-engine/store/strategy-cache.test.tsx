@@ -17,7 +17,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-describe('the strategies that the page keeps', () => {
+describe('the strategy cache', () => {
   const at = (day: number) => `2026-03-0${day}T15:00:00.000Z`;
 
   function serve(strategies: ClientStrategyDocument[]) {
@@ -25,7 +25,7 @@ describe('the strategies that the page keeps', () => {
     vi.stubGlobal('fetch', vi.fn(reply));
   }
 
-  it('take over what is newer on the server, and tell who listens', async () => {
+  it('merges newer strategies from the server and notifies subscribers', async () => {
     const held = [
       { id: 'a', name: 'mine', updatedAt: at(3) },
       { id: 'b', name: 'old', updatedAt: at(1) },
@@ -61,7 +61,7 @@ describe('the strategies that the page keeps', () => {
     expect(onChange).toHaveBeenCalledTimes(3);
   });
 
-  it('follow an edit of the file that keeps its time and version', async () => {
+  it('takes over a file edit that kept its date and version', async () => {
     const strategy = { id: 'a', updatedAt: at(1), version: 2 };
     const live = { ...strategy, definition: { executionMode: 'live' as const } };
     const manual = { ...strategy, definition: { executionMode: 'manual' as const } };
@@ -71,12 +71,12 @@ describe('the strategies that the page keeps', () => {
     serve([manual]);
     expect(await pullClientStrategies()).toEqual([manual]);
     expect(await pullClientStrategies()).toEqual([manual]);
-    // A strategy that didn't change isn't evaluated anew.
+    // No notification without a change, so that strategies aren't evaluated again.
     expect(onChange).toHaveBeenCalledTimes(1);
     stop();
   });
 
-  it('serve when the server doesn’t answer, and when the browser has no room', async () => {
+  it('works without the server and with full browser storage', async () => {
     localStorage.setItem(strategiesKey, '[{"id":"a"}]');
     vi.stubGlobal('fetch', vi.fn().mockRejectedValue(new Error('offline')));
     expect(await pullClientStrategies()).toEqual([{ id: 'a' }]);

@@ -1,4 +1,4 @@
-/** The server's strategies as the page last saw them, so that it can begin without waiting. */
+/** Caches the server's strategies in the browser, so that the page can start without waiting. */
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import {
   shouldUseIncomingStrategy,
@@ -27,14 +27,15 @@ export const readClientStrategyDocuments: () => ClientStrategyDocument[] = cache
 export const subscribeClientStrategyDocuments = cache.subscribe;
 
 /**
- * Takes over the server's strategies, except those that are older than the page's copies, and returns
- * all. A strategy that was edited in the file itself keeps its time and version. Never rejects.
+ * Merges the server's strategies into the cache, except for those that are older than the cached
+ * copy, and returns all. A strategy that was edited in its file keeps its date and version. Never
+ * rejects.
  */
 export async function pullClientStrategies(): Promise<ClientStrategyDocument[]> {
   let strategies = readClientStrategyDocuments();
   try {
     const incoming = await fetchClientStrategies();
-    // Read anew: another window may have written meanwhile.
+    // Read again: another window may have written in the meantime.
     strategies = readClientStrategyDocuments();
     if (incoming.length === 0) return strategies;
     const merged = new Map(strategies.map((strategy) => [strategy.id, strategy]));

@@ -8,7 +8,7 @@ import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { MarketBar } from '../../../shared/market-bars';
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
 import { I18nProvider } from '../../foundation/i18n';
-import { wholeDefinition } from '../../strategy-engine/make-match';
+import { completeDefinition } from '../../strategy-engine/make-match';
 import { createDesk, DeskContext, type Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
 import { selectSymbol } from '../list/select-symbol';
@@ -167,7 +167,7 @@ it('sends an approved order once, and says when it has failed', async () => {
 });
 
 it('shows an order that a strategy has sent by itself when an exit was refused', async () => {
-  desk.strategies.set({ documents: [strategy({ definition: wholeDefinition })] });
+  desk.strategies.set({ documents: [strategy({ definition: completeDefinition })] });
   setPrice('SPY', 500);
   const warnings = ['The stop-loss order was refused: No stop today.'];
   sendOrder = () => Response.json({ success: true, brokerResponse: { orders: [], warnings } });
@@ -181,7 +181,7 @@ it('shows an order that a strategy has sent by itself when an exit was refused',
 });
 
 it('shows a live order that has failed until the user closes it', async () => {
-  desk.strategies.set({ documents: [strategy({ definition: wholeDefinition })] });
+  desk.strategies.set({ documents: [strategy({ definition: completeDefinition })] });
   setPrice('SPY', 500);
   sendOrder = () => Response.json({ success: false, error: 'Bad gateway' }, { status: 502 });
   show();
@@ -201,8 +201,8 @@ it.each<[string, Partial<BrokerState>]>([
   const entry = { enabled: true, side: 'close', quantityMode: 'position_size' } as const;
   desk.strategies.set({
     documents: [
-      strategy({ definition: wholeDefinition }),
-      strategy({ id: 's2', symbols: ['QQQ'], definition: { ...wholeDefinition, entry } }),
+      strategy({ definition: completeDefinition }),
+      strategy({ id: 's2', symbols: ['QQQ'], definition: { ...completeDefinition, entry } }),
     ],
   });
   setPrice('SPY', 500);

@@ -1,11 +1,10 @@
 type Computed<Source, Fields> = { [Key in keyof Fields]: (source: Source) => Fields[Key] };
 
 /**
- * Prepares fields that are computed when they are first read, each from a source that its object is
- * given. All objects share the functions: one closure for each object would stay in memory, with
- * all that it holds, long after the object is gone.
+ * Defines fields that are computed on first read, from a source that each object gets. All objects
+ * share the functions: a closure per object would keep everything that it references in memory.
  */
-export function fieldsWhenRead<Source, Fields extends object>(compute: Computed<Source, Fields>) {
+export function createLazyFields<Source, Fields extends object>(compute: Computed<Source, Fields>) {
   const hidden = Symbol('source and values');
   type Holder = { [hidden]: { source: Source; values: Partial<Fields> } };
 
