@@ -13,7 +13,7 @@ const noBars: MarketBar[] = [];
 function LiveChart() {
   const desk = useDesk();
   const symbol = useStore(desk.list, (state) => state.selectedSymbol);
-  // One by one: what the user points at must not draw the chart anew.
+  // One selector per value, so that moving the pointer doesn't re-render the chart.
   const bars = useStore(desk.chart, (state) => state.bars);
   const shown = useStore(desk.chart, (state) => state.shown);
   const isLoading = useStore(desk.chart, (state) => state.isLoading);
@@ -54,7 +54,7 @@ function LiveChart() {
   );
 }
 
-/** The selected symbol's chart under its tools, whole in sight also in a low window. */
+/** The selected symbol's chart with its toolbar. Fits into low windows too. */
 export function ChartCard() {
   return (
     <section className="flex h-[min(600px,100cqh-4.5rem)] min-h-96 flex-col overflow-clip rounded-md border border-line bg-card shadow-card">

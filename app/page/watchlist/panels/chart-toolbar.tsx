@@ -92,7 +92,7 @@ function AnalyzeButton() {
   );
 }
 
-/** The compared symbol in the colour of its line, which it lets the user choose. */
+/** The compared symbol in the color of its line, which the user can change. */
 function ComparisonChip({ symbol }: { symbol: string }) {
   const { t } = useI18n();
   const desk = useDesk();

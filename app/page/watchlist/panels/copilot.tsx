@@ -16,7 +16,7 @@ function useCopilotHost() {
   };
 }
 
-/** The chat in the rail. What was sent to it while the rail was collapsed waits in the desk. */
+/** The chat in the rail. Prompts sent while the rail is collapsed wait in the desk. */
 export function RailCopilot() {
   const { panels } = useDesk();
   const prompt = useStore(panels, (state) => state.copilotPrompt);
@@ -32,7 +32,10 @@ export function RailCopilot() {
   );
 }
 
-/** The full-screen chat for portfolio imports. It lives from the first import until the screen closes. */
+/**
+ * The full-screen chat for portfolio imports. Mounted from the first import until the screen
+ * closes.
+ */
 export function ImportCopilot() {
   const host = useCopilotHost();
   const launchKey = useStore(useDesk().panels, (state) => state.portfolioImportKey);

@@ -34,7 +34,7 @@ afterEach(() => {
 
 const card = page.getByRole('region', { name: 'Nimbrel Get Started' });
 
-it('is offered once, seven seconds after the screen has opened', async () => {
+it('isn’t offered before the screen has been open for seven seconds', async () => {
   visit();
   vi.advanceTimersByTime(6_900);
   root.unmount();
@@ -45,7 +45,7 @@ it('is offered once, seven seconds after the screen has opened', async () => {
   expect(sessionStorage.getItem(offerKey)).toBe('1');
 });
 
-it('is a card first, then a dialog, then gone', async () => {
+it('is first a card, then a dialog, and gone once closed', async () => {
   visit();
   vi.advanceTimersByTime(7_000);
   vi.useRealTimers();
@@ -59,7 +59,7 @@ it('is a card first, then a dialog, then gone', async () => {
   expect(card.query()).toBeNull();
 });
 
-it('is never offered where the build knows no film', () => {
+it('is never offered if the build has no video', () => {
   buildSettings.getStartedVideo = undefined;
   visit();
   vi.advanceTimersByTime(8_000);

@@ -5,8 +5,8 @@ import { useI18n } from '../../foundation/i18n';
 import { endFirstVideoOffer, isFirstVideoOffered } from '../../foundation/onboarding';
 import { Button, Dialog, IconButton } from '../../foundation/ui';
 
-/** First the desk, then the film about it. */
-const OFFERED_AFTER_MS = 7_000;
+/** Lets the user see the workspace first. */
+const OFFER_DELAY_MS = 7_000;
 
 function Offer({ onOpen, onDismiss }: { onOpen: () => void; onDismiss: () => void }) {
   const { t } = useI18n();
@@ -55,7 +55,7 @@ function Offer({ onOpen, onDismiss }: { onOpen: () => void; onDismiss: () => voi
   );
 }
 
-/** Offers a film about the workspace, once after the first setup. */
+/** Offers a video about the workspace, once after the first setup. */
 export function GetStartedVideo() {
   const { t } = useI18n();
   const video = buildSettings.getStartedVideo;
@@ -66,7 +66,7 @@ export function GetStartedVideo() {
     const timer = setTimeout(() => {
       endFirstVideoOffer();
       setShown('offer');
-    }, OFFERED_AFTER_MS);
+    }, OFFER_DELAY_MS);
     return () => clearTimeout(timer);
   }, [video]);
 

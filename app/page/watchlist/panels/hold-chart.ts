@@ -1,7 +1,7 @@
 /**
- * Keeps the chart where it is in the window while something opens by itself above it, such as a
- * finished briefing or a broker's notice: the column scrolls along. What the user opens may push it.
- * Returns the cleanup.
+ * Keeps the chart in place when something opens by itself above it, such as a finished briefing or
+ * a broker's notice, by scrolling the column along. What the user opens may push the chart down.
+ * Returns the cleanup function.
  */
 export function holdChart(column: HTMLElement, above: HTMLElement[], chart: HTMLElement) {
   let chartTop = chart.offsetTop;
@@ -12,12 +12,12 @@ export function holdChart(column: HTMLElement, above: HTMLElement[], chart: HTML
     chartTop += growth;
     if (growth <= 0) return;
     if (scrollAtPress !== null) column.scrollTop = scrollAtPress;
-    // The browser's own scroll anchoring does the rest, but never at the very top.
+    // Elsewhere the browser's own scroll anchoring does this, but not at the very top.
     else if (column.scrollTop === 0) column.scrollTop = growth;
   }
   function onClick() {
     scrollAtPress = column.scrollTop;
-    // After the frame that shows what was opened.
+    // Reset after the frame that shows what was opened.
     requestAnimationFrame(() => setTimeout(() => (scrollAtPress = null)));
   }
 

@@ -46,7 +46,7 @@ export function MainColumn() {
       <div ref={briefing} className="[overflow-anchor:none]">
         <DailyBrief />
       </div>
-      {/* In sight wherever the column is scrolled to. */}
+      {/* Stays visible while the column scrolls. */}
       <div
         ref={notices}
         className="sticky top-0 z-20 flex flex-col gap-3 rounded-md bg-page [overflow-anchor:none] empty:hidden"

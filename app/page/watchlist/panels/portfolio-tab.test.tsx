@@ -10,7 +10,7 @@ import { addSymbol, changeItem } from '../list/list-changes';
 import { selectSymbol } from '../list/select-symbol';
 import { PortfolioTab } from './portfolio-tab';
 
-it('values a position at the prices of its row, however the broker spells the symbol', async () => {
+it('values a position at its row’s price, even if the broker spells the symbol differently', async () => {
   const desk = createDesk();
   const held = { symbol: 'BRK.B', position: 100, averageCost: 490, marketPrice: 500 };
   const account = normalizePositionsResponse({ success: true, positions: [held] } as never);

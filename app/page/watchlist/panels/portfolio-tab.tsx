@@ -25,7 +25,7 @@ export function PortfolioTab() {
   const broker = useStore(desk.broker, (state) => state);
   const prices = usePositionPrices(desk);
   const selectedSymbol = useStore(desk.list, (state) => state.selectedSymbol);
-  /** The same ones always, so that the positions are drawn anew for what is new in them. */
+  /** Stable callbacks, so that only changed positions re-render. */
   const actions = useMemo(
     () => ({
       onSelectSymbol: (symbol: string) => selectSymbol(desk, toListedSymbol(desk, symbol)),
@@ -34,15 +34,15 @@ export function PortfolioTab() {
     }),
     [desk],
   );
-  const { account: told, trades } = broker;
+  const { account: loadedAccount, trades } = broker;
   const snapshot = useMemo(() => {
-    if (!told || !trades) return told;
-    const positions = told.positions.map((position) => ({
+    if (!loadedAccount || !trades) return loadedAccount;
+    const positions = loadedAccount.positions.map((position) => ({
       ...position,
       openTime: findOpenTime(position, trades.executions),
     }));
-    return { ...told, positions };
-  }, [told, trades]);
+    return { ...loadedAccount, positions };
+  }, [loadedAccount, trades]);
   const account = {
     externalSnapshot: snapshot,
     externalSnapshotLoading: broker.isAccountLoading,

@@ -8,7 +8,7 @@ import { useSelectedQuote } from '../chart-data/selected-quote';
 import { useDesk } from '../desk/desk';
 import { RailCopilot } from './copilot';
 import { Snapshot } from './snapshot';
-import { foldRail } from './workspace-actions';
+import { setRailCollapsed } from './workspace-actions';
 
 function Ticket({ symbol, isShown }: { symbol: string; isShown: boolean }) {
   const desk = useDesk();
@@ -38,7 +38,7 @@ function Ticket({ symbol, isShown }: { symbol: string; isShown: boolean }) {
   );
 }
 
-/** What belongs to the selected symbol: the copilot, the snapshot, the order ticket. */
+/** The panels of the selected symbol: copilot, snapshot and order ticket. */
 export function Rail({ symbol }: { symbol: string }) {
   const { t } = useI18n();
   const desk = useDesk();
@@ -49,7 +49,10 @@ export function Rail({ symbol }: { symbol: string }) {
   if (isCollapsed) {
     return (
       <div className="flex w-12 shrink-0 flex-col items-center gap-3 border-s border-line bg-card py-1">
-        <IconButton label={t('watchlist.rail.expand')} onClick={() => foldRail(desk, false)}>
+        <IconButton
+          label={t('watchlist.rail.expand')}
+          onClick={() => setRailCollapsed(desk, false)}
+        >
           <PanelRightOpen size={16} />
         </IconButton>
         <Sparkles size={16} aria-hidden className="text-violet" />
@@ -62,7 +65,10 @@ export function Rail({ symbol }: { symbol: string }) {
       selected={tab}
       onSelect={(railTab) => panels.set({ railTab })}
       actions={
-        <IconButton label={t('watchlist.rail.collapse')} onClick={() => foldRail(desk, true)}>
+        <IconButton
+          label={t('watchlist.rail.collapse')}
+          onClick={() => setRailCollapsed(desk, true)}
+        >
           <PanelRightClose size={16} />
         </IconButton>
       }

@@ -6,7 +6,7 @@ import { toChartAnnotations } from '../chart-data/ai-annotations';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import { buildCopilotContext } from '../copilot-context/build-copilot-context';
 import { useDesk } from '../desk/desk';
-import { askAnalysisFollowUp, closeStockAnalysis, followStockAnalysis } from './stock-analysis';
+import { askAnalysisFollowUp, closeStockAnalysis, runAnalysisAction } from './stock-analysis';
 
 function OpenAnalysis({ symbol }: { symbol: string }) {
   const { t } = useI18n();
@@ -25,7 +25,7 @@ function OpenAnalysis({ symbol }: { symbol: string }) {
         desk.chart.set({ annotations: toChartAnnotations(analysis) })
       }
       onClearAnnotations={() => desk.chart.set({ annotations: [] })}
-      onAction={(action, analysis) => followStockAnalysis(desk, action, analysis, t)}
+      onAction={(action, analysis) => runAnalysisAction(desk, action, analysis, t)}
       onAskFollowUp={(question, analysis) => askAnalysisFollowUp(desk, question, analysis, t)}
     />
   );

@@ -1,4 +1,7 @@
-/** The way into an AI analysis of the selected symbol, and from its result into the workspace. */
+/**
+ * Launches an AI analysis of the selected symbol, and carries out the actions that its result
+ * offers.
+ */
 import type { StockAnalysis } from '../../../shared/stock-analysis';
 import { normalizeSymbol } from '../../../shared/symbols';
 import type { StockAnalysisAction } from '../../ai-panels';
@@ -12,10 +15,10 @@ import type { Desk } from '../desk/desk';
 import { addSymbol } from '../list/list-changes';
 import { askCopilot, startStrategyIntro, suggestOrder } from './workspace-actions';
 
-/** As a share of the price, which moves a little while the user reads the analysis. */
+/** As a fraction of the price, which moves a little while the user reads the analysis. */
 const MIN_BREAKOUT = 0.001;
 
-/** The analysis begins at once, and shows itself when there is something to see. */
+/** Starts the analysis at once; its dialog appears when there is something to show. */
 export function launchStockAnalysis({ panels }: Desk, t: Translate): void {
   const statusText = t('stockAnalysis.launch.starting');
   panels.set({
@@ -31,7 +34,7 @@ export function closeStockAnalysis({ panels }: Desk): void {
 const writePrice = (price: number | null) =>
   price === null ? absentFigure : formatAnalysisPrice(price);
 
-function askForAlert({ symbol, tradeIdea }: StockAnalysis, t: Translate): string {
+function alertPrompt({ symbol, tradeIdea }: StockAnalysis, t: Translate): string {
   const { trigger, entry, stop, target } = tradeIdea;
   return t('stockAnalysis.copilot.alertPrompt', {
     symbol,
@@ -42,7 +45,7 @@ function askForAlert({ symbol, tradeIdea }: StockAnalysis, t: Translate): string
   });
 }
 
-function askForExplanation(analysis: StockAnalysis, t: Translate): string {
+function explanationPrompt(analysis: StockAnalysis, t: Translate): string {
   const { symbol, bias, headline, momentum } = analysis;
   return t('stockAnalysis.copilot.explainPrompt', {
     symbol,
@@ -52,7 +55,7 @@ function askForExplanation(analysis: StockAnalysis, t: Translate): string {
   });
 }
 
-/** Turns the trade idea into the ticket's order. The ticket takes exits as percentages. */
+/** Converts the trade idea to an order for the ticket, which takes exits as percentages. */
 function toOrderPrefill(desk: Desk, analysis: StockAnalysis, t: Translate): OrderPrefill {
   const { side, entry, stop, target } = analysis.tradeIdea;
   const { lastPrice } = getSelectedQuote(desk);
@@ -60,7 +63,7 @@ function toOrderPrefill(desk: Desk, analysis: StockAnalysis, t: Translate): Orde
   const profitDirection = side === 'short' ? -1 : 1;
   const percentTo = (level: number | null, direction: number) =>
     level !== null && price ? ((direction * (level - price)) / price) * 100 : null;
-  // A limit order beyond the market would fill at once, before the price gets that far.
+  // A limit order beyond the market would fill at once, without waiting for the breakout.
   const isBreakout =
     price !== null &&
     lastPrice !== null &&
@@ -88,8 +91,8 @@ export function askAnalysisFollowUp(
   closeStockAnalysis(desk);
 }
 
-/** Only a symbol that is put on the list leaves the analysis open. */
-export function followStockAnalysis(
+/** Carries out an action of the analysis. All but adding the symbol to the watchlist close it. */
+export function runAnalysisAction(
   desk: Desk,
   action: StockAnalysisAction,
   analysis: StockAnalysis,
@@ -101,7 +104,7 @@ export function followStockAnalysis(
   }
   if (action === 'build_strategy') startStrategyIntro(desk);
   else if (action === 'prepare_trade') suggestOrder(desk, toOrderPrefill(desk, analysis, t));
-  else if (action === 'add_alert') askCopilot(desk, askForAlert(analysis, t));
-  else askCopilot(desk, askForExplanation(analysis, t));
+  else if (action === 'add_alert') askCopilot(desk, alertPrompt(analysis, t));
+  else askCopilot(desk, explanationPrompt(analysis, t));
   closeStockAnalysis(desk);
 }

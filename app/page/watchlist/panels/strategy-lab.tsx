@@ -15,7 +15,7 @@ export function StrategyMonitor() {
   );
 }
 
-/** The toasts, and the window, which is loaded when it first opens. */
+/** The signal toasts, and the window, which loads when it first opens. */
 export function StrategyLab() {
   const desk = useDesk();
   const symbol = useStore(desk.list, (state) => state.selectedSymbol);
@@ -29,7 +29,7 @@ export function StrategyLab() {
   return (
     <>
       <StrategySignalToasts
-        // In their corner, other signals would cover the ticket's submit button.
+        // Moved beside the ticket, whose submit button they would cover.
         className={symbol && isTicketShown ? 'mr-(--rail-width)' : undefined}
         onApprove={(prefill) => suggestOrder(desk, prefill)}
       />

@@ -8,12 +8,12 @@ import { useDesk } from '../desk/desk';
 import { addSymbol } from '../list/list-changes';
 import { WatchlistRow } from './watchlist-row';
 
-/** What is typed or pasted may name several: "AAPL, MSFT". */
+/** Parses one or several symbols, such as "AAPL, MSFT". */
 function readSymbols(text: string) {
   const words = text.split(/[\s,;]+/);
   return {
     symbols: normalizeSymbolList(words.map((word) => normalizeSymbol(word))),
-    // A single sign may be the beginning of "$AAPL".
+    // A single character may be the start of "$AAPL".
     refused: words.filter((word) => word.length > 1 && !normalizeSymbol(word)),
   };
 }
@@ -65,7 +65,7 @@ function AddSymbol() {
   );
 }
 
-/** The arrow keys go from row to row: by Tab only one is reached, however long the list. */
+/** Moves between rows with the arrow keys. Tab reaches only one row, however long the list. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const row = (event.target as Element).closest('li');
   const next = { ArrowDown: row?.nextElementSibling, ArrowUp: row?.previousElementSibling }[
@@ -76,14 +76,14 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   next.querySelector('button')?.focus();
 }
 
-/** The watched symbols by name, each row live. */
+/** The watched symbols in alphabetical order. */
 export function WatchList() {
   const { t } = useI18n();
   const desk = useDesk();
   const symbols = useStore(desk.list, (state) => state.symbols);
   const selectedSymbol = useStore(desk.list, (state) => state.selectedSymbol);
   const sorted = symbols.toSorted((first, second) => first.localeCompare(second));
-  // What is selected may be a position that isn't watched.
+  // The selected symbol may be that of a position, without a row here.
   const tabStop = sorted.find((symbol) => symbol === selectedSymbol) ?? sorted[0];
   return (
     <div className="flex h-full flex-col">

@@ -1,5 +1,5 @@
 /**
- * Where each panel of the home screen stands, and the file that holds its place:
+ * The layout of the home screen, and the file for each part:
  *
  *   left, 20rem wide    left-column.tsx    the list (watch-list.tsx), or the account with its
  *                                          positions and orders (portfolio-tab.tsx)

@@ -11,16 +11,16 @@ import { selectSymbol } from '../list/select-symbol';
 import { getQuoteDisplay } from '../quotes/quote-display';
 import type { LiveStatus, WatchlistItem } from '../types';
 
-const dotColours: Record<LiveStatus, string> = {
+const dotColors: Record<LiveStatus, string> = {
   streaming: 'bg-accent',
   connecting: 'bg-warn',
   error: 'bg-loss',
   idle: 'bg-track',
 };
 
-/** By the sign that is written, so that a move too small to be seen has no colour. */
-const colourOf = (written: string) =>
-  ({ '-': 'text-loss', '+': 'text-gain' })[written.charAt(0)] ?? 'text-muted';
+/** Colors by the formatted sign, so that a change that rounds to zero stays neutral. */
+const colorOf = (formatted: string) =>
+  ({ '-': 'text-loss', '+': 'text-gain' })[formatted.charAt(0)] ?? 'text-muted';
 
 const withPercent = (change: number, percent: number, price: number) =>
   `${formatPriceMove(change, price)} (${formatSignedPercent(percent)})`;
@@ -32,25 +32,25 @@ interface DayChangeProps {
 }
 
 function DayChange({ change, percent, price }: DayChangeProps) {
-  const written = withPercent(change, percent, price);
-  const Trend = written.startsWith('-') ? TrendingDown : TrendingUp;
+  const formatted = withPercent(change, percent, price);
+  const Trend = formatted.startsWith('-') ? TrendingDown : TrendingUp;
   return (
-    <span className={classNames('figure flex items-center gap-1 text-xs', colourOf(written))}>
+    <span className={classNames('figure flex items-center gap-1 text-xs', colorOf(formatted))}>
       <Trend size={12} aria-hidden />
-      {written}
+      {formatted}
     </span>
   );
 }
 
-/** Under the symbol: what happens outside of the regular session, else the last move. */
-function Beside({ item }: { item: WatchlistItem }) {
+/** Shown below the symbol: the extended-hours quote, or else the last price move. */
+function SecondaryQuote({ item }: { item: WatchlistItem }) {
   const { showExtendedQuote, ...quote } = getQuoteDisplay(item);
   const { secondaryPrice: price, secondaryChange: change } = quote;
   const percent = quote.secondaryChangePercent;
   if (!showExtendedQuote) {
     if (item.lastPriceDelta === null) return null;
     const move = formatPriceMove(item.lastPriceDelta, item.lastPrice ?? 1);
-    return <span className={classNames('figure text-xs', colourOf(move))}>{move}</span>;
+    return <span className={classNames('figure text-xs', colorOf(move))}>{move}</span>;
   }
   return (
     <>
@@ -61,7 +61,7 @@ function Beside({ item }: { item: WatchlistItem }) {
         <span
           className={classNames(
             'figure flex items-center gap-1 text-xs',
-            colourOf(formatSignedPercent(percent)),
+            colorOf(formatSignedPercent(percent)),
           )}
         >
           <Moon size={11} aria-hidden />
@@ -74,20 +74,20 @@ function Beside({ item }: { item: WatchlistItem }) {
   );
 }
 
-/** Whoever removes a row by keyboard goes on from the next one. */
-function focusNeighbour(button: Element): void {
+/** Keeps the keyboard focus in the list when a row is removed. */
+function focusNeighbor(button: Element): void {
   const row = button.closest('li');
-  const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
-  neighbour?.querySelector('button')?.focus();
+  const neighbor = row?.nextElementSibling ?? row?.previousElementSibling;
+  neighbor?.querySelector('button')?.focus();
 }
 
 interface WatchlistRowProps {
   symbol: string;
-  /** Whether Tab stops here. */
+  /** Whether Tab reaches this row. */
   isTabStop: boolean;
 }
 
-/** Follows its own symbol alone, so that a price paints one row. */
+/** Subscribes to its own symbol only, so that a price re-renders one row. */
 export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: WatchlistRowProps) {
   const { t } = useI18n();
   const desk = useDesk();
@@ -115,7 +115,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
           <span className="figure truncate font-semibold">{symbol}</span>
           <span
             aria-hidden
-            className={classNames('size-1.5 shrink-0 rounded-full', dotColours[item.status])}
+            className={classNames('size-1.5 shrink-0 rounded-full', dotColors[item.status])}
           />
         </span>
         <span className="figure text-right text-lg leading-5 font-medium">
@@ -130,9 +130,9 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
             />
           )}
         </span>
-        {/* Of six-digit prices it shows the price alone. */}
+        {/* With a six-digit price, only the price fits. */}
         <span className="col-start-1 row-start-2 flex h-4 flex-wrap gap-x-1.5 overflow-hidden">
-          <Beside item={item} />
+          <SecondaryQuote item={item} />
         </span>
       </button>
       <IconButton
@@ -140,7 +140,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
         tabIndex={tabIndex}
         label={t('watchlist.removeSymbol', { symbol })}
         onClick={({ currentTarget }) => {
-          focusNeighbour(currentTarget);
+          focusNeighbor(currentTarget);
           removeSymbol(desk, symbol);
         }}
         className="absolute top-0.5 right-29 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"

@@ -1,4 +1,4 @@
-/** What panels of the home screen do to one another. */
+/** Actions by which panels of the home screen open one another and pass data along. */
 import type { OrderEditRequest, OrderPrefill } from '../../trading';
 import { loadAccount } from '../broker/account';
 import { loadDailyTrades } from '../broker/daily-trades';
@@ -7,19 +7,19 @@ import type { PanelsState } from '../desk/states';
 import { selectSymbol } from '../list/select-symbol';
 import { saveRailCollapsed } from '../list/stored-watchlist';
 
-/** The rail comes up again as the user left it. */
-export function foldRail({ panels }: Desk, isRailCollapsed: boolean): void {
+/** Saved for the next visit. */
+export function setRailCollapsed({ panels }: Desk, isRailCollapsed: boolean): void {
   panels.set({ isRailCollapsed });
   saveRailCollapsed(isRailCollapsed);
 }
 
-/** Brings a panel beside the chart into view. */
+/** Expands the rail and selects a tab. */
 export function openRail(desk: Desk, railTab: PanelsState['railTab']): void {
   desk.panels.set({ railTab });
-  foldRail(desk, false);
+  setRailCollapsed(desk, false);
 }
 
-/** Puts the words into the copilot's input. The user sends them. */
+/** Puts a prompt into the copilot's input. The user sends it. */
 export function askCopilot(desk: Desk, text: string): void {
   desk.panels.set(({ copilotPrompt }) => ({
     copilotPrompt: { text, key: (copilotPrompt?.key ?? 0) + 1 },
@@ -27,32 +27,32 @@ export function askCopilot(desk: Desk, text: string): void {
   openRail(desk, 'copilot');
 }
 
-/** Lets the copilot begin with a new strategy. */
+/** Makes the copilot start on a new strategy. */
 export function startStrategyIntro(desk: Desk): void {
   desk.panels.set(({ strategyIntroKey }) => ({ strategyIntroKey: strategyIntroKey + 1 }));
   openRail(desk, 'copilot');
 }
 
-/** Lets the copilot take over a portfolio into the demo account. */
+/** Makes the copilot import a portfolio into the simulation account. */
 export function importPortfolio(desk: Desk): void {
   desk.panels.set(({ portfolioImportKey }) => ({ portfolioImportKey: portfolioImportKey + 1 }));
   openRail(desk, 'copilot');
 }
 
-/** Shows the account as it is now. */
+/** Opens the portfolio tab and reloads the account. */
 export function openPortfolio(desk: Desk): void {
   desk.panels.set({ leftTab: 'portfolio' });
   void loadAccount(desk, { forceRefresh: true });
   void loadDailyTrades(desk, { forceRefresh: true });
 }
 
-/** Hands a working order to the ticket, to be changed there. */
+/** Opens a working order in the ticket, to change it there. */
 export function editOrder(desk: Desk, orderToEdit: OrderEditRequest): void {
   desk.panels.set({ orderToEdit });
   openRail(desk, 'orders');
 }
 
-/** Hands a new order to the ticket. The user sends it. */
+/** Fills the ticket with a new order. The user sends it. */
 export function suggestOrder(desk: Desk, orderPrefill: OrderPrefill): void {
   selectSymbol(desk, orderPrefill.symbol);
   desk.panels.set({ orderPrefill });

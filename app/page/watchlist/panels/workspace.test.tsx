@@ -9,7 +9,7 @@ import { createTranslate } from '../../foundation/i18n/translate';
 import { createDesk, DeskContext, type Desk } from '../desk/desk';
 import { addSymbol, changeItem } from '../list/list-changes';
 import { useStoredWatchlist } from '../list/use-stored-watchlist';
-import { followStockAnalysis } from './stock-analysis';
+import { runAnalysisAction } from './stock-analysis';
 import { Rail } from './rail';
 import { WatchList } from './watch-list';
 import { askCopilot, suggestOrder } from './workspace-actions';
@@ -50,8 +50,8 @@ const readStored = () =>
     ({ symbol }) => symbol,
   );
 
-describe('the list', () => {
-  it('takes a symbol once, in any writing, and keeps what is typed of one that is there', async () => {
+describe('the watchlist', () => {
+  it('adds symbols once, in any spelling, and keeps the text of one already listed', async () => {
     const field = page.getByRole('textbox', { name: 'Add symbol...' });
     await userEvent.type(field, ' amd{Enter}');
     await expect.element(row('AMD')).toBeVisible();
@@ -64,7 +64,7 @@ describe('the list', () => {
     expect(readStored()).toEqual(['QQQ', 'SPY', 'NVDA', 'AMD', 'BRK.B', 'MSFT']);
   });
 
-  it('is used by keyboard, and removes without selecting', async () => {
+  it('works by keyboard, and removes a row without selecting another', async () => {
     expect(row('SPY').element().getAttribute('aria-pressed')).toBe('true');
     await page.getByRole('textbox').click();
     await userEvent.keyboard('{Tab}{ArrowUp} ');
@@ -75,11 +75,11 @@ describe('the list', () => {
     expect(desk.list.get()).toMatchObject({ symbols: ['QQQ', 'SPY'], selectedSymbol: 'QQQ' });
     await page.getByRole('button', { name: 'Remove QQQ' }).click({ force: true });
     expect(desk.list.get().selectedSymbol).toBeNull();
-    // The next visit begins with the first row.
+    // The next visit starts with the first row.
     expect(createDesk().list.get().selectedSymbol).toBe('SPY');
   });
 
-  it('shows the day beside the last move, a missing price as a dash', () => {
+  it('shows the day’s change and the last move, and a missing price as a dash', () => {
     const show = (lastPrice: number | null, change: number | null, changePercent: number | null) =>
       flushSync(() =>
         changeItem(desk.list, 'SPY', (item) => ({
@@ -98,22 +98,22 @@ describe('the list', () => {
     expect(read()).toBe('SPY$0.1350-0.0027 (-2.00%)+0.2500');
   });
 
-  it('follows other screens and windows', async () => {
-    const tell = (symbol: string) =>
+  it('adds and selects a symbol from another screen', async () => {
+    const notify = (symbol: string) =>
       flushSync(() =>
         window.dispatchEvent(
           new CustomEvent('trading-watchlist-updated', { detail: { symbol, source: 'test' } }),
         ),
       );
-    tell(' tsla ');
-    tell('!');
+    notify(' tsla ');
+    notify('!');
     expect(desk.list.get()).toMatchObject({
       symbols: ['QQQ', 'SPY', 'NVDA', 'TSLA'],
       selectedSymbol: 'TSLA',
     });
   });
 
-  it('merges with what another window adds and removes, and answers only what was lost', async () => {
+  it('merges in other windows’ changes, and saves again only what they overwrote', async () => {
     const frame = document.body.appendChild(document.createElement('iframe'));
     const otherWindow = frame.contentWindow!.localStorage;
     const read = () => JSON.parse(otherWindow.trading_watchlist as string) as { symbol?: string }[];
@@ -134,7 +134,7 @@ describe('the list', () => {
     expect(desk.list.get().items.get('QQQ')).toMatchObject({ lastPrice: 5 });
     expect(otherWindow.trading_watchlist).toBe(stored);
 
-    // It wrote before it knew of AMD, and of its own list nothing else has changed.
+    // The other window adds TSLA to the list that it read before all these changes.
     store([...before, { symbol: 'TSLA', changedAt }]);
     const merged = ['AMD', 'IBM', 'NVDA', 'QQQ', 'TSLA'];
     await expect.poll(symbols).toEqual(merged);
@@ -169,7 +169,7 @@ describe('panels', () => {
     await expect.element(page.getByLabelText('Quantity')).toHaveValue(30);
   });
 
-  it('bring what they hand over into sight', () => {
+  it('open the tab that receives a prompt or an order', () => {
     desk.panels.set({ isRailCollapsed: true });
     askCopilot(desk, 'Why?');
     const { copilotPrompt } = desk.panels.get();
@@ -188,7 +188,7 @@ describe('panels', () => {
   it.each([
     ['at the market', 99.95, { side: 'long', ...idea }, { side: 'buy', ...order }],
     [
-      'that waits for a breakout',
+      'for a breakout',
       99,
       { side: 'long', ...idea },
       { side: 'buy', ...order, orderType: 'stop', stopPrice: 100 },
@@ -205,10 +205,10 @@ describe('panels', () => {
       { side: 'long', entry: null, stop: 49, target: null },
       { side: 'buy', limitPrice: 50, takeProfitPercent: null, stopLossPercent: 2 },
     ],
-  ])('hand a trade idea %s to the ticket', (_name, lastPrice, tradeIdea, expected) => {
+  ])('pass a trade idea %s to the ticket', (_name, lastPrice, tradeIdea, expected) => {
     flushSync(() => changeItem(desk.list, 'SPY', (item) => ({ ...item, lastPrice })));
     const analysis = { symbol: 'SPY', tradeIdea } as StockAnalysis;
-    flushSync(() => followStockAnalysis(desk, 'prepare_trade', analysis, createTranslate('en')));
+    flushSync(() => runAnalysisAction(desk, 'prepare_trade', analysis, createTranslate('en')));
     expect(desk.panels.get().orderPrefill).toMatchObject({ symbol: 'SPY', ...expected });
   });
 
@@ -246,9 +246,9 @@ describe('panels', () => {
       { railTab: 'copilot', isAnalysisOpen: false },
       'Explain the analysis you just produced for TSLA: bias Long, headline "Calm". Dig deeper into why momentum looks like strong and what could invalidate the trade idea.',
     ],
-  ])('follow an analysis: %s', (action, panels, prompt) => {
+  ])('carry out the analysis action %s', (action, panels, prompt) => {
     desk.panels.set({ isAnalysisOpen: true });
-    flushSync(() => followStockAnalysis(desk, action, analysis, createTranslate('en')));
+    flushSync(() => runAnalysisAction(desk, action, analysis, createTranslate('en')));
     expect(desk.panels.get()).toMatchObject(panels);
     expect(desk.panels.get().copilotPrompt?.text).toBe(prompt);
     expect(desk.list.get().symbols.includes('TSLA')).toBe(action === 'add_to_watchlist');
