@@ -1,48 +1,51 @@
-/** The settings of the analyses, read at each use: the user may change them while the app runs. */
+/**
+ * Settings of the symbol analyses. They are read at each use, since the user may change them
+ * anytime.
+ */
 import { isPositive, readEnvNumber } from '../platform/environment';
 import { resolveConfiguredDataPath } from '../python-runtime';
 import type { AiProviderId } from '../shared/ai-providers';
 import type { DirectionContextMode, DirectionProvider } from '../shared/direction-predictions';
 
-/** The first of the variables that says anything; empty when none does. */
+/** Returns the first non-empty variable, or an empty string. */
 function readFirst(...names: string[]): string {
   return names.map((name) => process.env[name]?.trim()).find(Boolean) ?? '';
 }
 
-/** A setting that is no number above 0 leaves the fallback. */
-function readAmount(fallback: number, ...names: string[]): number {
+/** Returns the fallback unless the setting is a positive number. */
+function readPositive(fallback: number, ...names: string[]): number {
   return readEnvNumber(readFirst(...names), fallback, isPositive);
 }
 
 const efforts = ['low', 'medium', 'high'];
 const claudeEfforts = [...efforts, 'xhigh', 'max'];
 
-/** Empty when nothing is set. */
+/** Returns the fallback for an unknown effort, and an empty string if no variable is set. */
 function readEffort(known: readonly string[], fallback: string, ...names: string[]): string {
   const effort = readFirst(...names).toLowerCase();
   return !effort || known.includes(effort) ? effort : fallback;
 }
 
-const STANDARD_CLAUDE_MODEL = 'claude-sonnet-4-6';
+const DEFAULT_CLAUDE_MODEL = 'claude-sonnet-4-6';
 const getCodexModel = () => readFirst('AI_OVERVIEW_CODEX_MODEL');
 
 export interface OverviewSettings {
-  /** Empty for the tool's own choice, like the effort. */
+  /** Empty for the tool's default. The same applies to the effort. */
   model: string;
   reasoningEffort: string;
   timeoutMs: number;
 }
 
-/** What answers are written with that the app shows as text. */
+/** Settings for answers that the app shows as text. */
 export function readOverviewSettings(provider: AiProviderId): OverviewSettings {
   if (provider === 'claude') {
     return {
-      model: readFirst('AI_RESEARCH_BRIEFING_CLAUDE_MODEL') || STANDARD_CLAUDE_MODEL,
+      model: readFirst('AI_RESEARCH_BRIEFING_CLAUDE_MODEL') || DEFAULT_CLAUDE_MODEL,
       reasoningEffort: '',
-      timeoutMs: readAmount(240_000, 'AI_RESEARCH_BRIEFING_TIMEOUT_MS'),
+      timeoutMs: readPositive(240_000, 'AI_RESEARCH_BRIEFING_TIMEOUT_MS'),
     };
   }
-  const timeoutMs = readAmount(90_000, 'AI_OVERVIEW_TIMEOUT_MS');
+  const timeoutMs = readPositive(90_000, 'AI_OVERVIEW_TIMEOUT_MS');
   if (provider === 'gemini') {
     const model = readFirst('AI_OVERVIEW_GEMINI_MODEL') || 'gemini-3.1-pro';
     return { model, reasoningEffort: '', timeoutMs };
@@ -51,20 +54,22 @@ export function readOverviewSettings(provider: AiProviderId): OverviewSettings {
   return { model: getCodexModel(), reasoningEffort, timeoutMs };
 }
 
-/** In characters. */
-export const getCustomTextLimit = () => readAmount(1200, 'AI_OVERVIEW_CUSTOM_TEXT_MAX_CHARS');
+/** Max characters of the user's custom text. */
+export const getCustomTextLimit = () => readPositive(1200, 'AI_OVERVIEW_CUSTOM_TEXT_MAX_CHARS');
 
 export function getTradeAssistantPromptSetting(mode: 'initial' | 'follow_up'): string {
   return readFirst(`AI_TRADE_ASSISTANT_${mode.toUpperCase()}_PROMPT_FILE`);
 }
 
-/** Which model predicts directions. The settings go before the user's choice for the whole app. */
+/**
+ * The model for direction predictions. It takes precedence over the user's selection for the app.
+ */
 export function readDirectionModels(provider: DirectionProvider) {
   return provider === 'codex'
     ? {
         model: readFirst('AI_DIRECTION_OPENAI_MODEL'),
         reasoningEffort: readEffort(efforts, 'medium', 'AI_DIRECTION_REASONING_EFFORT'),
-        standardModel: getCodexModel(),
+        defaultModel: getCodexModel(),
       }
     : {
         model: readFirst('AI_DIRECTION_CLAUDE_MODEL'),
@@ -74,9 +79,9 @@ export function readDirectionModels(provider: DirectionProvider) {
           'AI_DIRECTION_CLAUDE_EFFORT',
           'AI_DIRECTION_REASONING_EFFORT',
         ),
-        standardModel:
+        defaultModel:
           readFirst('AI_DIRECTION_CLAUDE_STANDARD_MODEL', 'AI_STRATEGY_AUTHOR_CLAUDE_MODEL') ||
-          STANDARD_CLAUDE_MODEL,
+          DEFAULT_CLAUDE_MODEL,
       };
 }
 
@@ -87,14 +92,14 @@ export function readDirectionSettings() {
   const contextMode: DirectionContextMode = mode === 'edge_signal_pack' ? mode : 'bars_only_ohlcv';
   return {
     contextMode,
-    customTextLimit: readAmount(
+    customTextLimit: readPositive(
       1200,
       'AI_DIRECTION_CUSTOM_TEXT_MAX_CHARS',
       'AI_OVERVIEW_CUSTOM_TEXT_MAX_CHARS',
     ),
-    timeoutMs: readAmount(90_000, 'AI_DIRECTION_TIMEOUT_MS', 'AI_OVERVIEW_TIMEOUT_MS'),
-    /** How far from now the newest price may lie, either way. */
-    staleAfterMs: readAmount(300_000, 'AI_DIRECTION_STALE_DATA_MS'),
+    timeoutMs: readPositive(90_000, 'AI_DIRECTION_TIMEOUT_MS', 'AI_OVERVIEW_TIMEOUT_MS'),
+    /** Max difference between now and the time of the latest price, in either direction. */
+    staleAfterMs: readPositive(300_000, 'AI_DIRECTION_STALE_DATA_MS'),
     withRegimePlan: readFirst('AI_DIRECTION_INCLUDE_REGIME_PLAN').toLowerCase() === 'true',
     promptFile: readFirst('AI_DIRECTION_PREDICTION_PROMPT_FILE'),
     lastPromptFile: resolveConfiguredDataPath(
@@ -104,7 +109,7 @@ export function readDirectionSettings() {
   };
 }
 
-/** Which model researches news; empty for the one that predicts directions. */
+/** The model for news research. Empty to use the one for direction predictions. */
 export function readNewsModel(provider: DirectionProvider) {
   return provider === 'codex'
     ? {
@@ -117,5 +122,5 @@ export function readNewsModel(provider: DirectionProvider) {
       };
 }
 
-/** How long found news are taken as they are, in ms. */
-export const getNewsLifetimeMs = () => readAmount(12 * 3_600_000, 'AI_NEWS_CACHE_TTL_MS');
+/** How long news are cached, in ms. */
+export const getNewsCacheTtlMs = () => readPositive(12 * 3_600_000, 'AI_NEWS_CACHE_TTL_MS');

@@ -1,6 +1,6 @@
 import { AppError, errorMessage } from '../shared/errors';
 
-/** Why an answer failed: what the agent tool said of it, where it said anything. */
+/** Returns the details of an error, such as the message of the agent tool, else its own message. */
 export function explainFailure(error: unknown): string {
   const details = error instanceof AppError ? error.details : undefined;
   if (!details) return errorMessage(error, 'unknown reason');

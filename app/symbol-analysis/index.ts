@@ -9,7 +9,7 @@ export { explainFailure } from './failure';
 export { readContext, readCustomText } from './request-fields';
 export { writeOverview } from './overview';
 
-/** What agent tools say about a symbol: a playbook, a direction, the news behind its price. */
+/** Registers the AI analyses of a symbol: trade assistant, direction prediction and news. */
 export function registerSymbolAnalysisRoutes(
   application: Express,
   services: DirectionServices,

@@ -23,16 +23,16 @@ test.each([
       model: 'claude-sonnet-4-6',
       reasoningEffort: '',
       timeoutMs: 240_000,
-      // No shell and no files: it reads web pages, and works without asking.
+      // It may read web pages without asking, but use no shell and no files.
       tools: 'WebSearch,WebFetch',
     },
   ],
-] as const)('%s writes with %j as with %j', async (provider, wishes, expected) => {
+] as const)('%s with %j runs with %j', async (provider, overrides, expected) => {
   for (const name of ['AI_OVERVIEW_CODEX_MODEL', 'AI_OVERVIEW_TIMEOUT_MS']) vi.stubEnv(name, '');
   const runPrompt = vi.fn().mockResolvedValue({ text: 'Up', stderrTail: null });
   const about = { provider, prompt: 'Why?', capability: 'research.briefing' };
   const runner = { runPrompt } satisfies PromptRunner;
-  expect(await writeOverview(runner, { ...about, ...wishes })).toMatchObject({
+  expect(await writeOverview(runner, { ...about, ...overrides })).toMatchObject({
     text: 'Up',
     model: expected.model,
   });

@@ -3,33 +3,33 @@ import type { AiProviderId } from '../shared/ai-providers';
 import { readOverviewSettings } from './config';
 
 /**
- * It reads what strangers have written on the web, and nobody is asked before it acts: so it may
- * look things up, and touch nothing.
+ * Claude Code reads untrusted web pages here and runs without permission prompts, so it may only
+ * search and fetch.
  */
 const CLAUDE_TOOLS = 'WebSearch,WebFetch';
 
 export interface OverviewRequest {
   provider: AiProviderId;
   prompt: string;
-  /** What the text is for, as the AI service lists it. */
+  /** See `AiPromptRequest`. */
   capability: string;
-  /** In place of the settings. Only Codex takes an effort. */
+  /** Overrides the setting, for Codex only. */
   reasoningEffort?: string;
   timeoutMs?: number;
-  /** Kept in the record of the run. */
+  /** Stored in the run record. */
   metadata?: Record<string, unknown>;
 }
 
 export interface Overview {
   text: string;
   model: string;
-  /** The end of what the tool wrote to its standard error. */
+  /** The end of the tool's stderr. */
   stderrTail: string | null;
 }
 
 /**
- * Has a text written, by the model that the settings name for the tool. Fails with the run's own
- * `AiProviderError`.
+ * Generates a text with the configured model of the provider. Rejects with the `AiProviderError` of
+ * the run.
  */
 export async function writeOverview(
   aiIntegrationService: PromptRunner,

@@ -4,11 +4,11 @@ import { resolvePromptFile } from '../ai_service';
 import { edgeSignalPrompt } from './direction/prompts';
 import { followUpPrompt, initialPrompt } from './trade-assistant/prompts';
 
-// `vitest -u` writes the files anew.
+// `vitest -u` updates the files.
 test.each([
   ['ai_trade_assistant_initial.md', initialPrompt],
   ['ai_trade_assistant_follow_up.md', followUpPrompt],
   ['ai_direction_prediction.md', edgeSignalPrompt],
-])('prompts/%s ships what serves in its place', async (file, prompt) => {
+])('prompts/%s matches the fallback in the code', async (file, prompt) => {
   await expect(`${prompt}\n`).toMatchFileSnapshot(path.resolve(resolvePromptFile('', file)));
 });

@@ -1,6 +1,6 @@
 /**
- * Reads what the questions about a symbol have in common, and says what is wrong with it. A text
- * comes trimmed; a field of another type counts as missing.
+ * Parses and validates the fields that all requests about a symbol share. Strings are trimmed, and
+ * values of another type count as missing.
  */
 import { InvalidInputError } from '../shared/errors';
 import { isShareTicker } from '../shared/symbols';
@@ -20,13 +20,13 @@ export function readSymbol(fields: RequestFields): string {
   throw new InvalidInputError('symbol must be a valid ticker-like string');
 }
 
-/** What the caller knows of the symbol. */
+/** The market data that the caller sends. */
 export function readContext({ context }: RequestFields): Record<string, unknown> {
   if (isRecord(context)) return context;
   throw new InvalidInputError('context object is required');
 }
 
-/** One of the choices, in any letter case. */
+/** Returns the matching choice, case-insensitive. */
 export function readChoice<Choice extends string>(
   fields: RequestFields,
   name: string,
@@ -40,7 +40,7 @@ export function readChoice<Choice extends string>(
   throw new InvalidInputError(`${name} must be ${names}`);
 }
 
-/** What the user wants the answer to look at. */
+/** What the user wants the answer to focus on. */
 export function readCustomText(fields: RequestFields, maxLength: number): string {
   const text = readTextField(fields, 'customText');
   if (text.length <= maxLength) return text;

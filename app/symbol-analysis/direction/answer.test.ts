@@ -19,21 +19,27 @@ test.each([
   [[1, 2, 3], 'no_edge', [17, 33, 50]],
   [[1, 8, 3], 'down_first', [8, 67, 25]],
   [[50, 0, 50], 'no_edge', [50, 0, 50]],
-  // Even odds are no direction, however they are rounded.
+  // Equal odds never return a direction, even if rounding makes them differ.
   [[1, 1, 1], 'no_edge', [33, 33, 34]],
   [[45.5, 45.5, 9], 'no_edge', [46, 45, 9]],
-] as const)('the odds %j mean %s, as %j percent', (values, verdict, [up, down, none]) => {
-  expect(readPrediction(odds(...values))).toEqual({
-    verdict,
-    probabilities: { upFirst: up, downFirst: down, noEdge: none },
-    summaryText: 'It rises.',
-    evidenceLines: ['volume 2.1x', 'above VWAP'],
-  });
-});
+] as const)(
+  'the odds %j return %s with the percentages %j',
+  (values, verdict, [up, down, none]) => {
+    expect(readPrediction(odds(...values))).toEqual({
+      verdict,
+      probabilities: { upFirst: up, downFirst: down, noEdge: none },
+      summaryText: 'It rises.',
+      evidenceLines: ['volume 2.1x', 'above VWAP'],
+    });
+  },
+);
 
-test('what a model calls insufficient has no odds', () => {
-  const said = answer({ upFirst: 5, downFirst: 1, noEdge: 1 }, { verdict: 'INSUFFICIENT_DATA ' });
-  expect(readPrediction(said)).toMatchObject({
+test('insufficient_data ignores the probabilities of the model', () => {
+  const prediction = answer(
+    { upFirst: 5, downFirst: 1, noEdge: 1 },
+    { verdict: 'INSUFFICIENT_DATA ' },
+  );
+  expect(readPrediction(prediction)).toMatchObject({
     verdict: 'insufficient_data',
     probabilities: { upFirst: 0, downFirst: 0, noEdge: 100 },
   });
@@ -46,8 +52,10 @@ test.each([
   [answer([]), 'probabilities object is required'],
   [answer({}, { verdict: ' Up ' }), 'Unsupported verdict: up'],
   [answer({}, { summaryText: ' ' }), 'summaryText is required'],
-])('%j is refused: %s', (said, details) => {
-  expect(() => readPrediction(said)).toThrow(expect.objectContaining({ details, httpStatus: 502 }));
+])('%j is rejected: %s', (prediction, details) => {
+  expect(() => readPrediction(prediction)).toThrow(
+    expect.objectContaining({ details, httpStatus: 502 }),
+  );
 });
 
 test.each([
@@ -56,7 +64,7 @@ test.each([
   '{"is_error": false, "structured_output": {"verdict": "no_edge"}, "result": "done"}',
   '{"result": {"verdict": "no_edge"}}',
   '{"result": "```\\n{\\"verdict\\": \\"no_edge\\"}\\n```"}',
-])('the answer is found in %s', (text) => {
+])('openClaudeEnvelope finds the answer in %s', (text) => {
   expect(openClaudeEnvelope(text)).toEqual({ verdict: 'no_edge' });
 });
 
@@ -64,7 +72,7 @@ test.each([
   ['{"is_error": true, "api_error_status": 529, "result": "Overloaded"}', 529, 'Overloaded'],
   ['{"is_error": true, "api_error_status": 200, "result": "Odd"}', 502, 'Odd'],
   [`${'No JSON. '.repeat(100)}`, 502, 'No JSON. '.repeat(100).slice(0, 800)],
-])('%s is a failure', (text, httpStatus, details) => {
+])('openClaudeEnvelope throws for %s', (text, httpStatus, details) => {
   expect(() => openClaudeEnvelope(text)).toThrow(expect.objectContaining({ httpStatus, details }));
   expect(() => parseAnswer('{')).toThrow('Provider returned malformed JSON');
 });

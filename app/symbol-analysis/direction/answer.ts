@@ -1,4 +1,4 @@
-/** Reads what a model has answered, and holds it to the form that was asked for. */
+/** Parses and validates a model's prediction. */
 import type {
   DirectionPredictionReply,
   DirectionVerdict,
@@ -34,10 +34,10 @@ export type Prediction = Pick<
 >;
 type Probabilities = Prediction['probabilities'];
 
-const refuse = (message: string, details: string) =>
+const toError = (message: string, details: string) =>
   new AppError(message, { details, httpStatus: 502 });
 
-/** The object in a text, also in a code fence or between sentences. Null when there is none. */
+/** Returns the JSON object in a text, also from a code fence or between sentences, or null. */
 export function findObject(text: string): Record<string, unknown> | null {
   return parseJsonRecord(extractLikelyJsonObject(text));
 }
@@ -45,25 +45,26 @@ export function findObject(text: string): Record<string, unknown> | null {
 export function parseAnswer(text: string): Record<string, unknown> {
   const answer = findObject(text);
   if (answer) return answer;
-  throw refuse('Provider returned malformed JSON', text.slice(0, 800));
+  throw toError('Provider returned malformed JSON', text.slice(0, 800));
 }
 
 export function readPrediction(answer: Record<string, unknown>): Prediction {
-  const said = typeof answer['verdict'] === 'string' ? answer['verdict'].trim().toLowerCase() : '';
-  if (!predictionSchema.properties.verdict.enum.includes(said)) {
-    const details = `Unsupported verdict: ${said || 'missing'}`;
-    throw refuse('Provider returned invalid verdict', details);
+  const verdict =
+    typeof answer['verdict'] === 'string' ? answer['verdict'].trim().toLowerCase() : '';
+  if (!predictionSchema.properties.verdict.enum.includes(verdict)) {
+    const details = `Unsupported verdict: ${verdict || 'missing'}`;
+    throw toError('Provider returned invalid verdict', details);
   }
   const [summaryText] = readTexts([answer['summaryText']]);
-  if (!summaryText) throw refuse('Provider returned invalid summary', 'summaryText is required');
+  if (!summaryText) throw toError('Provider returned invalid summary', 'summaryText is required');
   const odds = readOdds(answer['probabilities']);
   const evidenceLines = readTexts(answer['evidenceLines']).slice(0, 2);
-  return said === 'insufficient_data'
-    ? { verdict: said, probabilities: noDirection, summaryText, evidenceLines }
-    : { verdict: judge(odds), probabilities: toPercentages(odds), summaryText, evidenceLines };
+  return verdict === 'insufficient_data'
+    ? { verdict, probabilities: noEdgeProbabilities, summaryText, evidenceLines }
+    : { verdict: toVerdict(odds), probabilities: toPercentages(odds), summaryText, evidenceLines };
 }
 
-export const noDirection: Probabilities = { upFirst: 0, downFirst: 0, noEdge: 100 };
+export const noEdgeProbabilities: Probabilities = { upFirst: 0, downFirst: 0, noEdge: 100 };
 
 function readTexts(values: unknown): string[] {
   if (!Array.isArray(values)) return [];
@@ -72,27 +73,27 @@ function readTexts(values: unknown): string[] {
 
 function readOdds(value: unknown): Probabilities {
   const message = 'Provider returned invalid probabilities';
-  if (!isRecord(value)) throw refuse(message, 'probabilities object is required');
+  if (!isRecord(value)) throw toError(message, 'probabilities object is required');
   const read = (name: keyof Probabilities) => {
     const number = value[name] === null ? 0 : toFiniteNumberOrNull(value[name]);
     if (number !== null && number >= 0) return number;
-    throw refuse(message, `${name} must be a non-negative number`);
+    throw toError(message, `${name} must be a non-negative number`);
   };
   const odds = { upFirst: read('upFirst'), downFirst: read('downFirst'), noEdge: read('noEdge') };
   if (odds.upFirst + odds.downFirst + odds.noEdge > 0) return odds;
-  throw refuse(message, 'probabilities must sum to a positive number');
+  throw toError(message, 'probabilities must sum to a positive number');
 }
 
-/** By the odds as they came: rounding must not turn even ones into a direction. */
-function judge({ upFirst, downFirst, noEdge }: Probabilities): DirectionVerdict {
+/** Uses the unrounded odds, since rounding could turn equal ones into a direction. */
+function toVerdict({ upFirst, downFirst, noEdge }: Probabilities): DirectionVerdict {
   if (upFirst === downFirst || noEdge >= Math.max(upFirst, downFirst)) return 'no_edge';
   return upFirst > downFirst ? 'up_first' : 'down_first';
 }
 
-/** Whole percentages that make 100: the largest remainders are rounded up. */
+/** Returns integer percentages that sum to 100, using the largest-remainder method. */
 function toPercentages({ upFirst, downFirst, noEdge }: Probabilities): Probabilities {
   const total = upFirst + downFirst + noEdge;
-  // Of equal remainders the first is rounded up, which favors no direction.
+  // `noEdge` comes first, since the first of equal remainders is rounded up.
   const shares = [noEdge, upFirst, downFirst].map((odds) => (odds / total) * 100);
   const whole = shares.map(Math.floor);
   const remainders = shares.map((share, index) => ({ index, left: share - whole[index]! }));

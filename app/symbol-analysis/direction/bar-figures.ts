@@ -1,4 +1,4 @@
-/** Figures of the last bars of a list that runs from old to new. Null where there are too few. */
+/** Statistics on the latest bars of a chronological list. Null if there are too few bars. */
 import type { RecentBar } from './recent-bars';
 
 export function roundByToFixed(value: number | null, decimals = 3): number | null {
@@ -10,7 +10,7 @@ function average(values: readonly (number | null)[]): number | null {
   return known.length ? known.reduce((sum, value) => sum + value, 0) / known.length : null;
 }
 
-/** How far the close has moved over so many bars, in percent. */
+/** Change of the close over `steps` bars, in percent. */
 export function closeReturnPct(bars: readonly RecentBar[], steps: number): number | null {
   const latest = bars.at(-1)?.close ?? 0;
   const earlier = bars.at(-1 - steps)?.close ?? 0;
@@ -21,7 +21,7 @@ export function averageVolumeRatio(bars: readonly RecentBar[], count: number): n
   return roundByToFixed(average(bars.slice(-count).map(({ volumeRatio }) => volumeRatio)));
 }
 
-/** Where the last close lies in the range of the bars: 0 at the low, 100 at the high. */
+/** Position of the last close in the high-low range of the bars: 0 at the low, 100 at the high. */
 export function closeLocationPct(bars: readonly RecentBar[], count: number): number | null {
   const last = bars.slice(-count);
   const high = Math.max(...last.flatMap((bar) => bar.high ?? []));
@@ -31,7 +31,7 @@ export function closeLocationPct(bars: readonly RecentBar[], count: number): num
   return roundByToFixed(((close - low) / (high - low)) * 100, 1);
 }
 
-/** Rising and falling bars among the last, and how much was traded in each kind. */
+/** Counts rising and falling bars among the last ones, with the average volume ratio of each. */
 export function countDirections(bars: readonly RecentBar[], count: number) {
   const ratios = { up: [] as (number | null)[], down: [] as (number | null)[] };
   let flatBars = 0;

@@ -3,10 +3,10 @@ import type { AiProviderSelection } from '../../shared/ai-providers';
 import type { DirectionProvider } from '../../shared/direction-predictions';
 import { readDirectionModels } from '../config';
 
-/** A bare name may mean a variant with a longer context, which no prediction needs. */
+/** An alias may select a variant with a longer context, which predictions don't need. */
 const claudeAliases = ['sonnet', 'opus', 'haiku'];
 
-/** The model of the settings, else the one that the user has chosen for the tool. */
+/** Returns the configured model, else the one that the user has selected for the tool. */
 export function chooseModel(
   provider: DirectionProvider,
   aiProviders: Pick<AiProviderCatalog, 'resolveProviderRuntimeConfig'>,
@@ -15,7 +15,7 @@ export function chooseModel(
   const chosen = aiProviders.resolveProviderRuntimeConfig(provider);
   const isAlias = provider === 'claude' && claudeAliases.includes(chosen.model.toLowerCase());
   return {
-    model: settings.model || (!isAlias && chosen.model) || settings.standardModel,
+    model: settings.model || (!isAlias && chosen.model) || settings.defaultModel,
     reasoningEffort: settings.reasoningEffort || chosen.reasoningEffort || 'medium',
   };
 }

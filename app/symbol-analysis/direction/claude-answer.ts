@@ -1,4 +1,4 @@
-/** Claude Code hands over its answer in an envelope, and tells there too why it has none. */
+/** Unwraps the JSON envelope in which Claude Code returns answers and errors. */
 import { AppError } from '../../shared/errors';
 import { isRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
 import { findObject, parseAnswer } from './answer';
@@ -22,7 +22,7 @@ export function openClaudeEnvelope(text: string): Record<string, unknown> {
   return typeof result === 'string' && result.trim() ? parseAnswer(result) : envelope;
 }
 
-/** For a run that has failed: the status that its envelope reports. */
+/** Reads the HTTP status from the envelope of a failed run. */
 export function readClaudeFailureStatus(output: string) {
   return { httpStatus: readStatus(findObject(output) ?? {}) };
 }

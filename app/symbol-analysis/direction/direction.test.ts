@@ -15,7 +15,7 @@ afterEach(() => analysis.stop());
 
 const { horizonMinutes, targetPercent, referencePrice } = market.question;
 
-/** A question that can be answered now. */
+/** Sends a valid request with a fresh price. */
 function ask(fields: Record<string, unknown> = {}, context: Record<string, unknown> = {}) {
   const lastUpdate = new Date().toISOString();
   return analysis.post('direction-prediction', {
@@ -32,7 +32,7 @@ function ask(fields: Record<string, unknown> = {}, context: Record<string, unkno
   });
 }
 
-/** What the last model was asked, and the market as it got to see it. */
+/** Returns the last prompt, and the market data in it. */
 function readPrompt() {
   const { input, args } = analysis.agents.readCalls().at(-1)!;
   const market = JSON.parse(input.slice(input.indexOf('\n{\n  "symbol"'))) as Record<
@@ -43,7 +43,7 @@ function readPrompt() {
 }
 
 describe('a prediction', () => {
-  it('rests on figures that agree with those worked out apart', async () => {
+  it('uses edge signals that match independently calculated values', async () => {
     const reply = await ask({ contextMode: 'edge_signal_pack' });
     expect(reply).toMatchObject({
       status: 200,
@@ -64,7 +64,7 @@ describe('a prediction', () => {
     expect(readFileSync(lastPrompt, 'utf8')).toBe(input);
   });
 
-  it('shows the model plain bars and nothing else, unless asked otherwise', async () => {
+  it('sends only plain bars to the model by default', async () => {
     expect(await ask({ provider: 'claude', language: 'HE' })).toMatchObject({
       status: 200,
       body: { contextMode: 'bars_only_ohlcv', model: 'claude-sonnet-4-6', language: 'he' },
@@ -79,11 +79,11 @@ describe('a prediction', () => {
       recentBarsCsv: market.plainBars.join('\n'),
     });
     expect(input).toContain('- Output language: Hebrew\n');
-    // It needs no tools for that.
+    // The model needs no tools for this.
     expect(args[args.indexOf('--tools') + 1]).toBe('');
   });
 
-  it('comes from the model of the settings, else of the user’s choice', async () => {
+  it('uses the configured model, else the selection of the user', async () => {
     analysis.aiProviders.saveSelection('codex', { model: 'gpt-6-sol', reasoningEffort: 'xhigh' });
     analysis.aiProviders.saveSelection('claude', { model: 'opus', reasoningEffort: 'max' });
     await ask();
@@ -98,7 +98,7 @@ describe('a prediction', () => {
   });
 });
 
-describe('no model is asked', () => {
+describe('runs no model', () => {
   const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString();
   const quote = (lastUpdate: string | null) => ({
     symbolSnapshot: { lastPrice: referencePrice, lastUpdate },
@@ -106,10 +106,10 @@ describe('no model is asked', () => {
 
   it.each([
     ['old prices', quote(minutesAgo(6)), /too old/],
-    ['prices of the future', quote(minutesAgo(-6)), /too old/],
+    ['prices from the future', quote(minutesAgo(-6)), /too old/],
     ['prices without a time', quote(null), /too old/],
     ['14 bars', { recentBarsCsv: market.context.recentBarsCsv.slice(0, 16).join('\n') }, /15/],
-  ])('with %s', async (_case, context, reason) => {
+  ])('for %s', async (_case, context, reason) => {
     expect(await ask({}, context)).toMatchObject({
       status: 200,
       body: {
@@ -127,7 +127,7 @@ describe('no model is asked', () => {
     [{ horizonMinutes: 20 }, 'horizonMinutes must be one of 5, 10, 15, or 30'],
     [{ targetPercent: 10.01 }, 'targetPercent must be a positive number no greater than 10'],
     [{ customText: 'x'.repeat(1201) }, 'customText must be <= 1200 characters'],
-  ])('when the question is wrong: %j', async (fields, error) => {
+  ])('for an invalid request: %j', async (fields, error) => {
     expect(await ask(fields)).toEqual({ status: 400, body: { success: false, error } });
     expect(analysis.agents.readCalls()).toEqual([]);
   });
@@ -142,15 +142,18 @@ test.each([
   ['claude', 'garbage', 502, /Half an ans/],
   ['codex', 'hang', 504, /^codex request timed out after 1500ms$/],
   ['claude', 'hang', 504, /timed out after 1500ms/],
-] as const)('%s fails (%s) with its status and reason', async (provider, trait, status, reason) => {
-  if (trait === 'hang') vi.stubEnv('AI_DIRECTION_TIMEOUT_MS', '1500');
-  analysis.agents.behave(provider, trait, 'leave-child');
-  expect(await ask({ provider })).toEqual({
-    status,
-    body: {
-      success: false,
-      error: 'Failed to generate AI direction prediction',
-      details: expect.stringMatching(reason) as string,
-    },
-  });
-});
+] as const)(
+  '%s failures (%s) return their status and reason',
+  async (provider, trait, status, reason) => {
+    if (trait === 'hang') vi.stubEnv('AI_DIRECTION_TIMEOUT_MS', '1500');
+    analysis.agents.behave(provider, trait, 'leave-child');
+    expect(await ask({ provider })).toEqual({
+      status,
+      body: {
+        success: false,
+        error: 'Failed to generate AI direction prediction',
+        details: expect.stringMatching(reason) as string,
+      },
+    });
+  },
+);

@@ -15,35 +15,35 @@ const question = {
 const bars = (...times: string[]) =>
   ['bar_time_et,close', ...times.map((time) => `2026-05-12 ${time}:00 ET,100`)].join('\n');
 
-const judge = (context: Record<string, unknown>, targetPercent = 0.5) =>
+const build = (context: Record<string, unknown>, targetPercent = 0.5) =>
   buildEdgeSignals(context, { ...question, targetPercent }, { withRegimePlan: false });
 
-describe('a target is compared with the usual move in that time', () => {
+describe('target feasibility', () => {
   it.each([
     [0.8, 'high'],
     [1.25, 'reasonable'],
     [1.75, 'stretched'],
     [1.751, 'low'],
-  ])('%f times of it: %s', (ratio, feasibility) => {
-    // One bar of 10 minutes, which usually moves by 1%.
+  ])('at %f times the projected move is %s', (ratio, feasibility) => {
+    // A single 10-minute bar, with a usual move of 1%.
     const context = { recentBarsCsv: bars('10:00', '10:10'), indicators: { atrPct: 1 } };
-    expect(judge(context, ratio).targetFeasibility).toMatchObject({ feasibility });
+    expect(build(context, ratio).targetFeasibility).toMatchObject({ feasibility });
   });
 
   it.each([
-    ['their times', { recentBarsCsv: bars('10:00', '10:03', '10:05') }, '1 hour', 5],
-    ['the chart, without times', { recentBarsCsv: 'close\n1' }, '30 secs', 20],
-    ['nothing', {}, '1 hour', null],
-  ])('with bars as long as told by %s', (_case, context, chartBarSize, count) => {
-    const pack = judge({ ...context, sessionContext: { chartBarSize }, indicators: { atrPct: 1 } });
+    ['the bar times', { recentBarsCsv: bars('10:00', '10:03', '10:05') }, '1 hour', 5],
+    ['the chart if the bars have no times', { recentBarsCsv: 'close\n1' }, '30 secs', 20],
+    ['nowhere on an hourly chart without bars', {}, '1 hour', null],
+  ])('gets the bar size from %s', (_case, context, chartBarSize, count) => {
+    const pack = build({ ...context, sessionContext: { chartBarSize }, indicators: { atrPct: 1 } });
     expect(pack.dataQuality.estimatedHorizonBars).toBe(count);
     const projected = count && Number(Math.sqrt(count).toFixed(3));
     expect(pack.targetFeasibility.projectedOneSigmaMovePct).toBe(projected);
   });
 });
 
-it('says nothing where nothing is known', () => {
-  const pack = judge({ recentBarsCsv: 'bar_time_et,close\n', indicators: [], priceLevels: null });
+it('returns null for unknown values', () => {
+  const pack = build({ recentBarsCsv: 'bar_time_et,close\n', indicators: [], priceLevels: null });
   expect(pack).not.toHaveProperty('regimeDecisionPlan');
   expect(pack.dataQuality).toMatchObject({ recentBarRows: 0, enoughRecentBars: false });
   const { directionalBarsLast5, directionalBarsLast10, ...momentum } = pack.momentum;
@@ -59,7 +59,7 @@ test.each([
   [{ symbol: 'SPY' }, 'midday', 'not_calibrated_for_symbol', 'general_realtime_edge_pack'],
   [{ horizonMinutes: 15 }, null, 'not_calibrated_for_profile', 'general_realtime_edge_pack'],
   [{ targetPercent: 0.6 }, null, 'not_calibrated_for_profile', 'general_realtime_edge_pack'],
-])('%j at %s: %s', (fields, timeBucket, optimizerStatus, name) => {
+])('planForRegime with %j at %s returns %s', (fields, timeBucket, optimizerStatus, name) => {
   const plan = planForRegime(timeBucket, { ...question, ...fields });
   expect(plan).toMatchObject({ optimizerStatus, selectedContextPack: { name } });
   const unknown = plan.groupPriority.filter(({ description }) => !description);

@@ -1,4 +1,4 @@
-/** The figures by which a model judges a direction, reckoned from the bars and the context. */
+/** Calculates the signals for a direction prediction from the bars and the context. */
 import { barSizeToSeconds } from '../../shared/bar-sizes';
 import { readRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
 import {
@@ -12,10 +12,10 @@ import { findBarMinutes, parseRecentBars, type RecentBar } from './recent-bars';
 import { planForRegime } from './regime-plan';
 import type { DirectionQuestion } from './types';
 
-/** Fewer bars tell no direction. */
+/** Fewer bars are insufficient for a prediction. */
 export const MIN_BARS = 15;
-/** How far the last close may lie from the price that the prediction starts at. */
-const SAME_PRICE = 0.001;
+/** Max relative difference at which the last close still matches the reference price. */
+const PRICE_TOLERANCE = 0.001;
 
 type ReadFigure = (name: string) => number | null;
 
@@ -34,7 +34,7 @@ export function buildEdgeSignals(
   const indicator = figuresOf(context['indicators']);
   const level = figuresOf(context['priceLevels']);
   const chartBarMinutes = readChartBarMinutes(session['chartBarSize']);
-  // The bars of the context, and its indicators with them, don't follow the chart.
+  // The bars and indicators in the context have their own bar size, not that of the chart.
   const barMinutes = findBarMinutes(bars) ?? chartBarMinutes;
   const horizonBars = barMinutes && Math.max(1, Math.round(question.horizonMinutes / barMinutes));
   return {
@@ -47,9 +47,9 @@ export function buildEdgeSignals(
       latestBarTimeEt: bars.at(-1)?.time || null,
       latestClose: bars.at(-1)?.close ?? null,
       referencePrice: question.referencePrice,
-      latestCloseMatchesReference: matches(bars.at(-1)?.close, question.referencePrice),
+      latestCloseMatchesReference: isSamePrice(bars.at(-1)?.close, question.referencePrice),
     },
-    targetFeasibility: judgeTarget(question, horizonBars, indicator),
+    targetFeasibility: measureTarget(question, horizonBars, indicator),
     trendLocation: locateClose(bars, indicator),
     momentum: measureMomentum(bars, indicator),
     volumeParticipation: measureVolume(bars, indicator),
@@ -70,19 +70,19 @@ export function buildEdgeSignals(
   };
 }
 
-/** Null for a chart of hours or days: no horizon is as long as one of its bars. */
+/** Returns null for hourly and longer bars, which exceed every horizon. */
 function readChartBarMinutes(barSize: unknown): number | null {
   const seconds = barSizeToSeconds(barSize);
   return seconds === null || seconds >= 3600 ? null : seconds / 60;
 }
 
-function matches(close: number | undefined, referencePrice: number): boolean {
+function isSamePrice(close: number | undefined, referencePrice: number): boolean {
   if (close === undefined || close <= 0) return false;
-  return Math.abs(close - referencePrice) / referencePrice <= SAME_PRICE;
+  return Math.abs(close - referencePrice) / referencePrice <= PRICE_TOLERANCE;
 }
 
-/** How far the target lies, beside how far the price usually gets in that time. */
-function judgeTarget(
+/** Compares the target with the projected move over the horizon. */
+function measureTarget(
   { targetPercent, referencePrice, upTargetPrice, downTargetPrice }: DirectionQuestion,
   horizonBars: number | null,
   indicator: ReadFigure,
@@ -90,9 +90,9 @@ function judgeTarget(
   const atrPct = indicator('atrPct');
   const averageRange20Pct = indicator('averageRange20Pct');
   const realizedVolatility10Pct = indicator('realizedVolatility10Pct');
-  const moveOfBar = Math.max(atrPct ?? 0, averageRange20Pct ?? 0, realizedVolatility10Pct ?? 0);
+  const barMove = Math.max(atrPct ?? 0, averageRange20Pct ?? 0, realizedVolatility10Pct ?? 0);
   const projectedMove =
-    horizonBars && moveOfBar ? roundByToFixed(moveOfBar * Math.sqrt(horizonBars)) : null;
+    horizonBars && barMove ? roundByToFixed(barMove * Math.sqrt(horizonBars)) : null;
   const compareTo = (move: number | null) =>
     move !== null && move > 0 ? roundByToFixed(targetPercent / move) : null;
   const targetToProjectedMoveRatio = compareTo(projectedMove);
@@ -105,7 +105,7 @@ function judgeTarget(
     atrPct,
     averageRange20Pct,
     realizedVolatility10Pct,
-    bestRecentPerBarMovePct: roundByToFixed(moveOfBar || null),
+    bestRecentPerBarMovePct: roundByToFixed(barMove || null),
     projectedOneSigmaMovePct: projectedMove,
     targetToAtrRatio: compareTo(atrPct),
     targetToAverageRange20Ratio: compareTo(averageRange20Pct),

@@ -1,11 +1,11 @@
-/** What the model gets to see of the market, in each mode. */
+/** Builds the market context for the model in each context mode. */
 import { readRecord, readText } from '../../shared/value-readers';
 import { buildEdgeSignals } from './edge-signals';
 import { formatPlainBars, type RecentBar } from './recent-bars';
 import type { DirectionQuestion } from './types';
 
-/** What passes on as it came, by the part of the context in which it stands. */
-const passedFields = {
+/** Fields that are passed on unchanged, by section of the context. */
+const contextFields = {
   symbolSnapshot: [
     'lastPrice',
     'previousClose',
@@ -67,7 +67,7 @@ const passedFields = {
   ],
 } as const;
 
-/** The named fields alone; those that are missing are null. */
+/** Returns only the given fields. Missing ones are null. */
 function pick(source: unknown, names: readonly string[]): Record<string, unknown> {
   const fields = readRecord(source);
   return Object.fromEntries(names.map((name) => [name, fields[name] ?? null]));
@@ -97,10 +97,10 @@ export function buildEdgeSignalContext(
   return {
     ...question,
     marketTimeZone: readTimeZone(context),
-    symbolSnapshot: pick(context['symbolSnapshot'], passedFields.symbolSnapshot),
-    sessionContext: pick(context['sessionContext'], passedFields.sessionContext),
-    indicators: pick(context['indicators'], passedFields.indicators),
-    priceLevels: pick(context['priceLevels'], passedFields.priceLevels),
+    symbolSnapshot: pick(context['symbolSnapshot'], contextFields.symbolSnapshot),
+    sessionContext: pick(context['sessionContext'], contextFields.sessionContext),
+    indicators: pick(context['indicators'], contextFields.indicators),
+    priceLevels: pick(context['priceLevels'], contextFields.priceLevels),
     edgeSignalPack: buildEdgeSignals(context, question, options),
     recentBarsCsv: readText(context['recentBarsCsv']),
   };

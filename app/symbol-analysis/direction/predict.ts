@@ -8,7 +8,7 @@ import { readDirectionSettings, type DirectionSettings } from '../config';
 import { parseAnswer, predictionSchema, readPrediction } from './answer';
 import { chooseModel } from './choose-model';
 import { readClaudeFailureStatus, openClaudeEnvelope } from './claude-answer';
-import { explainLackOfData } from './lack-of-data';
+import { checkMarketData } from './insufficient-data';
 import { buildBarsOnlyContext, buildEdgeSignalContext } from './model-context';
 import { barsOnlyPrompt, edgeSignalPrompt } from './prompts';
 import { parseRecentBars, type RecentBar } from './recent-bars';
@@ -30,13 +30,13 @@ export async function predictDirection(
   const settings = readDirectionSettings();
   const { context, language, provider, contextMode } = request;
   const { model, reasoningEffort } = chooseModel(provider, aiProviders);
-  const question = askFromHere(request, new Date(now).toISOString());
+  const question = buildQuestion(request, new Date(now).toISOString());
   const about = { success: true, ...question, provider, model, language, contextMode } as const;
 
   const bars = parseRecentBars(context['recentBarsCsv']);
   const market = { context, bars, now, staleAfterMs: settings.staleAfterMs };
-  const lack = explainLackOfData(language, market);
-  if (lack) return { ...about, ...lack };
+  const insufficient = checkMarketData(language, market);
+  if (insufficient) return { ...about, ...insufficient };
 
   const prompt = buildPrompt(request, question, bars, settings);
   await replaceFile(settings.lastPromptFile, prompt);
@@ -58,7 +58,7 @@ export async function predictDirection(
   return { ...about, ...readPrediction(answer) };
 }
 
-function askFromHere(request: DirectionRequest, generatedAt: string): DirectionQuestion {
+function buildQuestion(request: DirectionRequest, generatedAt: string): DirectionQuestion {
   const { symbol, horizonMinutes, targetPercent, referencePrice } = request;
   const priceAt = (percent: number) => Number((referencePrice * (1 + percent / 100)).toFixed(4));
   return {

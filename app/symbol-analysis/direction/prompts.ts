@@ -1,6 +1,6 @@
 /**
- * What the models are told that predict directions. The one for edge signals ships as a file in
- * `prompts/` too, for the user to rewrite; this text serves where that file can't be read.
+ * Prompts for direction predictions. The one for edge signals also ships as a file in `prompts/`,
+ * which users may edit. This text is used if the file can't be read.
  */
 
 const task = `You estimate, for a short-term momentum trader, which of two prices a symbol touches first.

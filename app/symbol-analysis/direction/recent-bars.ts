@@ -1,9 +1,9 @@
-/** The table of recent bars that comes with a question, and the plain one that a model may get. */
+/** Parses the CSV of recent bars in a request, and formats a reduced one for the model. */
 import { toFiniteNumberOrNull } from '../../shared/value-readers';
 
-/** Figures that the table may lack are null. */
+/** Values that are missing from the CSV are null. */
 export interface RecentBar {
-  /** As the table writes it, such as `2026-01-05 09:35:00 ET`. */
+  /** As in the CSV, e.g. `2026-01-05 09:35:00 ET`. */
   time: string;
   open: number | null;
   high: number | null;
@@ -11,16 +11,16 @@ export interface RecentBar {
   close: number;
   volume: number | null;
   rsi14: number | null;
-  /** The volume as a multiple of the average of 20 bars. */
+  /** Volume divided by its 20-bar average. */
   volumeRatio: number | null;
-  /** How far the bar closed from each, in percent. */
+  /** Distance of the close from VWAP and EMAs, in percent. */
   fromVwapPct: number | null;
   fromEma9Pct: number | null;
   fromEma20Pct: number | null;
   fromEma50Pct: number | null;
 }
 
-/** Oldest first, like the lines. A line without a close is left out. */
+/** Returns the bars in the order of the CSV, oldest first. Skips lines without a close. */
 export function parseRecentBars(csv: unknown): RecentBar[] {
   if (typeof csv !== 'string') return [];
   const [columns = [], ...lines] = csv
@@ -48,7 +48,7 @@ export function parseRecentBars(csv: unknown): RecentBar[] {
   });
 }
 
-/** Prices and volumes alone. A figure that isn't known leaves its cell empty. */
+/** Returns a CSV with OHLCV only. Unknown values are empty. */
 export function formatPlainBars(bars: readonly RecentBar[]): string {
   const write = (value: number | null, decimals: number) =>
     value === null ? '' : String(Number(value.toFixed(decimals)));
@@ -59,13 +59,13 @@ export function formatPlainBars(bars: readonly RecentBar[]): string {
   return ['bar_time_et,open,high,low,close,volume', ...lines].join('\n');
 }
 
-/** Minutes from one bar to the next, by their times; null when these tell nothing. */
+/** Returns the bar size in minutes, derived from the bar times. Null if they are unusable. */
 export function findBarMinutes(bars: readonly RecentBar[]): number | null {
   const times = bars.map(({ time }) => {
     const [, day, clock] = /^(\d{4}-\d\d-\d\d)[ T](\d\d:\d\d(?::\d\d)?)/.exec(time) ?? [];
     return Date.parse(`${day}T${clock}Z`) / 60_000;
   });
-  // Without trades a bar is missing, which only makes steps longer.
+  // Bars without trades are missing, which can only lengthen an interval.
   const steps = times.map((time, index) => time - (times[index - 1] ?? NaN));
   const shortest = Math.min(...steps.filter((step) => step > 0));
   return Number.isFinite(shortest) ? shortest : null;

@@ -2,13 +2,13 @@ import { readText } from '../../shared/value-readers';
 import { contextGroups, generalPack, regimeProfiles, type ContextPack } from './regime-profiles';
 import type { DirectionQuestion } from './types';
 
-/** Targets as the profiles were made for, but for a rounding. */
+/** Allows for rounding in the 0.5% target, the only one with profiles. */
 const TARGET_TOLERANCE = 0.001;
 
 const rankGroups = ({ groups }: ContextPack) =>
   groups.map((group) => ({ group, description: contextGroups[group] }));
 
-/** Tells the model which evidence to look at first at this time of day. */
+/** Returns the evidence that the model should prioritize at this time of day. */
 export function planForRegime(
   timeBucket: unknown,
   { symbol, horizonMinutes, targetPercent }: DirectionQuestion,

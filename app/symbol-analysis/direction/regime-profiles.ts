@@ -1,9 +1,9 @@
 /**
- * Which evidence has told directions best at each time of day, as replays of recorded markets have
- * shown. Percentages count predictions that came true.
+ * The evidence that predicted directions best at each time of day, according to replays of recorded
+ * markets. Accuracies are percentages of correct predictions.
  */
 
-/** What each group of evidence holds, in the words that the model reads. */
+/** Descriptions of the evidence groups for the model. */
 export const contextGroups: Readonly<Record<string, string>> = {
   target_feasibility: 'target vs ATR, recent range, realized volatility, and projected move',
   tape_momentum: '1-20 bar returns, directional bar counts, RSI level, and RSI change',
@@ -18,10 +18,10 @@ export interface ContextPack {
   name: string;
   groups: string[];
   method: 'weighted_knn' | 'no_edge_gate' | 'prompt_rules';
-  /** Neighbors that were asked. */
+  /** Number of nearest neighbors. */
   topK: number | null;
   accuracyPct: number | null;
-  /** Of always predicting the most frequent outcome. */
+  /** Accuracy of always predicting the most frequent outcome. */
   baselinePct: number | null;
   liftPct: number | null;
   testedSamples: number | null;
@@ -34,7 +34,7 @@ export interface RegimeProfile {
   targetPercent: number;
   source: string;
   fallback: ContextPack;
-  /** By the time of day. */
+  /** By time bucket. */
   regimes: Readonly<Record<string, ContextPack>>;
 }
 
@@ -53,7 +53,7 @@ const about = {
   source:
     'SOXL cache replay, 2026-01-30 to 2026-05-12, first-touch labels, rolling historical folds',
 };
-const everything =
+const allGroups =
   'target_feasibility+tape_momentum+trend_location+volume_participation+levels+time_regime';
 const withTime = 'target_feasibility+time_regime';
 const withLevels = 'target_feasibility+levels';
@@ -64,7 +64,7 @@ export const regimeProfiles: Readonly<Record<string, RegimeProfile>> = {
   '5m_0.5pct': {
     ...about,
     horizonMinutes: 5,
-    fallback: pack(everything, 'no_edge_gate', [35, 60.69, 51.08, 9.61, 2226]),
+    fallback: pack(allGroups, 'no_edge_gate', [35, 60.69, 51.08, 9.61, 2226]),
     regimes: {
       opening_5m: { ...pack(withTime, 'weighted_knn', [35, 60.14, 55.07, 5.07, 315]), note },
       opening_15m: {
@@ -99,7 +99,7 @@ export const regimeProfiles: Readonly<Record<string, RegimeProfile>> = {
   },
 };
 
-/** For every symbol, horizon and target that no replay has covered. */
+/** Used for symbols, horizons and targets without a replay. */
 export const generalPack: ContextPack = {
   name: 'general_realtime_edge_pack',
   groups: [

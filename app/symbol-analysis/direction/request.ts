@@ -27,7 +27,7 @@ export function readDirectionRequest(body: unknown) {
   if (!(request.targetPercent > 0 && request.targetPercent <= 10)) {
     throw new InvalidInputError('targetPercent must be a positive number no greater than 10');
   }
-  // Checked for older callers, though no prompt has a place for it.
+  // No prompt uses it, but older callers rely on the validation.
   readCustomText(fields, customTextLimit);
   return { ...request, referencePrice: readLastPrice(request.context) };
 }

@@ -10,7 +10,7 @@ import { researchNews } from './research-news';
 
 await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
 
-/** Of the runs under way. */
+/** Temporary folders of active runs. */
 const runFolders = path.join(dataRoot, 'tmp_ai_outputs/ai_news_catalyst');
 
 let analysis: SymbolAnalysis;
@@ -22,13 +22,16 @@ afterEach(async () => {
   expect(existsSync(runFolders) ? readdirSync(runFolders) : []).toEqual([]);
 });
 
-test('news are researched once, then kept for half a day', async () => {
+test('researches news once, then caches them for 12 hours', async () => {
   const question = { symbol: 'brk.b', provider: 'Claude', companyName: 'Société', maxItems: 6 };
   const ask = async (fields = {}) => {
     const { status, body } = await analysis.post('news-catalyst', { ...question, ...fields });
     return { status, body, runs: analysis.agents.readCalls().length };
   };
-  const kept = path.join(dataRoot, 'research_cache/BRK.B/ai_news_claude_c90029a4edef07f8.json');
+  const cacheFile = path.join(
+    dataRoot,
+    'research_cache/BRK.B/ai_news_claude_c90029a4edef07f8.json',
+  );
   const cache = { fromCache: false, isStale: false, forceRefresh: false, ttlMs: 43_200_000 };
 
   expect(await ask({ cacheOnly: true })).toMatchObject({
@@ -43,13 +46,13 @@ test('news are researched once, then kept for half a day', async () => {
   const found = await ask();
   const bundle = { success: true, items: [], tool: 'Claude Code', model: 'claude-sonnet-4-6' };
   expect(found).toMatchObject({ status: 200, body: { ...bundle, cache }, runs: 1 });
-  const keptBundle = JSON.parse(readFileSync(kept, 'utf8')) as object;
-  expect({ ...keptBundle, cache: found.body['cache'] }).toEqual(found.body);
-  expect(keptBundle).not.toHaveProperty('cache');
+  const cachedBundle = JSON.parse(readFileSync(cacheFile, 'utf8')) as object;
+  expect({ ...cachedBundle, cache: found.body['cache'] }).toEqual(found.body);
+  expect(cachedBundle).not.toHaveProperty('cache');
   expect(await ask()).toMatchObject({ body: { ...bundle, cache: { fromCache: true } }, runs: 1 });
 
   const longAgo = new Date(Date.now() - 13 * 3_600_000);
-  utimesSync(kept, longAgo, longAgo);
+  utimesSync(cacheFile, longAgo, longAgo);
   expect(await ask({ cacheOnly: true, forceRefresh: true })).toMatchObject({
     body: { cache: { fromCache: true, isStale: true } },
     runs: 1,
@@ -59,7 +62,7 @@ test('news are researched once, then kept for half a day', async () => {
     body: { cache: { ...cache, forceRefresh: true } },
     runs: 3,
   });
-  writeFileSync(kept, '{"items": [');
+  writeFileSync(cacheFile, '{"items": [');
   expect(await ask()).toMatchObject({ status: 200, body: { cache }, runs: 4 });
 });
 
@@ -71,7 +74,7 @@ test.each([
   ['codex', 'silent', /^Codex gave no answer/],
   ['claude', 'refuse', /^Claude Code gave an answer that is no JSON: I can't help/],
 ] as const)(
-  '%s fails (%s) in its own words, and is asked once',
+  '%s failures (%s) return the message of the tool, without a retry',
   async (provider, trait, reason) => {
     analysis.agents.behave(provider, trait);
     expect(await analysis.post('news-catalyst', { symbol: 'AAPL', provider })).toEqual({
@@ -87,7 +90,7 @@ test.each([
   },
 );
 
-test.each(['codex', 'claude'] as const)('research by %s ends with its time', async (provider) => {
+test.each(['codex', 'claude'] as const)('a timeout stops the research by %s', async (provider) => {
   const python = path.join(dataRoot, 'python');
   writeFileSync(python, `#!/bin/sh\necho $$ > '${python}.pid'\nexec python3 "$@"`, { mode: 0o700 });
   vi.stubEnv('QELT_PYTHON_RUNNER', python);
@@ -95,7 +98,7 @@ test.each(['codex', 'claude'] as const)('research by %s ends with its time', asy
   const request = readNewsRequest({ symbol: 'AAPL', provider });
   const timeout = createManualTimeout();
   const research = researchNews(request, { ...analysis, timeoutMs: MANUAL_TIMEOUT_MS });
-  // The agent and its child are looked for after each test.
+  // `afterEach` checks that the agent and its child process have exited.
   await timeout.expireWhen(() =>
     expect(analysis.agents.readCalls()).toMatchObject([{ childPid: expect.any(Number) as number }]),
   );
@@ -117,6 +120,6 @@ test.each([
     { maxItems: 5, provider: 'codex' },
   ],
   [{ companyName: ` ${'x'.repeat(150)}` }, { companyName: 'x'.repeat(120) }],
-])('%j is read as %j', (fields, request) => {
+])('%j is parsed as %j', (fields, request) => {
   expect(readNewsRequest({ symbol: 'AAPL', ...fields })).toMatchObject(request);
 });

@@ -8,10 +8,10 @@ export type NewsRequest = ReturnType<typeof readNewsRequest>;
 
 export function readNewsRequest(body: unknown) {
   const fields = readRecord(body);
-  const isForClaude = readTextField(fields, 'provider').toLowerCase() === 'claude';
+  const usesClaude = readTextField(fields, 'provider').toLowerCase() === 'claude';
   return {
     symbol: readSymbol(fields),
-    provider: isForClaude ? ('claude' as const) : ('codex' as const),
+    provider: usesClaude ? ('claude' as const) : ('codex' as const),
     companyName: readTextField(fields, 'companyName').slice(0, MAX_COMPANY_NAME),
     maxItems: readItemCount(fields['maxItems']),
     forceRefresh: toBooleanFlag(fields['forceRefresh']),

@@ -12,11 +12,11 @@ import {
 import { AppError } from '../../shared/errors';
 import { readNewsModel } from '../config';
 import { chooseModel } from '../direction/choose-model';
-import type { NewsBundle } from './kept-news';
+import type { NewsBundle } from './news-cache';
 import type { NewsRequest } from './request';
 
 const SCRIPT = path.join(APP_FILES_ROOT, 'codex_news_catalyst_fetcher.py');
-/** A model reads a dozen pages in this time. */
+/** Enough for a model to read a dozen pages. */
 const TIMEOUT_MS = 300_000;
 
 const logger = createLogger('AINews');
@@ -35,16 +35,16 @@ export interface NewsResearchOptions {
   timeoutMs?: number;
 }
 
-/** Has an agent tool search the web. Takes minutes, and fails in the tool's own words. */
+/** Lets an agent tool search the web, which takes minutes. Rejects with the tool's own message. */
 export async function researchNews(
   { symbol, provider, companyName, maxItems }: NewsRequest,
   { aiProviders, timeoutMs = TIMEOUT_MS }: NewsResearchOptions,
 ): Promise<NewsBundle> {
   logger.info(`Running ${provider} fetcher for ${symbol}`);
-  const forDirections = chooseModel(provider, aiProviders);
-  const forNews = readNewsModel(provider);
-  const model = forNews.model || forDirections.model;
-  const effort = forNews.reasoningEffort || forDirections.reasoningEffort;
+  const directionModel = chooseModel(provider, aiProviders);
+  const newsModel = readNewsModel(provider);
+  const model = newsModel.model || directionModel.model;
+  const effort = newsModel.reasoningEffort || directionModel.reasoningEffort;
   const args = [
     ...['--symbol', symbol, '--provider', provider, '--max-items', String(maxItems)],
     ...(companyName ? ['--company-name', companyName] : []),

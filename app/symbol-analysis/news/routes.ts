@@ -2,9 +2,9 @@ import type { Express } from 'express';
 import { createLogger } from '../../platform/logger';
 import { sendFailure } from '../../platform/send-failure';
 import type { NewsCatalystReply } from '../../shared/news-catalysts';
-import { getNewsLifetimeMs } from '../config';
+import { getNewsCacheTtlMs } from '../config';
 import { explainFailure } from '../failure';
-import { keepNews, readKeptNews } from './kept-news';
+import { cacheNews, readCachedNews } from './news-cache';
 import { readNewsRequest } from './request';
 import { researchNews, type NewsResearchOptions } from './research-news';
 
@@ -14,24 +14,24 @@ export function registerNewsRoute(application: Express, options: NewsResearchOpt
   application.post('/api/ai/news-catalyst', async ({ body }, reply) => {
     const request = readNewsRequest(body);
     const { symbol, forceRefresh, cacheOnly } = request;
-    const ttlMs = getNewsLifetimeMs();
+    const ttlMs = getNewsCacheTtlMs();
     const describeCache = (
-      foundAt: number | null,
+      fetchedAt: number | null,
       fromCache: boolean,
     ): NewsCatalystReply['cache'] => ({
       fromCache,
-      isStale: foundAt !== null && Date.now() - foundAt > ttlMs,
+      isStale: fetchedAt !== null && Date.now() - fetchedAt > ttlMs,
       forceRefresh,
       cacheOnly,
-      expiresAt: foundAt === null ? null : new Date(foundAt + ttlMs).toISOString(),
+      expiresAt: fetchedAt === null ? null : new Date(fetchedAt + ttlMs).toISOString(),
       ttlMs,
     });
 
-    const kept = await readKeptNews(request);
-    if (kept) {
-      const cache = describeCache(kept.foundAt, true);
+    const cached = await readCachedNews(request);
+    if (cached) {
+      const cache = describeCache(cached.fetchedAt, true);
       if (cacheOnly || !(forceRefresh || cache.isStale)) {
-        reply.json({ ...kept.bundle, cache });
+        reply.json({ ...cached.bundle, cache });
         return;
       }
     } else if (cacheOnly) {
@@ -43,7 +43,7 @@ export function registerNewsRoute(application: Express, options: NewsResearchOpt
 
     try {
       const bundle = await researchNews(request, options);
-      await keepNews(request, bundle);
+      await cacheNews(request, bundle);
       reply.json({ ...bundle, cache: describeCache(Date.now(), false) });
     } catch (failure) {
       const error = 'Failed to fetch AI news/catalyst bundle';

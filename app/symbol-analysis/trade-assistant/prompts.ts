@@ -1,6 +1,6 @@
 /**
- * What the trade assistant is told. The same texts ship as files in `prompts/`, for the user to
- * rewrite; these serve where a file can't be read.
+ * Prompts of the trade assistant. They also ship as files in `prompts/`, which users may edit.
+ * These texts are used if a file can't be read.
  */
 
 const rules = `- Output language: {{OUTPUT_LANGUAGE}}. Headings and labels stay as they are written here.

@@ -10,7 +10,7 @@ import {
   readTextField,
 } from '../request-fields';
 
-const KEPT_TURNS = 4;
+const MAX_HISTORY_MESSAGES = 4;
 
 export type TradeQuestion = ReturnType<typeof readTradeQuestion>;
 
@@ -32,7 +32,7 @@ export function readTradeQuestion(body: unknown) {
   return question;
 }
 
-/** The last turns that say anything. */
+/** Returns the last non-empty messages. */
 function readHistory(history: unknown): TradeAssistantTurn[] {
   if (!Array.isArray(history)) return [];
   const turns = history.filter(isRecord).flatMap((turn): TradeAssistantTurn[] => {
@@ -41,5 +41,5 @@ function readHistory(history: unknown): TradeAssistantTurn[] {
     if (role !== 'user' && role !== 'assistant') return [];
     return messageMarkdown ? [{ role, messageMarkdown }] : [];
   });
-  return turns.slice(-KEPT_TURNS);
+  return turns.slice(-MAX_HISTORY_MESSAGES);
 }

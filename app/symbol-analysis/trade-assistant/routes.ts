@@ -53,7 +53,7 @@ async function answer(
   return { success: true, messageMarkdown: text, overview: text, ...about };
 }
 
-/** One assistant under two names. Other programs of this computer ask it too. */
+/** Both routes have the same handler. Other programs on this computer also call them. */
 export function registerTradeAssistantRoutes(
   application: Express,
   aiIntegrationService: PromptRunner,

@@ -11,7 +11,7 @@ afterEach(() => analysis.stop());
 
 const question = { symbol: ' brk.b ', context: { lastPrice: 431.2 } };
 
-test('a playbook is written with the structure that was asked for', async () => {
+test('returns a playbook with the required headings', async () => {
   const reply = await analysis.post('symbol-overview', question);
   expect(reply).toMatchObject({
     status: 200,
@@ -32,7 +32,7 @@ test('a playbook is written with the structure that was asked for', async () => 
   ]);
 });
 
-test('a follow-up is asked in its conversation, in Hebrew', async () => {
+test('sends a follow-up with its conversation, in Hebrew', async () => {
   const turn = (role: string, messageMarkdown: unknown) => ({ role, messageMarkdown });
   const history = [
     turn('user', 'too old'),
@@ -73,13 +73,13 @@ test.each([
   [{ provider: 'claude' }, 'provider must be "codex" or "gemini"'],
   [{ mode: 'last' }, 'mode must be "initial" or "follow_up"'],
   [{ mode: 'follow_up', followUpText: ' ' }, 'followUpText is required when mode is "follow_up"'],
-])('%j is refused before anyone is asked', async (fields, error) => {
+])('%j is rejected without running a tool', async (fields, error) => {
   const reply = await analysis.post('trade-assistant', { ...question, ...fields });
   expect(reply).toEqual({ status: 400, body: { success: false, error } });
   expect(analysis.agents.readCalls()).toEqual([]);
 });
 
-test('a failure comes with the words of the tool, and leaves nothing running', async () => {
+test('returns the message of a failed tool, and leaves no process running', async () => {
   const error = 'Failed to generate AI trade assistant response';
   for (const [trait, details] of [
     ['login', /Run "agy" in a terminal/],

@@ -1,6 +1,6 @@
-/** Where the market data tell no direction, no model is asked. */
+/** Detects market data that are insufficient for a prediction, before a model is run. */
 import { isRecord, toMilliseconds, type Instant } from '../../shared/value-readers';
-import { noDirection, type Prediction } from './answer';
+import { noEdgeProbabilities, type Prediction } from './answer';
 import { MIN_BARS } from './edge-signals';
 import type { RecentBar } from './recent-bars';
 
@@ -25,8 +25,8 @@ export interface MarketData {
   staleAfterMs: number;
 }
 
-/** The answer in place of a prediction, or null when there is enough to predict from. */
-export function explainLackOfData(
+/** Returns an `insufficient_data` prediction, or null if the data are sufficient. */
+export function checkMarketData(
   language: 'en' | 'he',
   { context, bars, now, staleAfterMs }: MarketData,
 ): Prediction | null {
@@ -36,7 +36,7 @@ export function explainLackOfData(
   const { summary, stale, fewBars } = texts[language];
   return {
     verdict: 'insufficient_data',
-    probabilities: noDirection,
+    probabilities: noEdgeProbabilities,
     summaryText: summary,
     evidenceLines: [isStale ? stale : fewBars],
   };
