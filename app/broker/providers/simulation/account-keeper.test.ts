@@ -181,6 +181,25 @@ test('a stored account whose evening has the date of the next day begins that da
   expect(await account.getPositions()).toMatchObject({ dailyPnL: 20 });
 });
 
+test('an account of an older version, which lacks the figures of the day, keeps working', async () => {
+  const account = openDemoAccount();
+  await account.submit('buy market', { quantity: 10, capturedPrice: 100 });
+  await account.submit('sell market', { quantity: 2, capturedPrice: 101 });
+  const missing = ['dailyRealizedPnL', 'dailyBaselinePrice', 'dailyBaselineDate', 'previousClose'];
+  const stored = JSON.parse(account.disk.account!) as Record<string, unknown>;
+  const updatedAt = account.clock.time;
+  stored['lastPrices'] = {
+    AAPL: { price: 101, prevClose: 99, provider: 'yf', dataMode: 'realtime', updatedAt },
+  };
+  account.disk.account = JSON.stringify(stored, (name, value: unknown) =>
+    missing.includes(name) ? undefined : value,
+  );
+  account.restart();
+  expect(await account.getPositions()).toMatchObject({ dailyPnL: 0, positions: [{ position: 8 }] });
+  await account.price('AAPL', 102);
+  expect(await account.getPositions()).toMatchObject({ dailyPnL: 24 });
+});
+
 test('the day is measured from the previous close, from the first price, or from the trade', async () => {
   const account = openDemoAccount();
   const readDay = async () => {

@@ -6,6 +6,7 @@ import type { SimulationBrokerConfig } from '../../types';
 import { LOWEST_PRICE } from './figures';
 import { FillOutbox } from './fill-outbox';
 import { judgeOrder, matchOrders } from './matching';
+import { addMissingFields } from './older-accounts';
 import { isOpen } from './order-records';
 import { takeMarketPrice } from './prices';
 import {
@@ -128,7 +129,7 @@ export class AccountKeeper {
     if (this.state && !needsReset) return this.state;
     const stored = this.state ?? (await this.options.stores.loadAccount());
     let state = stored;
-    if (state && !needsReset) this.adopt(rekeyBySymbol(state));
+    if (state && !needsReset) this.adopt(rekeyBySymbol(addMissingFields(state)));
     else state = await this.beginEpoch(settings, needsReset ? 'reset_on_start' : 'created');
     // The last run of the app may have ended before they were sent.
     this.outbox.note(stored?.executions ?? []);
