@@ -1,4 +1,4 @@
-"""Keeps the user's fills and tells them as trades. Runs may overlap.
+"""Stores the user's fills and returns them as trades. Runs may overlap.
 
 python3 trade_data_store.py --root FOLDER --source ib query-trades --month 2026-03
 

@@ -49,7 +49,7 @@ testOnDisplay('the window lets the user in, and its end is the end of everything
   }
 });
 
-test('a second one on the same port is told how to stand beside the first', async () => {
+test('a second one on the same port explains how to start beside the first', async () => {
   const first = createServer();
   const port = await listenOnLoopback(first, 0);
   const { demo, ended, address, getOutput } = await startDemo(folder, {}, port);
@@ -63,12 +63,12 @@ test('a second one on the same port is told how to stand beside the first', asyn
   expect(getOutput()).not.toMatch(/^\s+at /m);
 });
 
-test('without a screen it names its address, trades where it was told to, and ends with Ctrl+C', async () => {
+test('without a screen prints its address, uses the chosen broker, and exits on Ctrl+C', async () => {
   await writeFile(path.join(folder, 'settings.env'), 'BROKER_PROFILE=alpaca\n');
-  const { demo, ended, address, told } = await startDemo(folder, {});
+  const { demo, ended, address, waitForOutput } = await startDemo(folder, {});
   const browser = await openBrowser();
   try {
-    await told(`Open ${address}`);
+    await waitForOutput(`Open ${address}`);
     const page = await browser.newPage();
     await page.goto(address);
     await signIn(page);

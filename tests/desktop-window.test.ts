@@ -57,20 +57,20 @@ test('answers, failures and news reach the page', async () => {
   await expect(page.evaluate('nimbrelIdle.getState()')).rejects.toThrow('idle:get-state');
 
   await page.evaluate(`{
-    window.told = [];
+    window.received = [];
     const endFirst = nimbrelUpdater.onDownloadError(({ message }) => {
-      told.push('first: ' + message);
+      received.push('first: ' + message);
       endFirst();
       endFirst();
     });
-    nimbrelUpdater.onDownloadError(({ message }) => told.push('second: ' + message));
-    nimbrelUpdater.onUpdateReady(() => told.push('wrong channel'));
+    nimbrelUpdater.onDownloadError(({ message }) => received.push('second: ' + message));
+    nimbrelUpdater.onUpdateReady(() => received.push('wrong channel'));
   }`);
   for (const message of ['a', 'b', 'c']) {
     desktop.tell('window', 'push', 'updater:download-error', { message });
   }
-  const told = await page.waitForFunction('told.length >= 4 && told');
-  expect(await told.jsonValue()).toEqual(['first: a', 'second: a', 'second: b', 'second: c']);
+  const received = await page.waitForFunction('received.length >= 4 && received');
+  expect(await received.jsonValue()).toEqual(['first: a', 'second: a', 'second: b', 'second: c']);
 });
 
 test('only the page itself has the bridge, and the window never leaves its origin', async () => {

@@ -57,12 +57,12 @@ test('the bridge answers the page of the app, and no other', async () => {
   await expect(nimbrelShell.openExternal('ftp://x')).rejects.toThrow(/^Unsupported: ftp:\/\/x$/);
   await expect(nimbrelIdle.getState()).rejects.toThrow('idle:get-state');
 
-  const told = vi.fn();
-  const end = nimbrelUpdater.onDownloadError(told);
+  const listener = vi.fn();
+  const end = nimbrelUpdater.onDownloadError(listener);
   window.push('updater:download-error', { message: 'No line' });
   end();
   window.push('updater:download-error', { message: 'Again' });
-  expect(told.mock.calls).toEqual([[{ message: 'No line' }]]);
+  expect(listener.mock.calls).toEqual([[{ message: 'No line' }]]);
 
   expect(native.openPage('http://localhost:5020/').exposed).toEqual({});
   const ask = async (page: typeof pageModule) =>

@@ -41,7 +41,7 @@ test('anyone on this computer learns that the server runs, and no more', async (
   expect(await server.call('/api/health', ofSite)).toMatchObject({ status: 403 });
 });
 
-test('the signed-in user is told who they are', async () => {
+test('returns the signed-in user', async () => {
   expect(await server.call('/api/auth/me')).toEqual({
     status: 200,
     body: {
@@ -81,8 +81,8 @@ testWithKeychain('a save survives a restart, with its secret in no file and no r
       .filter((entry) => entry.isFile())
       .map((entry) => readFileSync(path.join(entry.parentPath, entry.name), 'latin1'));
     expect(written.join('\n')).toContain('SIM_SLIPPAGE_BPS=7');
-    const told = [...written, JSON.stringify(replies), own.getOutput()].join('\n');
-    expect(told).not.toContain('hunter2');
+    const output = [...written, JSON.stringify(replies), own.getOutput()].join('\n');
+    expect(output).not.toContain('hunter2');
   } finally {
     await own.stop();
     await keychain.stop();

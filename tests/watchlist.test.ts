@@ -53,8 +53,8 @@ async function expectLive(place: Locator): Promise<void> {
 }
 
 const tellIdleState = (state: Partial<IdleControllerState>) =>
-  page.evaluate((told) => {
-    (globalThis as unknown as { tellIdleState: (state: object) => void }).tellIdleState(told);
+  page.evaluate((state) => {
+    (globalThis as unknown as { tellIdleState: (state: object) => void }).tellIdleState(state);
   }, state);
 
 /** The compared symbol's price beside those of the chart. */

@@ -3,8 +3,8 @@ import type { EventChannel } from '../platform/event-channel';
 import { createBrokerPush, type BrokerPush } from './push';
 import type { BrokerRouter } from './router';
 
-/** What the pages were told, each with its time in milliseconds. */
-let told: string[];
+/** Events emitted to the pages, each with its time in milliseconds. */
+let emitted: string[];
 let pages: number;
 let activeBroker: string;
 let readPositions: () => Promise<unknown>;
@@ -12,9 +12,9 @@ let push: BrokerPush;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
-  [told, pages, activeBroker] = [[], 1, 'ib'];
+  [emitted, pages, activeBroker] = [[], 1, 'ib'];
   readPositions = async () => ({});
-  const emit = (event: string) => told.push(`${Date.now()} ${event}`);
+  const emit = (event: string) => emitted.push(`${Date.now()} ${event}`);
   push = createBrokerPush({
     router: {
       nameBroker: () => activeBroker,
@@ -40,18 +40,18 @@ async function changeAt(...times: number[]): Promise<void> {
   }
 }
 
-test('changes of a moment are told at once, without delaying each other', async () => {
+test('pushes simultaneous changes together', async () => {
   await changeAt(0, 300, 700, 800);
   await vi.advanceTimersByTimeAsync(5_000);
-  expect(told).toEqual(['750 daily-trades-updated', '1550 daily-trades-updated']);
+  expect(emitted).toEqual(['750 daily-trades-updated', '1550 daily-trades-updated']);
 });
 
-test('what changes while a push reads is told once, after it', async () => {
+test('pushes a change made during a push once, after it', async () => {
   readPositions = () => new Promise((resolve) => setTimeout(resolve, 2_000));
   push.schedule();
   await changeAt(800, 1_600, 2_700);
   await vi.advanceTimersByTimeAsync(5_000);
-  expect(told).toEqual([
+  expect(emitted).toEqual([
     '2750 positions-updated',
     '2750 daily-trades-updated',
     '3500 daily-trades-updated',
@@ -63,7 +63,7 @@ test('a broker that fails keeps nothing else back; without a page no broker is a
   readPositions = vi.fn(async () => Promise.reject(new Error('gone')));
   push.schedule();
   await vi.advanceTimersByTimeAsync(750);
-  expect(told).toEqual(['750 daily-trades-updated']);
+  expect(emitted).toEqual(['750 daily-trades-updated']);
   expect(logged.mock.lastCall).toEqual([
     '[BrokerPush]',
     'Failed to push positions snapshot:',
@@ -75,7 +75,7 @@ test('a broker that fails keeps nothing else back; without a page no broker is a
   await vi.advanceTimersByTimeAsync(750);
   pages = 1;
   await vi.advanceTimersByTimeAsync(5_000);
-  expect(told).toHaveLength(1);
+  expect(emitted).toHaveLength(1);
   expect(readPositions).toHaveBeenCalledOnce();
 });
 
@@ -87,9 +87,9 @@ test.each([
 ])('Interactive Brokers tells %s %j', async (event, payload, expected) => {
   push.handleIbEvent(event, payload);
   await vi.advanceTimersByTimeAsync(750);
-  expect(told.map((line) => line.split(' ')[1])).toEqual(expected);
+  expect(emitted.map((line) => line.split(' ')[1])).toEqual(expected);
   activeBroker = 'simulation';
   push.handleIbEvent(event, payload);
   await vi.advanceTimersByTimeAsync(750);
-  expect(told).toHaveLength(expected.length);
+  expect(emitted).toHaveLength(expected.length);
 });

@@ -6,7 +6,7 @@ from collections import Counter
 from datetime import datetime
 from typing import Any, Callable, Iterable, List, Mapping, NamedTuple, Optional, Tuple, TypeVar
 
-Told = TypeVar("Told")
+Record = TypeVar("Record")
 
 
 class Fill(NamedTuple):
@@ -29,11 +29,11 @@ class LeftOut(Exception):
 
 
 def read_fills(
-    told: Iterable[Told], read: Callable[[Told], Fill]
+    records: Iterable[Record], read: Callable[[Record], Fill]
 ) -> Tuple[List[Fill], "Counter[str]"]:
     fills: List[Fill] = []
     left_out: "Counter[str]" = Counter()
-    for one in told:
+    for one in records:
         try:
             fills.append(read(one))
         except LeftOut as reason:

@@ -222,7 +222,7 @@ class ReconnectingWebSocket:
         self._pause_seconds = FIRST_PAUSE_SECONDS
         self._next_attempt_at = 0.0
         self._connected_at = 0.0
-        self._heard_at = 0.0
+        self._received_at = 0.0
         self._pinged = False
         # Incremented on each connect, so that the reader knows to resubscribe.
         self.connections = 0
@@ -250,8 +250,8 @@ class ReconnectingWebSocket:
             self._connect(wait_seconds)
             return []  # On a new connection the caller must subscribe first.
         try:
-            texts, heard = connection.receive(wait_seconds)
-            self._check_life(connection, heard)
+            texts, received = connection.receive(wait_seconds)
+            self._check_life(connection, received)
         except OSError as error:
             self._lose(error)
             return []
@@ -275,18 +275,18 @@ class ReconnectingWebSocket:
         except OSError as error:
             self._lose(error)
             return
-        self._connected_at = self._heard_at = time.monotonic()
+        self._connected_at = self._received_at = time.monotonic()
         self._pinged = False
         self.connections += 1
 
-    def _check_life(self, connection: WebSocket, heard: bool) -> None:
+    def _check_life(self, connection: WebSocket, received: bool) -> None:
         now = time.monotonic()
-        if heard:
-            self._heard_at = now
+        if received:
+            self._received_at = now
             self._pinged = False
-        elif now - self._heard_at > DEAD_AFTER_SECONDS:
+        elif now - self._received_at > DEAD_AFTER_SECONDS:
             raise WebSocketError("The server fell silent.")
-        elif now - self._heard_at > PING_AFTER_SECONDS and not self._pinged:
+        elif now - self._received_at > PING_AFTER_SECONDS and not self._pinged:
             connection.ping()
             self._pinged = True
 

@@ -1,5 +1,5 @@
 import type { AddressInfo } from 'node:net';
-import { setImmediate as letOthersRun } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createHttpApplication } from './http-application';
 import { sendLongJson } from './long-json';
@@ -28,7 +28,7 @@ test('a long response is valid JSON, and doesn’t block the event loop', async 
       ...{ success: true, nothing: null, unknown: undefined, nested: { list: [1] }, empty: [] },
       items: count(50_000),
     }).finally(() => (isSent = true));
-    for (; !isSent; turns += 1) await letOthersRun();
+    for (; !isSent; turns += 1) await yieldToEventLoop();
     await sent;
   });
   const reply = await fetch(url);

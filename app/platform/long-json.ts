@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { setImmediate as letOthersRun } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import type { Response } from 'express';
 
 /** In characters. Writing them takes a few milliseconds. */
@@ -44,7 +44,7 @@ async function* inParts(texts: Iterable<string>): AsyncGenerator<string> {
     if (part.length < PART_LENGTH) continue;
     yield part;
     part = '';
-    await letOthersRun();
+    await yieldToEventLoop();
   }
   yield part;
 }

@@ -25,7 +25,7 @@ export async function startDemo(folder: string, env: NodeJS.ProcessEnv, chosenPo
     ended: whenEnded(demo),
     address: `http://127.0.0.1:${port}`,
     getOutput: () => output,
-    told: (text: string) =>
+    waitForOutput: (text: string) =>
       vi.waitFor(() => expect(output).toContain(text), { timeout: 30_000, interval: 50 }),
   };
 }

@@ -12,7 +12,7 @@ from helper_lib.ib.position import PositionSize  # noqa: E402
 class Figures(unittest.TestCase):
     def test_the_sum_of_all_currencies_counts_and_stays_up_to_date(self):
         view = AccountView("DU1", on_positions_changed=lambda: None)
-        told = [
+        messages = [
             ("NetLiquidation", "1000", "EUR", "DU1"),
             ("UnrealizedPnL", "7", "USD", "DU1"),
             ("UnrealizedPnL", "12", "BASE", "DU1"),
@@ -20,9 +20,9 @@ class Figures(unittest.TestCase):
             ("NetLiquidation", "1", "EUR", "DU2"),
             ("UnrealizedPnL", "20", "BASE", "DU1"),
         ]
-        for values in told:
+        for values in messages:
             names = ("key", "value", "currency", "account")
-            view.hear("accountValue", dict(zip(names, values)))
+            view.on_message("accountValue", dict(zip(names, values)))
         figures = view.snapshot()
         self.assertEqual(
             [figures[name] for name in ("netLiquidation", "baseCurrency", "unrealizedPnL")],
@@ -42,10 +42,10 @@ class CorrectedFills(unittest.TestCase):
         for fills in ([first, second], [second, first]):
             for figures in ([booked, rebooked], [rebooked, booked]):
                 ledger = OrderLedger(1, on_changed=lambda: None)
-                ledger.hear("execution", fills[0])
-                ledger.hear("execution", fills[1])
+                ledger.on_message("execution", fills[0])
+                ledger.on_message("execution", fills[1])
                 for one in figures:
-                    ledger.hear("commission", one)
+                    ledger.on_message("commission", one)
                 for fill in [*ledger.executions(), *self.read_again(ledger, fills)]:
                     names = ("execId", "price", "commission", "realizedPnL")
                     self.assertEqual([fill[name] for name in names], ["a.01.02", 11, 2, 7])
@@ -91,10 +91,10 @@ class PositionSizes(unittest.TestCase):
         new = {**old, "execId": "a.02.01", "shares": 50}
         view.take_fills([old])
         held = {**old, "position": 30, "marketPrice": 10, "marketValue": 300, "averageCost": 10}
-        view.hear("portfolioValue", {**held, "unrealizedPnL": 0, "realizedPnL": 0})
-        view.hear("accountDownloadEnd", {"account": "DU1"})
+        view.on_message("portfolioValue", {**held, "unrealizedPnL": 0, "realizedPnL": 0})
+        view.on_message("accountDownloadEnd", {"account": "DU1"})
         view.take_fills([old, new])
-        view.hear("execution", new)
+        view.on_message("execution", new)
         self.assertEqual(view.snapshot()["positions"][0]["position"], 80)
         view.take_fills([old, {**new, "execId": "a.02.02", "shares": 40}, new])
         position = view.snapshot()["positions"][0]

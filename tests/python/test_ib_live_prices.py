@@ -22,7 +22,7 @@ class LivePrices(unittest.TestCase):
     def at(self, eastern_time):
         self.clock = datetime.fromisoformat(f"{eastern_time}-05:00").timestamp()
 
-    def tell(self, **figures):
+    def update(self, **figures):
         numbers = {"bid": BID, "ask": ASK, "last": LAST, "close": CLOSE, "regular": REGULAR}
         for name, value in figures.items():
             if name == "volume":
@@ -33,32 +33,32 @@ class LivePrices(unittest.TestCase):
                 self.prices.hear_quote("tickPrice", {"tickType": numbers[name], "price": value})
 
     def test_only_trades_of_now_make_bars(self):
-        self.tell(bid=99, ask=-1, last=100, close=98)
+        self.update(bid=99, ask=-1, last=100, close=98)
         self.assertIsNone(self.prices.tick(), "the price is of an unknown time")
-        self.tell(traded_at="1772203500", volume=5000)
+        self.update(traded_at="1772203500", volume=5000)
         old = self.prices.tick()
         self.assertEqual((old["date"], old["volume"]), ("2026-02-27T14:45:00.000Z", 0))
         self.assertNotIn("aggregateBar", old)
         self.assertNotIn("ask", old)
 
-        self.tell(volume=5200)
+        self.update(volume=5200)
         trade = self.prices.tick()
         self.assertEqual((trade["date"], trade["volume"]), ("2026-03-02T15:00:00.000Z", 200))
         self.assertEqual([trade[name] for name in ("open", "high", "low", "close")], [100] * 4)
         self.at("2026-03-02T10:00:09")
-        self.tell(bid=99.5)
+        self.update(bid=99.5)
         quote = self.prices.tick()
         self.assertEqual((quote["date"], quote["bid"]), (trade["date"], 99.5))
         self.assertNotIn("aggregateBar", quote)
 
         before = self.news
-        self.tell(bid=99.5, volume=5200)
+        self.update(bid=99.5, volume=5200)
         self.assertEqual(self.news, before, "nothing has changed")
-        self.tell(volume=300)
+        self.update(volume=300)
         self.assertEqual(self.prices.tick()["volume"], 0, "the next day counts from 0")
 
     def test_trades_go_by_the_clock_of_ib(self):
-        self.tell(last=100, traded_at="1772203500")
+        self.update(last=100, traded_at="1772203500")
         dates = []
         # This computer's is three minutes ahead. The time comes once a second, if at all.
         for second, figures in (
@@ -67,22 +67,22 @@ class LivePrices(unittest.TestCase):
             ("03:07", {"last": 103}),
         ):
             self.at(f"2026-03-02T10:{second}")
-            self.tell(**figures)
+            self.update(**figures)
             dates.append(self.prices.tick()["date"][11:19])
         self.assertEqual(dates, ["15:00:00", "15:00:00", "15:00:07"])
 
     def test_bars_take_over_from_ticks(self):
-        self.tell(last=100, volume=10)
+        self.update(last=100, volume=10)
         bar = {"time": 1772463600, "open": 1, "high": 3, "low": 1, "close": 2, "volume": 50}
         self.assertIsNone(self.prices.bar(bar), "ticks have told of its time")
         self.assertIsNone(self.prices.bar({**bar, "volume": 0}), "without a trade")
-        told = self.prices.bar(bar)
-        self.assertEqual((told["date"], told["high"]), ("2026-03-02T15:00:00.000Z", 3))
-        self.tell(last=101)
+        bar_record = self.prices.bar(bar)
+        self.assertEqual((bar_record["date"], bar_record["high"]), ("2026-03-02T15:00:00.000Z", 3))
+        self.update(last=101)
         self.assertNotIn("aggregateBar", self.prices.tick())
 
     def test_outside_the_regular_session_the_move_since_its_close_is_told(self):
-        self.tell(last=100, regular=100, close=98)
+        self.update(last=100, regular=100, close=98)
         cases = {
             "2026-03-02T09:29:59": "pre",
             "2026-03-02T09:30:00": "regular",
@@ -94,7 +94,7 @@ class LivePrices(unittest.TestCase):
         for number, (moment, phase) in enumerate(cases.items(), 1):
             with self.subTest(moment):
                 self.at(moment)
-                self.tell(last=100 + number)
+                self.update(last=100 + number)
                 tick = self.prices.tick()
                 self.assertEqual((tick["marketHours"], tick["prevClose"]), (phase, 98))
                 self.assertEqual(

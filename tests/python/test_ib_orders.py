@@ -9,7 +9,7 @@ from helper_lib.ib.orders import changed_order, round_price  # noqa: E402
 
 
 def known(kind="LMT", action="BUY", limit=None, trigger=None, **others):
-    """A working order as the Gateway tells it."""
+    """A working order as the Gateway reports it."""
     instrument = {"conId": 1, "symbol": "AAPL", "secType": "STK", "exchange": "SMART"}
     flags = ("hidden", "blockOrder", "sweepToFill", "allOrNone", "notHeld")
     return {

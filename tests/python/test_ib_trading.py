@@ -17,8 +17,8 @@ ENTRY, STOP = 1, 2
 
 
 def status(order_id, word, filled=0, why_held=""):
-    told = {"orderId": order_id, "status": word, "filled": filled, "avgFillPrice": None}
-    return "orderStatus", {**told, "whyHeld": why_held}
+    values = {"orderId": order_id, "status": word, "filled": filled, "avgFillPrice": None}
+    return "orderStatus", {**values, "whyHeld": why_held}
 
 
 def refusal(order_id, code, message):
@@ -26,8 +26,8 @@ def refusal(order_id, code, message):
 
 
 def terms(order_id, limit=None, quantity=100):
-    told = {"lmtPrice": limit, "auxPrice": None, "totalQuantity": quantity, "permId": 9}
-    return "openOrder", {"orderId": order_id, **told}
+    values = {"lmtPrice": limit, "auxPrice": None, "totalQuantity": quantity, "permId": 9}
+    return "openOrder", {"orderId": order_id, **values}
 
 
 def execution(order_id, filled):
@@ -35,7 +35,7 @@ def execution(order_id, filled):
 
 
 class Gateway:
-    """Answers each message as the script says: {("place", 1): [what it tells then]}."""
+    """Replies to each message by script: {("place", 1): [the replies]}."""
 
     client_id = 1
     ended = None
@@ -52,9 +52,9 @@ class Gateway:
             command = (KINDS[kind], int(fields[0 if kind == "3" else 1]))
             self.received.append(command)
             for name, record in self.script.get(command, []):
-                asyncio.get_running_loop().call_soon(self.tell, name, record)
+                asyncio.get_running_loop().call_soon(self.push, name, record)
 
-    def tell(self, name, record):
+    def push(self, name, record):
         for listener in list(self.listeners):
             listener(name, record)
 
@@ -83,9 +83,9 @@ class Trading(unittest.TestCase):
             ([status(1, "Filled", 100)], IbError("was filled before")),
             ([refusal(1, 10148, "can not be cancelled")], IbError("can not be cancelled")),
         ]
-        for told, expected in cases:
-            with self.subTest(told):
-                self.check(cancel_order(Gateway({("cancel", 1): told}), 1, 0.05), expected)
+        for replies, expected in cases:
+            with self.subTest(replies):
+                self.check(cancel_order(Gateway({("cancel", 1): replies}), 1, 0.05), expected)
 
     def test_a_change_that_ib_refuses_after_the_gateways_word_is_refused(self):
         values = {"orderId": 1, "lmtPrice": 9, "auxPrice": None, "totalQuantity": 100}
@@ -95,9 +95,9 @@ class Trading(unittest.TestCase):
             ([changed, refusal(1, 201, "Order rejected")], IbError("Order rejected")),
             ([terms(1, 8)], IbError("has not confirmed the change")),
         ]
-        for told, expected in cases:
-            with self.subTest(told):
-                self.check(change_order(Gateway({("place", 1): told}), values, 0.05), expected)
+        for replies, expected in cases:
+            with self.subTest(replies):
+                self.check(change_order(Gateway({("place", 1): replies}), values, 0.05), expected)
 
 
 class Submissions(unittest.TestCase):
@@ -105,7 +105,7 @@ class Submissions(unittest.TestCase):
         payload = {"symbol": "AAPL", "side": "buy", "orderType": "market", "quantity": 100}
         prices = {"limitPrice": None, "stopPrice": None}
         group = order_group({**payload, **prices, **more}, ENTRY, "DU1")
-        # All that this Gateway tells comes at once.
+        # This Gateway sends all replies at once.
         with mock.patch("helper_lib.ib.trading.REASON_SECONDS", 0):
             return asyncio.run(submit_group(gateway, group, 0.2))
 
@@ -144,9 +144,10 @@ class Submissions(unittest.TestCase):
 
     def test_a_short_sale_that_waits_for_shares_is_accepted(self):
         notice = refusal(1, 404, "Order held while securities are located.")
-        for told in ([status(1, "Inactive", why_held="locate")], [status(1, "Inactive"), notice]):
-            with self.subTest(told):
-                state = self.submit(Gateway({("place", 1): told}), side="sell")[1]
+        held = [status(1, "Inactive", why_held="locate")]
+        for replies in (held, [status(1, "Inactive"), notice]):
+            with self.subTest(replies):
+                state = self.submit(Gateway({("place", 1): replies}), side="sell")[1]
                 self.assertEqual((state.accepted, state.refused), (True, False))
 
     def test_a_symbol_in_other_letters_is_refused_before_anything_is_sent(self):
@@ -177,7 +178,7 @@ class Refusals(unittest.TestCase):
         found = refusal(1, 404, "Order held while securities are located.")
         old = [refusal(1, 201, "No change"), status(1, "Submitted")]
         cases = [
-            # What the Gateway tells, how long a reason may take, and the reason that is reported.
+            # The Gateway's messages, how long a reason may take, and the reason that is reported.
             ([reason, inactive], 60, "No stop today"),
             ([inactive, reason], 60, "No stop today"),
             ([*old, inactive, reason], 60, "No stop today"),
@@ -187,15 +188,15 @@ class Refusals(unittest.TestCase):
             ([status(1, "Inactive", why_held="locate")], 60, None),
             ([inactive, status(1, "Submitted")], 60, None),
         ]
-        for told, seconds, expected in cases:
+        for replies, seconds, expected in cases:
             waits = mock.patch("helper_lib.ib.refusal_guard.REASON_SECONDS", seconds)
-            with self.subTest(told), waits:
+            with self.subTest(replies), waits:
                 self.assertEqual(
-                    asyncio.run(self.watch(told)),
+                    asyncio.run(self.watch(replies)),
                     ([expected], [("cancel", 1)]) if expected else ([], []),
                 )
 
-    async def watch(self, told):
+    async def watch(self, replies):
         cancelled = [refusal(1, 202, "Order Canceled"), status(1, "Cancelled")]
         gateway = Gateway({("cancel", 1): cancelled})
         reasons = []
@@ -203,9 +204,9 @@ class Refusals(unittest.TestCase):
         await guard.follow(gateway)
         payload = {"symbol": "AAPL", "side": "buy", "orderType": "market", "quantity": 100}
         with guard.suspended(gateway, order_group({**payload, "limitPrice": None}, 1, "DU1")):
-            gateway.tell(*status(1, "Submitted"))
-        for name, record in told:
-            gateway.tell(name, record)
+            gateway.push(*status(1, "Submitted"))
+        for name, record in replies:
+            gateway.push(name, record)
             await asyncio.sleep(0)
         await asyncio.gather(*(asyncio.all_tasks() - {asyncio.current_task()}))
         return reasons, gateway.received

@@ -43,8 +43,8 @@ class NewsCatalysts(unittest.TestCase):
         ):
             with self.subTest(written):
                 (found,) = read(item(publishedAt=written))["items"]
-                told = (found["publishedAt"], found["publishedAtEt"], found["minutesAgo"])
-                self.assertEqual(told, (iso, eastern, minutes))
+                times = (found["publishedAt"], found["publishedAtEt"], found["minutesAgo"])
+                self.assertEqual(times, (iso, eastern, minutes))
 
     def test_shows_only_news_that_can_be_looked_up_each_once(self):
         other = item(url="https://example.com/deal", relevanceScore=900, directionalBias="up")

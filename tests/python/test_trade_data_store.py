@@ -56,9 +56,9 @@ class TradeStoreTest(unittest.TestCase):
     def test_a_trade_as_the_server_reads_it(self):
         self.assertEqual(self.run_command("--source", "ib", "summary-meta")["empty"], True)
         answer = self.upsert(execution("0001f4e8.65e1.01.01"), execution("x", execTime="soon"))
-        told = {key: answer[key] for key in ("incoming", "accepted", "leftOut", "total")}
+        actual = {key: answer[key] for key in ("incoming", "accepted", "leftOut", "total")}
         expected = {"incoming": 2, "accepted": 1, "leftOut": {"not readable": 1}, "total": 1}
-        self.assertEqual(told, expected)
+        self.assertEqual(actual, expected)
         expected = {
             "tradeId": "0001f4e8.65e1.01.01",
             "ibOrderId": "7",
@@ -156,7 +156,7 @@ class TradeStoreTest(unittest.TestCase):
             answer = self.run_command("import-flex-csv", "--csv", report)
             self.assertEqual((answer["accepted"], answer["total"]), (2, 2))
             self.assertEqual(answer["updatedAt"], "2026-03-02T14:31:05.000Z")
-        # The broker's API tells one of them again.
+        # The broker's API returns one of them again.
         self.assertEqual(self.upsert(execution("b.01"))["total"], 2)
 
     def test_what_cannot_be_read_is_an_error(self):
@@ -237,9 +237,9 @@ class ActivityReportTest(unittest.TestCase):
                 '"EOF","U1"',
             ]
         )
-        told = [(fill.id, fill.symbol, fill.quantity) for fill in fills]
+        actual = [(fill.id, fill.symbol, fill.quantity) for fill in fills]
         expected = [("a.01", "AAPL", -1000), ("b.01", "BRK.B", -1000), ("c.01", "AAPL", -5)]
-        self.assertEqual(told, expected)
+        self.assertEqual(actual, expected)
         self.assertEqual(
             left_out,
             {

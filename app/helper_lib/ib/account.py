@@ -42,7 +42,7 @@ class AccountView:
         self._is_downloaded = False
         self._pnl: Record = {}
 
-    def hear(self, name: str, record: Record) -> None:
+    def on_message(self, name: str, record: Record) -> None:
         if record.get("account") != self.account:
             return
         if name == "accountValue":

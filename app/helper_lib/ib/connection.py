@@ -192,8 +192,8 @@ class IbConnection:
                     CLIENT_ID_IN_USE,
                 )
             elif name == "error" and not is_notice(record["code"], record["message"]):
-                told = f"API connection failed: {record['message']}"
-                self._refusal = IbNotConnected(told, record["code"])
+                message = f"API connection failed: {record['message']}"
+                self._refusal = IbNotConnected(message, record["code"])
         self._refusal = None
 
     async def _read_fields(self) -> List[str]:

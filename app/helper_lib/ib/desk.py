@@ -174,13 +174,13 @@ class TradingDesk:
             raise IbNotConnected(f"Not connected to IB Gateway at {host}:{port}.") from None
 
     async def _prepare(self, client: IbClient) -> None:
-        client.listeners.add(lambda name, record: self._hear(client, name, record))
+        client.listeners.add(lambda name, record: self._on_message(client, name, record))
         if client.client_id == self._placing:
             await self._guard.follow(client)
         if client.client_id != self._reading:
             return
         account = AccountView(client.accounts[0], lambda: self._on_changed("positions"))
-        client.listeners.add(account.hear)
+        client.listeners.add(account.on_message)
         downloaded, figures = asyncio.Event(), asyncio.Event()
 
         def watch(name: str, _: Record) -> None:
@@ -205,17 +205,17 @@ class TradingDesk:
         except asyncio.TimeoutError:
             pass  # daily P&L may arrive later; the account is complete without it
 
-    def _hear(self, client: IbClient, name: str, record: Record) -> None:
+    def _on_message(self, client: IbClient, name: str, record: Record) -> None:
         if name == "unreadable":
             self._on_trouble(IbError(record["message"]))
         elif _of_account(client, [record]):
-            self._ledger.hear(name, record)
+            self._ledger.on_message(name, record)
             if name == "execution" and self._account:
-                self._account.hear(name, record)
+                self._account.on_message(name, record)
 
     async def _count_fills(self, client: IbClient) -> None:
-        """Brings the positions up to date. If the Gateway won't tell the fills, its portfolio must
-        do, which can be a second or two old."""
+        """Updates the positions. If the Gateway won't report the fills, the positions come from its
+        portfolio, which can be a second or two old."""
         try:
             await self._read_fills(client, FILLS_SECONDS)
         except IbError:
@@ -299,5 +299,6 @@ def _submitted(role: str, order: Mapping[str, Any], state: OrderState) -> Record
 def _warnings(role: str, state: OrderState) -> List[str]:
     if not state.problem:
         return state.notices
-    told = f"The {role} order was refused: {state.problem}" if state.refused else str(state.problem)
-    return [*state.notices, told]
+    problem = str(state.problem)
+    message = f"The {role} order was refused: {problem}" if state.refused else problem
+    return [*state.notices, message]

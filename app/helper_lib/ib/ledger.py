@@ -33,7 +33,7 @@ class OrderLedger:
         self._ids: Dict[object, int] = {}
         self._refused: Dict[int, Record] = {}
 
-    def hear(self, name: str, record: Record) -> None:
+    def on_message(self, name: str, record: Record) -> None:
         if name == "openOrder":
             self._note_id(record)
             terms = tuple(
@@ -103,14 +103,14 @@ class OrderLedger:
     def open_order(self, order: Record) -> Record:
         status = self._statuses.get(order["permId"], {})
         filled = status.get("filled") or 0
-        told = status.get("status") or order["status"]
+        reported = status.get("status") or order["status"]
         parent = order["parentId"]
         if parent and order["clientId"] != self._own_client_id:
             parent = self._ids.get((order["clientId"], parent))
         return {
             **self._common(order),
             "orderId": self.public_id(order),
-            "status": HELD if told == "Inactive" else told,
+            "status": HELD if reported == "Inactive" else reported,
             "filled": filled,
             "remaining": max(order["totalQuantity"] - filled, 0),
             "avgFillPrice": status.get("avgFillPrice") or None,
@@ -201,12 +201,12 @@ def fill_key(record: Record) -> str:
     return record["execId"].rpartition(".")[0]
 
 
-def _merged(known: Optional[Record], heard: Record) -> Record:
+def _merged(known: Optional[Record], received: Record) -> Record:
     """Merges two reports of a fill, or of its commission. The later correction wins, in whichever
-    order they arrive, but keeps what only the other one tells."""
+    order they arrive, but keeps what only the other one has."""
     if not known:
-        return heard
-    older, newer = sorted((known, heard), key=lambda one: one["execId"])
+        return received
+    older, newer = sorted((known, received), key=lambda one: one["execId"])
     return {**older, **{name: value for name, value in newer.items() if value is not None}}
 
 

@@ -34,7 +34,7 @@ class OrderState:
     # A short sale that waits until IB has found its shares. It can fill later.
     is_held: bool = False
 
-    def hear(self, name: str, record: Record) -> None:
+    def on_message(self, name: str, record: Record) -> None:
         if name == "orderStatus":
             self.status = record["status"]
             self.filled = record["filled"] or 0

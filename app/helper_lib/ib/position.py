@@ -14,7 +14,7 @@ class PositionSize:
     """A fill and the portfolio's message that includes it arrive in any order, seconds apart.
 
     The portfolio's size must be explained by the fills, in their order. Those that come after it
-    are added. While it can't be explained, it includes trades that we haven't heard of, and holds.
+    are added. While it can't be explained, it includes unreported trades, and holds.
     """
 
     def __init__(self, reported: float, clock: Callable[[], float] = time.monotonic) -> None:

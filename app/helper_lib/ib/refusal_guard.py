@@ -38,7 +38,7 @@ class RefusalGuard:
 
     async def follow(self, client: IbClient) -> None:
         """Takes over the orders that were placed before this connection."""
-        client.listeners.add(lambda name, record: self._hear(client, name, record))
+        client.listeners.add(lambda name, record: self._on_message(client, name, record))
         try:
             listed = await client.own_open_orders()
         except IbError as problem:
@@ -61,20 +61,20 @@ class RefusalGuard:
             yield
         except IbError:
             for one in ids:
-                self._states[one].problem = None  # the caller has heard of it
+                self._states[one].problem = None  # the caller has seen it
             raise
         finally:
             self._submitting.difference_update(ids)
             for one in ids:
                 self._check(client, one)
 
-    def _hear(self, client: IbClient, name: str, record: Record) -> None:
+    def _on_message(self, client: IbClient, name: str, record: Record) -> None:
         order_id = order_id_of(name, record)
         is_own = record.get("clientId", client.client_id) == client.client_id
         if order_id not in self._states or not is_own:
             return
         state = self._states[order_id]
-        state.hear(name, record)
+        state.on_message(name, record)
         if name == "orderStatus" and not state.inactive and not state.cancelled:
             state.problem = None  # it was about a change: the order has worked on
         self._check(client, order_id)

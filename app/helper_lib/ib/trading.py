@@ -67,7 +67,7 @@ class _OrderWatch:
         state = self.states.get(order_id_of(name, record))
         if not state or record.get("clientId", self._client.client_id) != self._client.client_id:
             return  # the master client also receives other clients' orders, whose ids may collide
-        state.hear(name, record)
+        state.on_message(name, record)
         self._news.set()
 
     async def wait(self, condition: Callable[[], bool], seconds: float) -> None:

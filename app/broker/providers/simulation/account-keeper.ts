@@ -1,4 +1,4 @@
-import { setImmediate as letOthersRun } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import type { Logger } from '../../../platform/logger';
 import type { MarketPriceEvent } from '../../../shared/live-bars';
 import { canonicalSymbol } from '../../../shared/symbols';
@@ -12,7 +12,7 @@ import { takeMarketPrice } from './prices';
 import {
   copyState,
   createDefaultState,
-  type Circumstances,
+  type SimulationContext,
   type SimulationOrder,
   type SimulationState,
 } from './state';
@@ -20,7 +20,7 @@ import type { SimulationStores } from './stores';
 import { rekeyBySymbol } from './symbol-keys';
 
 /** An account that can't be read isn't asked for again by each of thousands of prices. */
-const PRICES_REST_MS = 30_000;
+const PRICES_PAUSE_MS = 30_000;
 /** Prices taken before others get their turn: about a millisecond's work. */
 const PRICES_AT_ONCE = 1000;
 
@@ -55,7 +55,7 @@ export class AccountKeeper {
   private queue: Promise<unknown> = Promise.resolve();
   /** Prices that wait together, as long as nothing else was asked for after them. */
   private batch: { events: MarketPriceEvent[]; done: Promise<void> } | null = null;
-  private pricesRestUntil = 0;
+  private pricesPausedUntil = 0;
   /** By `canonicalSymbol`; rebuilt after a change. */
   private openOrders: Map<string, SimulationOrder[]> | null = null;
 
@@ -67,7 +67,7 @@ export class AccountKeeper {
   /** Nothing changes the account while `look` runs. */
   read<Result>(
     settings: SimulationBrokerConfig,
-    look: (state: SimulationState, circumstances: Circumstances) => Result | Promise<Result>,
+    look: (state: SimulationState, context: SimulationContext) => Result | Promise<Result>,
   ): Promise<Result> {
     return this.enqueue(async () => look(await this.load(settings), this.observe(settings)));
   }
@@ -75,7 +75,7 @@ export class AccountKeeper {
   /** When the change is refused or can't be saved, the account stays as it was. */
   change<Result>(
     settings: SimulationBrokerConfig,
-    apply: (state: SimulationState, circumstances: Circumstances) => Result,
+    apply: (state: SimulationState, context: SimulationContext) => Result,
   ): Promise<Result> {
     return this.enqueue(async () => {
       const state = copyState(await this.load(settings));
@@ -89,7 +89,7 @@ export class AccountKeeper {
   reset<Result>(
     settings: SimulationBrokerConfig,
     reason: string,
-    look: (state: SimulationState, circumstances: Circumstances) => Result,
+    look: (state: SimulationState, context: SimulationContext) => Result,
   ): Promise<Result> {
     return this.enqueue(async () =>
       look(await this.beginEpoch(settings, reason), this.observe(settings)),
@@ -120,7 +120,7 @@ export class AccountKeeper {
     return result;
   }
 
-  private observe(settings: SimulationBrokerConfig): Circumstances {
+  private observe(settings: SimulationBrokerConfig): SimulationContext {
     return { settings, time: new Date(this.options.now()).toISOString() };
   }
 
@@ -166,12 +166,12 @@ export class AccountKeeper {
     settings: SimulationBrokerConfig,
   ): Promise<void> {
     if (this.batch?.events === events) this.batch = null;
-    if (!this.state && this.options.now() < this.pricesRestUntil) return;
-    this.pricesRestUntil = this.options.now() + PRICES_REST_MS;
+    if (!this.state && this.options.now() < this.pricesPausedUntil) return;
+    this.pricesPausedUntil = this.options.now() + PRICES_PAUSE_MS;
     const state = await this.load(settings);
     let hasChanged = false;
     for (const [index, event] of events.entries()) {
-      if (index > 0 && index % PRICES_AT_ONCE === 0) await letOthersRun();
+      if (index > 0 && index % PRICES_AT_ONCE === 0) await yieldToEventLoop();
       if (this.applyPrice(state, event, settings)) hasChanged = true;
     }
     // A failure concerns no caller: the changes stay, and go with the next save.

@@ -3,7 +3,7 @@ import { canonicalSymbol } from '../../../shared/symbols';
 import type { DailyBaseline } from './daily-baseline';
 import { roundMoney, roundPrice } from './figures';
 import { getMarkPrice } from './prices';
-import { dateOf, type Circumstances, type SimulationState } from './state';
+import { dateOf, type SimulationContext, type SimulationState } from './state';
 
 export type SimulationSnapshot = Omit<
   AccountSnapshot,
@@ -31,7 +31,7 @@ function computeEquity(state: SimulationState): number {
 
 export function takeSnapshot(
   state: SimulationState,
-  { settings, time }: Circumstances,
+  { settings, time }: SimulationContext,
 ): SimulationSnapshot {
   let unrealized = 0;
   let dailyUnrealized = 0;

@@ -2,21 +2,21 @@ import { InvalidInputError } from '../../../shared/errors';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { takeSnapshot } from './account-snapshot';
 import { roundMoney } from './figures';
-import type { Circumstances, SimulationOrder, SimulationState } from './state';
+import type { SimulationContext, SimulationOrder, SimulationState } from './state';
 
 /** Each order that opens a position is measured by the whole account, whatever else is open. */
 export function assertBuyingPower(
   state: SimulationState,
   { symbol, side, quantity }: Pick<SimulationOrder, 'symbol' | 'side' | 'quantity'>,
   price: number,
-  circumstances: Circumstances,
+  context: SimulationContext,
 ): void {
   const held = state.positions[canonicalSymbol(symbol)]?.quantity ?? 0;
   const closable = Math.max(0, side === 'buy' ? -held : held);
   const opened = quantity - Math.min(quantity, closable);
   if (opened === 0) return;
-  const cost = opened * price + roundMoney(opened * circumstances.settings.commissionPerShare);
-  if (cost > (takeSnapshot(state, circumstances).buyingPower ?? 0)) {
+  const cost = opened * price + roundMoney(opened * context.settings.commissionPerShare);
+  if (cost > (takeSnapshot(state, context).buyingPower ?? 0)) {
     throw new InvalidInputError(
       `Simulation buying power is insufficient for ${quantity} ${symbol}.`,
     );

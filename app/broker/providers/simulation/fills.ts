@@ -5,7 +5,12 @@ import { noBaseline } from './daily-baseline';
 import { LOWEST_PRICE, roundMoney, roundPrice } from './figures';
 import { actions, isOpen } from './order-records';
 import { tradePosition } from './position-trades';
-import { dateOf, type Circumstances, type SimulationOrder, type SimulationState } from './state';
+import {
+  dateOf,
+  type SimulationContext,
+  type SimulationOrder,
+  type SimulationState,
+} from './state';
 
 /** The market price, made worse by the slippage, but never worse than the order's limit. */
 function findFillPrice(
@@ -26,7 +31,7 @@ export function fillOrder(
   state: SimulationState,
   order: SimulationOrder,
   marketPrice: number,
-  { settings, time }: Circumstances,
+  { settings, time }: SimulationContext,
 ): void {
   const { orderId, symbol, side, quantity } = order;
   const price = findFillPrice(order, marketPrice, settings.slippageBps);

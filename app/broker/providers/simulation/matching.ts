@@ -2,7 +2,7 @@
 import type { OrderSide } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import { fillOrder } from './fills';
-import type { Circumstances, SimulationOrder, SimulationState } from './state';
+import type { SimulationContext, SimulationOrder, SimulationState } from './state';
 
 function isWithinLimit(side: OrderSide, limitPrice: number, price: number): boolean {
   return side === 'buy' ? price <= limitPrice : price >= limitPrice;
@@ -41,15 +41,15 @@ export function matchOrders(
   state: SimulationState,
   symbol: string,
   price: number,
-  circumstances: Circumstances,
+  context: SimulationContext,
 ): void {
   // Fills replace orders further down the list: each is read when its turn comes.
   for (const [index, order] of state.orders.entries()) {
     if (!isSameSymbol(order.symbol, symbol)) continue;
     const reaction = judgeOrder(order, price);
-    if (reaction === 'fill') fillOrder(state, order, price, circumstances);
+    if (reaction === 'fill') fillOrder(state, order, price, context);
     if (reaction === 'trigger') {
-      state.orders[index] = { ...order, triggered: true, updatedAt: circumstances.time };
+      state.orders[index] = { ...order, triggered: true, updatedAt: context.time };
     }
   }
 }

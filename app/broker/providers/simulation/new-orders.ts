@@ -6,7 +6,7 @@ import { assertBuyingPower } from './buying-power';
 import { LOWEST_PRICE } from './figures';
 import { matchOrders } from './matching';
 import { getTradablePrice } from './prices';
-import type { Circumstances, SimulationOrder, SimulationState } from './state';
+import type { SimulationContext, SimulationOrder, SimulationState } from './state';
 
 type OrderTerms = Pick<SimulationOrder, 'symbol' | 'side' | 'orderType' | 'quantity'> &
   Partial<SimulationOrder>;
@@ -86,10 +86,10 @@ function addExits(
 export function submitOrder(
   state: SimulationState,
   payload: ManualOrderPayload,
-  circumstances: Circumstances,
+  context: SimulationContext,
 ): SimulationOrder[] {
   const { side, orderType, quantity, limitPrice, stopPrice } = payload;
-  const { time } = circumstances;
+  const { time } = context;
   const symbol = normalizeSymbol(payload.symbol);
   if (!symbol) throw new InvalidInputError('Symbol is required.');
   if (!(quantity > 0)) throw new InvalidInputError('Quantity must be positive.');
@@ -102,12 +102,12 @@ export function submitOrder(
       `Simulation has no usable price for ${symbol}. Wait for a quote or use a priced limit order.`,
     );
   }
-  assertBuyingPower(state, { symbol, side, quantity }, price, circumstances);
+  assertBuyingPower(state, { symbol, side, quantity }, price, context);
 
   const first = state.orders.length;
   const terms = { symbol, side, orderType, quantity, limitPrice, stopPrice };
   addExits(state, payload, addOrder(state, payload, terms, time), time);
   const marketPrice = isMarket ? price : lastPrice;
-  if (marketPrice !== null) matchOrders(state, symbol, marketPrice, circumstances);
+  if (marketPrice !== null) matchOrders(state, symbol, marketPrice, context);
   return state.orders.slice(first);
 }

@@ -7,7 +7,7 @@ import { LOWEST_PRICE } from './figures';
 import { matchOrders } from './matching';
 import { isOpen } from './order-records';
 import { getTradablePrice } from './prices';
-import type { Circumstances, SimulationOrder, SimulationState } from './state';
+import type { SimulationContext, SimulationOrder, SimulationState } from './state';
 
 function findOrder(state: SimulationState, orderId: string): SimulationOrder {
   const order = state.orders.find((candidate) => candidate.orderId === orderId);
@@ -63,7 +63,7 @@ export function modifyOrder(
   state: SimulationState,
   orderId: string,
   change: OrderChange,
-  circumstances: Circumstances,
+  context: SimulationContext,
 ): SimulationOrder {
   const order = findOrder(state, orderId);
   if (order.status !== 'Submitted') {
@@ -83,9 +83,9 @@ export function modifyOrder(
 
   const { symbol, role } = order;
   const priced = price === null ? order : changePrice(order, price);
-  const changed = { ...priced, quantity, updatedAt: circumstances.time };
+  const changed = { ...priced, quantity, updatedAt: context.time };
   if (role === 'parent' && computeCost(changed) > computeCost(order)) {
-    assertBuyingPower(state, changed, computeCost(changed) / quantity, circumstances);
+    assertBuyingPower(state, changed, computeCost(changed) / quantity, context);
   }
   state.orders = state.orders.map((other) => {
     if (other === order) return changed;
@@ -94,7 +94,7 @@ export function modifyOrder(
     const follows = other.quantity === order.quantity || other.quantity > quantity;
     return follows ? { ...other, quantity } : other;
   });
-  const marketPrice = getTradablePrice(state, symbol, circumstances.time);
-  if (marketPrice !== null) matchOrders(state, symbol, marketPrice, circumstances);
+  const marketPrice = getTradablePrice(state, symbol, context.time);
+  if (marketPrice !== null) matchOrders(state, symbol, marketPrice, context);
   return findOrder(state, orderId);
 }

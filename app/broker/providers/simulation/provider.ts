@@ -25,7 +25,7 @@ import { cancelOrder, modifyOrder } from './order-changes';
 import { isOpen, listDailyTrades, toBrokerOrder } from './order-records';
 import { importPortfolio, removePositions, setCashBalance } from './portfolio';
 import { readCashUpdate, readPortfolioImport, readRemoval } from './portfolio-requests';
-import { dateOf, type Circumstances, type SimulationState } from './state';
+import { dateOf, type SimulationContext, type SimulationState } from './state';
 import { createSimulationStores, type SimulationStores } from './stores';
 
 const logger = createLogger('SimulationBroker');
@@ -76,8 +76,8 @@ export class SimulationBrokerProvider implements SimulationProvider {
   }
 
   getPositions(config: BrokerConfig): Promise<AccountSnapshot> {
-    return this.account.read(config.simulation, (state, circumstances) => {
-      const snapshot = takeSnapshot(state, circumstances);
+    return this.account.read(config.simulation, (state, context) => {
+      const snapshot = takeSnapshot(state, context);
       return {
         success: true,
         count: snapshot.positions.length,
@@ -101,8 +101,8 @@ export class SimulationBrokerProvider implements SimulationProvider {
   }
 
   submitOrder(payload: ManualOrderPayload, config: BrokerConfig): Promise<BrokerSubmitResult> {
-    return this.account.change(config.simulation, (state, circumstances) => {
-      const orders = submitOrder(state, payload, circumstances).map(toBrokerOrder);
+    return this.account.change(config.simulation, (state, context) => {
+      const orders = submitOrder(state, payload, context).map(toBrokerOrder);
       return {
         ...describeSubmission(payload, orders, readBrokerMeta(this.id, config)),
         symbol: orders[0]!.symbol,
@@ -128,8 +128,8 @@ export class SimulationBrokerProvider implements SimulationProvider {
     change: OrderChange,
     config: BrokerConfig,
   ): Promise<BrokerActionResult> {
-    return this.account.change(config.simulation, (state, circumstances) => {
-      const order = toBrokerOrder(modifyOrder(state, orderId, change, circumstances));
+    return this.account.change(config.simulation, (state, context) => {
+      const order = toBrokerOrder(modifyOrder(state, orderId, change, context));
       return {
         success: true,
         message: `Order ${orderId} modified.`,
@@ -145,57 +145,57 @@ export class SimulationBrokerProvider implements SimulationProvider {
   }
 
   reset(config: BrokerConfig, reason: string): Promise<SimulationReply> {
-    return this.account.reset(config.simulation, reason, (state, circumstances) => ({
+    return this.account.reset(config.simulation, reason, (state, context) => ({
       success: true,
       message: 'Simulation account reset.',
-      account: takeSnapshot(state, circumstances),
+      account: takeSnapshot(state, context),
       ...this.describe(state, config),
     }));
   }
 
   async importPortfolio(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
     const request = readPortfolioImport(payload);
-    return this.account.change(config.simulation, (state, circumstances) => {
-      importPortfolio(state, request, circumstances.time);
+    return this.account.change(config.simulation, (state, context) => {
+      importPortfolio(state, request, context.time);
       return {
         message: 'Simulation portfolio updated.',
         importedCount: request.positions.length,
-        ...this.tellAccount(state, circumstances, config),
+        ...this.describeAccount(state, context, config),
       };
     });
   }
 
   async removePositions(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
     const request = readRemoval(payload);
-    return this.account.change(config.simulation, (state, circumstances) => {
-      const outcome = removePositions(state, request, circumstances.time);
+    return this.account.change(config.simulation, (state, context) => {
+      const outcome = removePositions(state, request, context.time);
       return {
         message: 'Simulation portfolio positions removed.',
         ...outcome,
         removedCount: outcome.removedSymbols.length,
-        ...this.tellAccount(state, circumstances, config),
+        ...this.describeAccount(state, context, config),
       };
     });
   }
 
   async setCashBalance(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
     const request = readCashUpdate(payload);
-    return this.account.change(config.simulation, (state, circumstances) => {
-      setCashBalance(state, request, circumstances.time);
+    return this.account.change(config.simulation, (state, context) => {
+      setCashBalance(state, request, context.time);
       return {
         message: 'Simulation cash balance updated.',
-        ...this.tellAccount(state, circumstances, config),
+        ...this.describeAccount(state, context, config),
       };
     });
   }
 
   getState(config: BrokerConfig): Promise<SimulationReply> {
-    return this.account.read(config.simulation, (state, circumstances) => ({
+    return this.account.read(config.simulation, (state, context) => ({
       success: true,
       createdAt: state.createdAt,
       updatedAt: state.updatedAt,
       tradeStoragePath: this.folders.trades,
-      account: takeSnapshot(state, circumstances),
+      account: takeSnapshot(state, context),
       openOrders: state.orders.filter(isOpen).map(toBrokerOrder),
       executions: state.executions,
       events: state.events,
@@ -221,8 +221,12 @@ export class SimulationBrokerProvider implements SimulationProvider {
   }
 
   /** The account after a change, once as a whole and once field by field. */
-  private tellAccount(state: SimulationState, circumstances: Circumstances, config: BrokerConfig) {
-    const account = takeSnapshot(state, circumstances);
+  private describeAccount(
+    state: SimulationState,
+    context: SimulationContext,
+    config: BrokerConfig,
+  ) {
+    const account = takeSnapshot(state, context);
     return {
       success: true as const,
       account,

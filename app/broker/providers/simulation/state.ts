@@ -128,13 +128,13 @@ export interface SimulationState {
 }
 
 /** What a change of the account goes by. */
-export interface Circumstances {
+export interface SimulationContext {
   settings: SimulationBrokerConfig;
   time: Timestamp;
 }
 
 export function createDefaultState(
-  { settings, time }: Circumstances,
+  { settings, time }: SimulationContext,
   reason: string,
 ): SimulationState {
   const startingCash = roundMoney(settings.startingCash);

@@ -13,8 +13,8 @@ const trimmedText = (value: unknown): string => (typeof value === 'string' ? val
 
 /** Returns the message to show for an error, preferring the server's own. */
 export function requestErrorMessage(error: unknown, fallback: string): string {
-  const told = error instanceof ApiRequestError && trimmedText(readMember(error.body, 'error'));
-  return told || trimmedText(readMember(error, 'message')) || fallback;
+  const message = error instanceof ApiRequestError && trimmedText(readMember(error.body, 'error'));
+  return message || trimmedText(readMember(error, 'message')) || fallback;
 }
 
 const entities: Record<string, string> = {
@@ -48,8 +48,8 @@ export function extractServerErrorText(body: string, fallback: string): string {
   const text = body.trim();
   if (!text) return fallback;
   const reply = parseJson(text);
-  const told = trimmedText(readMember(reply, 'error') || readMember(reply, 'message'));
-  if (told) return told;
+  const message = trimmedText(readMember(reply, 'error') || readMember(reply, 'message'));
+  if (message) return message;
   if (/<\/html>|<(?:!doctype|html|head|body|pre)\b/i.test(text)) return describeHtmlPage(text);
   return text.length > maxTextLength ? `${text.slice(0, maxTextLength - 3)}...` : text;
 }

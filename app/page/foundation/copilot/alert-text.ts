@@ -21,8 +21,8 @@ export function coerceAlertText(value: unknown, fallback = ''): string {
   }
   if (isRecord(value)) {
     const { message, summary, title } = value;
-    const told = [message, summary, title].find((text) => typeof text === 'string' && text.trim());
-    if (typeof told === 'string') return told.trim();
+    const text = [message, summary, title].find((text) => typeof text === 'string' && text.trim());
+    if (typeof text === 'string') return text.trim();
   }
   return writeJson(value);
 }

@@ -58,20 +58,20 @@ describe('loading', () => {
       makeAlert({ id: 'unclear', expiresAt: 'soon' }),
       makeAlert({ id: 'fired', status: 'fired' }),
     ]);
-    const heard = vi.fn();
-    const unsubscribe = subscribeCopilotAlerts(heard);
+    const listener = vi.fn();
+    const unsubscribe = subscribeCopilotAlerts(listener);
     const statuses = () =>
       Object.fromEntries(loadCopilotAlerts().map(({ id, status }) => [id, status]));
     const before = { day: 'active', tomorrow: 'active', unclear: 'active', fired: 'fired' };
     expect(statuses()).toEqual(before);
-    expect(heard).not.toHaveBeenCalled();
+    expect(listener).not.toHaveBeenCalled();
 
     vi.setSystemTime('2026-06-11T04:00:00Z');
     expect(statuses()).toEqual({ ...before, day: 'expired' });
     vi.setSystemTime('2026-06-11T20:00:00Z');
     expect(statuses()).toEqual({ ...before, day: 'expired', tomorrow: 'expired' });
     expect(statuses()).toEqual({ ...before, day: 'expired', tomorrow: 'expired' });
-    expect(heard).toHaveBeenCalledTimes(2);
+    expect(listener).toHaveBeenCalledTimes(2);
     unsubscribe();
   });
 

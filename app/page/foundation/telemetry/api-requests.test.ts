@@ -45,10 +45,10 @@ test.each([
     ['error', 'lt_250ms', 'unknown'],
     true,
   ],
-] as const)('%s', (_title, request, told, isReported) => {
+] as const)('%s', (_title, request, expected, isReported) => {
   trackApiRequest({ ...request, path: '/api/orders/123/cancel' });
-  if (told) {
-    const [status, duration_bucket, status_code_bucket] = told;
+  if (expected) {
+    const [status, duration_bucket, status_code_bucket] = expected;
     const params = {
       feature: 'api',
       action: request.method.toLowerCase(),

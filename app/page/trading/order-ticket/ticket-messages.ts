@@ -35,8 +35,8 @@ export const failure = (write: TicketMessage['write']): TicketMessage => ({ tone
 /** An order whose response was lost may still be open at the broker. */
 export function callFailed(error: unknown, mayStand: boolean): TicketMessage {
   return failure((t) => {
-    const told = requestErrorMessage(error, t('tradingOrders.unableToRoute'));
-    return mayStand ? `${told}. ${t('tradingOrders.mayStand')}` : told;
+    const reason = requestErrorMessage(error, t('tradingOrders.unableToRoute'));
+    return mayStand ? `${reason}. ${t('tradingOrders.mayStand')}` : reason;
   });
 }
 

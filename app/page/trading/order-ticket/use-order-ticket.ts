@@ -48,9 +48,9 @@ async function changeOrder(
   const path = `/api/orders/${encodeURIComponent(edit.orderId)}/modify`;
   const reply = await apiHttp.post<BrokerActionResult>(path, { price, quantity });
   if (reply.success) return modified(edit, price, quantity);
-  const told = reply.message || reply.error;
+  const reason = reply.message || reply.error;
   return failure((t) =>
-    t('tradingOrders.modifyFailed', { message: told || t('tradingOrders.unknownError') }),
+    t('tradingOrders.modifyFailed', { message: reason || t('tradingOrders.unknownError') }),
   );
 }
 

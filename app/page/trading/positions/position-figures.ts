@@ -4,7 +4,7 @@ import { OPTION_CLASS } from '../../../shared/option-contracts';
 import { isFigure, type Figure } from '../../foundation/format';
 import { parseBrokerTime } from '../broker-time';
 
-/** An amount with its part of the money behind it, in percent; null where one can't be told. */
+/** An amount with its part of the money behind it, in percent; null if unknown. */
 export interface Result {
   amount: number | null;
   percent: number | null;
@@ -16,7 +16,7 @@ export interface PositionFigures {
   daily: Result;
 }
 
-interface Circumstances {
+interface LivePrices {
   /** Of the market, fresher than the broker's. */
   livePrice: Figure;
   previousClose: number | null;
@@ -37,8 +37,8 @@ export function gainSinceReport(
 }
 
 function readContractFigures({ marketValue, unrealizedPnL, dailyPnL }: BrokerPosition) {
-  const measure = (told: Figure): Result => {
-    const amount = known(told);
+  const measure = (figure: Figure): Result => {
+    const amount = known(figure);
     const before = amount === null || !isFigure(marketValue) ? 0 : marketValue - amount;
     return { amount, percent: before === 0 ? null : ((amount ?? 0) / Math.abs(before)) * 100 };
   };
@@ -51,7 +51,7 @@ function readContractFigures({ marketValue, unrealizedPnL, dailyPnL }: BrokerPos
 
 export function computePositionFigures(
   position: BrokerPosition,
-  { livePrice, previousClose, now = Date.now() }: Circumstances,
+  { livePrice, previousClose, now = Date.now() }: LivePrices,
 ): PositionFigures {
   if (position.assetClass === OPTION_CLASS) return readContractFigures(position);
   const { position: quantity, averageCost, openTime } = position;
@@ -70,12 +70,15 @@ export function computePositionFigures(
   function readDaily(): Result {
     const openedToday = etDateOf(parseBrokerTime(openTime)) === etDateOf(now);
     if (!openedToday && sinceClose !== null) return fromClose;
-    const told = known(position.dailyPnL);
+    const reported = known(position.dailyPnL);
     const percent = known(position.dailyPnLPercent);
-    if (told !== null) {
+    if (reported !== null) {
       const moved = gainSinceReport(position, price);
       const movedPercent = inPercent(moved, averageCost) ?? 0;
-      return { amount: told + moved, percent: percent === null ? null : percent + movedPercent };
+      return {
+        amount: reported + moved,
+        percent: percent === null ? null : percent + movedPercent,
+      };
     }
     const sinceOpen =
       openedToday && unrealized !== null ? unrealized + (known(position.realizedPnL) ?? 0) : null;
