@@ -176,9 +176,9 @@ describe('a selection', () => {
     ['gemini', { model: 'any', reasoningEffort: 'high' }, { model: '', reasoningEffort: '' }],
   ] as const)(
     'for %s with %j is adjusted to the available models and efforts',
-    async (provider, wanted, expected) => {
+    async (provider, requested, expected) => {
       await catalog.refreshAiProviderCatalogCache();
-      expect(catalog.saveSelection(provider, wanted).selections[provider]).toEqual(expected);
+      expect(catalog.saveSelection(provider, requested).selections[provider]).toEqual(expected);
       expect(catalog.resolveProviderRuntimeConfig(provider)).toEqual(expected);
     },
   );

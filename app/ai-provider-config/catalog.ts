@@ -49,7 +49,7 @@ export function createAiProviderCatalog({
   const file = path.join(folder, fileName);
   /** The file shipped with the app is used until the user has one. */
   const files = [file, path.join(APP_FILES_ROOT, 'data', fileName)];
-  let warming: Promise<AiProviderConfigPayload> | null = null;
+  let warmup: Promise<AiProviderConfigPayload> | null = null;
 
   function read(): StoredConfig {
     try {
@@ -122,34 +122,34 @@ export function createAiProviderCatalog({
 
     /** Refreshes in the background, one refresh at a time. Never rejects. */
     warmAiProviderCatalogCache(): Promise<AiProviderConfigPayload> {
-      warming ??= refreshAiProviderCatalogCache()
+      warmup ??= refreshAiProviderCatalogCache()
         .catch((error: unknown) => {
           logger.warn('Warm cache failed:', errorMessage(error, 'unknown reason'));
           return toPayload(read());
         })
-        .finally(() => (warming = null));
-      return warming;
+        .finally(() => (warmup = null));
+      return warmup;
     },
 
     /** Saves the user's selection, adjusted to the available models and efforts. */
     saveSelection(
       provider: string,
-      wanted: Partial<AiProviderSelection> = {},
+      requested: Partial<AiProviderSelection> = {},
     ): AiProviderConfigPayload {
       const id = provider.trim();
       if (!isProvider(id)) throw new InvalidInputError('Unsupported AI provider.');
       const stored = readStoredConfig(files);
-      const selection = fitSelection(toPayload(stored).providers[id], wanted);
+      const selection = fitSelection(toPayload(stored).providers[id], requested);
       return write({ ...stored, selections: { ...stored.selections, [id]: selection } });
     },
 
     /** The model and effort for a run: the requested ones, else the user's selection. */
     resolveProviderRuntimeConfig(
       provider: AiProviderId,
-      wanted?: Partial<AiProviderSelection> | null,
+      requested?: Partial<AiProviderSelection> | null,
     ): AiProviderSelection {
       const { providers, selections } = toPayload(read());
-      return wanted ? fitSelection(providers[provider], wanted) : selections[provider];
+      return requested ? fitSelection(providers[provider], requested) : selections[provider];
     },
 
     /** Runs the tool's own update command, then refreshes the catalog. */

@@ -9,11 +9,11 @@ import { isRecord, readText } from '../shared/value-readers';
  */
 export function fitSelection(
   entry: AiProviderCatalogEntry,
-  wanted: Partial<AiProviderSelection> = {},
+  requested: Partial<AiProviderSelection> = {},
 ): AiProviderSelection {
   if (entry.id === 'gemini') return { model: '', reasoningEffort: '' };
-  const id = (wanted.model || entry.defaultModel).trim();
-  const effort = (wanted.reasoningEffort || entry.defaultReasoningEffort).trim();
+  const id = (requested.model || entry.defaultModel).trim();
+  const effort = (requested.reasoningEffort || entry.defaultReasoningEffort).trim();
   const model = entry.models.find((offered) => offered.id === id) ?? entry.models[0];
   if (!model) return { model: id, reasoningEffort: readReasoningEffort(effort) };
   const levels = model.reasoningLevels.length ? model.reasoningLevels : entry.reasoningLevels;

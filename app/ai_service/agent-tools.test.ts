@@ -17,15 +17,15 @@ function machineWith(
 }
 
 describe('resolving the command of a tool', () => {
-  const everywhere = ['/mine/codex', '/home/me/.local/bin/codex', '/bin/codex'];
+  const allPaths = ['/mine/codex', '/home/me/.local/bin/codex', '/bin/codex'];
   const env = { QELT_CODEX_CLI: '/mine/codex', PATH: '/bin' };
 
   it.each([
-    ['the environment variable', everywhere, '/mine/codex'],
-    ['its install folder', everywhere.slice(1), '/home/me/.local/bin/codex'],
-    ['PATH', everywhere.slice(2), '/bin/codex'],
+    ['the environment variable', allPaths, '/mine/codex'],
+    ['its install folder', allPaths.slice(1), '/home/me/.local/bin/codex'],
+    ['PATH', allPaths.slice(2), '/bin/codex'],
     ['its bare name if it is not installed', [], 'codex'],
-  ])('finds codex through %s', (_place, files, expected) => {
+  ])('finds codex through %s', (_source, files, expected) => {
     expect(resolveCliCommand('codex', 'QELT_CODEX_CLI', machineWith(files, env))).toBe(expected);
   });
 

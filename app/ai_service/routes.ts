@@ -11,8 +11,8 @@ export function registerAiServiceRoutes(application: Express, service: AiIntegra
 
   application.get('/api/ai/service/capabilities', (_request, reply) => {
     const recentRuns = service.listRuns(RECENT_RUNS_LIMIT);
-    const about = { providers: aiProviders, capabilities: AI_CAPABILITIES, recentRuns };
-    reply.json({ success: true, ...about, ...stamp() });
+    const overview = { providers: aiProviders, capabilities: AI_CAPABILITIES, recentRuns };
+    reply.json({ success: true, ...overview, ...stamp() });
   });
   application.get('/api/ai/runs', ({ query }, reply) => {
     reply.json({ success: true, runs: service.listRuns(query['limit']), ...stamp() });

@@ -30,11 +30,11 @@ test.each([
 ] as const)('%s with %j runs with %j', async (provider, overrides, expected) => {
   for (const name of ['AI_OVERVIEW_CODEX_MODEL', 'AI_OVERVIEW_TIMEOUT_MS']) vi.stubEnv(name, '');
   const runPrompt = vi.fn().mockResolvedValue({ text: 'Up', stderrTail: null });
-  const about = { provider, prompt: 'Why?', capability: 'research.briefing' };
+  const request = { provider, prompt: 'Why?', capability: 'research.briefing' };
   const runner = { runPrompt } satisfies PromptRunner;
-  expect(await writeOverview(runner, { ...about, ...overrides })).toMatchObject({
+  expect(await writeOverview(runner, { ...request, ...overrides })).toMatchObject({
     text: 'Up',
     model: expected.model,
   });
-  expect(runPrompt.mock.calls).toEqual([[{ ...about, ...expected }]]);
+  expect(runPrompt.mock.calls).toEqual([[{ ...request, ...expected }]]);
 });

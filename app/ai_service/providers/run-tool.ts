@@ -70,7 +70,7 @@ export function explainFailure(
 ): AiProviderError {
   const { exitCode, timedOut } = output;
   const name = TOOL_NAMES[provider];
-  const about = { provider, model, output };
+  const common = { provider, model, output };
   if (timedOut || exitCode === 0) {
     // The rest of the output is only progress.
     const { reason } = describeToolFailure(provider, findReportedError(output));
@@ -79,13 +79,13 @@ export function explainFailure(
       : `${name} returned an empty response`;
     const details = reason ? `${message}. ${reason}` : undefined;
     const httpStatus = timedOut ? 504 : 502;
-    return new AiProviderError(message, { ...about, details, httpStatus, timedOut });
+    return new AiProviderError(message, { ...common, details, httpStatus, timedOut });
   }
   const { code, reason } = readToolFailure(provider, output);
   const details = reason || `${name} exited with code ${exitCode} and gave no reason.`;
   const findings = investigate?.(details);
   return new AiProviderError(`${name} exited with code ${exitCode}`, {
-    ...about,
+    ...common,
     code,
     details: (!code && findings?.details) || details,
     httpStatus: code === 'rate_limited' ? 429 : (findings?.httpStatus ?? 502),

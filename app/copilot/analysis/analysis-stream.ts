@@ -26,8 +26,8 @@ const logger = createLogger('StockAnalyze');
 /** Uses a low reasoning effort for speed, unless the request specifies one. */
 function resolveAnalysisAgent(body: RequestBody, aiProviders: AiProviderCatalog): Agent {
   const agent = resolveAgent(body, aiProviders);
-  const namesEffort = readRequestedSelection(body['providerConfig'])?.reasoningEffort;
-  if (namesEffort || agent.provider === 'gemini') return agent;
+  const requestedEffort = readRequestedSelection(body['providerConfig'])?.reasoningEffort;
+  if (requestedEffort || agent.provider === 'gemini') return agent;
   return { ...agent, reasoningEffort: readCopilotConfig().analysisReasoningEffort };
 }
 

@@ -33,22 +33,22 @@ interface DraftIdentity {
  * share a slug: that of a Hebrew name contains only the ticker.
  */
 function chooseId({ id, name, symbol }: DraftIdentity, existing: PythonStrategyMeta[]): string {
-  const isRevisable = (strategy: PythonStrategyMeta) =>
+  const isUpdatable = (strategy: PythonStrategyMeta) =>
     !strategy.deployment?.active && (!symbol || !strategy.symbol || strategy.symbol === symbol);
   const requested = existing.find((strategy) => strategy.id === id);
-  if (id && (!requested || isRevisable(requested))) return id;
+  if (id && (!requested || isUpdatable(requested))) return id;
 
-  const isRevised = (strategy: PythonStrategyMeta) =>
-    isRevisable(strategy) && readText(strategy.name).toLowerCase() === name.toLowerCase();
+  const isSameDraft = (strategy: PythonStrategyMeta) =>
+    isUpdatable(strategy) && readText(strategy.name).toLowerCase() === name.toLowerCase();
   // A name without Latin letters or digits gets a new time-based slug each time.
-  const sameName = toStrategySlug(name) ? undefined : existing.find(isRevised);
+  const sameName = toStrategySlug(name) ? undefined : existing.find(isSameDraft);
   if (sameName) return sameName.id;
 
   const slug = slugifyName(name);
   for (let number = 1; ; number += 1) {
     const candidate = number === 1 ? slug : `${slug}-${number}`;
     const current = existing.find((strategy) => strategy.id === candidate);
-    if (!current || isRevised(current)) return candidate;
+    if (!current || isSameDraft(current)) return candidate;
   }
 }
 
@@ -72,7 +72,7 @@ export function createStrategyDraft(
   );
   const symbol = readTicker(args['symbol']);
   const id = chooseId({ id: requestedId, name, symbol }, existing);
-  const revised = existing.find((strategy) => strategy.id === id);
+  const previous = existing.find((strategy) => strategy.id === id);
   const strategy = savePythonStrategy({
     id,
     name,
@@ -80,12 +80,12 @@ export function createStrategyDraft(
       symbol ||
       // Keep an invalid symbol such as CL=F, so that it is rejected.
       firstText(args['symbol']) ||
-      revised?.symbol ||
+      previous?.symbol ||
       readTicker(context['selectedSymbol']),
     barSize: firstText(
       args['barSize'],
       args['timeframe'],
-      revised?.barSize,
+      previous?.barSize,
       readChartBarSize(context),
     ),
     params: isRecord(params) ? params : (parseJsonRecord(readText(paramsJson)) ?? {}),
@@ -94,7 +94,7 @@ export function createStrategyDraft(
     status: 'draft',
   });
   draftIds.set(requestedId || slugifyName(name), id);
-  return { change: revised ? 'updated' : 'created', strategy };
+  return { change: previous ? 'updated' : 'created', strategy };
 }
 
 export function deployStrategy(args: ToolArguments, draftIds: DraftIds): LabChange {

@@ -33,18 +33,18 @@ export function parseEvent(provider: AiProviderId, line: string): Record<string,
  */
 export function findTextAnswer(provider: AiProviderId, output: string): string {
   let answer = '';
-  let isLines = false;
+  let isPlainText = false;
   for (const line of removeTerminalColors(output).split(/\r?\n/)) {
     const event = parseEvent(provider, line);
     const eventText = event && readEventText(event);
     if (eventText) {
       answer = eventText;
-      isLines = false;
-    } else if (isLines && !line.trim()) {
+      isPlainText = false;
+    } else if (isPlainText && !line.trim()) {
       answer += '\n';
     } else if (!event && !isNoise(line)) {
-      answer = isLines ? `${answer}\n${line}` : line;
-      isLines = true;
+      answer = isPlainText ? `${answer}\n${line}` : line;
+      isPlainText = true;
     }
   }
   return answer.trim();

@@ -47,8 +47,8 @@ export function runWatchlistCopilotCodexExec(
           return undefined;
         }
         streamer.markProgress();
-        const ofItem = isRecord(item) ? item['text'] : undefined;
-        streamer.text(readText(ofItem || text || content || message));
+        const itemText = isRecord(item) ? item['text'] : undefined;
+        streamer.text(readText(itemText || text || content || message));
         return undefined;
       },
       readAnswerFile: () => readTextFile(answerFile),

@@ -31,12 +31,12 @@ export async function predictDirection(
   const { context, language, provider, contextMode } = request;
   const { model, reasoningEffort } = chooseModel(provider, aiProviders);
   const question = buildQuestion(request, new Date(now).toISOString());
-  const about = { success: true, ...question, provider, model, language, contextMode } as const;
+  const common = { success: true, ...question, provider, model, language, contextMode } as const;
 
   const bars = parseRecentBars(context['recentBarsCsv']);
   const market = { context, bars, now, staleAfterMs: settings.staleAfterMs };
   const insufficient = checkMarketData(language, market);
-  if (insufficient) return { ...about, ...insufficient };
+  if (insufficient) return { ...common, ...insufficient };
 
   const prompt = buildPrompt(request, question, bars, settings);
   await replaceFile(settings.lastPromptFile, prompt);
@@ -55,7 +55,7 @@ export async function predictDirection(
   });
   if (stderrTail) logger.warn(`${provider} stderr tail for ${question.symbol}:`, stderrTail);
   const answer = provider === 'codex' ? parseAnswer(text) : openClaudeEnvelope(text);
-  return { ...about, ...readPrediction(answer) };
+  return { ...common, ...readPrediction(answer) };
 }
 
 function buildQuestion(request: DirectionRequest, generatedAt: string): DirectionQuestion {

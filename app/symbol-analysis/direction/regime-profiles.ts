@@ -47,7 +47,7 @@ function pack(name: string, method: ContextPack['method'], figures: Figures): Co
 }
 
 const note = 'Opening-window rerun with one-minute samples.';
-const about = {
+const soxlReplay = {
   symbol: 'SOXL',
   targetPercent: 0.5,
   source:
@@ -62,7 +62,7 @@ const withMomentum = 'target_feasibility+tape_momentum';
 
 export const regimeProfiles: Readonly<Record<string, RegimeProfile>> = {
   '5m_0.5pct': {
-    ...about,
+    ...soxlReplay,
     horizonMinutes: 5,
     fallback: pack(allGroups, 'no_edge_gate', [35, 60.69, 51.08, 9.61, 2226]),
     regimes: {
@@ -82,7 +82,7 @@ export const regimeProfiles: Readonly<Record<string, RegimeProfile>> = {
     },
   },
   '10m_0.5pct': {
-    ...about,
+    ...soxlReplay,
     horizonMinutes: 10,
     fallback: pack(withMomentum, 'weighted_knn', [75, 48.56, 32.89, 15.67, 2195]),
     regimes: {

@@ -11,18 +11,18 @@ export function registerDirectionRoute(application: Express, services: Direction
   application.post('/api/ai/direction-prediction', async ({ body }, reply) => {
     const request = readDirectionRequest(body);
     const { symbol, horizonMinutes, targetPercent, provider } = request;
-    const about = `${symbol}, ${targetPercent}% in ${horizonMinutes} min, by ${provider}`;
+    const description = `${symbol}, ${targetPercent}% in ${horizonMinutes} min, by ${provider}`;
     const startedAt = Date.now();
     const elapsed = () => `after ${Date.now() - startedAt} ms`;
-    logger.info(`Request started: ${about}`);
+    logger.info(`Request started: ${description}`);
     try {
       reply.json(await predictDirection(request, services));
-      logger.info(`Request completed ${elapsed()}: ${about}`);
+      logger.info(`Request completed ${elapsed()}: ${description}`);
     } catch (failure) {
       const error = 'Failed to generate AI direction prediction';
       sendFailure(reply, failure, {
         logger,
-        title: `Request failed ${elapsed()}: ${about}:`,
+        title: `Request failed ${elapsed()}: ${description}:`,
         body: { error, details: explainFailure(failure) },
       });
     }

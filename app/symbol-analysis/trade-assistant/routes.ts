@@ -49,8 +49,8 @@ async function answer(
     metadata: { symbol, mode, language },
   });
   if (stderrTail) logger.warn(`${provider} stderr tail for ${symbol}:`, stderrTail);
-  const about = { symbol, model, generatedAt, language, provider, mode };
-  return { success: true, messageMarkdown: text, overview: text, ...about };
+  const common = { symbol, model, generatedAt, language, provider, mode };
+  return { success: true, messageMarkdown: text, overview: text, ...common };
 }
 
 /** Both routes have the same handler. Other programs on this computer also call them. */
