@@ -99,6 +99,8 @@ export function OpenPositionsPanel({
         figures={computePositionFigures(position, {
           livePrice: marketPricesBySymbol[symbol],
           previousClose: findClose(position),
+          // It also counts what was bought today, each trade from its own price.
+          usesBrokerDaily: account?.broker === 'simulation',
         })}
         isSelected={isSelected(position)}
         onSelect={() => onSelectSymbol(symbol)}

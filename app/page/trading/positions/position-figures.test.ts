@@ -22,7 +22,7 @@ const short: BrokerPosition = {
 type Case = [
   name: string,
   position: Partial<BrokerPosition>,
-  prices: { livePrice?: number; previousClose?: number },
+  circumstances: { livePrice?: number; previousClose?: number; usesBrokerDaily?: boolean },
   expected: Partial<PositionFigures>,
 ];
 
@@ -58,6 +58,12 @@ it.each<Case>([
     { daily: { amount: -900, percent: -18 }, unrealized: { amount: -900, percent: -18 } },
   ],
   [
+    'the day of a broker that counts added shares from their own price',
+    { dailyPnL: -1000, dailyPnLPercent: -20 },
+    { livePrice: 59, previousClose: 40, usesBrokerDaily: true },
+    { daily: { amount: -900, percent: -18 } },
+  ],
+  [
     'all since it was opened where the broker tells no day',
     { openTime: today },
     { livePrice: 49, previousClose: 40 },
@@ -74,7 +80,7 @@ it.each<Case>([
     },
   ],
   ['no day without a close', {}, { livePrice: 49 }, { daily: { amount: null, percent: null } }],
-])('shows %s', (_name, position, prices, expected) => {
-  const circumstances = { livePrice: null, previousClose: null, now, ...prices };
-  expect(computePositionFigures({ ...short, ...position }, circumstances)).toMatchObject(expected);
+])('shows %s', (_name, position, circumstances, expected) => {
+  const all = { livePrice: null, previousClose: null, now, ...circumstances };
+  expect(computePositionFigures({ ...short, ...position }, all)).toMatchObject(expected);
 });

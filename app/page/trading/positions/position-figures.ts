@@ -20,6 +20,8 @@ interface LivePrices {
   /** Of the market, fresher than the broker's. */
   livePrice: Figure;
   previousClose: number | null;
+  /** Prefers the broker's daily P&L to the change since the previous close. */
+  usesBrokerDaily?: boolean;
   /** Milliseconds since 1970. */
   now?: number;
 }
@@ -51,7 +53,7 @@ function readContractFigures({ marketValue, unrealizedPnL, dailyPnL }: BrokerPos
 
 export function computePositionFigures(
   position: BrokerPosition,
-  { livePrice, previousClose, now = Date.now() }: LivePrices,
+  { livePrice, previousClose, usesBrokerDaily = false, now = Date.now() }: LivePrices,
 ): PositionFigures {
   if (position.assetClass === OPTION_CLASS) return readContractFigures(position);
   const { position: quantity, averageCost, openTime } = position;
@@ -69,16 +71,15 @@ export function computePositionFigures(
 
   function readDaily(): Result {
     const openedToday = etDateOf(parseBrokerTime(openTime)) === etDateOf(now);
-    if (!openedToday && sinceClose !== null) return fromClose;
     const reported = known(position.dailyPnL);
+    const usesReported = openedToday || (usesBrokerDaily && reported !== null);
+    if (!usesReported && sinceClose !== null) return fromClose;
     const percent = known(position.dailyPnLPercent);
     if (reported !== null) {
-      const moved = gainSinceReport(position, price);
-      const movedPercent = inPercent(moved, averageCost) ?? 0;
-      return {
-        amount: reported + moved,
-        percent: percent === null ? null : percent + movedPercent,
-      };
+      const amount = reported + gainSinceReport(position, price);
+      const before = (known(position.marketPrice) ?? 0) * quantity - reported;
+      const isMeasurable = percent !== null && before !== 0;
+      return { amount, percent: isMeasurable ? (amount / Math.abs(before)) * 100 : percent };
     }
     const sinceOpen =
       openedToday && unrealized !== null ? unrealized + (known(position.realizedPnL) ?? 0) : null;
