@@ -72,6 +72,10 @@ it.each([
   ['BREAKEVEN_STOP', 'SL'],
   ['MAX_TIME_EXIT', 'MAX'],
   ['MANUAL-1798279411304', 'MAN'],
+  ['PYSTRAT-sig_1798058040827_tpnkcs', 'MAN'],
+  ['PYSTRAT-sig_1798058040827_tpnkcs-SL', 'SL'],
+  ['strategy:s1:TSLA:2026-12-23', 'MAN'],
+  ['strategy:s1:TSLA:2026-12-23-TP', 'TP'],
 ])('tags the reference %s as %s', (reference, tag) => {
   expect(tagOf(reference).text).toBe(tag);
 });

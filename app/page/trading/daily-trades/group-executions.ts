@@ -101,6 +101,9 @@ const tags = [
 ] as const;
 
 export function tagOf(orderRef: string) {
-  const reference = orderRef.toUpperCase();
+  // A strategy's reference may contain such letters by chance, as in TSLA. Only its ending counts.
+  const reference = orderRef
+    .toUpperCase()
+    .replace(/^(?:PYSTRAT-|STRATEGY:).*?(?=(?:-TP|-SL)?$)/, '');
   return tags.find(({ words }) => words.some((word) => reference.includes(word))) ?? tags[3];
 }
