@@ -1,4 +1,4 @@
-/** Every screen in both languages, as axe-core finds it. */
+/** Runs axe-core on every screen, in both languages. */
 import { createRequire } from 'node:module';
 import type { AxeResults, RunOptions } from 'axe-core';
 import type { Browser, Page } from 'playwright-core';
@@ -13,12 +13,12 @@ const axePath = createRequire(import.meta.url).resolve('axe-core/axe.min.js');
 const options: RunOptions = {
   resultTypes: ['violations'],
   rules: {
-    // Screen readers hear "5 minutes" where the button shows "5m".
+    // The accessible name is "5 minutes" where the button shows "5m".
     'label-content-name-mismatch': { enabled: false },
   },
 };
 
-/** What fades in is fainter than it will be. Spinners never end. */
+/** Elements that are still fading in have too little contrast. Spinners never end. */
 const hasSettled = `document.getAnimations().every(
   ({ effect, playState }) =>
     playState !== 'running' || effect.getComputedTiming().endTime === Infinity,
@@ -32,7 +32,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-/** What is wrong on the page: the rule, the element and the reason. */
+/** The violations on the page: rule, element and reason. */
 async function findFaults(page: Page): Promise<string[]> {
   await page.waitForFunction(hasSettled);
   if (!(await page.evaluate("'axe' in window"))) await page.addScriptTag({ path: axePath });
@@ -44,7 +44,7 @@ async function findFaults(page: Page): Promise<string[]> {
   );
 }
 
-test.each(['EN', 'HE'])('every screen can be read and used by everybody: %s', async (language) => {
+test.each(['EN', 'HE'])('every screen is accessible: %s', async (language) => {
   const feed = stopLater(await startMarketFeedStandIn({ alwaysOpen: true }));
   const server = stopLater(await startServer({ env: feed.environment }));
   const page = await openSignedInPage(browser, server.url);
@@ -67,7 +67,7 @@ test.each(['EN', 'HE'])('every screen can be read and used by everybody: %s', as
   expect.soft(await findFaults(page), 'help').toEqual([]);
 });
 
-test('so can the first run', async () => {
+test('the first run is accessible', async () => {
   const server = stopLater(await startServer({ skipsOnboarding: false }));
   const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
   await page.goto(server.url);

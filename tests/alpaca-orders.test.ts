@@ -15,7 +15,7 @@ afterAll(async () => {
   await alpaca.stop();
 });
 
-test('an order reaches the broker, and every page hears of it', async () => {
+test('submits an order and pushes it to every page', async () => {
   const page = server.connect();
   await new Promise((resolve) => page.once('test-connection', resolve));
   const positions = new Promise((resolve) => page.once('positions-updated', resolve));
@@ -44,7 +44,7 @@ test('an order reaches the broker, and every page hears of it', async () => {
     .toMatchObject({ openCount: 0 });
 });
 
-test('what the broker refuses is said in its words, and its keys are in no log', async () => {
+test('returns the reason of a rejected order, and logs no API key', async () => {
   const order = { symbol: 'AAPL', quantity: 1_000_000, limitPrice: 1000 };
   expect(await server.call('/api/manual-orders', { method: 'POST', body: order })).toEqual({
     status: 502,

@@ -1,4 +1,4 @@
-/** The assembled server, with the agent tools and the news of the demo. */
+/** Briefings on the assembled server, with the stand-ins' agents and news. */
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DailyBriefingJob } from '../app/shared/daily-briefings';
 import type { MarketStoryReply } from '../app/shared/market-story';
@@ -30,7 +30,7 @@ test.each([
   ['claude', 'en', '310 stocks are up and 190 are down.'],
   ['codex', 'he', '310 מניות עולות ו-190 יורדות.'],
   ['gemini', 'en', '310 stocks are up and 190 are down.'],
-])('%s tells the market story in %s from context and news', async (provider, language, line) => {
+])('%s writes the market story in %s from context and news', async (provider, language, line) => {
   const context = {
     deterministicRegime: 'semiconductors',
     deterministicConfidence: 71,
@@ -47,7 +47,7 @@ test.each([
   expect(pack.newsUpdatedAt).not.toBeNull();
 });
 
-test('a research briefing cites the news of its context', async () => {
+test('a research briefing cites the news in its context', async () => {
   const context = {
     symbolSnapshot: { lastPrice: 187.2, changePercent: 1.2 },
     news: [{ title: 'Results', url: 'https://example.com/results' }],
@@ -60,7 +60,7 @@ test('a research briefing cites the news of its context', async () => {
   expect(record.citations).toMatchObject([{ title: 'Results', host: 'example.com' }]);
 });
 
-test('the daily brief is written from the watchlist', async () => {
+test('writes the daily brief from the watchlist', async () => {
   const context = { watchlist: [{ symbol: 'SOXL', lastPrice: 20.5, changePercent: -3 }] };
   const { job } = await post<{ job: { id: string } }>('ai/daily-briefing/jobs', { context });
   const result = await vi.waitFor(async () => {
@@ -72,7 +72,7 @@ test('the daily brief is written from the watchlist', async () => {
 });
 
 test.each(['realtime-news-feed', 'ai/daily-briefing/latest', 'ai/research-briefing/history/AAPL'])(
-  '%s needs a sign-in',
+  '%s requires a sign-in',
   async (address) => {
     expect((await server.call(`/api/${address}`, { headers: {} })).status).toBe(401);
   },

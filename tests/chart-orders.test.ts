@@ -1,4 +1,4 @@
-/** An order is moved on the live chart, and the broker has it where it was dropped. */
+/** Moving an order on the live chart. */
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DailyTradesSnapshot } from '../app/shared/broker-records';
@@ -30,7 +30,7 @@ afterAll(async () => {
 /** Pairs trade at any hour, so the test doesn't depend on the day. */
 const symbol = 'SOL-USD';
 
-/** A stop at the far end of what the chart will show, so that the market doesn't reach it. */
+/** Places a stop at the edge of the visible prices, where the market doesn't reach it. */
 async function placeStop(): Promise<void> {
   const date = etDateOf(Date.now());
   const path = `/api/trading-monitor/ohlc-data/${symbol}?date=${date}&barSize=1%20min`;
@@ -52,7 +52,7 @@ async function placeStop(): Promise<void> {
 const readOrders = async () =>
   ((await server.call('/api/orders/daily-trades')).body as DailyTradesSnapshot).openOrders;
 
-/** The height at which the chart offers to move an order. */
+/** The y position at which the chart lets the user drag an order. */
 async function findOrder(page: Page, { x, y, height }: { x: number; y: number; height: number }) {
   const cursor = '[...document.querySelectorAll("[style*=ns-resize]")].length';
   for (let at = y + 10; at < y + height; at += 5) {
@@ -62,7 +62,7 @@ async function findOrder(page: Page, { x, y, height }: { x: number; y: number; h
   throw new Error('There is no order on the chart.');
 }
 
-test('a dragged stop is changed once, at its trigger', async () => {
+test('dragging a stop changes its trigger, once', async () => {
   await placeStop();
   const [placed] = await readOrders();
   const page = await openSignedInPage(browser, server.url, {

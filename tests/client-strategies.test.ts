@@ -21,7 +21,7 @@ const ask = (address: string, method: string, body?: unknown) =>
   server.call(address, { method, ...(body === undefined ? {} : { body }) });
 const refusal = (status: number, error: string) => ({ status, body: { success: false, error } });
 
-test('strategies are saved, merged, listed and deleted for the signed-in user', async () => {
+test('saves, merges, lists and deletes strategies of the signed-in user', async () => {
   expect(await server.call(strategies)).toEqual({
     status: 200,
     body: { success: true, strategies: [] },
@@ -45,7 +45,7 @@ test('strategies are saved, merged, listed and deleted for the signed-in user', 
   expect(await server.call(strategies)).toMatchObject({ body: { strategies: [{ id: 'a' }] } });
 });
 
-test('executions are logged, listed by strategy, closed and summed up', async () => {
+test('logs, filters, closes and aggregates executions', async () => {
   const entry = { id: '1', strategyId: 's', symbol: 'AAPL', status: 'live_submitted' };
   for (const [index, strategyId] of ['s', 't', 's', 's'].entries()) {
     const createdAt = `2026-03-02T15:0${index}:00.000Z`;
@@ -112,11 +112,11 @@ test.each<[string, Call, number, string]>([
   ['/src/images/generated/..%2Fa.png', { headers: {} }, 400, 'Invalid image filename.'],
   ['/src/images/generated/a.png', { headers: {} }, 404, 'Generated infographic not found.'],
   [strategies, { headers: {} }, 401, 'Authentication required.'],
-])('%s %j answers %i', async (address, call, status, error) => {
+])('%s %j returns %i', async (address, call, status, error) => {
   expect(await server.call(address, call)).toEqual(refusal(status, error));
 });
 
-test('Codex draws a strategy, everyone may see the picture, and it goes with the strategy', async () => {
+test('Codex draws an infographic, which is public and deleted with its strategy', async () => {
   const strategy = { id: 'p', name: 'RSI  Bounce / v2!', version: 3 };
   const drawn = await ask(`${strategies}/p/infographic`, 'POST', { strategy });
   expect(drawn).toMatchObject({

@@ -4,12 +4,12 @@ import { createEvaluationEngine } from '../app/page/strategy-engine/evaluation/e
 import { makeContext } from '../app/page/strategy-engine/fixtures/make-context';
 import { validateWatchlistCopilotAlertCode } from '../app/shared/alert-code';
 
-test("the prompt's alert passes the check, and fires once, after its candle has closed", () => {
+test("the prompt's example alert is valid, and fires once, when its bar has closed", () => {
   expect(validateWatchlistCopilotAlertCode(code)).toBeNull();
 
   const evaluate = createEvaluationEngine();
   const strategies = [{ id: 'alert', status: 'active' as const, symbols: ['SOXL'], code }];
-  /** The last close is that of the candle that is still forming. */
+  /** The last close belongs to the open bar. */
   function matches(...closes: number[]) {
     const signalBars = closes.map((close, minute) => ({
       date: new Date(Date.UTC(2026, 2, 2, 15, minute)).toISOString(),

@@ -1,4 +1,4 @@
-/** The copilot on the home screen, with the real server and the stand-in agents. */
+/** The copilot on the home screen, with the real server and the stand-ins' agents. */
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { installAgentToolStandIns, type AgentToolStandIns } from '../stand-ins/agent-tools';
@@ -31,7 +31,7 @@ afterAll(async () => {
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 
-test('a follow-up of the brief reaches a collapsed copilot, once', async () => {
+test('sends a follow-up question of the daily brief to a collapsed copilot, once', async () => {
   const brief = page.getByRole('region', { name: 'Daily briefing' });
   const composer = page.getByRole('textbox', { name: /^Ask about BTC-USD/ });
   await press('Collapse panel');
@@ -49,7 +49,7 @@ test('a follow-up of the brief reaches a collapsed copilot, once', async () => {
   await expect.poll(() => composer.inputValue()).not.toBe('');
 });
 
-test('typed rows become positions of the simulation account after the confirmation', async () => {
+test('imports typed rows into the simulation after a confirmation', async () => {
   await page.getByRole('tab', { name: 'Portfolio' }).click();
   await press('Import Portfolio');
   const composer = page.getByRole('dialog', { name: 'AI Copilot' }).getByRole('textbox');

@@ -1,4 +1,4 @@
-/** What a copilot turn does to the Strategy Lab. */
+/** Strategy Lab actions of copilot turns. */
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -68,7 +68,7 @@ test.each<[id: string, stays: boolean, agentSaves: boolean, meanwhile: () => Pro
   ['a-program-saved', true, false, () => postAsOther('a-program-saved')],
   ['a-program-edited', true, true, () => postAsOther('a-program-edited')],
   ['the-user-deployed', true, true, () => postAsPage('/the-user-deployed/deploy', {})],
-])('a strategy made during a turn: %s, stays %s', async (id, stays, agentSaves, meanwhile) => {
+])('a strategy saved during a turn: %s, kept: %s', async (id, stays, agentSaves, meanwhile) => {
   const untilFile = path.join(server.folder, `${id}.go`);
   const saves = [`${id}-draft`, ...(agentSaves ? [id] : [])].map((saved) => ({
     post: '',
@@ -87,7 +87,7 @@ test.each<[id: string, stays: boolean, agentSaves: boolean, meanwhile: () => Pro
   expect([ids.includes(id), ids.includes(`${id}-draft`)]).toEqual([stays, false]);
 });
 
-test('a strategy that the agent saved goes when its turn fails', async () => {
+test('removes a strategy that the agent saved if the turn fails', async () => {
   const save = { post: '', body: { id: 'left-over', code } };
   const failure = { post: '/none/deploy', body: {} };
   const { last } = await askCopilot(server.url, script(save, failure));
@@ -98,14 +98,14 @@ test('a strategy that the agent saved goes when its turn fails', async () => {
   expect(await listIds()).not.toContain('left-over');
 });
 
-test('a strategy that the agent only updated stays', async () => {
+test('keeps a strategy that the agent only updated', async () => {
   await postAsPage('', { id: 'older', code });
   const update = { post: '', body: { id: 'older', code, name: 'Revised' } };
   await askCopilot(server.url, script(update, { say: 'Updated.' }));
   expect(await listIds()).toContain('older');
 });
 
-test('no tool runs when the client leaves, though the call was written', async () => {
+test('runs no tool after the client has disconnected', async () => {
   const say = `$PID ${toolBlock({
     name: 'create_strategy_draft',
     arguments: { id: 'abandoned', code },
@@ -126,7 +126,7 @@ test('no tool runs when the client leaves, though the call was written', async (
   expect(await listIds()).not.toContain('abandoned');
 });
 
-test('a draft named like a deployed strategy is saved and deployed beside it', async () => {
+test('a draft named like a deployed strategy is saved and deployed as a new one', async () => {
   await postAsPage('', { name: 'Night Dip', symbol: 'SOXL', code });
   await postAsPage('/night-dip/deploy', {});
   const read = async () => (await server.call('/api/python-strategies/night-dip')).body;
@@ -143,7 +143,7 @@ test('a draft named like a deployed strategy is saved and deployed beside it', a
   expect(await read()).toEqual(deployed);
 });
 
-test('a block that the agent quotes is shown, and calls nothing', async () => {
+test('shows a tool block that the agent quotes, and doesn’t run it', async () => {
   const call = { name: 'create_strategy_draft', arguments: { strategyName: 'Quoted', code } };
   const quotes = [
     quoteToolBlock('c0ffee', call),
@@ -157,7 +157,7 @@ test('a block that the agent quotes is shown, and calls nothing', async () => {
   expect(await listIds()).not.toContain('quoted');
 });
 
-test('an alert whose code reaches for the page is refused by name', async () => {
+test('rejects an alert whose code accesses the page, and names the cause', async () => {
   const alertCode = `module.exports = { evaluate(context, sdk) {
     return [].at["con" + "structor"]("return fetch")()("/api/manual-orders");
   } };`;
@@ -169,7 +169,7 @@ test('an alert whose code reaches for the page is refused by name', async () => 
   });
 });
 
-test('an answer that is only a call, or has a broken block, still reads well', async () => {
+test('an answer with only a tool call, or with a broken block, is still readable', async () => {
   const block = toolBlock({ name: 'render_chart', arguments: {} });
   const ask = (say: string, language = 'en') =>
     askCopilot(server.url, { ...script({ say }), language });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { copilotTexts } from '../app/page/foundation/i18n/texts/copilot';
 import { isProductQuestion } from '../app/product_brain';
 
-test('all questions that the panel offers get bars and orders, but for the one on the lab', () => {
+test('all suggested questions get bars and orders, except those about the lab', () => {
   const suggestions = Object.entries(copilotTexts).flatMap(([key, text]) =>
     key.endsWith('.prompt') && typeof text === 'object' ? [{ key, ...text }] : [],
   );
@@ -21,6 +21,6 @@ test.each([
   ['Where is support on this page?', false],
   ['How do I close nvda in the app?', false],
   ['מה אתה יכול להגיד על אנבידיה?', false],
-])('"%s" is about the product alone: %s', (message, expected) => {
+])('"%s" is only about the product: %s', (message, expected) => {
   expect(isProductQuestion(message)).toBe(expected);
 });

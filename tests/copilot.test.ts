@@ -1,4 +1,4 @@
-/** The copilot's routes in the assembled server, answered by the stand-ins of all three tools. */
+/** The copilot's routes on the assembled server, with the stand-ins of all three tools. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -35,7 +35,7 @@ afterAll(async () => {
 const ask = (body: object) => askCopilot(server.url, body);
 const analyze = (body: object) =>
   askCopilot<StockAnalysisStreamEvent>(server.url, body, { route: 'analyze-stock' });
-/** The catalog's warm-up starts the tools too, but gives them no prompt. */
+/** The catalog's warm-up also starts the tools, but without a prompt. */
 const listTurns = () => agents.readCalls().filter(({ input }) => input.includes('DATA FETCHER'));
 
 async function upload(body: Buffer<ArrayBuffer>, type = 'image/png') {
@@ -49,7 +49,7 @@ async function upload(body: Buffer<ArrayBuffer>, type = 'image/png') {
 const png = Buffer.from('89504e470d0a1a0a', 'hex');
 
 describe.each(providers)('%s', (provider, tool) => {
-  test('streams its answer to a question, and calls no tool', async () => {
+  test('streams the answer to a question without a tool call', async () => {
     const message = 'Analyze the current AAPL momentum setup. Is this move confirmed?';
     const { events, pieces, text, last } = await ask({ provider, message });
     expect(events[0]).toMatchObject({ type: 'status' });
@@ -71,14 +71,14 @@ describe.each(providers)('%s', (provider, tool) => {
     ['remove NVDA', { portfolioRemoveDraft: { symbols: ['NVDA'] } }],
     ['cash 25000', { portfolioIntent: 'set_cash', portfolioCashDraft: { cashBalance: 25_000 } }],
     ['Show me a 6 month chart of NVDA', { chartRequest: { symbol: 'NVDA', timeframe: '6M' } }],
-  ])('makes a card of "%s" and hides the call', async (message, card) => {
+  ])('returns a card for "%s" and hides the tool call', async (message, card) => {
     const { text, last } = await ask({ provider, message });
     expect(last).toMatchObject({ ...card, toolResults: [{ status: 'ready' }] });
     expect(text).not.toMatch(/<<<|toolCalls/);
     expect(last).toHaveProperty('assistantMessage', text.trim());
   });
 
-  test('opens an uploaded screenshot that came without a message', async () => {
+  test('opens an uploaded screenshot sent without a message', async () => {
     const { imageId } = await upload(png, 'Image/PNG; name=a');
     expect((await ask({ provider, imageId })).last).toMatchObject({
       portfolioImportDraft: { warnings: [expect.stringContaining('samples')] },
@@ -97,7 +97,7 @@ describe.each(providers)('%s', (provider, tool) => {
     if (provider === 'claude') expect(args.join(' ')).toContain('--effort low');
   });
 
-  test('says when it is signed out or at its limit', async () => {
+  test('reports a missing sign-in and a rate limit', async () => {
     agents.behave(tool, 'login');
     expect((await ask({ provider, message: 'hi' })).last).toEqual({
       type: 'error',
@@ -107,7 +107,7 @@ describe.each(providers)('%s', (provider, tool) => {
     expect((await analyze({ provider })).last).toMatchObject({ code: 'rate_limited', provider });
   });
 
-  test('leaves no process when the client leaves', async () => {
+  test('leaves no process when the client disconnects', async () => {
     agents.behave(tool, 'hang', 'leave-child');
     const before = listTurns().length;
     const client = new AbortController();
@@ -125,11 +125,11 @@ test.each([
   [{ message: 5, context: null }, 'message is required.'],
   [{ message: 'a'.repeat(20_001) }, 'message must be <= 20000 characters.'],
   [{ message: ` ${'a'.repeat(20_000)} `, context: [] }, 'context object is required.'],
-])('refuses bad request %#', async (body, error) => {
+])('rejects invalid request %#', async (body, error) => {
   await expect(ask(body)).rejects.toThrow(`400 {"success":false,"error":"${error}"}`);
 });
 
-test('refuses an analysis without a symbol, and uploads that are no small image', async () => {
+test('rejects an analysis without a symbol, and uploads that aren’t small images', async () => {
   await expect(analyze({ context: {} })).rejects.toThrow('selectedSymbol is required');
   const noImage = {
     status: 400,
@@ -140,14 +140,14 @@ test('refuses an analysis without a symbol, and uploads that are no small image'
   expect(await upload(Buffer.alloc(13 * 2 ** 20))).toMatchObject({ status: 500 });
 });
 
-test('clips a context of 20 MB, and asks Codex when the provider is unknown', async () => {
+test('truncates a context of 20 MB, and uses Codex for an unknown provider', async () => {
   const context = { ...makeContext(), notes: 'x'.repeat(20 * 2 ** 20) };
   const { last } = await ask({ provider: 'openai', message: 'What is the price?', context });
   expect(last).toMatchObject({ type: 'done', provider: 'codex' });
   expect(listTurns().at(-1)?.input.length).toBeLessThan(200_000);
 });
 
-test('reports a tool that is missing, and one that hangs', async () => {
+test('reports a missing tool and a hanging one', async () => {
   agents.behave('claude', 'hang');
   const other = await startServer({
     env: {
@@ -173,7 +173,7 @@ test('reports a tool that is missing, and one that hangs', async () => {
   }
 });
 
-test('the choice of model is read and saved without a token, and used in a turn', async () => {
+test('reads and saves the chosen model without a token, and uses it in a turn', async () => {
   const call = (address: string, method = 'GET', body?: object) =>
     server.call(`/api/ai-provider-config${address}`, { method, body, headers: {} });
   expect(await call('?refresh=true')).toMatchObject({

@@ -1,4 +1,4 @@
-/** The built desktop process as it is started, with its server and a real window. */
+/** The built desktop process with its server and a real window. */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { createServer } from 'node:http';
@@ -10,7 +10,7 @@ import { startDesktopApp } from './helpers/desktop-app';
 import { startDisplay } from './helpers/display';
 import { testOnDisplay as test } from './helpers/test-tools';
 
-/** The only system where a script can take the place of the error box. */
+/** The only system where a script can replace the error box. */
 const testOnLinux = process.platform === 'linux' ? test : test.skip;
 
 let display: Awaited<ReturnType<typeof startDisplay>>;
@@ -25,14 +25,14 @@ const isServed = (origin: string) =>
     () => false,
   );
 
-/** A program that isn't ours, and answers as such. */
+/** Another program that responds on the port. */
 async function takePort(): Promise<string> {
   const other = createServer((_request, reply) => reply.writeHead(404).end());
   onTestFinished(() => closeNow(other));
   return String(await listenOnLoopback(other, 0));
 }
 
-test('a second copy joins the server of the first, which outlives it', async () => {
+test('a second copy uses the server of the first, and keeps running without it', async () => {
   const first = await startDesktopApp({ env: display.env });
   const page = await first.join();
   const second = await startDesktopApp({ env: { ...display.env, PORT: String(first.port) } });
@@ -62,21 +62,24 @@ test('a second copy joins the server of the first, which outlives it', async () 
 testOnLinux.each([
   ['can be none', async () => '70000', 'PORT must be an integer port between 1 and 65535.'],
   ['is taken', takePort, 'is in use by another program.'],
-])('a start on a port that %s fails and says why in a box', async (_case, choosePort, reason) => {
-  const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-box-'));
-  const shown = path.join(folder, 'shown');
-  // In place of the system's command for boxes: nobody is here to close one.
-  const script = `#!/bin/sh\nprintf '%s\\n' "$@" > '${shown}'\n`;
-  writeFileSync(path.join(folder, 'zenity'), script, { mode: 0o700 });
-  const PATH = `${folder}:${process.env['PATH']}`;
-  const app = await startDesktopApp({ env: { ...display.env, PATH, PORT: await choosePort() } });
-  try {
-    expect(await app.ended).toBe(1);
-    const text = readFileSync(shown, 'utf8');
-    expect(text).toContain('--error\n--title=Nimbrel could not start\n');
-    expect(text).toContain(reason);
-  } finally {
-    await app.stop();
-    await rm(folder, { recursive: true });
-  }
-});
+])(
+  'on a port that %s, the start fails and a box explains why',
+  async (_case, choosePort, reason) => {
+    const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-box-'));
+    const shown = path.join(folder, 'shown');
+    // Replaces the system's command for message boxes, because nobody is here to close one.
+    const script = `#!/bin/sh\nprintf '%s\\n' "$@" > '${shown}'\n`;
+    writeFileSync(path.join(folder, 'zenity'), script, { mode: 0o700 });
+    const PATH = `${folder}:${process.env['PATH']}`;
+    const app = await startDesktopApp({ env: { ...display.env, PATH, PORT: await choosePort() } });
+    try {
+      expect(await app.ended).toBe(1);
+      const text = readFileSync(shown, 'utf8');
+      expect(text).toContain('--error\n--title=Nimbrel could not start\n');
+      expect(text).toContain(reason);
+    } finally {
+      await app.stop();
+      await rm(folder, { recursive: true });
+    }
+  },
+);

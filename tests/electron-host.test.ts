@@ -1,4 +1,4 @@
-/** The host on Electron, with the built preload script; the module itself is played. */
+/** The Electron host with the built preload script and a fake `electron` module. */
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createElectronHost } from '../app/desktop/hosts/electron';
 import type { DesktopHost, WindowOptions } from '../app/desktop/hosts/host';
@@ -42,7 +42,7 @@ async function openMainWindow() {
   return { window, native: electron.windows.at(-1)! };
 }
 
-test('the bridge answers the page of the app, and no other', async () => {
+test('the bridge replies only to the app’s page', async () => {
   host.handle('app:get-version', () => host.appVersion);
   host.handle('shell:open-external', (address) => {
     throw new Error(`Unsupported: ${String(address)}`);
@@ -74,7 +74,7 @@ test('the bridge answers the page of the app, and no other', async () => {
   await expect(ask(frame)).rejects.toThrow('Only the page of the app');
 });
 
-test('the page stays locked in, whatever it opens or follows', async () => {
+test('the page can’t leave its origin', async () => {
   const { native } = await openMainWindow();
   const locked = { contextIsolation: true, sandbox: true, nodeIntegration: false };
   expect(native.options.webPreferences).toMatchObject(locked);
@@ -109,7 +109,7 @@ test('the page stays locked in, whatever it opens or follows', async () => {
   expect(await electron.askPermission('geolocation', { requestingUrl: origin })).toBe(false);
 });
 
-test('a window opens once it is painted, and tells its states', async () => {
+test('a window opens once painted, and reports its states', async () => {
   const { window, native } = await openMainWindow();
   const states: string[] = [window.state];
   window.onStateChange((state) => states.push(state));
@@ -127,7 +127,7 @@ test('a window opens once it is painted, and tells its states', async () => {
   }).not.toThrow();
 });
 
-test('notices, power signals and openings pass through', async () => {
+test('forwards notifications, power events and links', async () => {
   const onClick = vi.fn();
   await host.notify({ title: 'A signal', body: '', silent: true, onClick });
   electron.notices[0]!.emit('click');
@@ -149,7 +149,7 @@ test('notices, power signals and openings pass through', async () => {
 test.each([
   { isPackaged: true, relaunch: ['relaunch', 'quit'], failure: ['quit'] },
   { isPackaged: false, relaunch: [RELAUNCH_EXIT_CODE, 'quit'], failure: [1, 'quit'] },
-])('a terminal learns how the app ends (packaged: $isPackaged)', (ends) => {
+])('the exit code reaches the terminal (packaged: $isPackaged)', (ends) => {
   const open = () => {
     const { module, app } = createElectronStandIn(ends);
     const options = { userDataFolder: '/user', preloadFile: 'preload' };

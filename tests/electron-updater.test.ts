@@ -1,4 +1,4 @@
-/** The real auto-update facility, in plain Node, against a feed on this computer. */
+/** The real electron-updater in plain Node, with a local feed. */
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -24,7 +24,7 @@ beforeEach(async () => {
 });
 afterEach(() => feed.stop());
 
-test('a newer version is offered and, when asked for, downloaded', async () => {
+test('offers a newer version, and downloads it on request', async () => {
   const { version, installer } = feed.release;
   expect(await updater.check()).toEqual({ isAvailable: true, version });
   const steps: UpdateProgress[] = [];
@@ -32,22 +32,22 @@ test('a newer version is offered and, when asked for, downloaded', async () => {
   expect(steps.at(-1)).toMatchObject({ percent: 100, transferred: installer.length });
 });
 
-test('an older version is no offer', async () => {
+test('ignores an older version', async () => {
   feed.release.version = '1.2.9';
   expect(await updater.check()).toEqual({ isAvailable: false, version: '1.2.9' });
 });
 
-test('a damaged download is refused', async () => {
+test('rejects a damaged download', async () => {
   feed.release.installer = Buffer.from(feed.release.installer).fill(0, 1000, 1001);
   await updater.check();
   await expect(updater.download(() => undefined)).rejects.toThrow('sha512 checksum mismatch');
 });
 
-test('a feed without a word about versions is a failure, not "no update"', async () => {
+test('a feed without versions is an error, not "no update"', async () => {
   feed.release.version = '';
   await expect(updater.check()).rejects.toThrow('404');
 });
 
-test('an installation that cannot begin is a failure', async () => {
+test('reports an installation that can’t start', async () => {
   await expect(updater.quitAndInstall()).rejects.toThrow('No update filepath provided');
 });

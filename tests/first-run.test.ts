@@ -1,4 +1,4 @@
-/** From a new installation to a first order, by keyboard alone. */
+/** From a new installation to the first order, using only the keyboard. */
 import { readFileSync } from 'node:fs';
 import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -46,7 +46,7 @@ async function type(field: Locator, text: string): Promise<void> {
   await field.page().keyboard.type(text);
 }
 
-/** Goes as far as the choice of a broker. The page is loaded anew at each step. */
+/** Completes the wizard up to the broker step, and reloads the page at each step. */
 async function beginFirstRun(env: NodeJS.ProcessEnv, brokerCard: RegExp) {
   const feed = stopLater(await startMarketFeedStandIn({ alwaysOpen: true }));
   const tools = stopLater(installAgentToolStandIns());
@@ -110,7 +110,7 @@ test.each([
   expect(gateway.orders).toHaveLength(1);
 });
 
-test('a look at a live account leaves orders in the simulation', async () => {
+test('testing a live account without saving it leaves orders in the simulation', async () => {
   const gateway = stopLater(await startIbGatewayStandIn({ accountId: 'U1234567' }));
   const env = { IB_PORT: String(gateway.port), BROKER_PROFILE: 'simulation' };
   const { page } = await beginFirstRun(env, /^Interactive Brokers/);
@@ -123,7 +123,7 @@ test('a look at a live account leaves orders in the simulation', async () => {
   expect(gateway.orders).toEqual([]);
 });
 
-testWithKeychain('with Alpaca, whose secret only the keychain gets', async () => {
+testWithKeychain('with Alpaca, whose secret is stored only in the keychain', async () => {
   const keychain = stopLater(await startKeychain());
   const alpaca = stopLater(await startAlpacaStandIn({ alwaysOpen: true }));
   const env = { ...keychain.env, ALPACA_BASE_URL: alpaca.url };

@@ -1,4 +1,4 @@
-/** What a page on another port of this computer gets from the server, in a real browser. */
+/** Requests to the server from a page on another local port, in a real browser. */
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -23,7 +23,7 @@ afterAll(async () => {
   await server.stop();
 });
 
-/** The status on the wire: the browser hides it from the page, and from its `response` events. */
+/** The actual status: the browser hides it from the page and from `response` events. */
 async function loadInTag(page: Page, tag: 'img' | 'script', address: string): Promise<number> {
   const devtools = await page.context().newCDPSession(page);
   await devtools.send('Network.enable');
@@ -36,7 +36,7 @@ async function loadInTag(page: Page, tag: 'img' | 'script', address: string): Pr
   return status;
 }
 
-test.each(['127.0.0.1', 'localhost'])('a page on %s gets nothing', async (host) => {
+test.each(['127.0.0.1', 'localhost'])('a page on %s can read nothing', async (host) => {
   const page = await browser.newPage();
   await page.route('**/favicon.ico', (route) => route.abort());
   await page.goto(`http://${host}:${(site.address() as AddressInfo).port}`);
@@ -44,7 +44,7 @@ test.each(['127.0.0.1', 'localhost'])('a page on %s gets nothing', async (host) 
   expect(await loadInTag(page, 'img', polling)).toBe(403);
   expect(await loadInTag(page, 'img', '/api/strategy-backtest/historical-bars/AAPL')).toBe(403);
 
-  // Not even with the id of a session, which local programs still get.
+  // Not even with a valid session id, which would be enough for local programs.
   const opening = await (await fetch(`${server.url}${polling}`)).text();
   const { sid } = JSON.parse(opening.slice(1)) as { sid: string };
   const address = `${server.url.replace('http', 'ws')}/socket.io/?EIO=4&transport=websocket&sid=${sid}`;

@@ -30,7 +30,10 @@ const articles: Record<string, string> = {
   'a/second.md': source('Second', `${filler}## כסף אמיתי\n\n${filler}`),
 };
 
-/** Serves two articles in both languages. Those in `missing` reach the server, which lacks them. */
+/**
+ * Serves two articles in both languages. Those in `missing` are requested from the server, which
+ * lacks them.
+ */
 async function serveArticles(missing = new Set<string>()) {
   const metas = Object.entries(articles).map(([file, text]) => describeArticle(file, text));
   const section = {
@@ -57,7 +60,7 @@ async function serveArticles(missing = new Set<string>()) {
   });
 }
 
-test('links lead to their heading, and the help center reopens where it was left', async () => {
+test('links scroll to their heading, and the help center reopens at the last article', async () => {
   const missing = new Set(['a/second.md']);
   await serveArticles(missing);
   const button = page.getByRole('button', { name: 'Help & documentation' });
@@ -87,7 +90,7 @@ test('links lead to their heading, and the help center reopens where it was left
   expect(await dialog.getAttribute('dir')).toBe('rtl');
 });
 
-test('a ticket arrives once and without secrets; a failed one keeps its text', async () => {
+test('sends a ticket once and without secrets, and keeps the text of a failed one', async () => {
   await page.clock.install();
   await page.getByRole('button', { name: /account menu/i }).click();
   await page.getByRole('menuitem', { name: 'Report an issue' }).click();
@@ -98,7 +101,7 @@ test('a ticket arrives once and without secrets; a failed one keeps its text', a
   const sent: string[] = [];
   await page.route('**/documents:commit*', async (route) => {
     const ticket = /supportTickets\/\w+/.exec(route.request().postData() ?? '')?.[0];
-    // The first ticket never gets an answer.
+    // The first ticket never gets a reply.
     if (!ticket || sent.push(ticket) > 1) await route.continue();
   });
   const create = page.getByRole('button', { name: 'Create ticket' });

@@ -19,7 +19,7 @@ const bracket = {
 
 let gateway: IbGatewayStandIn;
 let server: TestServer;
-/** What the page was told last. */
+/** The last events pushed to the page. */
 let shown: { positions?: AccountSnapshot; trades?: DailyTradesSnapshot };
 
 beforeEach(async () => {
@@ -41,15 +41,15 @@ async function post(address: string, body: object = {}) {
 }
 const submit = (order: object) => post('/api/manual-orders', order);
 const read = async (address: string) => (await server.call(address)).body;
-/** Orders and changes that reached the Gateway. */
+/** Orders and changes received by the Gateway. */
 const countPlaced = () => gateway.received.filter(({ fields }) => fields[0] === '3').length;
 
-/** Waits until the page has been told this, without asking. */
+/** Waits until this was pushed to the page without a request. */
 async function expectShown(expected: object): Promise<void> {
   await vi.waitFor(() => expect(shown).toMatchObject(expected), { interval: 50 });
 }
 
-/** Ends the server, whose strategy runner connects to the Gateway as soon as it starts. */
+/** Stops the server, whose strategy runner connects to the Gateway when it starts. */
 async function freeClientIds(): Promise<void> {
   await server.end();
   await vi.waitFor(() => expect(gateway.connectedClients()).toEqual([]));
@@ -58,7 +58,7 @@ async function freeClientIds(): Promise<void> {
 const statuses = (orders: BrokerOrder[] = []) =>
   orders.map(({ role, status, filled }) => `${role} ${status} ${filled}`);
 
-test('an order with its exits goes through its whole life, and the page sees each step', async () => {
+test('pushes each step of a bracket order to the page', async () => {
   expect(await read('/api/positions')).toMatchObject({
     ...{ success: true, broker: 'ib', tradingMode: 'paper', paper: true, netLiquidation: 100_000 },
   });
@@ -104,7 +104,7 @@ test('an order with its exits goes through its whole life, and the page sees eac
   await expectShown({ trades: { openCount: 0, refusedOrders } });
 });
 
-test("a refusal is told in IB's words, and the connection counts as it is", async () => {
+test("returns IB's reason for a rejection, and keeps the connection's status", async () => {
   expect(await submit({ ...bracket, quantity: 50_000 })).toMatchObject({
     ...{ success: false, error: expect.stringContaining('too little buying power') as string },
   });
@@ -125,7 +125,7 @@ test("a refusal is told in IB's words, and the connection counts as it is", asyn
   expect(gateway.orders.filter(({ filled }) => filled > 0)).toEqual([]);
 });
 
-test('after a restart of the Gateway all goes on, and no order goes twice', async () => {
+test('continues after a restart of the Gateway, and sends no order twice', async () => {
   await read('/api/positions');
   gateway.fallSilent();
   const order = submit({ symbol: 'AAPL', quantity: 5, limitPrice: 90 });
@@ -153,7 +153,7 @@ test('after a restart of the Gateway all goes on, and no order goes twice', asyn
   expect(countPlaced()).toBe(1);
 });
 
-test('a client id that another program holds is said so, and taken when it is free', async () => {
+test('reports a client id used by another program, and uses it once it is free', async () => {
   await freeClientIds();
   const holder = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId: 910 });
   const ready = new Promise((resolve) => holder.once(EventName.nextValidId, resolve));
@@ -170,7 +170,7 @@ test('a client id that another program holds is said so, and taken when it is fr
   await expect.poll(() => read('/api/orders')).toMatchObject({ success: true, openCount: 0 });
 });
 
-test('a port that nobody has set is found and saved, and live prices come from there', async () => {
+test('detects and saves the port if none is set, and streams live prices from it', async () => {
   await freeClientIds();
   const own = await startServer({
     env: { BROKER_PROFILE: 'ib', IB_PORT_DEFAULT: String(gateway.port) },

@@ -1,4 +1,6 @@
-/** Scanner and company research through the assembled server, the real scripts and the stand-ins. */
+/**
+ * Scanner and company research on the assembled server, with the real scripts and the stand-ins.
+ */
 import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
@@ -44,7 +46,7 @@ const get = async <Reply>(address: string) => (await server.call(`/api/${address
 const rateLimit = { status: 429, body: 'Too Many Requests' };
 
 describe('the scanner', () => {
-  test('ranks the market, and sends its alerts to a subscriber', async () => {
+  test('ranks the market, and pushes its alerts to a subscriber', async () => {
     const { data, warnings } = await get<ScannerScanReply>(
       'scanner/scan?minCap=1e11&minPrice=50&limit=5&deepLimit=6',
     );
@@ -64,7 +66,7 @@ describe('the scanner', () => {
     await vi.waitFor(() => expect(snapshots).toEqual([data.filter(isScannerAlert)]));
   });
 
-  test('tells an unknown symbol from a failing source', async () => {
+  test('distinguishes an unknown symbol from a failing source', async () => {
     const { data } = await get<ScannerDetailReply>('scanner/detail/brk.b');
     expect(data).toMatchObject({
       symbol: 'BRK.B',
@@ -81,7 +83,7 @@ describe('the scanner', () => {
     ]);
   });
 
-  test('serves the stored scan when Yahoo refuses, also after a restart', async () => {
+  test('returns the stored scan when Yahoo fails, also after a restart', async () => {
     const address = 'scanner/scan?symbols=aapl,f&forceRefresh=true';
     const { data } = await get<ScannerScanReply>(address);
     await server.restart();
@@ -107,7 +109,7 @@ describe('the scanner', () => {
 });
 
 describe('the research snapshot', () => {
-  test('joins filings, fundamentals and bars, and is then served from the cache', async () => {
+  test('combines filings, fundamentals and bars, and is then cached', async () => {
     const first = await get<ResearchSnapshot>('research/aapl/snapshot');
     expect(first).toMatchObject({
       warnings: [],
@@ -122,7 +124,7 @@ describe('the research snapshot', () => {
     expect(cache).toMatchObject({ sec: { fromCache: true }, market: { fromCache: true } });
   });
 
-  test('reads the figures again after an update of the app', async () => {
+  test('fetches the figures again after an update of the app', async () => {
     await get('research/NVDA/snapshot');
     const file = path.join(server.folder, 'data/stock_research/cache/sec_NVDA.json');
     const stored = JSON.parse(await readFile(file, 'utf8')) as object;
@@ -131,7 +133,7 @@ describe('the research snapshot', () => {
     expect([cache.sec?.fromCache, fundamentals?.currency]).toEqual([false, 'USD']);
   });
 
-  test('finds a share class by its point, and keeps what a fund has', async () => {
+  test('finds a share class written with a dot, and keeps a fund’s name and filings', async () => {
     expect(await get<ResearchSnapshot>('research/BRK.B/snapshot')).toMatchObject({
       company: { name: 'Berkshire Hathaway Inc.' },
       warnings: [],
@@ -157,7 +159,7 @@ describe('the research snapshot', () => {
     expect(warnings[0]).toMatch(new RegExp(`^SEC data unavailable: .*${text}`));
   });
 
-  test('falls back on IB for the bars', async () => {
+  test('falls back to IB for the bars', async () => {
     feed.failNext({ status: 500, body: '' });
     const { market, warnings } = await get<ResearchSnapshot>('research/MSFT/snapshot');
     expect(warnings[0]).toMatch(/^Yahoo daily bars unavailable: /);
@@ -182,7 +184,7 @@ describe('fundamentals', () => {
     },
   );
 
-  test("take IB's report first, and the stored copy when neither source replies", async () => {
+  test("prefer IB's report, and use the stored copy when neither source replies", async () => {
     gateway.answerFundamentals('report');
     const fresh = await fetchFresh();
     expect(fresh).toMatchObject({
@@ -206,7 +208,7 @@ describe('fundamentals', () => {
   });
 });
 
-test('a company description is written once', async () => {
+test('a company description is generated once', async () => {
   const address = 'ai/company-description/f?companyName=Ford&sicDescription=Cars';
   const first = await get<{ description: string }>(address);
   expect(first.description).toContain('Ford (F) does business in Cars.');
@@ -217,6 +219,6 @@ test.each([
   'ai/company-description/6758.T',
   'ai/research-fundamentals/A%20B',
   'research/$/snapshot',
-])('%s is refused', async (address) => {
+])('%s is rejected', async (address) => {
   expect((await server.call(`/api/${address}`)).status).toBe(400);
 });

@@ -23,7 +23,7 @@ afterAll(async () => {
   await feed.stop();
 });
 
-test('anyone on this computer learns that the server runs, and no more', async () => {
+test('without a token, only the health check and public routes respond', async () => {
   const nobody = { headers: {} };
   for (const address of ['/api/health', '/api/telemetry/config', '/api/market-status']) {
     expect((await server.call(address, nobody)).status, address).toBe(200);
@@ -58,38 +58,41 @@ test('returns the signed-in user', async () => {
   });
 });
 
-testWithKeychain('a save survives a restart, with its secret in no file and no reply', async () => {
-  const keychain = await startKeychain();
-  const own = await startServer({ env: keychain.env });
-  try {
-    const values = { SIM_SLIPPAGE_BPS: '7', [SECRET]: 'hunter2-secret' };
-    const replies = [await own.call('/api/settings', { method: 'PUT', body: { values } })];
-    await own.restart();
-    replies.push(await own.call('/api/settings'));
+testWithKeychain(
+  'saved settings survive a restart, and no file or reply contains the secret',
+  async () => {
+    const keychain = await startKeychain();
+    const own = await startServer({ env: keychain.env });
+    try {
+      const values = { SIM_SLIPPAGE_BPS: '7', [SECRET]: 'hunter2-secret' };
+      const replies = [await own.call('/api/settings', { method: 'PUT', body: { values } })];
+      await own.restart();
+      replies.push(await own.call('/api/settings'));
 
-    const shown = { value: '••••••••', effectiveValue: '••••••••', isSaved: true };
-    expect(replies[1]).toMatchObject({
-      status: 200,
-      body: {
-        fields: expect.arrayContaining([
-          expect.objectContaining({ key: 'SIM_SLIPPAGE_BPS', effectiveValue: '7' }),
-          expect.objectContaining({ key: SECRET, ...shown }),
-        ]) as unknown[],
-      },
-    });
-    const written = readdirSync(own.folder, { recursive: true, withFileTypes: true })
-      .filter((entry) => entry.isFile())
-      .map((entry) => readFileSync(path.join(entry.parentPath, entry.name), 'latin1'));
-    expect(written.join('\n')).toContain('SIM_SLIPPAGE_BPS=7');
-    const output = [...written, JSON.stringify(replies), own.getOutput()].join('\n');
-    expect(output).not.toContain('hunter2');
-  } finally {
-    await own.stop();
-    await keychain.stop();
-  }
-});
+      const shown = { value: '••••••••', effectiveValue: '••••••••', isSaved: true };
+      expect(replies[1]).toMatchObject({
+        status: 200,
+        body: {
+          fields: expect.arrayContaining([
+            expect.objectContaining({ key: 'SIM_SLIPPAGE_BPS', effectiveValue: '7' }),
+            expect.objectContaining({ key: SECRET, ...shown }),
+          ]) as unknown[],
+        },
+      });
+      const written = readdirSync(own.folder, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map((entry) => readFileSync(path.join(entry.parentPath, entry.name), 'latin1'));
+      expect(written.join('\n')).toContain('SIM_SLIPPAGE_BPS=7');
+      const output = [...written, JSON.stringify(replies), own.getOutput()].join('\n');
+      expect(output).not.toContain('hunter2');
+    } finally {
+      await own.stop();
+      await keychain.stop();
+    }
+  },
+);
 
-test('prices of the past and of this moment reach the page', async () => {
+test('historical and live prices reach the page', async () => {
   const nobody = { headers: {} };
   expect(
     await server.call(`/api/strategy-backtest/historical-bars/AAPL?${days}`, nobody),
@@ -109,8 +112,8 @@ test('prices of the past and of this moment reach the page', async () => {
   });
 });
 
-test('a stop ends the helpers of streams and of running requests', async () => {
-  // Notes the processes that the server starts.
+test('stopping the server ends the helpers of streams and running requests', async () => {
+  // Logs the processes that the server starts.
   const runner = path.join(server.folder, 'python');
   const started = path.join(server.folder, 'started');
   writeFileSync(runner, `#!/bin/sh\necho $$ >> '${started}'\nexec python3 "$@"\n`, { mode: 0o700 });
@@ -139,7 +142,7 @@ test('a stop ends the helpers of streams and of running requests', async () => {
   }
 });
 
-test('with nothing configured the server starts, and says what it lacks', async () => {
+test('starts without any configuration, and reports what is missing', async () => {
   const bare = await startServer({ env: { FIREBASE_PROJECT_ID: '', BROKER_PROFILE: '' } });
   try {
     expect(await bare.call('/api/settings')).toEqual({
@@ -166,6 +169,6 @@ test.each([
     { FIREBASE_AUTH_BYPASS: '1', NIMBREL_IS_PACKAGED: '1' },
     'Error: FIREBASE_AUTH_BYPASS is not allowed in packaged builds.',
   ],
-])('with %j it refuses to start', async (env, reason) => {
+])('with %j it doesn’t start', async (env, reason) => {
   await expect(startServer({ env })).rejects.toThrow(reason);
 });

@@ -84,7 +84,7 @@ testWithKeychain('every setting survives saves and a restart', async () => {
   expect(file + server.getOutput()).not.toContain(entered[SECRET_KEY]);
 });
 
-test('a mistyped number is refused, and the header follows a saved broker', async () => {
+test('rejects an invalid number, and the header shows a newly saved broker', async () => {
   const { server, page, save, findControl } = await openSettings({ IB_PORT: '4002' });
   const port = await findControl('IB_PORT');
   await port.press('End');
@@ -96,12 +96,12 @@ test('a mistyped number is refused, and the header follows a saved broker', asyn
   await port.fill('');
   await (await findControl('BROKER_PROFILE')).selectOption('alpaca');
   await save();
-  // Well before the header's own next poll.
+  // Well before the header's next poll.
   await page.getByRole('banner').getByText('Alpaca').first().waitFor({ state: 'attached' });
   expect(readFileSync(server.settingsFile, 'utf8')).not.toContain('IB_PORT');
 });
 
-test('the simulation resets, #news scrolls, and each search example finds something', async () => {
+test('resets the simulation, scrolls to #news, and finds each search example', async () => {
   const { server, page, search } = await openSettings({});
   page.on('dialog', (dialog) => void dialog.accept());
   await page.getByRole('button', { name: 'Reset simulation' }).click();

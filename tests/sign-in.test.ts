@@ -32,7 +32,7 @@ async function signIn(page: Page): Promise<void> {
   await navigation(page).waitFor();
 }
 
-test('a first start leads through the sign-in to the watchlist, and a sign-out back', async () => {
+test('signs in to the watchlist on the first start, and out again', async () => {
   const page = await openPage();
   await page.getByRole('dialog', { name: 'Sign in to Nimbrel' }).waitFor();
   await page.evaluate(`localStorage.setItem('trading_watchlist', '["aapl", "AAPL", "brk.b"]')`);
@@ -52,12 +52,12 @@ test('a first start leads through the sign-in to the watchlist, and a sign-out b
     });
   });
 
-  // The session outlives the page; an address of a screen opens that screen.
+  // The session survives a reload, and the address of a screen opens that screen.
   await page.goto(`${server.url}/research`);
   await navigation(page).waitFor();
   expect(new URL(page.url()).pathname).toBe('/ai-research');
 
-  // So does the language, in which everything behind the sign-in speaks.
+  // So does the language, which applies to every screen behind the sign-in.
   await page.getByLabel('Language').selectOption('HE');
   await page.reload();
   await navigation(page).getByText('רשימת מעקב').waitFor();
@@ -69,9 +69,9 @@ test('a first start leads through the sign-in to the watchlist, and a sign-out b
   await signInButton(page).waitFor();
 });
 
-test('in the desktop app the user signs in through their own browser, at the second try too', async () => {
+test('the desktop app signs in through the user’s own browser, also after a closed attempt', async () => {
   const page = await openPage();
-  // What the desktop process would do, with a user who closes the first window.
+  // Simulates the desktop process and a user who closes the first browser window.
   await page.addInitScript((address) => {
     let tries = 0;
     Object.assign(globalThis, {
@@ -89,7 +89,7 @@ test('in the desktop app the user signs in through their own browser, at the sec
   await signIn(page);
 });
 
-test('an account that is not invited to the beta is told so, and may change', async () => {
+test('explains that an account isn’t invited to the beta, and offers another one', async () => {
   const env = { BETA_ALLOWLIST_ENFORCED: '1', BETA_ALLOWED_EMAILS: 'somebody@else.example' };
   const page = await openPage({ env });
   await signInButton(page).click();
@@ -99,7 +99,7 @@ test('an account that is not invited to the beta is told so, and may change', as
   await signInButton(page).waitFor();
 });
 
-test('a page that comes back with an expired token goes on with a new one', async () => {
+test('renews an expired token after a reload', async () => {
   const idTokenSeconds = 5;
   const page = await openPage({ cloud: { idTokenSeconds } });
   const askedWho = () => page.waitForRequest('**/api/auth/me');
@@ -113,7 +113,7 @@ test('a page that comes back with an expired token goes on with a new one', asyn
   expect((await secondCall.response())?.status()).toBe(200);
 });
 
-test('a crash of a screen is shown and reported, without what is private', async () => {
+test('shows and reports a crashed screen, without private data', async () => {
   const reports: { authorization?: string; body: { fatal?: boolean } }[] = [];
   const makers = createServer((request, reply) => {
     reply.setHeader('Access-Control-Allow-Origin', '*');
@@ -135,13 +135,13 @@ test('a crash of a screen is shown and reported, without what is private', async
 
     await page.evaluate(() => {
       void Promise.reject(new Error('Lost a promise'));
-      // The clock on the screen writes its digits with it.
+      // The clock in the header uses it for its digits.
       String.prototype.padStart = () => {
         throw new Error('No clock for AAPL, says jo@example.com');
       };
     });
     await page.getByText('Restart the app to restore the workspace.').waitFor();
-    // What else writes a time in the background may fail and be reported, too.
+    // Other background code that formats times may fail and be reported too.
     await vi.waitFor(() =>
       expect(reports.map(({ body }) => body)).toEqual(
         expect.arrayContaining([

@@ -18,7 +18,7 @@ afterAll(async () => {
 
 const post = (address: string, body: object) => server.call(address, { method: 'POST', body });
 
-test('a resting order fills at a live price, and the page, the history and the account tell it', async () => {
+test('an open order fills at a live price, which updates page, history and account', async () => {
   const page = server.connect();
   await new Promise((resolve) => page.once('test-connection', resolve));
   // Any price will do.
@@ -46,8 +46,8 @@ test('a resting order fills at a live price, and the page, the history and the a
   });
 });
 
-test('a server killed in the middle of a save starts with the account of before', async () => {
-  // Kills the server when a part of the account has come, and hands on just that part.
+test('a server killed during a save restarts with the previous account', async () => {
+  // Kills the server when part of the account was written, and passes on only that part.
   const runner = path.join(server.folder, 'python');
   const trap = path.join(server.folder, 'trap');
   const script = `#!/bin/sh

@@ -1,4 +1,4 @@
-/** A Python strategy's round trip on the page: toast, ticket, broker, monitor. */
+/** Signals of a Python strategy on the page: toast, ticket, broker and monitor. */
 import { expect, onTestFinished, test } from 'vitest';
 import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
@@ -17,7 +17,7 @@ def evaluate(bars, position, params):
     return {"action": "enter_long", "stop_loss": close * 0.8, "take_profit": close * 1.2}
 `;
 
-test('an exit signal closes the position and its bracket, and no other order', async () => {
+test('an exit signal closes the position and its bracket, but no other order', async () => {
   // Trades at any hour, so the test doesn't depend on the day.
   const symbol = 'ETH-USD';
   const feed = await startMarketFeedStandIn({ seed: 1 });
@@ -46,7 +46,7 @@ test('an exit signal closes the position and its bracket, and no other order', a
   const click = (name: string) => page.getByRole('button', { name, exact: true }).click();
 
   const monitor = page.getByRole('region', { name: 'Strategy monitor' });
-  /** The runner caches the broker's answers, so one run may not see a fill yet. */
+  /** The runner caches broker replies, so a single run may miss a fill. */
   const runUntilShown = (text: string | RegExp) =>
     expect
       .poll(

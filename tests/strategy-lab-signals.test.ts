@@ -25,7 +25,7 @@ afterAll(async () => {
 const post = async (address: string, body = {}) =>
   (await server.call(address, { method: 'POST', body })).body;
 
-/** Broker reads are cached for seconds, so a change takes several runs to show. */
+/** Broker replies are cached for seconds, so a change may need several runs. */
 const runUntil = <Result>(check: (reply: RunOnceReply) => Result | Promise<Result>) =>
   vi.waitFor(async () => check((await post(`${STRATEGY}/run-once`)) as RunOnceReply), {
     interval: 500,
@@ -44,12 +44,12 @@ async function approve({ id, symbol, side, quantity }: StrategySignal): Promise<
   expect(await post('/api/manual-orders', order)).toMatchObject({ success: true });
 }
 
-test('a signal is pushed, its fill adopted through a kill, and its exit scored', async () => {
+test('pushes a signal, adopts its fill after a kill, and scores its exit', async () => {
   const page = server.connect();
   const pushed = new Promise((resolve) => page.once('python-strategy-signal', resolve));
   await new Promise((resolve) => page.once('test-connection', resolve));
   await post('/api/python-strategies', { id: 'flip', symbol: 'AAPL', barSize: '1 hour', code });
-  // A session that holds no time leaves every evaluation to this test.
+  // An empty session, so that only this test runs the strategy.
   await post(`${STRATEGY}/deploy`, { lookbackDays: 7, sessionStart: '11:00', sessionEnd: '10:00' });
 
   const entry = await runUntilSignal('entry');

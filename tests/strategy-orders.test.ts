@@ -1,4 +1,4 @@
-/** A strategy's order on its way through the page's own code, the assembled server and a broker. */
+/** Orders of client strategies, through the page's own code, the assembled server and a broker. */
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -21,10 +21,10 @@ import { startServer, type TestServer } from './helpers/server';
 
 let alpaca: AlpacaStandIn;
 let server: TestServer;
-/** Called with the next order instead of answering it, once the broker has it. */
+/** Replaces the reply to the next order once the broker has received it. */
 let loseAnswer: (() => void) | null = null;
 
-/** The road between the server and the broker. */
+/** A proxy between the server and the broker. */
 const road = createServer((request, reply) => void forward(request, reply));
 
 async function forward(request: IncomingMessage, reply: ServerResponse): Promise<void> {
@@ -55,7 +55,7 @@ afterAll(async () => {
   await alpaca.stop();
 });
 
-/** As any window or tool may change it while a page goes on running its own copy. */
+/** Changes a strategy like another window or tool, while a page still runs its old copy. */
 const storeStrategy = (status: ClientStrategyDocument['status']) =>
   server.call('/api/client-strategies/s1', { method: 'PUT', body: { id: 's1', status } });
 
@@ -74,7 +74,7 @@ interface Desk {
 }
 
 async function createDesk(api: object, now = Date.now): Promise<Desk> {
-  // By its path: page code needs the types of a browser, which tests go without.
+  // Imported by path, because page code needs the DOM types that tests lack.
   const file = path.resolve('app/page/strategy-engine/execution/execution-desk.ts');
   const { createExecutionDesk } = (await import(file)) as {
     createExecutionDesk: (api: object, now: () => number) => Desk;
@@ -82,7 +82,7 @@ async function createDesk(api: object, now = Date.now): Promise<Desk> {
   return createExecutionDesk(api, now);
 }
 
-/** A page that has just been loaded, as far as it makes orders. It reaches the real server. */
+/** The order code of a newly loaded page, connected to the real server. */
 async function openPage() {
   const executions = '/api/client-strategy-executions';
   async function call<Reply>(address: string, body?: object): Promise<Reply> {
@@ -114,7 +114,7 @@ async function openPage() {
 
 const matchNow = (match: Match) => makeMatch({ time: new Date().toISOString(), ...match });
 
-/** The strategies' orders that have reached the broker. */
+/** Orders of strategies that the broker has received. */
 async function listOrders(): Promise<string[]> {
   const { ALPACA_API_KEY_ID, ALPACA_API_SECRET_KEY } = alpaca.environment;
   const reply = await fetch(`${alpaca.url}/v2/orders?status=all`, {
@@ -131,7 +131,7 @@ test.each([
   ['live', 'AAPL', 1],
   ['manual', 'MSFT', 2],
 ] as const)(
-  'an order in %s mode goes out once, though the server dies before it answers',
+  'an order in %s mode is submitted once, even if the server dies before it replies',
   async (executionMode, symbol, orders) => {
     const definition = { ...completeDefinition, executionMode };
     const run = matchNow({ symbol, definition });
@@ -147,7 +147,7 @@ test.each([
     await expect.poll(page.last).toMatchObject({ status: 'error', symbol });
     await server.restart();
 
-    // The page that lived on sees the same match, a new one evaluates the same bar again.
+    // The open page has the same match, and a new one evaluates the same bar again.
     page.see({ ...run });
     page.close();
     const newPage = await openPage();
@@ -155,7 +155,7 @@ test.each([
     newPage.see({ ...run, lastEvaluatedAt: new Date().toISOString() });
     expect(newPage.getView()).toMatchObject({ records: [], pendingManualRecords: [] });
 
-    // Another window that knows nothing of it is refused by the server.
+    // Another window that doesn't know the order is rejected by the server.
     const { id, ...record } = { ...page.last(), status: 'submitting' };
     const body = { ...record, id: `${id}-again` };
     expect(
@@ -169,7 +169,7 @@ test.each([
   },
 );
 
-test('a strategy that closes its position leaves no order behind that would open another', async () => {
+test('closing a position cancels the strategy’s orders that would open another', async () => {
   const account = openDemoAccount();
   const { clock, config, broker } = account;
   const openOrders = async () => (await account.getTrades()).openOrders;
@@ -214,7 +214,7 @@ test('a strategy that closes its position leaves no order behind that would open
   close();
 });
 
-test('a strategy that is paused or deleted sends nothing from any page', async () => {
+test('a paused or deleted strategy submits nothing from any page', async () => {
   const before = await listOrders();
   const page = await openPage();
   await expect.poll(() => page.getView().executionHistoryLoaded).toBe(true);
@@ -233,7 +233,7 @@ test('a strategy that is paused or deleted sends nothing from any page', async (
   await storeStrategy('active');
 });
 
-test('a damaged log is told, and stops every order of a strategy', async () => {
+test('reports a damaged log, and blocks every order of a strategy', async () => {
   const before = await listOrders();
   const page = await openPage();
   page.see(

@@ -1,4 +1,4 @@
-/** The starters' Python through the real backtest, against trades worked out by hand. */
+/** Backtests the starter strategies and compares them with trades computed by hand. */
 import { expect, test } from 'vitest';
 import { etTimeOf, etToInstant } from '../app/shared/market-time';
 import {
@@ -140,7 +140,7 @@ test.each(cases)('$name', async ({ starter, bars: table, trades: expected, ...op
     ),
   ).toEqual(expected);
 
-  // Live, each bar has a new process. Its first signal must be the backtest's first entry.
+  // Live, each bar has a new process. Its first signal must match the backtest's first entry.
   let firstSignal: string | undefined;
   for (let count = 1; count <= bars.length && !firstSignal; count += 1) {
     const request = {

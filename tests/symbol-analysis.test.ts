@@ -6,7 +6,7 @@ import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startServer } from './helpers/server';
 import market from './recorded/edge-signals.json';
 
-test('agents answer questions about a symbol: predictions and news only to the signed-in user', async () => {
+test('agents answer questions about a symbol; predictions and news require a sign-in', async () => {
   const agents = installAgentToolStandIns();
   const server = await startServer({ env: agents.env });
   try {
@@ -19,7 +19,7 @@ test('agents answer questions about a symbol: predictions and news only to the s
     };
     const question = { symbol: 'AAPL', context, horizonMinutes: 5, targetPercent: 0.5 };
 
-    // The page asks both at once.
+    // The page requests both at once.
     const providers = ['codex', 'claude'];
     const predictions = await Promise.all(
       providers.map((provider) => post('direction-prediction', { ...question, provider })),
@@ -51,7 +51,7 @@ test('agents answer questions about a symbol: predictions and news only to the s
   }
 });
 
-test('a research ends with the server, and is not begun anew', async () => {
+test('a running research ends with the server, and isn’t restarted', async () => {
   const agents = installAgentToolStandIns();
   agents.behave('codex', 'hang', 'leave-child');
   const server = await startServer({ env: agents.env });

@@ -1,4 +1,4 @@
-/** One day of one user in the demo, through every subsystem, and a crash at its end. */
+/** A user's whole day in the demo, through every subsystem, with a crash at the end. */
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { startMovedClock } from './helpers/moved-clock';

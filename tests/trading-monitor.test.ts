@@ -1,11 +1,11 @@
-/** The built page reviews what the demo account has traded. */
+/** The trading monitor with trades of the simulation. */
 import { expect, test } from 'vitest';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { startServer } from './helpers/server';
 import { openSignedInPage } from './helpers/signed-in-page';
 
-test('a trade on the demo account is in the monitor, with the chart of its day', async () => {
+test('shows a trade of the simulation with the chart of its day', async () => {
   const feed = await startMarketFeedStandIn({ seed: 1 });
   const server = await startServer({
     env: { ...feed.environment, SIM_COMMISSION_PER_SHARE: '0.01' },

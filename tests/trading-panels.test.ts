@@ -1,4 +1,4 @@
-/** The trading panels in a browser, against the assembled server and its brokers. */
+/** The trading panels in a browser, with the assembled server and its brokers. */
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { DailyTradesSnapshot } from '../app/shared/broker-records';
@@ -28,7 +28,7 @@ async function openDesk(env: NodeJS.ProcessEnv) {
   const server = stopLater(await startServer({ env }));
   const desk = stopLater(await servePanelPage(server, 'dev/trading-panels.html'));
   const page = await browser.newPage({ viewport: { width: 1100, height: 720 } });
-  // The panels ask before they cancel an order.
+  // The panels ask for confirmation before they cancel an order.
   page.on('dialog', (dialog) => void dialog.accept());
   await page.goto(desk.url);
   return { server, page };
@@ -41,7 +41,7 @@ const tab = (page: Page, name: RegExp) => page.getByRole('tab', { name });
 const readTrades = async (server: TestServer) =>
   (await server.call('/api/orders/daily-trades')).body as DailyTradesSnapshot;
 
-test('a bracket is placed once, changed by hand, partly closed and closed', async () => {
+test('places a bracket once, changes it, and closes the position in two parts', async () => {
   const feed = stopLater(await startMarketFeedStandIn({ alwaysOpen: true }));
   const { server, page } = await openDesk(feed.environment);
   const priceField = page.getByLabel('Limit Price');
@@ -65,7 +65,7 @@ test('a bracket is placed once, changed by hand, partly closed and closed', asyn
     openOrders: [{ role: 'take-profit' }, { role: 'stop-loss' }],
   });
 
-  // By keyboard alone: from the order's card to its new trigger. A held key changes it once.
+  // By keyboard only, from the order's card to its new trigger. A held key changes it once.
   await tab(page, /Orders \(2\)/).click();
   await button(page, 'Edit').last().press('Enter');
   const lower = (price * 0.8).toFixed(2);
@@ -73,7 +73,7 @@ test('a bracket is placed once, changed by hand, partly closed and closed', asyn
   expect(await page.getByLabel('Stop Trigger').inputValue()).toBe(lower);
   expect(await button(page, 'Buy').isDisabled()).toBe(true);
   await page.keyboard.press('Tab');
-  // It holds still for a moment after the answer to the order before.
+  // The button is disabled for a moment after the previous order's reply.
   await expect.poll(() => button(page, /^Modify Order/).isEnabled()).toBe(true);
   expect(await page.evaluate(`document.activeElement.textContent`)).toMatch(/^Modify Order SIM-/);
   await page.keyboard.down('Enter');
@@ -85,7 +85,7 @@ test('a bracket is placed once, changed by hand, partly closed and closed', asyn
     openOrders: [{ role: 'take-profit' }, { auxPrice: Number(lower), totalQuantity: 100 }],
   });
 
-  // What is left of the position is the next order's quantity, unless the user says otherwise.
+  // The remaining position is the next order's default quantity.
   await tab(page, /Positions/).click();
   await button(page, 'Sell').click();
   await button(page, 'Market').click();
@@ -100,12 +100,12 @@ test('a bracket is placed once, changed by hand, partly closed and closed', asyn
     await button(page, 'Route Sell Order').click();
     await page.getByRole('tabpanel').getByText(left).waitFor();
   }
-  // One that closes at the very price of its entry doesn't count as a closed trade.
+  // A trade closed exactly at its entry price isn't counted as a closed trade.
   await page.getByText(/^3 orders · \d closed trades?$/).waitFor();
   expect((await readTrades(server)).executions).toHaveLength(3);
 });
 
-test('a position that Interactive Brokers leaves without its stop-loss is told on the ticket', async () => {
+test('the ticket reports a position that Interactive Brokers has left without its stop-loss', async () => {
   const feed = stopLater(await startMarketFeedStandIn({ alwaysOpen: true }));
   const gateway = stopLater(await startIbGatewayStandIn({ prices: { AAPL: 100 } }));
   const { server, page } = await openDesk({
@@ -122,8 +122,8 @@ test('a position that Interactive Brokers leaves without its stop-loss is told o
   expect(await readTrades(server)).toMatchObject({ openCount: 0, executions: [{ quantity: 5 }] });
 });
 
-test('an order that fills in pieces is shown and cancelled, and a switch to real money noticed', async () => {
-  // A weekday on which the exchange is open, whenever the test runs.
+test('shows and cancels a partially filled order, and notices a switch to real money', async () => {
+  // A trading day, whenever the test runs.
   const open = Date.parse('2030-01-08T15:30:00Z');
   const started = Date.now();
   const now = () => open + Date.now() - started;

@@ -6,7 +6,7 @@ import { startServer, type TestServer } from './helpers/server';
 const post = (server: TestServer, address: string, body: object = {}) =>
   server.call(address, { method: 'POST', body });
 
-test('a trade on the demo account is in the reports at once, and after a restart', async () => {
+test('a trade of the simulation is in the reports immediately, and after a restart', async () => {
   const server = await startServer({ env: { SIM_COMMISSION_PER_SHARE: '0.01' } });
   try {
     for (const [side, capturedPrice] of [
@@ -31,7 +31,7 @@ test('a trade on the demo account is in the reports at once, and after a restart
   }
 });
 
-test('fills are fetched from Interactive Brokers, each once', async () => {
+test('fetches each fill from Interactive Brokers once', async () => {
   const gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 } });
   const env = { BROKER_PROFILE: 'ib', IB_PORT: String(gateway.port) };
   const server = await startServer({ env });

@@ -1,4 +1,4 @@
-/** Two windows of one browser share what the user watches, draws and waits for. */
+/** Two windows of one browser share watchlist, drawings and alerts. */
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
@@ -63,7 +63,7 @@ async function add(page: Page, symbol: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-test('both keep what is added at once, and neither brings back what is removed', async () => {
+test('concurrent additions are merged, and a removed symbol stays removed', async () => {
   const windows = await openWindows();
   await Promise.all([add(windows[0], 'SOL-USD'), add(windows[1], 'XRP-USD')]);
   for (const page of windows) {
@@ -78,7 +78,7 @@ test('both keep what is added at once, and neither brings back what is removed',
   expect(await row(windows[1], 'SOL-USD').count()).toBe(0);
 });
 
-test('an alert is announced once', async () => {
+test('an alert is shown once', async () => {
   const windows = await openWindows();
   await windows[0].evaluate(`
     localStorage.watchlist_copilot_alerts_v1 = ${JSON.stringify(JSON.stringify(alerts))};

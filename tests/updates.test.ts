@@ -1,4 +1,4 @@
-/** A packaged app starts while a feed on this computer offers it an update. */
+/** Starts of a packaged app while a local feed offers an update. */
 import { readFile, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -30,7 +30,7 @@ afterEach(async () => {
   await feed.stop();
 });
 
-/** Begins the check as the start of the app does, with a main window to tell. */
+/** Starts the launch check like the app, with a main window to notify. */
 async function startCheck(settings = readUpdateSettings()) {
   const desktop = createHostStandIn({
     isPackaged: true,
@@ -57,7 +57,7 @@ async function startCheck(settings = readUpdateSettings()) {
 const failureBox =
   /^warning box .*: Nimbrel could not check for beta updates\.\n(.*)\n\nThe app will continue launching with the installed beta build\. \[Continue\]$/s;
 
-test('a required update is installed in place of the start', async () => {
+test('installs a required update instead of starting', async () => {
   feed.release.policy = {
     installMode: 'optional',
     versions: { '1.3.0-beta.2': { minimumSupportedVersion: '1.3.0-beta.2', message: '<Must>' } },
@@ -80,7 +80,7 @@ test('a required update is installed in place of the start', async () => {
   if (process.platform !== 'win32') expect((await stat(configFile)).mode & 0o777).toBe(0o600);
 });
 
-test('an optional update is downloaded behind the running app, and waits for the user', async () => {
+test('downloads an optional update in the background, and lets the user decide', async () => {
   feed.release.policy = { installMode: 'optional', message: 'Faster' };
   let send!: () => void;
   feed.release.delay = new Promise((resolve) => (send = resolve));
@@ -108,10 +108,10 @@ test('an optional update is downloaded behind the running app, and waits for the
   await vi.waitFor(() => expect(installed).toHaveBeenCalledWith(false, true));
 });
 
-test('an update that somebody else has signed is refused', async () => {
+test('rejects an update signed by another publisher', async () => {
   const packaged = path.join(feed.folder, 'packaged.yml');
   await writeFile(packaged, 'provider: generic\npublisherName:\n  - Nimbrel Ltd\nurl: x\n');
-  // In place of Windows, which checks the signature.
+  // Replaces Windows, which checks the signature.
   feed.facility.verifyUpdateCodeSignature = async (publishers) => `not by ${publishers.join()}`;
   const { journal, goesOn } = await startCheck(readUpdateSettings('win32', '', packaged));
   await goesOn;
@@ -119,7 +119,7 @@ test('an update that somebody else has signed is refused', async () => {
   expect(installed).not.toHaveBeenCalled();
 });
 
-test('a damaged update is never installed, and the app starts without it', async () => {
+test('never installs a damaged update, and starts without it', async () => {
   feed.release.installer = Buffer.from(feed.release.installer).fill(0, 1000, 1001);
   const required = await startCheck();
   await required.goesOn;
@@ -144,7 +144,7 @@ test('a damaged update is never installed, and the app starts without it', async
   expect(installed).not.toHaveBeenCalled();
 });
 
-test('a download that takes too long goes on, but the app no longer waits for it', async () => {
+test('stops waiting for a slow download, which continues', async () => {
   vi.stubEnv('NIMBREL_UPDATE_TIMEOUT_MS', '200');
   let send!: () => void;
   feed.release.delay = new Promise((resolve) => (send = resolve));
@@ -159,14 +159,14 @@ test('a download that takes too long goes on, but the app no longer waits for it
   expect(windows[1]?.calls).toEqual([]);
 });
 
-test('an installation that fails lets the app start', async () => {
+test('starts if an installation fails', async () => {
   installed.mockImplementation(() => feed.facility.emit('error', new Error('No room')));
   const { journal, goesOn } = await startCheck();
   await goesOn;
   expect(failureBox.exec(journal[1]!)?.[1]).toBe('No room');
 });
 
-test('without an update or a feed the app starts at once', async () => {
+test('starts immediately without an update or a feed', async () => {
   feed.release.version = '1.3.0-beta.1';
   const upToDate = await startCheck();
   await upToDate.goesOn;

@@ -1,4 +1,4 @@
-/** The home screen runs strategies and alerts on live prices, and makes orders of what they find. */
+/** Client strategies and alerts on the home screen, with live prices and orders. */
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
@@ -29,7 +29,7 @@ afterAll(async () => {
 /** Trades at any hour, so the test doesn't depend on the day. */
 const symbol = 'BTC-USD';
 
-/** Matches at every price for as long as it has no position. */
+/** Matches at every price while it has no position. */
 const code = `module.exports = {
   metadata: { name: 'Always', evaluationCadence: 'tick' },
   evaluate: (context) => ({
@@ -80,7 +80,7 @@ function openDesk(): Promise<Page> {
   return openSignedInPage(browser, server.url, { watchlist: [symbol], scripts });
 }
 
-test('an approved match becomes one order, and an alert tells once', async () => {
+test('approving a match submits one order, and an alert is shown once', async () => {
   await server.call(`/api/client-strategies/${strategy.id}`, { method: 'PUT', body: strategy });
   const page = await openDesk();
   const waiting = page.getByRole('region', { name: 'Waiting for your approval' });
@@ -88,7 +88,7 @@ test('an approved match becomes one order, and an alert tells once', async () =>
   await card.waitFor();
   expect((await read<DailyTradesSnapshot>('/api/orders/daily-trades')).executions).toEqual([]);
 
-  // It goes on matching all the time.
+  // The strategy keeps matching.
   await page.waitForTimeout(1_500);
   expect(await waiting.getByRole('article').count()).toBe(1);
   await card.getByRole('button', { name: 'Approve' }).dblclick();

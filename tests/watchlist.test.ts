@@ -1,4 +1,4 @@
-/** The home screen keeps its prices live through whatever happens to its sources. */
+/** Live prices on the home screen, through interruptions of every kind. */
 import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { IdleControllerState } from '../app/shared/desktop-bridge';
@@ -30,7 +30,7 @@ beforeAll(async () => {
     watchlist: ['BTC-USD', 'ETH-USD'],
     scripts: [idleBridge],
   });
-  // A bar under the pointer stands still.
+  // With the pointer on the chart, it would show that bar's prices instead of live ones.
   await page.mouse.move(0, 0);
   await page.evaluate('window.isFirstVisit = true');
 });
@@ -42,10 +42,10 @@ afterAll(async () => {
 
 const row = (symbol: string) => page.getByRole('button', { name: new RegExp(`^${symbol}`) });
 
-/** The last bar of the chart in figures. */
+/** OHLC values of the last bar on the chart. */
 const chart = () => page.getByText(/^C \$/);
 
-/** Waits until the place shows a price, and then another one. */
+/** Waits until the element shows a price, and then a different one. */
 async function expectLive(place: Locator): Promise<void> {
   await expect.poll(() => place.innerText()).toMatch(/\$\d/);
   const before = await place.innerText();
@@ -57,7 +57,7 @@ const tellIdleState = (state: Partial<IdleControllerState>) =>
     (globalThis as unknown as { tellIdleState: (state: object) => void }).tellIdleState(state);
   }, state);
 
-/** The compared symbol's price beside those of the chart. */
+/** Price of the compared symbol, next to the chart's own. */
 const comparison = () => page.getByText(/^ETH-USD \$/);
 
 const expectFeed = (label: string, window = page) =>
@@ -65,7 +65,7 @@ const expectFeed = (label: string, window = page) =>
 
 afterEach(async () => expect(await page.evaluate('window.isFirstVisit')).toBe(true));
 
-test('prices stand still while nobody looks, and go on after the sleep', async () => {
+test('prices pause while nobody is looking, and continue after the computer has slept', async () => {
   await expectLive(row('BTC-USD'));
   await expectLive(chart());
   await page.getByPlaceholder('Compare').fill('eth-usd');
@@ -84,7 +84,7 @@ test('prices stand still while nobody looks, and go on after the sleep', async (
   expect(logged.filter((line) => line.includes('Restoring UI market data'))).toHaveLength(1);
 });
 
-test('a lost server comes back, with what the user has changed meanwhile', async () => {
+test('reconnects to a lost server, and keeps changes made meanwhile', async () => {
   await server.end('SIGKILL');
   await expect.poll(() => logged.join('\n')).toContain('Socket disconnected');
   await expectFeed('Unavailable');
@@ -95,16 +95,16 @@ test('a lost server comes back, with what the user has changed meanwhile', async
   await expectFeed('Realtime');
 });
 
-test('a lost provider comes back', async () => {
+test('recovers from a lost provider', async () => {
   await feed.stop();
   await expectFeed('Unavailable');
-  // A symbol that is added meanwhile is no sign of life.
+  // Adding a symbol meanwhile doesn't prove that the provider is back.
   await page.getByPlaceholder('Add symbol...').fill('doge-usd');
   await page.keyboard.press('Enter');
   await row('DOGE-USD').waitFor();
   await expectFeed('Unavailable');
   await row('BTC-USD').click();
-  // The provider has reported its outage before this window joins the streams.
+  // The provider has reported its outage before this window subscribes.
   const second = await page.context().newPage();
   await second.goto(server.url);
   await expectFeed('Unavailable', second);

@@ -1,4 +1,4 @@
-/** The sign-in to X in a real window, as the user meets it. */
+/** The sign-in to X in a real window. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -11,7 +11,7 @@ import { findFreePort } from './helpers/free-port';
 import { startServer } from './helpers/server';
 import { testOnDisplay as test } from './helpers/test-tools';
 
-test('a closed window connects nothing, and a sign-in outlasts a restart', async () => {
+test('a closed window saves nothing, and a sign-in survives a restart', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-x-login-'));
   const [display, news, port] = await Promise.all([
     startDisplay(),

@@ -1,4 +1,4 @@
-/** An account at the stand-in, with a clock that the test moves. */
+/** An account at the Alpaca stand-in, with a clock that the test controls. */
 import { startAlpacaStandIn } from '../../stand-ins/alpaca';
 import { getBrokerConfig } from '../../app/broker/config';
 import { buildManualOrderRequest } from '../../app/broker/manual-order';
@@ -17,7 +17,7 @@ export async function makeAccount(options: Parameters<typeof startAlpacaStandIn>
   const clock = { now: wednesday };
   const now = () => clock.now;
   const alpaca = await startAlpacaStandIn({ now, ...options });
-  /** An order is confirmed after one look of the stand-in at the market. */
+  /** The stand-in confirms an order at its next market check. */
   const wait = async () => {
     account.beforeConfirmation();
     alpaca.look();
@@ -31,7 +31,7 @@ export async function makeAccount(options: Parameters<typeof startAlpacaStandIn>
     /** Set by a test. */
     beforeConfirmation: () => {},
     configure,
-    /** As after a restart of the app. */
+    /** Simulates a restart of the app. */
     reopen: () => void (account.provider = open()),
     quoteOf: (symbol: string) => alpaca.market.quote(alpaca.market.find(symbol)!, clock.now),
     submit: (terms: object) => account.provider.submitOrder(makeOrder(terms).payload, configure()),

@@ -3,7 +3,7 @@ import { createHttpApplication, parseJsonBodies } from '../../app/platform/http-
 import { closeNow, listenOnLoopback } from '../../app/platform/listening';
 import { answerApiErrors } from '../../app/server-core';
 
-/** Serves the routes of one area in this process, without the sign-in. */
+/** Serves the routes of one area in this process, without authentication. */
 export async function serveRoutes(prefix: string, register: (application: Express) => void) {
   const { application, httpServer } = createHttpApplication();
   application.use(parseJsonBodies());
@@ -13,7 +13,7 @@ export async function serveRoutes(prefix: string, register: (application: Expres
 
   return {
     url,
-    /** A GET without a body, else a POST. */
+    /** Sends a GET without a body, else a POST. */
     call: async <Body = Record<string, unknown>>(path: string, body?: object, method = 'POST') => {
       const headers = { 'Content-Type': 'application/json' };
       const reply = await fetch(

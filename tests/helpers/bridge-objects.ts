@@ -1,4 +1,4 @@
-/** All that a page finds of the desktop process on its window, whichever shell shows it. */
+/** The bridge objects on the page's window, the same in every host. */
 export const bridgeObjects = {
   nimbrelAuth: ['startGoogleSignIn'],
   nimbrelShell: ['platform', 'customTitleBar', 'openExternal'],

@@ -7,7 +7,9 @@ import type { BriefingJob } from '../../app/shared/briefing-jobs';
 import { serveRoutes } from './area-routes';
 import { dataRoot } from './own-data-root';
 
-/** The briefing routes with a clock and an agent that the test controls, until the test ends. */
+/**
+ * The briefing routes with a clock and an agent that the test controls. Stopped when the test ends.
+ */
 export async function startBriefings(answer: string) {
   /** A Tuesday, 10:04 in New York. */
   const clock = { now: Date.parse('2025-03-04T15:04:05.123Z') };
@@ -35,7 +37,7 @@ export async function startBriefings(answer: string) {
     clock,
     agent,
 
-    /** The next run answers only when the returned function is called. */
+    /** Holds the next agent run until the returned function is called. */
     holdNextRun: () => {
       let release!: () => void;
       const held = new Promise<string>((resolve) => (release = () => resolve(answer)));
@@ -43,7 +45,7 @@ export async function startBriefings(answer: string) {
       return release;
     },
 
-    /** Polls a job until it has reached the phase. */
+    /** Polls a job until it reaches the phase. */
     waitForJob: <Job extends BriefingJob<unknown>>(jobPath: string, phase: Job['phase']) =>
       vi.waitFor(async () => {
         const { job } = (await routes.call<{ job: Job }>(jobPath)).body;

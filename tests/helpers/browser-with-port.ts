@@ -4,8 +4,8 @@ import { chromium, type Page } from 'playwright-core';
 import { findBrowser } from '../../app/platform/find-browser';
 
 /**
- * The installed browser, open to tests on a port as well: the app itself speaks to it over pipes.
- * Name the file in `NIMBREL_BROWSER`.
+ * Writes a script that starts the installed browser with a debugging port for tests; the app itself
+ * uses pipes. Set `NIMBREL_BROWSER` to the file.
  */
 export function writeBrowserWithPort(folder: string, port: number): string {
   const file = path.join(folder, 'browser-with-port');
@@ -16,7 +16,10 @@ export function writeBrowserWithPort(folder: string, port: number): string {
   return file;
 }
 
-/** The page of the app's window. While joined it thinks that it is always in sight and focused. */
+/**
+ * Connects to the page of the app's window. While connected, the page counts as visible and
+ * focused.
+ */
 export async function joinWindow(port: number, origin: string): Promise<Page> {
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const pages = browser.contexts().flatMap((context) => context.pages());

@@ -1,11 +1,11 @@
 import { chromium, type Browser } from 'playwright-core';
 import { findBrowser } from '../../app/platform/find-browser';
 
-/** A real browser without a window. Whoever opens it closes it. */
+/** Starts a real browser without a window. The caller closes it. */
 export function openBrowser(): Promise<Browser> {
   return chromium.launch({
     executablePath: findBrowser() ?? undefined,
-    // Root gets no sandbox.
+    // Chromium has no sandbox for root.
     chromiumSandbox: process.getuid?.() !== 0,
   });
 }

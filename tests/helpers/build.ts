@@ -1,2 +1,2 @@
-/** Runs before the end-to-end tests, which start built files. */
+/** Runs before the end-to-end tests, which use the built files. */
 export { buildWhenStale as setup } from '../../scripts/build-when-stale';

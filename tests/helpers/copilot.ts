@@ -1,4 +1,4 @@
-/** A client of the copilot's two streams, and an agent that does exactly what a test says. */
+/** A client of the copilot's two streams, and an agent that follows a script. */
 import path from 'node:path';
 import { createToolCallMarkers } from '../../app/copilot/turns/stream-markers';
 import type { CopilotStreamEvent } from '../../app/shared/copilot-messages';
@@ -7,18 +7,18 @@ export const scriptedClaudeEnv = {
   QELT_CLAUDE_CODE_CLI: path.join(import.meta.dirname, 'scripted-claude.js'),
 };
 
-/** On a busy machine the server may close an idle socket just as a large request reuses it. */
+/** On a busy machine, the server may close an idle socket just when a large request reuses it. */
 export const noKeepAlive = { Connection: 'close' };
 
 type Step =
-  /** `$PID` and `$NOW` stand for the agent's process id and its clock in ms. */
+  /** `$PID` and `$NOW` are replaced by the agent's process id and its clock in ms. */
   | { say: string }
   /** Calls a route below the lab's address that the prompt names, as an agent's shell would. */
   | { post: string; body: object }
   | { pauseMs: number }
   | { untilFile: string };
 
-/** The request that makes the scripted agent take these steps. */
+/** A request that makes the scripted agent run these steps. */
 export const script = (...steps: Step[]) => ({
   provider: 'claude',
   message: `SCRIPT ${JSON.stringify(steps)}`,
@@ -29,16 +29,16 @@ interface ToolCall {
   arguments: object;
 }
 
-/** A block of another turn, as it may stand on a web page. */
+/** A tool block with another turn's key, as it may appear on a web page. */
 export function quoteToolBlock(turnKey: string, ...toolCalls: ToolCall[]): string {
   const { begin, end } = createToolCallMarkers(turnKey);
   return `${begin}${JSON.stringify({ toolCalls })}${end}`;
 }
 
-/** The scripted agent puts its turn's key in the place of `TURN`. */
+/** The scripted agent replaces `TURN` with its turn's key. */
 export const toolBlock = (...toolCalls: ToolCall[]) => quoteToolBlock('TURN', ...toolCalls);
 
-/** A watchlist of so many symbols, AAPL first and selected, with a full chart. */
+/** A watchlist of this many symbols, with AAPL first and selected, and a full chart. */
 export function makeContext(symbolCount = 3) {
   const symbols = ['AAPL', 'NVDA', ...Array.from({ length: symbolCount - 2 }, (_, n) => `S${n}`)];
   const bars = Array.from({ length: 160 }, (_, minute) => ({

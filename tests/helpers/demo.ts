@@ -4,7 +4,7 @@ import { startProcess, whenEnded } from '../../app/platform/child-process';
 import { runToCompletion } from '../../app/platform/run-to-completion';
 import { findFreePort } from './free-port';
 
-/** Runs `npm run demo` with its data in `folder`. Whoever starts it ends it. */
+/** Runs `npm run demo` with its data in `folder`. The caller stops it. */
 export async function startDemo(folder: string, env: NodeJS.ProcessEnv, chosenPort?: number) {
   const port = chosenPort ?? (await findFreePort());
   const demo = startProcess(
@@ -30,7 +30,10 @@ export async function startDemo(folder: string, env: NodeJS.ProcessEnv, chosenPo
   };
 }
 
-/** Lists a demo's processes as "pid command environment": each names the folder in one of them. */
+/**
+ * Lists a demo's processes as "pid command environment". The folder's path appears in the command
+ * or the environment.
+ */
 export async function findDemoProcesses(folder: string): Promise<string[]> {
   const { stdout } = await runToCompletion('ps', ['axeww', '-o', 'pid=,args='], {
     timeoutMs: 20_000,

@@ -13,11 +13,11 @@ const root = path.resolve(import.meta.dirname, '../..');
 export interface DesktopAppOptions {
   /** The built desktop process. */
   main?: string;
-  /** Beside what every test app gets: a port and folders of its own. */
+  /** Added to the port and folders that every test app gets. */
   env?: NodeJS.ProcessEnv;
 }
 
-/** Starts the whole app as its user does, in a real window. Whoever starts it stops it. */
+/** Starts the whole app in a real window. The caller stops it. */
 export async function startDesktopApp(options: DesktopAppOptions = {}) {
   const { main = path.join(root, 'app/dist/desktop/main.js') } = options;
   const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-app-'));
@@ -48,11 +48,11 @@ export async function startDesktopApp(options: DesktopAppOptions = {}) {
     ended,
     getOutput: () => output,
 
-    /** The app's page, once it is there. */
+    /** Connects to the app's page once it is open. */
     join: (): Promise<Page> =>
       vi.waitFor(() => joinWindow(debuggingPort, origin), { timeout: 30_000, interval: 100 }),
 
-    /** Closes the window as the user does, and waits for the end of the app. */
+    /** Closes the window and waits for the app to exit. */
     async closeWindow(): Promise<number | null> {
       await (await openDevTools(debuggingPort)).closeWindow();
       return ended;
@@ -61,7 +61,7 @@ export async function startDesktopApp(options: DesktopAppOptions = {}) {
     async stop(): Promise<void> {
       endProcess(app);
       await ended;
-      // A browser that was only just starting ends a moment later.
+      // A browser that was just starting exits a moment later.
       await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
     },
   };

@@ -8,7 +8,7 @@ import { findFreePort } from './free-port';
 
 const root = path.resolve(import.meta.dirname, '../..');
 
-/** Starts `window-program` on the origin's page and joins the window that it opens. */
+/** Starts `window-program` with the origin's page and connects to the window that it opens. */
 export async function openDesktopWindow(origin: string, env: NodeJS.ProcessEnv) {
   const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-window-'));
   const port = await findFreePort();

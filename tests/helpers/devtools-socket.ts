@@ -7,7 +7,7 @@ interface Reply {
   error?: { message: string };
 }
 
-/** Leads a browser that listens on a port, without changing how its pages see themselves. */
+/** Drives a browser through its debugging port, without changing the visibility of its pages. */
 export async function openDevTools(port: number) {
   const version = await fetch(`http://127.0.0.1:${port}/json/version`);
   const { webSocketDebuggerUrl } = (await version.json()) as { webSocketDebuggerUrl: string };
@@ -43,7 +43,7 @@ export async function openDevTools(port: number) {
 
   return {
     disconnect: () => socket.close(),
-    /** As the user does. */
+    /** Closes the window like the user. */
     closeWindow: () => send('Target.closeTarget', { targetId }),
     setBounds: (bounds: Record<string, unknown>) =>
       send('Browser.setWindowBounds', { windowId, bounds }),
@@ -53,7 +53,7 @@ export async function openDevTools(port: number) {
         { isUserActive: true, isScreenUnlocked: !isLocked },
         sessionId,
       ),
-    /** The value of an expression of the page, or of the promise that it is. */
+    /** The value of an expression in the page. Promises are awaited. */
     async evaluate(expression: string): Promise<unknown> {
       const { result } = await send<{ result: { value: unknown } }>(
         'Runtime.evaluate',

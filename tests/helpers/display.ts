@@ -3,8 +3,8 @@ import type { Readable } from 'node:stream';
 import { endProcess, startProcess, whenEnded } from '../../app/platform/child-process';
 
 /**
- * A screen that nobody sees, with a window manager, for tests of real windows. Give `env` to what
- * opens them. Only Linux needs it.
+ * A virtual display with a window manager, for tests of real windows. Pass `env` to processes that
+ * open them. Only Linux needs it.
  */
 export async function startDisplay() {
   if (process.platform !== 'linux') return { env: {}, stop: async () => undefined };

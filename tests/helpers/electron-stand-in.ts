@@ -1,4 +1,4 @@
-/** Plays the parts of the `electron` module that the app uses, with both ends of its messages. */
+/** A fake `electron` module with both ends of its messages. */
 import { EventEmitter } from 'node:events';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -18,7 +18,7 @@ class StandInContents extends EventEmitter {
     handle: (channel: string, handler: Handler) => void this.handlers.set(channel, handler),
   };
   decideNewWindow!: (details: { url: string }) => Electron.WindowOpenHandlerResponse;
-  /** Gets what is sent to the page. */
+  /** Receives messages to the page. */
   readonly page = new EventEmitter();
 
   setWindowOpenHandler(decide: StandInContents['decideNewWindow']): void {
@@ -57,7 +57,7 @@ export class StandInWindow extends EventEmitter {
     this.emit(event);
   }
 
-  /** Loads a page: runs the preload script as Electron does and answers what the page then has. */
+  /** Loads a page: runs the preload script like Electron and returns the page's bridge objects. */
   openPage(address: string, frame: { parent: unknown } = { parent: null }) {
     const { origin } = new URL(address);
     const { handlers, page } = this.webContents;

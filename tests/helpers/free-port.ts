@@ -2,12 +2,12 @@ import { randomInt } from 'node:crypto';
 import { isPortFree } from '../../app/platform/listening';
 
 /**
- * Below the range from which the system assigns ports: one from there could go to any other socket
- * before the process that it is meant for has started. Each test process begins at its own place.
+ * Below the system's ephemeral ports, because another socket could get one of those before the
+ * tested process starts. Each test process begins at another port.
  */
 let nextPort = randomInt(12_000, 31_000);
 
-/** Returns a port on which nothing listens, and never the same one twice. */
+/** Returns a free port, and never the same one twice. */
 export async function findFreePort(): Promise<number> {
   for (;;) {
     const port = nextPort++;

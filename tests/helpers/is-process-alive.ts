@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 
-/** For tests that nothing is left behind. Fails on what is no process id. */
+/** Tests use it to check that no process is left. Throws for an invalid process id. */
 export function isProcessAlive(pid: number): boolean {
   if (!Number.isInteger(pid) || pid <= 0) throw new Error(`${pid} is no process id.`);
   try {
@@ -8,7 +8,7 @@ export function isProcessAlive(pid: number): boolean {
   } catch {
     return false;
   }
-  // An ended process whose parent is gone can stay listed as a zombie, in containers for ever.
+  // In containers, an orphaned process can remain as a zombie.
   const state = `/proc/${pid}/stat`;
   return !existsSync(state) || !/^\d+ \(.*\) Z/s.test(readFileSync(state, 'utf8'));
 }

@@ -5,15 +5,15 @@ import path from 'node:path';
 import { endProcess, startProcess, whenEnded } from '../../app/platform/child-process';
 
 /**
- * A real keychain in a session of its own, empty and unlocked. The one of whoever runs the tests
- * stays as it is. Give `env` to the processes that are to use it.
+ * A real keychain in its own session, empty and unlocked. The user's own keychain stays untouched.
+ * Pass `env` to the processes that should use it.
  */
 export async function startKeychain() {
   const home = await mkdtemp(path.join(tmpdir(), 'nimbrel-keychain-'));
   const script = [
     'echo password | gnome-keyring-daemon --unlock --components=secrets >/dev/null 2>&1',
     'echo "$DBUS_SESSION_BUS_ADDRESS"',
-    // Until our end of the pipe closes.
+    // Runs until our end of the pipe closes.
     'exec cat',
   ].join('\n');
   const session = startProcess('dbus-run-session', ['--', 'sh', '-c', script], {

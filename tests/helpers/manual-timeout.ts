@@ -1,17 +1,17 @@
 import { expect, onTestFinished, vi } from 'vitest';
 
-/** Longer than any test runs, and the delay of no other timer. */
+/** Longer than any test, and not the delay of any other timer. */
 export const MANUAL_TIMEOUT_MS = 777_000;
 
 /**
- * Lets a test decide when a timeout expires, so that it can't race the start of a process. Call it
- * first, and give `MANUAL_TIMEOUT_MS` to the code under test. All other timers run as usual.
+ * Lets a test trigger a timeout, so that it can't race the start of a process. Call it first, and
+ * pass `MANUAL_TIMEOUT_MS` to the tested code. Other timers run normally.
  */
 export function createManualTimeout() {
   const timers = vi.spyOn(globalThis, 'setTimeout');
   onTestFinished(() => timers.mockRestore());
   return {
-    /** Waits until `isReady` no longer throws, then fires the timeouts that have been set. */
+    /** Waits until `isReady` no longer throws, then fires the pending manual timeouts. */
     async expireWhen(isReady: () => void): Promise<void> {
       await vi.waitFor(isReady);
       const due = timers.mock.calls.flatMap(([fire, delayMs], index) =>

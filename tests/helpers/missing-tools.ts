@@ -4,8 +4,8 @@ function findMissing(...commands: string[]): string[] {
   return commands.filter((command) => !resolveExistingCommand(command));
 }
 
-/** The programs that `startDisplay` needs and this system lacks. */
+/** Programs required by `startDisplay` that aren't installed. */
 export const missingForDisplay = process.platform === 'linux' ? findMissing('Xvfb', 'openbox') : [];
 
-/** The same for `startKeychain`. */
+/** Programs required by `startKeychain` that aren't installed. */
 export const missingForKeychain = findMissing('dbus-run-session', 'gnome-keyring-daemon');

@@ -1,6 +1,6 @@
 /**
- * Loaded before the app's modules, it gives them folders of their own, which end with the tests:
- * `await vi.hoisted(() => import('…/own-data-root'));`
+ * Import it before the app's modules to give them temporary folders: `await vi.hoisted(() =>
+ * import('…/own-data-root'));`
  */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -7,8 +7,8 @@ import type { TestServer } from './server';
 const pageRoot = path.resolve(import.meta.dirname, '../../app/page');
 
 /**
- * Builds one of the development pages and serves it in front of a test server, whose signed-in user
- * makes all its calls. Whoever opens it stops it.
+ * Builds a development page and serves it with a proxy to a test server, which authenticates all of
+ * its requests. The caller stops it.
  */
 export async function servePanelPage(server: TestServer, page: string) {
   const outDir = path.join(server.folder, 'page');
@@ -26,7 +26,7 @@ export async function servePanelPage(server: TestServer, page: string) {
   });
   const headers = {
     authorization: `Bearer ${await server.cloud.issueIdToken()}`,
-    // The server admits only its own pages.
+    // The server accepts only its own origin.
     origin: server.url,
   };
   const proxy = {

@@ -14,7 +14,7 @@ export function writeNewsFile(name: string, content: string): void {
   writeFileSync(file, content);
 }
 
-/** The news routes on an empty data folder, until the test ends. */
+/** The news routes with an empty data folder. Stopped when the test ends. */
 export async function startNewsRoutes(env: Record<string, string> = {}, workerTimeoutMs?: number) {
   for (const [name, value] of Object.entries({ X_FOLLOW_USERS: '', ...env })) {
     vi.stubEnv(name, value);

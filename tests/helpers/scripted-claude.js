@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-/** Plays Claude Code for one turn, by the steps in the user's message. See `script` in copilot.ts. */
+/** A fake Claude Code that runs the steps in the user's message. See `script` in copilot.ts. */
 import { existsSync } from 'node:fs';
 import { text as readAll } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';

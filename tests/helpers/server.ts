@@ -1,4 +1,4 @@
-/** The assembled server in a process of its own, as every end-to-end test starts it. */
+/** The assembled server in its own process, for end-to-end tests. */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -13,11 +13,11 @@ const root = path.resolve(import.meta.dirname, '../..');
 const START_LIMIT_MS = 30_000;
 
 export interface ServerOptions {
-  /** Beside what every test server gets: a port, folders and sign-in of its own. */
+  /** Added to the port, folders and sign-in that every test server gets. */
   env?: NodeJS.ProcessEnv;
-  /** Who signs in, and for how long. */
+  /** Accounts and token lifetime of the local cloud. */
   cloud?: CloudOptions;
-  /** False lets a new page begin with the first-run wizard, as it does for users. */
+  /** False starts a new page with the first-run wizard. */
   skipsOnboarding?: boolean;
 }
 
@@ -25,11 +25,11 @@ export interface Call {
   method?: string;
   /** Sent as JSON. */
   body?: unknown;
-  /** Replace those of the signed-in user. */
+  /** Replace the signed-in user's headers. */
   headers?: Record<string, string>;
 }
 
-/** Starts the built server and waits until it answers. Whoever starts it stops it. */
+/** Starts the built server and waits until it responds. The caller stops it. */
 export async function startServer({
   env = {},
   cloud: cloudOptions,
@@ -46,7 +46,7 @@ export async function startServer({
     const child = startProcess(process.execPath, ['app/dist/server.js'], {
       cwd: root,
       stdio: ['ignore', 'pipe', 'pipe'],
-      // Nothing of the environment around the tests, which may hold somebody's keys.
+      // Excludes the test runner's environment, which may contain the user's keys.
       env: {
         PATH: process.env['PATH'],
         HOME: folder,
@@ -108,17 +108,17 @@ export async function startServer({
 
   return {
     url,
-    /** Holds all that the server writes. Gone after `stop`. */
+    /** The server's data folder. Deleted by `stop`. */
     folder,
     settingsFile,
-    /** Signs the tokens that the server accepts. */
+    /** Issues tokens that the server accepts. */
     cloud,
-    /** Of the process that runs now. */
+    /** Process id of the running server. */
     getPid: () => running.child.pid!,
-    /** All that the server has logged. */
+    /** Everything that the server has logged. */
     getOutput: () => output,
 
-    /** Sends a request as the signed-in user. A reply that isn't JSON comes back as text. */
+    /** Sends a request as the signed-in user. A response that isn't JSON is returned as text. */
     async call(address: string, { method = 'GET', body, headers }: Call = {}) {
       const reply = await fetch(`${url}${address}`, {
         method,
@@ -133,17 +133,17 @@ export async function startServer({
       return { status: reply.status, body: isJson ? (JSON.parse(text) as unknown) : text };
     },
 
-    /** Opens the event channel as a page does. */
+    /** Connects to the event channel like a page. */
     connect() {
       const connection: (typeof connections)[number] = io(url, { forceNew: true });
       connections.push(connection);
       return connection;
     },
 
-    /** Ends the process as the system would, and answers its exit code. */
+    /** Sends a signal to the server and returns its exit code. */
     end,
 
-    /** A new process with the same folders, port and environment. */
+    /** Restarts the server with the same folders, port and environment. */
     async restart(): Promise<void> {
       await end();
       running = await launch();

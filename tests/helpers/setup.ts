@@ -17,7 +17,7 @@ vi.waitFor = (callback, options) =>
     ...(typeof options === 'number' ? { timeout: options } : options),
   });
 
-// Test files that run in the same browser one after another share its storage.
+// Test files that run in the same browser share its storage.
 if (typeof window !== 'undefined') {
   window.localStorage.clear();
   window.sessionStorage.clear();

@@ -13,7 +13,7 @@ export async function signIn(page: Page): Promise<void> {
   await page.getByRole('navigation').waitFor();
 }
 
-/** Opens an address of the built page and signs in. Also for a context that other windows share. */
+/** Opens an address of the built page and signs in. Accepts a context too, for several windows. */
 export async function openSignedInPage(
   browser: Browser | BrowserContext,
   url: string,

@@ -1,4 +1,4 @@
-/** The demo account with a clock and a memory in place of its files, for tests of what it does. */
+/** The simulation with a test clock, storing in memory instead of files. */
 import { getBrokerConfig } from '../../app/broker/config';
 import { buildManualOrderRequest } from '../../app/broker/manual-order';
 import { SimulationBrokerProvider } from '../../app/broker/providers/simulation/provider';
@@ -22,7 +22,7 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
   const general = getBrokerConfig({ BROKER_PROFILE: 'simulation' });
   const config = { ...general, simulation: { ...general.simulation, ...settings } };
   const clock = { time: '2026-03-02T15:00:00.000Z' };
-  /** What lies on disk. A text in `fails` makes the matching store refuse with it. */
+  /** The stored data. A text in `fails` makes the matching store reject with it. */
   const disk = {
     account: null as string | null,
     fills: new Map<string, SimulationExecution>(),
@@ -62,7 +62,7 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
     clock,
     disk,
     broker: start(),
-    /** A new run of the app over the same disk. */
+    /** Restarts the app with the stored data. */
     restart() {
       account.broker = start();
     },
@@ -71,7 +71,7 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
       const tick = { ...source, symbol, price, timestamp, previousClose: null, ...event };
       return account.broker.onMarketPrice(tick, () => config);
     },
-    /** An order as the page sends it; `side` and `orderType` are told by the first two words. */
+    /** Submits an order like the page. The first two words are `side` and `orderType`. */
     submit(words: `${'buy' | 'sell'} ${'market' | 'limit' | 'stop'}`, body: object) {
       const [side, orderType] = words.split(' ');
       const order = buildManualOrderRequest({ symbol: 'AAPL', side, orderType, ...body }, 0);
@@ -82,7 +82,7 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
     modify: (orderId: string, change: object) =>
       account.broker.modifyOrder(orderId, change, config),
     cancel: (orderId: string) => account.broker.cancelOrder(orderId, config),
-    /** How each order stands, by its id. */
+    /** Status by order id. */
     async getStatuses() {
       const { openOrders, completedOrders } = await account.getTrades();
       const orders = [...openOrders, ...completedOrders];

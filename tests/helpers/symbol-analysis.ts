@@ -11,7 +11,7 @@ import { registerSymbolAnalysisRoutes } from '../../app/symbol-analysis';
 import { installAgentToolStandIns } from '../../stand-ins/agent-tools';
 import { dataRoot } from './own-data-root';
 
-/** The routes on a port of their own, answered by agents that play along. */
+/** The routes on their own port, with the stand-ins' agents. */
 export async function startSymbolAnalysis() {
   const agents = installAgentToolStandIns();
   for (const [name, value] of Object.entries(agents.env)) vi.stubEnv(name, value);
@@ -43,7 +43,7 @@ export async function startSymbolAnalysis() {
       return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
     },
 
-    /** Fails when an agent, or what one has started, is still there. */
+    /** Throws if an agent or one of its children is still running. */
     async stop(): Promise<void> {
       httpServer.close();
       const pids = agents.readCalls().flatMap(({ pid, childPid }) => [pid, childPid ?? pid]);

@@ -1,4 +1,7 @@
-/** Tests that need programs outside npm. Without them they are skipped, and named at the end. */
+/**
+ * Test functions for tests that need system programs. Without them, the tests are skipped and
+ * listed at the end.
+ */
 import { test } from 'vitest';
 import { missingForDisplay, missingForKeychain } from './missing-tools';
 

@@ -1,4 +1,4 @@
-/** A feed of release files on this computer, and the real auto-update facility that reads it. */
+/** A local feed of release files, and the real electron-updater that reads it. */
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
@@ -9,7 +9,7 @@ import path from 'node:path';
 import { configureRequestUrl, HttpExecutor, type DownloadOptions } from 'builder-util-runtime';
 import electronUpdater from 'electron-updater';
 
-/** Electron's own network is not there. */
+/** Electron's own network module is missing in plain Node. */
 class NodeExecutor extends HttpExecutor<ReturnType<typeof request>> {
   createRequest = (options: RequestOptions, callback: (response: unknown) => void) =>
     request(options, callback);
@@ -31,13 +31,13 @@ class NodeExecutor extends HttpExecutor<ReturnType<typeof request>> {
 export async function startUpdateFeed() {
   const installer = randomBytes(300_000);
   const sha512 = createHash('sha512').update(installer).digest('base64');
-  /** What the feed offers. Without a version it has no list of releases. */
+  /** The offered release. Without a version, the feed has no list of releases. */
   const release = {
     version: '1.3.0-beta.2',
     installer,
     /** `release-policy.json`, when there is one. */
     policy: undefined as object | undefined,
-    /** Settles before the installer is sent. */
+    /** Resolves before the installer is sent. */
     delay: Promise.resolve(),
   };
   const server = createServer((question, reply) => {
@@ -80,7 +80,7 @@ export async function startUpdateFeed() {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/releases`,
     release,
     facility,
-    /** Holds the downloads. Gone after `stop`. */
+    /** Contains the downloads. Deleted by `stop`. */
     folder,
     async stop(): Promise<void> {
       server.closeAllConnections();

@@ -1,6 +1,6 @@
 /**
- * A desktop process for tests: opens a window through the real host, writes down what happens and
- * does what its parent says.
+ * A desktop process for tests: opens a window through the real host, logs events and follows its
+ * parent's commands.
  */
 import path from 'node:path';
 import type { DesktopHost, DesktopWindow, WindowOptions } from '../../app/desktop/hosts/host';
@@ -77,10 +77,10 @@ window.onStateChange((state) => note(`window: ${state}`));
 await window.load(`${origin}/`);
 note('loaded');
 
-/** An object's name, one of its operations and the arguments. */
+/** An object's name, one of its methods and the arguments. */
 process.on('message', ([name, operation, ...args]: ['host' | 'window', string, ...unknown[]]) => {
   const target = { host, window }[name] as unknown as Record<string, (...a: unknown[]) => unknown>;
   target[operation]!(...args);
 });
-// The test has ended, however it did.
+// The test process has exited.
 process.on('disconnect', () => host.quit());

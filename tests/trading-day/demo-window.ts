@@ -21,16 +21,16 @@ function watchForProblems(page: Page, problems: string[]): void {
   });
   page.on('requestfailed', (request) => {
     const reason = request.failure()?.errorText;
-    // A screen cancels its requests when the user leaves it.
+    // Leaving a screen cancels its requests.
     if (reason !== 'net::ERR_ABORTED') problems.push(`${reason} ${request.url()}`);
   });
 }
 
-/** The demo in a real window, on an empty folder and the given clock. Whoever starts it stops it. */
+/** The demo in a real window, with an empty folder and the given clock. The caller stops it. */
 export async function prepareDemoWindow(clock: MovedClock) {
   const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-day-'));
   const display = await startDisplay();
-  // The page's storage belongs to its origin, so every start uses the same port.
+  // The page's storage is tied to its origin, so every start uses the same port.
   const port = await findFreePort();
   const problems: string[] = [];
   let running: Awaited<ReturnType<typeof startDemo>> | undefined;
@@ -53,7 +53,7 @@ export async function prepareDemoWindow(clock: MovedClock) {
       const { address } = running;
       page = await vi.waitFor(() => joinWindow(debuggingPort, address), STEP_TIMEOUT_MS);
       page.setDefaultTimeout(STEP_TIMEOUT_MS);
-      // The shell takes a first load that is interrupted for a failed start.
+      // The host treats an interrupted first load as a failed start.
       await page.waitForLoadState();
       await page.addInitScript(clock.script);
       watchForProblems(page, problems);
@@ -61,7 +61,7 @@ export async function prepareDemoWindow(clock: MovedClock) {
       return page;
     },
 
-    /** Kills the desktop process and the server, which get no chance to save anything. */
+    /** Kills the desktop process and the server, so that neither can save anything. */
     async kill(): Promise<void> {
       await page?.removeAllListeners(undefined, { behavior: 'ignoreErrors' });
       const processes = await findDemoProcesses(folder);

@@ -1,4 +1,4 @@
-/* Moves the clock and the timers of whatever loads it: the server, or a page. */
+/* Changes the clock and timers of the process or page that loads it. */
 {
   const { from, startedAt, speed } = globalThis.movedClock ?? JSON.parse(process.env.MOVED_CLOCK);
   const RealDate = Date;
@@ -8,7 +8,7 @@
       Reflect.construct(target, parts.length > 0 ? parts : [now()], self),
     get: (target, name) => (name === 'now' ? now : Reflect.get(target, name)),
   });
-  // The server's libraries take their timers from the module.
+  // Libraries import the timers from this module.
   for (const owner of [globalThis, globalThis.process?.getBuiltinModule('node:timers')]) {
     for (const name of owner && speed !== 1 ? ['setTimeout', 'setInterval'] : []) {
       const start = owner[name];

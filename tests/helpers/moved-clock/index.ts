@@ -12,7 +12,7 @@ export function startMovedClock(from: number, speed = 1) {
   const clock = { from, startedAt: Date.now(), speed };
   return {
     now: () => Math.floor(from + (Date.now() - clock.startedAt) * speed),
-    /** For a process and all that it starts. */
+    /** Environment variables for a process and its children. */
     env: {
       MOVED_CLOCK: JSON.stringify(clock),
       NODE_OPTIONS: `--import ${pathToFileURL(clockFile).href}`,
@@ -26,9 +26,8 @@ export function startMovedClock(from: number, speed = 1) {
 export type MovedClock = ReturnType<typeof startMovedClock>;
 
 /**
- * Sets this test file's own clock back to the last noon in New York, and returns what puts the
- * server and a page on it. For tests that need a day's worth of bars, which the real day lacks just
- * after midnight.
+ * Sets this test file's clock back to the last noon in New York, and returns the settings for the
+ * server and a page. For tests that need bars of today, which don't exist just after midnight.
  */
 export function startMiddayClock() {
   const noon = etToInstant(etDateOf(Date.now() - HALF_DAY_MS)!, '12:00')!;
