@@ -17,7 +17,7 @@ function readClock(now: number): { date: string; minutes: number } {
  * Whether the symbol trades neither in regular nor extended hours: at night, at weekends and on
  * holidays. Crypto pairs always trade.
  */
-export function isMarketAsleep(symbol: string, now = Date.now()): boolean {
+export function isMarketClosed(symbol: string, now = Date.now()): boolean {
   if (isCryptoPair(symbol)) return false;
   const { date, minutes } = readClock(now);
   const { premarketOpen, extendedClose } = sessionMinutes;
@@ -36,5 +36,5 @@ export function lastCompletedSessionDate(now = Date.now()): string {
 
 /** The day that charts show: today, or the last session while the market is closed. */
 export function currentTradingDate(symbol: string, now = Date.now()): string {
-  return isMarketAsleep(symbol, now) ? lastCompletedSessionDate(now) : readClock(now).date;
+  return isMarketClosed(symbol, now) ? lastCompletedSessionDate(now) : readClock(now).date;
 }

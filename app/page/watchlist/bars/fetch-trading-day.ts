@@ -1,7 +1,7 @@
 import type { MarketBar } from '../../../shared/market-bars';
 import type { OhlcData } from '../../../shared/ohlc-data';
 import { tradingApi, type DayChartRequest } from '../../foundation/api';
-import { currentTradingDate, isMarketAsleep, previousSessionDate } from '../market-day';
+import { currentTradingDate, isMarketClosed, previousSessionDate } from '../market-day';
 import { readHistory } from './read-bars';
 
 export interface TradingDayBars {
@@ -35,7 +35,7 @@ export async function fetchTradingDay(
 ): Promise<TradingDayBars> {
   const date = currentTradingDate(symbol);
   const day = await fetchDay(symbol, date, request, previousClose);
-  return day.bars.length === 0 && isMarketAsleep(symbol)
+  return day.bars.length === 0 && isMarketClosed(symbol)
     ? fetchDay(symbol, previousSessionDate(date), request)
     : day;
 }

@@ -2,7 +2,7 @@ import { canonicalSymbol } from '../../../shared/symbols';
 import { fetchPositions, requestErrorMessage, type AccountView } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
-import { newBroker, type BrokerState } from '../desk/states';
+import { initialBroker, type BrokerState } from '../desk/states';
 
 /** Failures are hidden this long, so that short outages such as a nightly restart go unnoticed. */
 const GRACE_MS = 120_000;
@@ -32,7 +32,7 @@ export function applyAccount({ broker }: Desk, account: AccountView): void {
       account,
       isAccountLoading: false,
       accountError: null,
-      accountFailures: newBroker.accountFailures,
+      accountFailures: initialBroker.accountFailures,
       connectionError: null,
       ...(isSold && {
         marketPrices: keepHeld(state.marketPrices, held),

@@ -9,7 +9,7 @@ import {
 } from '../../foundation/api';
 import { createTranslate } from '../../foundation/i18n/translate';
 import { createDesk, type Desk } from '../desk/desk';
-import { newBroker } from '../desk/states';
+import { initialBroker } from '../desk/states';
 import { applyAccount, loadAccount } from './account';
 import { applyDailyTrades, loadDailyTrades, markOrderCancelled } from './daily-trades';
 import { canRestartIbGateway, restartIbGateway } from './ib-gateway';
@@ -201,7 +201,7 @@ describe('IB Gateway', () => {
     [false, null, 'Incompatible reply'],
   ])('offers a restart (%s) for broker %s with error %j', (isOffered, broker, connectionError) => {
     const account = broker ? { ...readAccount(), broker } : null;
-    const failing = { ...newBroker, account, connectionError } as typeof newBroker;
+    const failing = { ...initialBroker, account, connectionError } as typeof initialBroker;
     expect(canRestartIbGateway(failing)).toBe(isOffered);
     expect(canRestartIbGateway({ ...failing, connectionError: null })).toBe(false);
     vi.unstubAllGlobals();

@@ -5,7 +5,7 @@ import type { Translate } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { restoreLiveData } from '../connection/restore-live-data';
 import type { Desk } from '../desk/desk';
-import { newBroker, type BrokerState } from '../desk/states';
+import { initialBroker, type BrokerState } from '../desk/states';
 import { loadAccount } from './account';
 import { loadDailyTrades } from './daily-trades';
 
@@ -30,7 +30,7 @@ export function canRestartIbGateway({ account, trades, connectionError }: Broker
 export async function restartIbGateway(desk: Desk, t: Translate): Promise<void> {
   const { broker } = desk;
   const setRestart = (change: Partial<BrokerState['gatewayRestart']>) =>
-    broker.set({ gatewayRestart: { ...newBroker.gatewayRestart, ...change } });
+    broker.set({ gatewayRestart: { ...initialBroker.gatewayRestart, ...change } });
 
   setRestart({ isRunning: true });
   try {
@@ -46,7 +46,7 @@ export async function restartIbGateway(desk: Desk, t: Translate): Promise<void> 
   }
   setRestart({ message: t('watchlist.ibGateway.successRestart') });
   broker.set({
-    accountFailures: newBroker.accountFailures,
+    accountFailures: initialBroker.accountFailures,
     accountError: null,
     tradesError: null,
   });

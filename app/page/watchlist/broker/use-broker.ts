@@ -40,10 +40,10 @@ export function useBroker(desk: Desk): void {
   const socket = useStore(desk.connection, (connection) => connection.socket);
   useEffect(() => {
     if (!socket) return;
-    const receiveAccount = (reply: AccountReply) => {
+    const onAccount = (reply: AccountReply) => {
       if (reply.success) applyAccount(desk, normalizePositionsResponse(reply));
     };
-    const receiveTrades = (reply: DailyTradesReply) => {
+    const onTrades = (reply: DailyTradesReply) => {
       if (reply.success) applyDailyTrades(desk, normalizeDailyTradesResponse(reply));
     };
     /** Loads what was pushed while disconnected. */
@@ -52,8 +52,8 @@ export function useBroker(desk: Desk): void {
       void loadDailyTrades(desk);
     };
     return listen(socket, {
-      'positions-updated': receiveAccount,
-      'daily-trades-updated': receiveTrades,
+      'positions-updated': onAccount,
+      'daily-trades-updated': onTrades,
       connect: catchUp,
     });
   }, [desk, socket]);

@@ -20,7 +20,7 @@ export function useLivePositionPrices({ broker, connection, subscriptions }: Des
     const symbols = symbolKey.split('|');
     const held = new Set(symbols.map(canonicalSymbol));
 
-    function take(streamed: string, price: Figure, previousClose: Figure) {
+    function setPrice(streamed: string, price: Figure, previousClose: Figure) {
       const symbol = canonicalSymbol(streamed);
       if (!held.has(symbol) || !isFigure(price)) return;
       broker.set(({ marketPrices, previousCloses }) => ({
@@ -34,13 +34,13 @@ export function useLivePositionPrices({ broker, connection, subscriptions }: Des
           }),
       }));
     }
-    const takeBar = ({ symbol, bar }: LiveBarEvent) => take(symbol, bar.close, bar.prevClose);
+    const onBar = ({ symbol, bar }: LiveBarEvent) => setPrice(symbol, bar.close, bar.prevClose);
     // A tick that belongs to an aggregate bar also arrives as part of that bar.
-    const takeTick = ({ symbol, tick, aggregateBar }: LiveTickEvent) => {
-      if (!aggregateBar) take(symbol, tick.close, tick.prevClose);
+    const onTick = ({ symbol, tick, aggregateBar }: LiveTickEvent) => {
+      if (!aggregateBar) setPrice(symbol, tick.close, tick.prevClose);
     };
     const unfollow = subscriptions.follow(symbols.map((symbol) => ({ symbol, barSize: '1 min' })));
-    const stop = listen(socket, { 'live-bar': takeBar, 'live-tick': takeTick });
+    const stop = listen(socket, { 'live-bar': onBar, 'live-tick': onTick });
     return () => {
       unfollow();
       stop();

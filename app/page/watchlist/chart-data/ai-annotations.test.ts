@@ -14,7 +14,7 @@ const level = (kind: StockAnalysisLevel['kind'], price: number): StockAnalysisLe
 const draw = (annotations: StockAnalysisAnnotation[], keyLevels: StockAnalysisLevel[] = []) =>
   toChartAnnotations({ annotations, keyLevels });
 
-it('draws zones and lines, then the levels that stand free, the important ones first', () => {
+it('converts zones and lines, then the levels apart from them, the important ones first', () => {
   const zone = annotation({ kind: 'support_zone', priceLow: 412, priceHigh: 410 });
   const drawn = draw(
     [zone, annotation({ kind: 'target', price: 430, color: '#123456' })],
@@ -40,12 +40,12 @@ it('draws zones and lines, then the levels that stand free, the important ones f
 test.each([
   [100, 100.05, 1],
   [10, 10.05, 2],
-])('a line at %d and a level at %d are %d', (line, price, count) => {
+])('a line at %d and a level at %d become %d annotations', (line, price, count) => {
   const drawn = draw([annotation({ price: line })], [level('support', price)]);
   expect(drawn).toHaveLength(count);
 });
 
-it('draws at most eight, and a zone with one price as a line', () => {
+it('limits the annotations to eight, and converts a zone with one price to a line', () => {
   const lines = Array.from({ length: 7 }, (_, index) => annotation({ price: 100 + index }));
   const half = annotation({ kind: 'support_zone', priceLow: 90, price: 91 });
   const drawn = draw([half, ...lines, annotation({})], [level('entry', 50)]);
@@ -61,6 +61,6 @@ test.each([
   ['', 412.5, 'Level'],
   ['Pivot R2', 412.5, 'Pivot R2'],
   ['EMA 20', 412.5, 'EMA 20'],
-])('the label %j at %d reads %j', (label, price, text) => {
+])('shortens label %j at price %d to %j', (label, price, text) => {
   expect(draw([annotation({ label, price })])[0]!.label).toBe(text);
 });

@@ -20,7 +20,7 @@ const annotationKinds: Record<StockAnalysisAnnotation['kind'], { label: string; 
   level: { label: 'Level', color: blue },
 };
 
-/** The most important have the lowest rank. */
+/** Lower ranks are more important. */
 const levelKinds: Record<
   StockAnalysisLevel['kind'],
   { rank: number; label: string; color: string }
@@ -39,15 +39,15 @@ const levelKinds: Record<
   prev_close: { rank: 9, label: 'Prev Close', color: green },
 };
 
-/** A price or a range at the end of a label: "Support $412.50 - 415", "Stop @ 5". */
+/** Matches a price or a range at the end of a label: "Support $412.50 - 415", "Stop @ 5". */
 const pricesAtEnd = /(?:^|\s)@?\s*\$?(\d+(?:\.\d+)?)(?:\s*[-–—]\s*\$?\d+(?:\.\d+)?)?\s*$/;
-/** How far a written price may lie from the real one. "EMA 20" holds none. */
-const WRITTEN_PRICE_TOLERANCE = 0.05;
+/** How far a price in a label may differ from the real one. "EMA 20" contains none. */
+const LABEL_PRICE_TOLERANCE = 0.05;
 
-/** The label without its price, which the chart writes beside it. */
+/** Removes the price from the label, since the chart shows it beside. */
 function cleanLabel(label: string, price: number, fallback: string): string {
   const [text = '', written = NaN] = pricesAtEnd.exec(label) ?? [];
-  const isPrice = Math.abs(Number(written) - price) <= WRITTEN_PRICE_TOLERANCE * price;
+  const isPrice = Math.abs(Number(written) - price) <= LABEL_PRICE_TOLERANCE * price;
   const words = isPrice ? label.slice(0, label.length - text.length) : label;
   return words.replace(/\s+/g, ' ').trim() || fallback;
 }
@@ -81,7 +81,7 @@ function toAnnotation(
   };
 }
 
-/** 4 cents, or a thousandth from a price of 40 on. */
+/** Two prices count as one within 4 cents, or a thousandth from a price of 40 on. */
 const toleranceAt = (price: number) => Math.max(0.04, 0.001 * Math.abs(price));
 
 function isAt(price: number, drawn: AiChartAnnotation): boolean {
@@ -93,8 +93,8 @@ function isAt(price: number, drawn: AiChartAnnotation): boolean {
 }
 
 /**
- * What the chart draws of an analysis: its zones and lines, then its key levels by their rank. A
- * level that would lie on something drawn is left out.
+ * Converts an analysis to chart annotations: its zones and lines, then its key levels by rank.
+ * Skips levels that coincide with an earlier annotation.
  */
 export function toChartAnnotations({
   annotations,

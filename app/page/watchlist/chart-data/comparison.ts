@@ -1,8 +1,8 @@
 import type { Desk } from '../desk/desk';
-import { newComparison } from '../desk/states';
+import { initialComparison } from '../desk/states';
 
-/** Draws a second symbol over the chart; null takes it away. Its colour stays. */
+/** Compares the chart with a second symbol; null ends the comparison. The line keeps its color. */
 export function compareWith({ comparison }: Desk, symbol: string | null): void {
   const { color } = comparison.get();
-  comparison.set({ ...newComparison, color, symbol });
+  comparison.set({ ...initialComparison, color, symbol });
 }

@@ -8,8 +8,8 @@ import type { Desk } from '../desk/desk';
 const MIN_SPAN_SECONDS = 600;
 
 /**
- * Takes over volumes, and what the stream has missed: whole bars, and those that are over and hold
- * less than was traded. All others keep the prices that they had live.
+ * Corrects live bars with fetched ones: adds missing bars, and replaces completed ones that lack
+ * trades. The others keep their live prices and take over only the volume.
  */
 function correctBars(bars: MarketBar[], fetched: readonly MarketBar[]): MarketBar[] {
   const newest = fetched.at(-1);
@@ -24,7 +24,10 @@ function correctBars(bars: MarketBar[], fetched: readonly MarketBar[]): MarketBa
   }, bars);
 }
 
-/** Asks what has really been traded since a moment: live bars begin with the stream, and end with it. */
+/**
+ * Fetches the bars since a time and corrects the live ones, which lack the trades before the stream
+ * began and during its outages.
+ */
 export async function reconcileBars(
   { chart }: Desk,
   since: number,

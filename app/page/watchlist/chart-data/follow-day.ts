@@ -13,7 +13,7 @@ import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
 import type { LiveStatus } from '../types';
 
-const BETWEEN_CHANGES_MS = 250;
+const UPDATE_INTERVAL_MS = 250;
 
 const statuses: Partial<Record<LiveBarStatus, LiveStatus>> = {
   connecting: 'connecting',
@@ -24,7 +24,7 @@ const statuses: Partial<Record<LiveBarStatus, LiveStatus>> = {
 
 type Change = (bars: MarketBar[]) => MarketBar[];
 
-/** Lets the chart's day go on with live bars and prices. Answers how to end that. */
+/** Applies live bars and prices to the chart's day. Returns the stop function. */
 export function followDay(
   { chart, subscriptions }: Desk,
   socket: ApiSocket,
@@ -36,7 +36,7 @@ export function followDay(
   let newestAt: string | null = null;
 
   const timer = setInterval(() => {
-    // What comes during a load goes onto the bars that it brings.
+    // Updates received during a load are applied to the loaded bars.
     if (pending.length === 0 || chart.get().isLoading) return;
     const changes = pending;
     pending = [];
@@ -45,44 +45,48 @@ export function followDay(
       liveStatus: 'streaming',
       lastRealtimeUpdate: newestAt,
     }));
-  }, BETWEEN_CHANGES_MS);
+  }, UPDATE_INTERVAL_MS);
 
-  const isMeant = (event: { symbol: string; barSize: string }) =>
+  const isForChart = (event: { symbol: string; barSize: string }) =>
     event.symbol === symbol && event.barSize === barSize;
 
-  function take({ provider }: LiveBarEvent | LiveTickEvent, date: string, change: Change): void {
+  function queueChange(
+    { provider }: LiveBarEvent | LiveTickEvent,
+    date: string,
+    change: Change,
+  ): void {
     chart.set({ provider });
     newestAt = date;
     pending.push(change);
   }
-  const takeBar = (event: LiveBarEvent) => {
-    if (!isMeant(event)) return;
-    // Bars are made of trades alone: where one comes at night, the market is awake.
+  const onBar = (event: LiveBarEvent) => {
+    if (!isForChart(event)) return;
+    // Bars contain only trades, so a bar at night means that the market is open.
     chart.set({ isFrozen: false });
-    take(event, event.bar.date, (bars) => mergeLiveBar(bars, event));
+    queueChange(event, event.bar.date, (bars) => mergeLiveBar(bars, event));
   };
-  const takeTick = (event: LiveTickEvent) => {
+  const onTick = (event: LiveTickEvent) => {
     const { date, isFrozen } = chart.get();
-    // A price may be that of the last trade, told again: at night, or before the first of the day.
-    if (!isMeant(event) || isFrozen || etDateOf(event.tick.date) !== date) return;
-    take(event, event.tick.date, (bars) => mergeLivePrice(bars, event));
+    // At night, or before the day's first trade, a tick may repeat the last price.
+    if (!isForChart(event) || isFrozen || etDateOf(event.tick.date) !== date) return;
+    queueChange(event, event.tick.date, (bars) => mergeLivePrice(bars, event));
   };
-  const takeStatus = (event: LiveBarStatusEvent) => {
-    if (!isMeant(event)) return;
+  const onStatus = (event: LiveBarStatusEvent) => {
+    if (!isForChart(event)) return;
     chart.set(({ liveStatus, provider }) => ({
       liveStatus: statuses[event.status] ?? liveStatus,
       provider: event.provider ?? provider,
     }));
   };
 
-  const unfollow = subscriptions.follow([pair], (_pair, answer) => {
-    if (answer.success) chart.set({ provider: answer.provider });
+  const unfollow = subscriptions.follow([pair], (_pair, reply) => {
+    if (reply.success) chart.set({ provider: reply.provider });
     else chart.set({ liveStatus: 'error' });
   });
   const stop = listen(socket, {
-    'live-bar': takeBar,
-    'live-tick': takeTick,
-    'live-bar-status': takeStatus,
+    'live-bar': onBar,
+    'live-tick': onTick,
+    'live-bar-status': onStatus,
   });
   return () => {
     clearInterval(timer);

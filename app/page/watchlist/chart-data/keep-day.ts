@@ -5,7 +5,7 @@ import { canonicalSymbol } from '../../../shared/symbols';
 import { createLogger } from '../../foundation/logger';
 import { fetchTradingDay, type TradingDayBars } from '../bars/fetch-trading-day';
 import type { Desk } from '../desk/desk';
-import { currentTradingDate, isMarketAsleep } from '../market-day';
+import { currentTradingDate, isMarketClosed } from '../market-day';
 import { applySnapshot } from '../quotes/apply-snapshot';
 import {
   applyRegularClose,
@@ -15,13 +15,13 @@ import {
 } from '../quotes/regular-close';
 import { reconcileBars } from './correct-bars';
 
-/** Longer than a failed answer is shared with others who ask for the same. */
+/** Longer than a failed reply is cached for other callers. */
 const RETRY_MS = 15_000;
 const UPDATE_MS = 60_000;
 
 const logger = createLogger('WatchList');
 
-/** The selected symbol doesn't wait until it is its row's turn. */
+/** Loads the previous close at once, without waiting for the row's turn in the background. */
 async function refreshPreviousClose(desk: Desk, symbol: string): Promise<void> {
   const item = desk.list.get().items.get(symbol);
   if (item && !needsRegularCloseRefresh(item)) return;
@@ -39,15 +39,15 @@ async function refreshPreviousClose(desk: Desk, symbol: string): Promise<void> {
 }
 
 /**
- * Keeps the symbol's day on the chart: loads it, again after a failure and when the next day begins,
- * and corrects the newest bars each minute. Answers how to end that.
+ * Keeps the symbol's day on the chart: loads it, reloads it after a failure and when the next day
+ * begins, and corrects the newest bars every minute. Returns the stop function.
  */
 export function keepDay(desk: Desk, symbol: string, barSize: string): () => void {
   const { chart } = desk;
   let isOver = false;
   let timer: ReturnType<typeof setTimeout>;
-  /** Up to here the history has been read. */
-  let readUntil = 0;
+  /** The time up to which the history was loaded, in ms since 1970. */
+  let loadedUntil = 0;
 
   function begin(date: string): void {
     const { shown } = chart.get();
@@ -55,9 +55,9 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
     chart.set({
       isLoading: true,
       date,
-      isFrozen: isMarketAsleep(symbol),
+      isFrozen: isMarketClosed(symbol),
       liveStatus: 'connecting',
-      // After a lost connection the day stays in sight until it is there anew.
+      // After a lost connection, the old bars stay visible until the day has been reloaded.
       ...(!isKnown && {
         bars: [],
         shown: null,
@@ -74,7 +74,7 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
     chart.set({ bars, shown, problem: null, isLoading: false });
     applySnapshot(desk, symbol, day);
     const last = bars.at(-1);
-    // Without a row, the position's card takes its price from here.
+    // A position without a row in the watchlist gets its price from here.
     if (last && !desk.list.get().items.has(symbol)) {
       desk.broker.set(({ marketPrices }) => ({
         marketPrices: { ...marketPrices, [canonicalSymbol(symbol)]: last.close },
@@ -86,7 +86,7 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
     const now = Date.now();
     const date = currentTradingDate(symbol);
     begin(date);
-    // With a new day also the scale of its prices may be new.
+    // The new day's prices may be on another scale, as after a split.
     void refreshPreviousClose(desk, symbol);
     logger.info(`Fetching historical bars for ${symbol} (${date})`);
     try {
@@ -99,7 +99,7 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
       );
       if (isOver) return;
       show(day);
-      readUntil = now;
+      loadedUntil = now;
       await update();
     } catch (error) {
       if (isOver) return;
@@ -122,11 +122,11 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
 
   async function update(): Promise<void> {
     if (chart.get().date !== currentTradingDate(symbol)) return load();
-    if (!isMarketAsleep(symbol)) {
+    if (!isMarketClosed(symbol)) {
       const now = Date.now();
       try {
-        await reconcileBars(desk, readUntil, () => isOver);
-        readUntil = now;
+        await reconcileBars(desk, loadedUntil, () => isOver);
+        loadedUntil = now;
       } catch (error) {
         logger.warn(`Failed to reconcile historical volume for ${symbol}:`, error);
       }

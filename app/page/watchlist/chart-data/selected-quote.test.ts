@@ -12,7 +12,7 @@ beforeEach(() => {
   desk.chart.set({ shown: { symbol: 'SPY', barSize: '1 min', mode: 'live' }, bars: [bar] });
 });
 
-it('counts the change of a price from its close, also in the evening', () => {
+it('measures the change from the previous close, also after hours', () => {
   changeItem(desk.list, 'SPY', (item) => ({
     ...item,
     ...{ lastPrice: 104, previousClose: 100, change: 2, changePercent: 2, volume: 5 },
@@ -24,7 +24,7 @@ it('counts the change of a price from its close, also in the evening', () => {
   });
 });
 
-it('counts the change of a pair from 24 hours ago, as its row does', () => {
+it('measures a crypto pair’s change from 24 hours ago, like its row', () => {
   addSymbol(desk.list, 'BTC-USD');
   desk.list.set({ selectedSymbol: 'BTC-USD' });
   changeItem(desk.list, 'BTC-USD', (item) => ({
@@ -34,7 +34,7 @@ it('counts the change of a pair from 24 hours ago, as its row does', () => {
   expect(getSelectedQuote(desk)).toMatchObject({ change: -10, changePercent: -10 });
 });
 
-it('asks the positions and the chart where the row knows nothing', () => {
+it('falls back to the positions and the chart if the row has no values', () => {
   expect(getSelectedQuote(desk)).toMatchObject({ lastPrice: 7, previousClose: null, change: null });
   const positions = [{ symbol: 'SPY', marketPrice: 6, previousClose: 5 }];
   desk.broker.set({ account: { positions } as unknown as AccountView });
@@ -43,7 +43,7 @@ it('asks the positions and the chart where the row knows nothing', () => {
   expect(getSelectedQuote(desk)).toMatchObject({ lastPrice: 8, change: 4 });
 });
 
-it('knows nothing without a selection', () => {
+it('is empty without a selection', () => {
   desk.list.set({ selectedSymbol: null });
   desk.chart.set({ lastRealtimeUpdate: '2026-01-05T15:00:00.000Z', liveStatus: 'idle' });
   expect(getSelectedQuote(desk)).toEqual({

@@ -5,8 +5,8 @@ import { changeBaseOf } from '../quotes/quote-display';
 import type { SelectedQuote } from '../types';
 
 /**
- * The selected symbol's figures, each from whoever knows it best: its row, the live prices of the
- * positions, the account, the chart.
+ * Returns the selected symbol's figures, each from the first source that has it: its row, the live
+ * prices of positions, the account, the chart.
  */
 export function getSelectedQuote({ list, broker, chart }: Desk): SelectedQuote {
   const { items, selectedSymbol: symbol } = list.get();
@@ -27,7 +27,7 @@ export function getSelectedQuote({ list, broker, chart }: Desk): SelectedQuote {
   return {
     lastPrice,
     previousClose,
-    // The row's own change may be that of the last session, beside a price of the evening.
+    // After hours, the row's change may be the regular session's, which doesn't fit the price.
     change: difference ?? item?.change ?? null,
     changePercent: percent ?? item?.changePercent ?? null,
     volume: lastBar?.volume ?? item?.volume ?? null,
@@ -39,7 +39,7 @@ export function getSelectedQuote({ list, broker, chart }: Desk): SelectedQuote {
   };
 }
 
-/** Draws anew with each price of the selected symbol, and not with those of other positions. */
+/** Re-renders with each price of the selected symbol, but not with those of other positions. */
 export function useSelectedQuote(desk: Desk): SelectedQuote {
   const symbol = useStore(desk.list, ({ selectedSymbol }) => selectedSymbol ?? '');
   useStore(desk.list, ({ items }) => items.get(symbol));

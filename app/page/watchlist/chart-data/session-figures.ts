@@ -2,7 +2,7 @@ import type { MarketBar } from '../../../shared/market-bars';
 import { etMinutesOfDay } from '../../../shared/market-time';
 import { sessionMinutes } from '../../../shared/trading-calendar';
 
-/** Null when nothing has traded. */
+/** Null if nothing was traded. */
 export function sumVolume(bars: readonly MarketBar[]): number | null {
   return bars.reduce((sum, bar) => sum + Math.max(0, bar.volume), 0) || null;
 }
@@ -12,7 +12,7 @@ function isInRegularSession({ date }: MarketBar): boolean {
   return minutes >= sessionMinutes.regularOpen && minutes < sessionMinutes.regularClose;
 }
 
-/** The day's open, high and low. The open is the regular session's, once that has begun. */
+/** Returns the day's open, high and low. The open is the regular session's once that has begun. */
 export function readSessionPrices(bars: readonly MarketBar[]) {
   const opening = bars.find(isInRegularSession) ?? bars[0];
   if (!opening) return null;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { MarketBar } from '../../../shared/market-bars';
 import { computeStockPulse } from './stock-pulse';
 
-/** Minutes that move by the same step, with a height of twice `half`. */
+/** One-minute bars that each move by `step`, with a range of twice `half`. */
 function move(count: number, step: number, { volume = 10, half = 0.05 } = {}): MarketBar[] {
   return Array.from({ length: count }, (_, index) => {
     const close = 100 + index * step;
@@ -20,7 +20,7 @@ test.each([
     'Strong Uptrend holding above VWAP with strong momentum and low risk. RSI 100.',
   ],
   [
-    'a long fall with high bars',
+    'a long fall with wide bars',
     computeStockPulse(move(60, -0.1, { half: 1 }), null, -0.4),
     0,
     'Bearish',
@@ -40,12 +40,12 @@ test.each([
     'Neutral',
     'Sideways with no VWAP reference yet with neutral momentum and low risk.',
   ],
-])('%s', (_case, pulse, biasStars, bias, summary) => {
+])('rates %s', (_case, pulse, biasStars, bias, summary) => {
   expect(pulse).toMatchObject({ biasStars, summary });
   expect(pulse?.bias[0]).toBe(bias);
 });
 
-test('too few minutes, or no price, say nothing', () => {
+test('returns null with too few bars, or without a price', () => {
   expect(computeStockPulse(move(4, 1), null, null)).toBeNull();
   expect(computeStockPulse(move(60, 1), 0, null)).toBeNull();
 });

@@ -20,9 +20,9 @@ type Momentum = Reading<'Strong' | 'Building' | 'Neutral' | 'Fading' | 'Weak'>;
 type Risk = Reading<'High' | 'Medium' | 'Low' | '—'>;
 type Bias = Reading<'Bullish' | 'Lean Bullish' | 'Neutral' | 'Lean Bearish' | 'Bearish'>;
 
-/** What the bars alone say of a symbol. */
+/** An assessment of a symbol, computed from its bars alone. */
 export interface StockPulse {
-  /** 0 to 5, one decimal; 2.5 leans nowhere. */
+  /** 0 to 5 with one decimal; 2.5 is neutral. */
   biasStars: number;
   bias: Bias;
   trend: Trend;
@@ -34,7 +34,7 @@ export interface StockPulse {
 
 const MIN_BARS = 5;
 
-/** 1 when the short averages lie above the long ones, -1 when below. */
+/** 1 if the short averages are above the long ones, -1 if below. */
 function readStack(bars: readonly MarketBar[]): number {
   const [fast, middle, slow] = [9, 20, 50].map((period) => ema(bars, period));
   if (fast == null || middle == null) return 0;

@@ -1,16 +1,16 @@
 import { useEffect } from 'react';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { idleStatusOf, isFeedLive, newChart } from '../desk/states';
+import { idleStatusOf, isFeedLive, initialChart } from '../desk/states';
 import { followDay } from './follow-day';
 import { keepDay } from './keep-day';
 
-/** Loads the selected symbol's day in the chosen bar size, and lets it go on live. */
+/** Loads the selected symbol's day in the chosen bar size, and keeps it up to date. */
 export function useChartBars(desk: Desk): void {
   const { chart, connection, list } = desk;
   const symbol = useStore(list, (state) => state.selectedSymbol);
   const barSize = useStore(chart, (state) => state.barSize);
-  /** The server may have had only another one. */
+  /** Differs from the chosen one if the server had no such bars. */
   const servedBarSize = useStore(chart, ({ shown }) => shown?.barSize ?? barSize);
   const socket = useStore(connection, (state) => state.socket);
   const isLive = useStore(connection, isFeedLive);
@@ -22,9 +22,9 @@ export function useChartBars(desk: Desk): void {
   }, [desk, chart, symbol, barSize, isLive, idleStatus]);
 
   useEffect(() => {
-    // What an analysis has marked means nothing to another symbol.
-    chart.set({ annotations: newChart.annotations });
-    if (!symbol) chart.set({ bars: newChart.bars, shown: null });
+    // The annotations of an analysis don't apply to another symbol.
+    chart.set({ annotations: initialChart.annotations });
+    if (!symbol) chart.set({ bars: initialChart.bars, shown: null });
   }, [chart, symbol]);
 
   useEffect(() => {

@@ -8,16 +8,16 @@ import { fetchTradingDay } from '../bars/fetch-trading-day';
 import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
-import { isMarketAsleep } from '../market-day';
+import { isMarketClosed } from '../market-day';
 import { compareWith } from './comparison';
 
-/** Loads the day of the symbol that is drawn over the chart, and follows it. */
+/** Loads the day of the compared symbol, and keeps it up to date. */
 export function useComparisonBars(desk: Desk): void {
   const { comparison, chart, connection, list, subscriptions } = desk;
   const symbol = useStore(comparison, (state) => state.symbol);
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
   const barSize = useStore(chart, (state) => state.barSize);
-  /** Left open overnight, both go on with the next day. */
+  /** Reloads the comparison when a chart left open overnight changes to the next day. */
   const date = useStore(chart, (state) => state.date);
   const socket = useStore(connection, (state) => state.socket);
   const isLive = useStore(connection, isFeedLive);
@@ -53,14 +53,15 @@ export function useComparisonBars(desk: Desk): void {
       if (event.symbol !== symbol || event.barSize !== barSize) return;
       comparison.set(({ bars }) => ({ bars: merge(bars) }));
     };
-    const takeBar = (event: LiveBarEvent) => change(event, (bars) => mergeLiveBar(bars, event));
-    const takeTick = (event: LiveTickEvent) => {
-      // A tick that is part of a bar comes with the bar too. At night any other is the last price.
-      if (event.aggregateBar || isMarketAsleep(symbol)) return;
+    const onBar = (event: LiveBarEvent) => change(event, (bars) => mergeLiveBar(bars, event));
+    const onTick = (event: LiveTickEvent) => {
+      // A tick that belongs to an aggregate bar also arrives as part of that bar. At night, other
+      // ticks repeat the last price.
+      if (event.aggregateBar || isMarketClosed(symbol)) return;
       change(event, (bars) => mergeLivePrice(bars, event));
     };
     const unfollow = subscriptions.follow([{ symbol, barSize }]);
-    const stop = listen(socket, { 'live-bar': takeBar, 'live-tick': takeTick });
+    const stop = listen(socket, { 'live-bar': onBar, 'live-tick': onTick });
     return () => {
       unfollow();
       stop();

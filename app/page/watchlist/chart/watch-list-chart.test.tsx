@@ -6,7 +6,7 @@ import { page, userEvent } from 'vitest/browser';
 import type { BrokerOrder } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
 import { I18nProvider } from '../../foundation/i18n';
-import { newComparison } from '../desk/states';
+import { initialComparison } from '../desk/states';
 import { WatchListChart } from './watch-list-chart';
 
 /** One-minute bars around 100 dollars, up to now. */
@@ -39,7 +39,7 @@ const empty: Props = {
   barSize: '1 min',
   chartType: 'candle',
   previousClose: 99,
-  comparison: newComparison,
+  comparison: initialComparison,
   activeOrders: [],
   position: undefined,
   externalAnnotations: [],
@@ -295,7 +295,7 @@ describe('live bars', () => {
   });
 
   it('have their figures shown: the newest, or the one under the pointer', async () => {
-    const comparison = { ...newComparison, symbol: 'QQQ', bars: minutes(200) };
+    const comparison = { ...initialComparison, symbol: 'QQQ', bars: minutes(200) };
     const data = minutes(200).with(-1, { ...minutes(200).at(-1)!, close: 99.99, volume: 12_345 });
     await open({ data, comparison });
     const readout = () => document.querySelector('p.figure')!.textContent;

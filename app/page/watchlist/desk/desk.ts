@@ -10,13 +10,13 @@ import { createStore, type Store } from '../../foundation/store';
 import { readPredictions } from '../direction/prediction-store';
 import { isRailStoredCollapsed, loadWatchlist } from '../list/stored-watchlist';
 import {
-  newBroker,
-  newChart,
-  newComparison,
-  newConnection,
-  newNews,
-  newPanels,
-  newStrategies,
+  initialBroker,
+  initialChart,
+  initialComparison,
+  initialConnection,
+  initialNews,
+  initialPanels,
+  initialStrategies,
   type BrokerState,
   type ChartState,
   type ComparisonState,
@@ -60,11 +60,11 @@ export function createDesk(): Desk {
   const choices = readViewChoices();
   return {
     list: createStore(loadWatchlist()),
-    connection: createStore(newConnection),
-    chart: createStore({ ...newChart, ...choices.chart }),
-    comparison: createStore({ ...newComparison, ...choices.comparison }),
-    broker: createStore(newBroker),
-    strategies: createStore(newStrategies),
+    connection: createStore(initialConnection),
+    chart: createStore({ ...initialChart, ...choices.chart }),
+    comparison: createStore({ ...initialComparison, ...choices.comparison }),
+    broker: createStore(initialBroker),
+    strategies: createStore(initialStrategies),
     direction: createStore<DirectionState>({
       provider,
       horizonMinutes: 5,
@@ -73,9 +73,9 @@ export function createDesk(): Desk {
       failure: null,
       predictions: readPredictions(),
     }),
-    news: createStore(newNews),
+    news: createStore(initialNews),
     panels: createStore({
-      ...newPanels,
+      ...initialPanels,
       ...choices.panels,
       isRailCollapsed: isRailStoredCollapsed(),
     }),

@@ -48,7 +48,7 @@ export interface ConnectionState {
   isSavingData: boolean;
 }
 
-export const newConnection: ConnectionState = {
+export const initialConnection: ConnectionState = {
   socket: null,
   isConnected: false,
   feed: 'active',
@@ -91,7 +91,7 @@ export interface ChartState {
   annotations: AiChartAnnotation[];
 }
 
-export const newChart: ChartState = {
+export const initialChart: ChartState = {
   barSize: '1 min',
   type: 'candle',
   bars: [],
@@ -117,7 +117,7 @@ export interface ComparisonState {
   error: string | null;
 }
 
-export const newComparison: ComparisonState = {
+export const initialComparison: ComparisonState = {
   symbol: null,
   color: '#8b7cf8',
   bars: [],
@@ -148,7 +148,7 @@ export interface BrokerState {
   gatewayRestart: { isRunning: boolean; message: string | null; error: string | null };
 }
 
-export const newBroker: BrokerState = {
+export const initialBroker: BrokerState = {
   account: null,
   isAccountLoading: false,
   accountError: null,
@@ -178,7 +178,7 @@ export interface StrategiesState {
   signals: readonly SignalLogEntry[];
 }
 
-export const newStrategies: StrategiesState = {
+export const initialStrategies: StrategiesState = {
   documents: [],
   alerts: [],
   strategyPairs: [],
@@ -215,7 +215,7 @@ export interface NewsState {
   selectedPublisherId: string;
 }
 
-export const newNews: NewsState = {
+export const initialNews: NewsState = {
   items: [],
   brief: null,
   updatedAt: null,
@@ -244,7 +244,7 @@ export interface PanelsState {
   analysisProgress: StockAnalysisProgress | null;
 }
 
-export const newPanels: PanelsState = {
+export const initialPanels: PanelsState = {
   leftTab: 'watchlist',
   railTab: 'copilot',
   isRailCollapsed: false,

@@ -7,7 +7,7 @@ import { normalizeSymbol } from '../../../shared/symbols';
 import { isRecord, readText } from '../../../shared/value-readers';
 import { readStored, writeStored } from '../../foundation/store';
 import type { Desk } from './desk';
-import { newChart, newComparison, newPanels } from './states';
+import { initialChart, initialComparison, initialPanels } from './states';
 
 const choicesKey = 'watchlist_view_choices';
 
@@ -21,16 +21,16 @@ export function readViewChoices() {
   const { comparedColor } = choices;
   return {
     chart: {
-      barSize: resolveCanonicalBarSize(readText(choices.barSize)) ?? newChart.barSize,
-      type: pick(choices.chartType, [newChart.type, 'mountain', 'line']),
+      barSize: resolveCanonicalBarSize(readText(choices.barSize)) ?? initialChart.barSize,
+      type: pick(choices.chartType, [initialChart.type, 'mountain', 'line']),
     },
     comparison: {
       symbol: normalizeSymbol(choices.comparedSymbol) || null,
-      color: typeof comparedColor === 'string' ? comparedColor : newComparison.color,
+      color: typeof comparedColor === 'string' ? comparedColor : initialComparison.color,
     },
     panels: {
-      leftTab: pick(choices.leftTab, [newPanels.leftTab, 'portfolio']),
-      railTab: pick(choices.railTab, [newPanels.railTab, 'snapshot', 'orders']),
+      leftTab: pick(choices.leftTab, [initialPanels.leftTab, 'portfolio']),
+      railTab: pick(choices.railTab, [initialPanels.railTab, 'snapshot', 'orders']),
     },
   };
 }

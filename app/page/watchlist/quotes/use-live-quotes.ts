@@ -55,9 +55,9 @@ export function useLiveQuotes(desk: Desk): void {
   useEffect(() => {
     if (!isLive || !socket) return;
     const queue = createQuoteQueue(desk);
-    const takeBar = (event: LiveBarEvent) => queue.add(readLiveBar(event));
-    const takeTick = (event: LiveTickEvent) => queue.add(readLiveTick(event));
-    const takeStatus = ({ symbol, status, ...source }: LiveBarStatusEvent) =>
+    const onBar = (event: LiveBarEvent) => queue.add(readLiveBar(event));
+    const onTick = (event: LiveTickEvent) => queue.add(readLiveTick(event));
+    const onStatus = ({ symbol, status, ...source }: LiveBarStatusEvent) =>
       changeItem(list, symbol, (item) => ({
         ...item,
         status: rowStatuses[status],
@@ -66,9 +66,9 @@ export function useLiveQuotes(desk: Desk): void {
         marketDataDelay: source.dataDelay ?? item.marketDataDelay,
       }));
     const stop = listen(socket, {
-      'live-bar': takeBar,
-      'live-tick': takeTick,
-      'live-bar-status': takeStatus,
+      'live-bar': onBar,
+      'live-tick': onTick,
+      'live-bar-status': onStatus,
     });
     return () => {
       stop();

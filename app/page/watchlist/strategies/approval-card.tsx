@@ -27,7 +27,7 @@ function describeExit(price?: number | null, percent?: number | null): string | 
   return percent ? `${percent}%` : null;
 }
 
-/** The card of a failed order may be days old. */
+/** Includes the date unless it is today's: the card of a failed order may be days old. */
 function describeTime(createdAt: string): string {
   const date = etDateOf(createdAt);
   const time = `${etTimeOf(createdAt)?.slice(0, 5)} ET`;
@@ -38,11 +38,11 @@ interface ApprovalCardProps {
   record: PendingApproval;
   onApprove: (event: MouseEvent) => void;
   onReject: (event: MouseEvent) => void;
-  /** Of an order that went wrong. */
+  /** Dismisses an order that failed or came back with a warning. */
   onClose: () => void;
 }
 
-/** An order that a strategy wants to send. Once it is sent, what went wrong. */
+/** An order that a strategy wants to send. Once it is sent, shows what went wrong. */
 export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalCardProps) {
   const { t } = useI18n();
   const { symbol, strategyName, summary, status, error, payload, createdAt, isUnsent } = record;
@@ -51,7 +51,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
   const loss = enableStopLoss && describeExit(stopLoss?.triggerPrice, stopLoss?.percent);
   const { account, isForOtherAccount } = record;
   const isSending = status === 'submitting';
-  const isTaken = status === 'live_submitted';
+  const isAccepted = status === 'live_submitted';
   return (
     <article
       aria-label={`${side.toUpperCase()} ${quantity} ${symbol}`}
@@ -94,10 +94,10 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
             role="alert"
             className={classNames(
               'mt-1 text-sm break-words',
-              isTaken ? 'rounded-sm bg-caution px-2 py-1 text-bar' : 'text-loss',
+              isAccepted ? 'rounded-sm bg-caution px-2 py-1 text-bar' : 'text-loss',
             )}
           >
-            {isTaken && `${t('tradingOrders.takenWithWarning')} `}
+            {isAccepted && `${t('tradingOrders.takenWithWarning')} `}
             {error}
           </p>
         )}
@@ -107,7 +107,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           </p>
         )}
       </div>
-      {isTaken || status === 'error' ? (
+      {isAccepted || status === 'error' ? (
         <Button onClick={onClose}>{t('strategyApprovals.close')}</Button>
       ) : (
         <div className="flex gap-2">

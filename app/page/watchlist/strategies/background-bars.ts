@@ -9,15 +9,18 @@ import { readHistory } from '../bars/read-bars';
 
 const MINUTE_SECONDS = 60;
 const DAY_SECONDS = 86_400;
-/** Of a regular session. */
+/** The length of a regular session. */
 const SESSION_SECONDS = 6.5 * 3600;
-/** For averages of 200 days, and the highest price of a year. */
+/** For averages of 200 days, and 52-week highs. */
 const DAYS_OF_DAILY_BARS = 2 * 365;
-const DAYS_TO_FIND_A_LOST_ONE = 7;
+const MAX_RECOVERY_DAYS = 7;
 /** Enough for the usual indicators, such as an average of 200 bars. */
 const MIN_INTRADAY_BARS = 200;
 
-/** Returns from which day on a series has enough bars. Many symbols trade in regular sessions only. */
+/**
+ * Returns the first day to load for enough bars, assuming regular sessions only, as for many
+ * symbols.
+ */
 function findFirstDay(day: string, barSeconds: number): string {
   if (barSeconds >= DAY_SECONDS) return addDays(day, -DAYS_OF_DAILY_BARS);
   const barsPerSession = Math.ceil(SESSION_SECONDS / barSeconds);
@@ -29,10 +32,10 @@ function findFirstDay(day: string, barSeconds: number): string {
 }
 
 /**
- * Fetches what strategies and alerts read before live bars arrive: up to one-minute bars those of the
- * day, longer ones with earlier days. A pair's minutes have them too, since it trades on at midnight.
- * Rejects when days are missing. Null when no provider keeps bars that are so short. The previous
- * close tells a bad print that begins the day.
+ * Fetches the history that strategies and alerts read before live bars arrive. Bars up to one
+ * minute are those of the day; longer ones, and the minutes of crypto pairs, which trade past
+ * midnight, include earlier days. Rejects if days are missing. Null if no provider keeps bars this
+ * short. The previous close helps to detect a bad print at the start of the day.
  */
 export async function fetchBackgroundOhlc(
   symbol: string,
@@ -49,7 +52,7 @@ export async function fetchBackgroundOhlc(
       barSize,
       extendedHours: true,
       allowBarSizeFallback: isShort,
-      // The server answers charts first.
+      // The server handles chart requests first.
       priority: 'background',
     });
     const isOtherSize = reply.success && barSizeToSeconds(reply.barSize) !== barSeconds;
@@ -62,9 +65,9 @@ export async function fetchBackgroundOhlc(
     ...(forceRefresh && { forceRefresh }),
   });
   const { missingDates = [], lostDates = [] } = reply.success ? reply.cache : {};
-  // A day that the provider lost long ago won't come back: waiting for it would never end.
+  // A day that the provider lost long ago won't come back, so don't wait for it forever.
   const isGivenUp = (date: string) =>
-    lostDates.includes(date) && date < addDays(day, -DAYS_TO_FIND_A_LOST_ONE);
+    lostDates.includes(date) && date < addDays(day, -MAX_RECOVERY_DAYS);
   const missing = missingDates.filter((date) => !isGivenUp(date));
   if (missing.length > 0) throw new Error(reply.warnings[0] ?? `No bars for ${missing.join()}.`);
   return readHistory(reply, limit);

@@ -2,8 +2,8 @@ import { expect, it } from 'vitest';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategySeries } from '../types';
-import { newStrategies } from '../desk/states';
-import { takeLiveBar, takeLivePrice } from './live-series';
+import { initialStrategies } from '../desk/states';
+import { applyLiveBar, applyLivePrice } from './live-series';
 
 const bar = (minute: number, close: number): MarketBar => ({
   date: new Date(Date.UTC(2026, 0, 5, 15, minute)).toISOString(),
@@ -14,48 +14,48 @@ const source = { provider: 'ib', providerLabel: 'IB', dataMode: 'realtime', data
 
 const series: StrategySeries = { bars: [bar(0, 1)], history: 'loaded', error: null };
 const state = {
-  ...newStrategies,
+  ...initialStrategies,
   signalBars: [bar(0, 1)],
   strategyBars: { SPY: { '1 min': series, '5 mins': series }, AMD: { '1 min': series } },
 };
 
 const closesOf = (bars?: readonly MarketBar[]) => bars?.map(({ close }) => close);
 
-it('gives a live bar to all who read its symbol in its size, and begins no list', () => {
+it('adds a live bar to all series of its symbol and bar size, and creates none', () => {
   const event: LiveBarEvent = {
     ...{ symbol: 'SPY', barSize: '1 min', isFinal: false, ...source },
     bar: bar(1, 2),
   };
-  const { signalBars, strategyBars } = takeLiveBar(state, event, true);
+  const { signalBars, strategyBars } = applyLiveBar(state, event, true);
   expect(closesOf(signalBars)).toEqual([1, 2]);
   expect(closesOf(strategyBars!['SPY']!['1 min']!.bars)).toEqual([1, 2]);
   expect(strategyBars!['SPY']!['5 mins']).toBe(series);
-  expect(takeLiveBar(state, event, false).signalBars).toBe(state.signalBars);
-  const unread = takeLiveBar(state, { ...event, symbol: 'IBM' }, false);
+  expect(applyLiveBar(state, event, false).signalBars).toBe(state.signalBars);
+  const unread = applyLiveBar(state, { ...event, symbol: 'IBM' }, false);
   expect(unread).toEqual({
     signalBars: state.signalBars,
     strategyBars: state.strategyBars,
   });
 });
 
-it('moves the bars of every size by a price that comes alone', () => {
+it('updates the bars of every size with a price that belongs to no bar', () => {
   const event = {
     ...{ symbol: 'SPY', barSize: '1 min', aggregateBar: false, ...source },
     tick: { ...bar(1, 3), last_price: 3, prevClose: null },
   } satisfies LiveTickEvent;
-  const { signalBars, strategyBars } = takeLivePrice(state, event, true);
+  const { signalBars, strategyBars } = applyLivePrice(state, event, true);
   expect(closesOf(signalBars)).toEqual([1, 3]);
   expect(closesOf(strategyBars!['SPY']!['1 min']!.bars)).toEqual([1, 3]);
   expect(closesOf(strategyBars!['SPY']!['5 mins']!.bars)).toEqual([3]);
   expect(strategyBars!['AMD']).toBe(state.strategyBars['AMD']);
 });
 
-it('keeps as many bars as strategies read', () => {
+it('keeps only as many bars as strategies read', () => {
   const signalBars = Array.from({ length: 600 }, (_, minute) => bar(minute, 1));
   const event: LiveBarEvent = {
     ...{ symbol: 'SPY', barSize: '1 min', isFinal: false, ...source },
     bar: bar(600, 2),
   };
-  const taken = takeLiveBar({ ...state, signalBars }, event, true).signalBars!;
+  const taken = applyLiveBar({ ...state, signalBars }, event, true).signalBars!;
   expect([taken.length, taken.at(-1)!.close]).toEqual([600, 2]);
 });

@@ -1,4 +1,4 @@
-/** Puts live data into the bars that strategies and alerts read. */
+/** Merges live data into the bars that strategies and alerts read. */
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import { liveBarLimit, mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
@@ -7,37 +7,37 @@ import type { BarSeries } from '../types';
 
 type Change = (bars: MarketBar[], barSize: string) => MarketBar[];
 
-/** Only bars that are kept already: their history comes from elsewhere. */
-function changeKept(
+/** Changes existing series only, since their history is loaded elsewhere. */
+function changeExisting(
   series: BarSeries,
   symbol: string,
-  isMeant: (barSize: string) => boolean,
+  isAffected: (barSize: string) => boolean,
   change: Change,
 ): BarSeries {
   const changed = Object.entries(series[symbol] ?? {})
-    .filter(([barSize]) => isMeant(barSize))
+    .filter(([barSize]) => isAffected(barSize))
     .map(([barSize, one]) => [barSize, { ...one, bars: change(one.bars, barSize) }] as const);
   return changed.length === 0
     ? series
     : { ...series, [symbol]: { ...series[symbol], ...Object.fromEntries(changed) } };
 }
 
-/** `isSignal` says that the symbol is the one whose one-minute bars are the signal bars. */
-export function takeLiveBar(
+/** `isSignal`: whether the signal bars are the one-minute bars of this symbol. */
+export function applyLiveBar(
   { strategyBars, signalBars }: StrategiesState,
   event: LiveBarEvent,
   isSignal: boolean,
 ): Partial<StrategiesState> {
-  const isMeant = (barSize: string) => barSize === event.barSize;
+  const isAffected = (barSize: string) => barSize === event.barSize;
   const change: Change = (bars, barSize) => mergeLiveBar(bars, event).slice(-liveBarLimit(barSize));
   return {
-    strategyBars: changeKept(strategyBars, event.symbol, isMeant, change),
-    signalBars: isSignal && isMeant('1 min') ? change(signalBars, '1 min') : signalBars,
+    strategyBars: changeExisting(strategyBars, event.symbol, isAffected, change),
+    signalBars: isSignal && isAffected('1 min') ? change(signalBars, '1 min') : signalBars,
   };
 }
 
-/** For a price that comes without a bar of its own: it moves the bars of every size. */
-export function takeLivePrice(
+/** For a price that belongs to no bar: it updates the bars of every size. */
+export function applyLivePrice(
   { strategyBars, signalBars }: StrategiesState,
   { symbol, tick }: LiveTickEvent,
   isSignal: boolean,
@@ -45,7 +45,7 @@ export function takeLivePrice(
   const change: Change = (bars, barSize) =>
     mergeLivePrice(bars, { symbol, barSize, tick }).slice(-liveBarLimit(barSize));
   return {
-    strategyBars: changeKept(strategyBars, symbol, () => true, change),
+    strategyBars: changeExisting(strategyBars, symbol, () => true, change),
     signalBars: isSignal ? change(signalBars, '1 min') : signalBars,
   };
 }

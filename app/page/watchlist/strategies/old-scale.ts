@@ -7,14 +7,15 @@ import type { StrategySubscriptionPair } from '../types';
 
 const MINUTE_SECONDS = 60;
 const DAY_SECONDS = 86_400;
-/** No correction of a close changes it by more than this factor, but a split does. */
+/** A split changes the previous close by more than this factor; a correction never does. */
 const SPLIT_FROM = 1.1;
 
 const distance = (first: number, second: number) => Math.abs(Math.log(first / second));
 
 /**
- * Whether the days before that of the newest minute are on the scale from before a split. The source
- * may rescale its bars hours after its quotes, and a strategy would see the price collapse in between.
+ * Whether the days before the newest minute's are still on the scale from before a split. The
+ * source may rescale its bars hours after its quotes; a strategy would see the price collapse in
+ * between.
  */
 export function isOnOldScale(
   { symbol, barSize }: StrategySubscriptionPair,
@@ -24,7 +25,7 @@ export function isOnOldScale(
   const seconds = barSizeToSeconds(barSize) ?? 0;
   const spansDays = seconds > MINUTE_SECONDS && seconds <= DAY_SECONDS && !isCryptoPair(symbol);
   if (!newestMinute?.prevClose || !spansDays) return false;
-  // Texts compare faster than times, and this is asked of each series every few seconds.
+  // Compares texts, which is faster than dates: this runs for each series every few seconds.
   const today = new Date(etToInstant(etDateOf(newestMinute.date)!)!).toISOString();
   const lastClose = bars.findLast(
     ({ date }) => date < today && etMinutesOfDay(date)! < regularCloseOn(etDateOf(date)!),
@@ -33,7 +34,7 @@ export function isOnOldScale(
   const { prevClose, close } = newestMinute;
   return (
     distance(prevClose, lastClose) > Math.log(SPLIT_FROM) &&
-    // Else the quote's previous close is the one that is wrong.
+    // Otherwise it is the quote's previous close that is wrong.
     distance(close, prevClose) < distance(close, lastClose)
   );
 }

@@ -10,41 +10,41 @@ import { isOnOldScale } from './old-scale';
 import { joinHistory } from './strategy-series';
 
 const CHECK_MS = 5_000;
-/** The least time between two requests for the same history of one day. */
+/** The minimum time between two requests for the same history of a day. */
 const RETRY_MS = 60_000;
-/** Sooner after a break of the stream, since strategies wait. Doubled while it keeps breaking. */
+/** Shorter after a stream outage, since strategies wait. Doubled while outages recur. */
 const MIN_RELOAD_MS = 5_000;
 
 const logger = createLogger('WatchList');
 
-/** The last request for a pair's history. */
+/** The latest request for a pair's history. */
 export interface HistoryRequest {
   day: string;
   startedAt: number;
-  /** How long after the start it may be repeated when its stream breaks. */
+  /** How long after its start the request may be repeated after a stream outage. */
   reloadAfterMs: number;
   state: 'pending' | 'outdated' | Exclude<StrategySeries['history'], 'loading'>;
-  /** Its stream has broken off since. */
+  /** Whether the stream has failed since. */
   isStreamBroken?: boolean;
-  /** Its days before today were on the scale from before a split. */
+  /** Whether the days before today were on the scale from before a split. */
   hadOldScale?: boolean;
 }
 
 interface HistoryReading {
   pairs: readonly StrategySubscriptionPair[];
   socket: ApiSocket | null;
-  /** By pair. Kept from one reading to the next. */
+  /** By pair. Kept from one call to the next. */
   requests: Map<string, HistoryRequest>;
   /**
-   * Null when there is none to be had, so that the live bars are all. `isRescaled` says that a cached
-   * one is no longer right.
+   * Null if no provider has a history, so that the live bars are all there is. `isRescaled`: a
+   * cached history is no longer valid.
    */
   read: (
     pair: StrategySubscriptionPair,
     day: string,
     isRescaled: boolean,
   ) => Promise<MarketBar[] | null>;
-  /** The pair's live bars; undefined when nobody wants them any more. */
+  /** The pair's live bars; undefined if the pair is no longer needed. */
   getBars: (pair: StrategySubscriptionPair) => MarketBar[] | undefined;
   change: (pair: StrategySubscriptionPair, change: Partial<StrategySeries>) => void;
 }
@@ -58,8 +58,8 @@ function findReloadDelay(previous: HistoryRequest | undefined, now: number): num
 }
 
 /**
- * Puts the history before the live bars of each pair: once a day, again when their stream had broken
- * off, and again after a failure. Returns the stop function.
+ * Loads the history before the live bars of each pair: once a day, and again after a stream outage
+ * or a failure. Returns the stop function.
  */
 export function readHistories({
   pairs,
@@ -72,13 +72,14 @@ export function readHistories({
   const byKey = new Map(pairs.map((pair) => [keyOf(pair), pair]));
   for (const key of requests.keys()) if (!byKey.has(key)) requests.delete(key);
 
-  // Every strategy reads minutes too, and a day's own bar begins with the regular session only.
+  // Uses one-minute bars, which every strategy reads: today's daily bar starts only with the
+  // regular session.
   const hasOldScale = (pair: StrategySubscriptionPair, bars: MarketBar[]) =>
     isOnOldScale(pair, bars, getBars({ ...pair, barSize: '1 min' })?.at(-1));
 
   async function load(pair: StrategySubscriptionPair, day: string): Promise<void> {
     const key = keyOf(pair);
-    // A refusal stays in sight until the next answer.
+    // A failure stays visible until the next reply.
     if (requests.get(key)?.state !== 'failed') change(pair, { history: 'loading', error: null });
     const startedAt = Date.now();
     const previous = requests.get(key);
@@ -89,7 +90,7 @@ export function readHistories({
     try {
       const history = await read(pair, day, previous?.hadOldScale === true);
       const live = getBars(pair);
-      // Another request has followed, since this answer lacks what was traded meanwhile.
+      // A newer request has replaced this one, whose reply lacks the trades since.
       if (!live || requests.get(key) !== request) return;
       request.state = history?.length === 0 ? 'empty' : 'loaded';
       const bars = history
@@ -116,7 +117,7 @@ export function readHistories({
       request.hadOldScale = hasOldScale(pair, getBars(pair) ?? []);
       return request.hadOldScale;
     }
-    // Without a trade there is nothing to load.
+    // Without trades there is nothing to load.
     if (request.state === 'empty' && !getBars(pair)?.length) return false;
     const delay = request.state === 'outdated' ? request.reloadAfterMs : RETRY_MS;
     return Date.now() - request.startedAt >= delay;
@@ -129,16 +130,16 @@ export function readHistories({
     }
   }
 
-  function takeStatus({ status, fallbackFrom, ...event }: LiveBarStatusEvent): void {
+  function onStatus({ status, fallbackFrom, ...event }: LiveBarStatusEvent): void {
     const key = keyOf(event);
     const pair = byKey.get(key);
     const request = requests.get(key);
     if (!pair || !request) return;
-    // Another provider begins with what is traded from then on.
+    // The stream of a fallback provider starts with new trades only.
     const isBroken = status === 'error' || status === 'stopped' || fallbackFrom !== undefined;
     if (isBroken) request.isStreamBroken = true;
     else if (status === 'streaming' && request.isStreamBroken) {
-      // What was traded meanwhile is only in the history.
+      // Trades during the outage are only in the history.
       requests.set(key, { ...request, state: 'outdated', isStreamBroken: false });
       change(pair, { history: 'loading', error: null });
       loadMissing();
@@ -147,7 +148,7 @@ export function readHistories({
 
   loadMissing();
   const timer = setInterval(loadMissing, CHECK_MS);
-  const stop = socket && listen(socket, { 'live-bar-status': takeStatus });
+  const stop = socket && listen(socket, { 'live-bar-status': onStatus });
   return () => {
     clearInterval(timer);
     stop?.();

@@ -1,4 +1,6 @@
-/** What the day's signal log tells of strategies: their matches, and what became of their orders. */
+/**
+ * Entries of the day's signal log about strategies: their matches, and the outcome of their orders.
+ */
 import type {
   ClientStrategyEvaluation,
   StrategyEvaluationResult,
@@ -18,7 +20,7 @@ export function toSignalSide(signal: string | null | undefined): SignalLogEntry[
   return signal === 'short' ? 'SHORT' : 'NEUTRAL';
 }
 
-/** Alerts before signals. A result without either is an event itself. */
+/** Alerts come before signals. A result without either is one event itself. */
 function findEvents({ actions, signal, summary }: StrategyEvaluationResult) {
   const alerts = actions.filter(({ type }) => type === 'alert');
   const signals = actions.filter(({ type }) => type === 'signal');
@@ -31,7 +33,7 @@ function findEvents({ actions, signal, summary }: StrategyEvaluationResult) {
   ];
 }
 
-/** Nothing for a strategy that hasn't matched. */
+/** Empty if the strategy hasn't matched. */
 export function describeMatch({
   strategy,
   context,

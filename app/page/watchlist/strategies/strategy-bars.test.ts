@@ -28,7 +28,7 @@ test.each([
   expect(getStrategyBarSizes(strategy(time, metadata))).toEqual(expected);
 });
 
-test('strategies ask for each pair once, and only while they are active', () => {
+test('strategies subscribe to each pair once, and only while they are active', () => {
   const scope = { selectedSymbol: 'SPY', watchlistSymbols: ['MSFT', 'AAPL'] };
   const pairs = getStrategySubscriptionPairs(
     [
@@ -48,16 +48,16 @@ test('strategies ask for each pair once, and only while they are active', () => 
   ]);
 });
 
-describe('the bars that strategies begin with', () => {
-  const ask = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
+describe('fetchBackgroundOhlc', () => {
+  const getDay = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
   const bars = Array.from({ length: 700 }, (_, index) => ({
     date: new Date(Date.UTC(2026, 0, 5, 15) + index * 15_000).toISOString(),
     ...{ open: 1, high: 1, low: 1, close: 1, volume: 1 },
   }));
 
   beforeEach(() => {
-    ask.mockReset();
-    ask.mockImplementation(async (_symbol, _day, request) => {
+    getDay.mockReset();
+    getDay.mockImplementation(async (_symbol, _day, request) => {
       return { success: true, barSize: request?.barSize, data: bars } as OhlcDataReply;
     });
   });
@@ -65,53 +65,53 @@ describe('the bars that strategies begin with', () => {
   test.each([
     ['15 secs', 480],
     ['1 min', 600],
-  ])('in %s are the newest %d of the day', async (barSize, count) => {
+  ])('returns the day’s newest bars of %s, at most %d', async (barSize, count) => {
     expect(await fetchBackgroundOhlc('SPY', '2026-01-05', barSize)).toEqual(bars.slice(-count));
-    expect(ask).toHaveBeenCalledWith('SPY', '2026-01-05', expect.objectContaining({ barSize }));
+    expect(getDay).toHaveBeenCalledWith('SPY', '2026-01-05', expect.objectContaining({ barSize }));
   });
 
-  it('are without a bad print that begins the day', async () => {
+  it('repairs a bad print at the start of the day', async () => {
     const quiet = { open: 200, high: 200.1, low: 199.9, close: 200, volume: 9 };
     const print = { open: 170, high: 170, low: 170, close: 170, volume: 0 };
     const data = ['09:00', '09:01', '09:02'].map((time, index) => ({
       date: `2026-01-05T${time}:00Z`,
       ...(index === 0 ? print : quiet),
     }));
-    ask.mockResolvedValue({ success: true, barSize: '1 min', data } as OhlcDataReply);
+    getDay.mockResolvedValue({ success: true, barSize: '1 min', data } as OhlcDataReply);
     const [first] = (await fetchBackgroundOhlc('SPY', '2026-01-05', '1 min', 201))!;
     expect(first!.low).toBeGreaterThan(195);
   });
 
-  const askPast = vi.spyOn(tradingApi, 'getHistoricalBarsForBacktest');
+  const getPast = vi.spyOn(tradingApi, 'getHistoricalBarsForBacktest');
 
-  // 200 bars of regular sessions, before Monday, January 5; days go back two years.
+  // 200 bars of regular sessions before Monday, January 5; daily bars go back two years.
   test.each([
     ['5 mins', '2025-12-30'],
     ['30 mins', '2025-12-10'],
     ['1 hour', '2025-11-20'],
     ['4 hours', '2025-08-12'],
     ['1 day', '2024-01-06'],
-  ])('in %s go back to %s', async (barSize, startDate) => {
-    askPast.mockResolvedValue({ success: true, data: bars, cache: {} } as never);
+  ])('requests bars of %s from %s on', async (barSize, startDate) => {
+    getPast.mockResolvedValue({ success: true, data: bars, cache: {} } as never);
     expect(await fetchBackgroundOhlc('SPY', '2026-01-05', barSize)).toHaveLength(600);
-    expect(askPast).toHaveBeenCalledWith('SPY', { startDate, endDate: '2026-01-05', barSize });
+    expect(getPast).toHaveBeenCalledWith('SPY', { startDate, endDate: '2026-01-05', barSize });
   });
 
-  it('go back beyond midnight for a pair, which trades on', async () => {
-    askPast.mockResolvedValue({ success: true, data: bars, cache: {} } as never);
+  it('includes the day before for a crypto pair, which trades past midnight', async () => {
+    getPast.mockResolvedValue({ success: true, data: bars, cache: {} } as never);
     expect(await fetchBackgroundOhlc('BTC-USD', '2026-01-06', '1 min')).toHaveLength(600);
     const range = { startDate: '2026-01-05', endDate: '2026-01-06' };
-    expect(askPast).toHaveBeenCalledWith('BTC-USD', { ...range, barSize: '1 min' });
+    expect(getPast).toHaveBeenCalledWith('BTC-USD', { ...range, barSize: '1 min' });
   });
 
-  it('are refused while days among them are missing', async () => {
+  it('rejects if days are missing', async () => {
     const cache = { missingDates: ['2026-01-05'] };
     const warnings = ['YF takes no more requests for now (HTTP 429).'];
-    askPast.mockResolvedValue({ success: true, data: bars, cache, warnings } as never);
+    getPast.mockResolvedValue({ success: true, data: bars, cache, warnings } as never);
     await expect(fetchBackgroundOhlc('SPY', '2026-01-05', '1 hour')).rejects.toThrow('HTTP 429');
   });
 
-  it('do without a day that the provider lost long ago', async () => {
+  it('accepts that a day is missing which the provider lost long ago', async () => {
     const load = (date: string) => {
       const cache = { missingDates: [date], lostDates: [date] };
       const reply = {
@@ -120,25 +120,25 @@ describe('the bars that strategies begin with', () => {
         cache,
         warnings: [`YF has no prices for ${date}.`],
       };
-      askPast.mockResolvedValue(reply as never);
+      getPast.mockResolvedValue(reply as never);
       return fetchBackgroundOhlc('MU', '2026-01-05', '1 day');
     };
     await expect(load('2026-01-02')).rejects.toThrow('no prices for 2026-01-02');
     expect(await load('2025-07-09')).toHaveLength(600);
   });
 
-  it('are none where a provider has only minutes', async () => {
-    ask.mockResolvedValueOnce({ success: true, barSize: '1 min', data: bars } as OhlcDataReply);
+  it('returns null if the provider has only one-minute bars', async () => {
+    getDay.mockResolvedValueOnce({ success: true, barSize: '1 min', data: bars } as OhlcDataReply);
     expect(await fetchBackgroundOhlc('SPY', '2026-01-05', '30 secs')).toBeNull();
   });
 
-  it('are never an empty list in place of a refusal', async () => {
-    ask.mockResolvedValueOnce({ success: false, error: 'No provider', data: [], count: 0 });
+  it('rejects a failed request instead of returning an empty list', async () => {
+    getDay.mockResolvedValueOnce({ success: false, error: 'No provider', data: [], count: 0 });
     await expect(fetchBackgroundOhlc('IBM', '2026-01-05', '1 min')).rejects.toThrow('No provider');
   });
 });
 
-describe('live bars', () => {
+describe('joinHistory', () => {
   const bar = (time: string, close: number): MarketBar => ({
     date: `2026-01-${time}:00.000Z`,
     ...{ open: close, high: close, low: close, close, volume: 1 },
@@ -149,9 +149,27 @@ describe('live bars', () => {
   const yesterday = bar('04T15:30', 7);
 
   test.each([
-    ['end the minute in which the history was read', history, [ended, next], [], [1, 9, 3]],
-    ['that stood still meanwhile know no more than it', history, [ended, next], [ended], [1, 2, 3]],
-    ['of yesterday give way to an empty day', [], [yesterday, next], [yesterday, next], [3]],
+    [
+      'completes the last bar of the history with live trades',
+      history,
+      [ended, next],
+      [],
+      [1, 9, 3],
+    ],
+    [
+      'keeps the history’s bar if the live one hasn’t changed since',
+      history,
+      [ended, next],
+      [ended],
+      [1, 2, 3],
+    ],
+    [
+      'drops yesterday’s live bars if the day is empty',
+      [],
+      [yesterday, next],
+      [yesterday, next],
+      [3],
+    ],
   ])('%s', (_case, read, live, before, closes) => {
     const joined = joinHistory(read, { live, before, day: '2026-01-05', barSize: '1 min' });
     expect(joined.map(({ close }) => close)).toEqual(closes);

@@ -32,22 +32,27 @@ const ofRow = { lastPrice: 101, changePercent: 1, lastUpdate: at('15:00:40'), st
 const ofBar = { lastPrice: 104, lastUpdate: at('15:01:00'), status: 'streaming' };
 
 test.each([
-  ['a live row speaks', row, minute('15:01', 104), ofRow],
+  ['uses a live row', row, minute('15:01', 104), ofRow],
   [
-    'a row that rests while nobody looks is overtaken by the bars',
+    'uses a bar that is newer than an idle row',
     { ...row, status: 'idle' as const },
     minute('15:01', 104),
     { ...ofBar, previousClose: 100, change: 4, changePercent: 4, realtimeSource: 'bar' },
   ],
   [
-    'a row that has only just come to rest is not',
+    'uses an idle row that is newer than the bar',
     { ...row, status: 'idle' as const },
     minute('14:59', 104),
     { ...ofRow, status: 'idle' },
   ],
-  ['a symbol off the list', undefined, minute('15:01', 104), { ...ofBar, previousClose: null }],
-  ['nothing known', undefined, undefined, { lastPrice: null, status: 'idle' }],
-])('%s', (_case, item, bar, expected) => {
+  [
+    'uses the bar of an unlisted symbol',
+    undefined,
+    minute('15:01', 104),
+    { ...ofBar, previousClose: null },
+  ],
+  ['is empty without row and bar', undefined, undefined, { lastPrice: null, status: 'idle' }],
+])('describeQuote %s', (_case, item, bar, expected) => {
   expect(describeQuote(item, bar)).toMatchObject(expected);
 });
 
@@ -67,7 +72,7 @@ const series = (history: History, ...bars: MarketBar[]): StrategySeries => {
 };
 const days = series('loaded', minute('05:00', 1), minute('06:00', 2));
 
-it('judges a symbol only by an account that is known, and by series whose history is there', () => {
+it('builds a context once the account is known, without series whose history hasn’t loaded', () => {
   const build = (symbol: string) => buildSymbolContext(desk, symbol, ['SPY']);
   desk.strategies.set({
     strategyBars: {
@@ -90,7 +95,7 @@ it('judges a symbol only by an account that is known, and by series whose histor
   expect(build('SPY')).toMatchObject(spy);
 });
 
-it('shows strategies the position and open orders of their own symbol alone', () => {
+it('includes only the position and open orders of the strategy’s own symbol', () => {
   const positions = [{ symbol: 'SPY', position: 3 }, held];
   const openOrders = ['SPY', 'AAPL'].map((symbol) => ({
     symbol,
@@ -106,11 +111,11 @@ it('shows strategies the position and open orders of their own symbol alone', ()
 });
 
 test.each<[string, StrategySeries, boolean, boolean]>([
-  ['a history that was refused', series('failed', minute('15:00', 1)), false, false],
-  ['no trade yet', series('empty'), false, true],
-  // The provider says that there was no trade before this one, which may be a fault of its own.
-  ['a live price after an empty history', series('empty', minute('15:00', 1)), false, false],
-])('with %s', (_case, minutes, isJudged, isRead) => {
+  ['failed history', series('failed', minute('15:00', 1)), false, false],
+  ['no trades yet', series('empty'), false, true],
+  // The provider reports no trades before this one, which may be its mistake.
+  ['live price after an empty history', series('empty', minute('15:00', 1)), false, false],
+])('reports whether one-minute bars are missing: %s', (_case, minutes, isJudged, isRead) => {
   desk.strategies.set({
     strategyBars: { AAPL: { '1 min': minutes }, SPY: { '1 min': series('loaded', days.bars[0]!) } },
   });
@@ -120,7 +125,7 @@ test.each<[string, StrategySeries, boolean, boolean]>([
   expect(hasMinutes(buildSymbolContext(desk, 'SPY', ['AAPL'])!.symbols['AAPL']!)).toBe(isRead);
 });
 
-it('goes on without an account that can’t be read, and says so to strategies', () => {
+it('builds a context with null account figures if the account can’t be loaded', () => {
   desk.broker.set({ accountFailures: { count: 1, since: 0 }, tradesError: 'No answer' });
   expect(buildSymbolContext(desk, 'SPY')).toMatchObject({
     openOrders: null,
@@ -128,7 +133,7 @@ it('goes on without an account that can’t be read, and says so to strategies',
   });
 });
 
-it('tells the log of a match by its actions, alerts first, or of the match itself', () => {
+it('logs a match by its actions, alerts first, or else as one event', () => {
   const match = makeMatch({
     levels: { entry: 100, stop: 95 },
     actions: [
@@ -165,7 +170,7 @@ test.each([
   ['pending_manual', 'Manual approval required: SELL 10 AAPL.'],
   ['live_submitted', 'Live order submitted: SELL 10 AAPL. No answer'],
   ['error', 'No answer'],
-] as const)('tells the log of an order that is %s', (status, summary) => {
+] as const)('logs an order with status %s', (status, summary) => {
   const payload = { side: 'sell', quantity: 10, stopPrice: 90, capturedPrice: 95 };
   const record = { id: 'r', symbol: 'AAPL', status, payload, error: 'No answer' };
   expect(describeExecution(record as never, 99)).toMatchObject([

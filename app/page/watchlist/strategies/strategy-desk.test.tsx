@@ -20,7 +20,7 @@ const barAt = (close: number): MarketBar[] => {
   return [{ date, open: close, high: close, low: close, close, volume: 1 }];
 };
 
-/** Matches at every price, and says what it saw. */
+/** Matches at every price, and logs its symbol and price. */
 const strategy = (fields: Partial<ClientStrategyDocument>): ClientStrategyDocument => ({
   id: 's1',
   name: 'Always',
@@ -39,7 +39,7 @@ const tradesOf = (source: object) =>
 let desk: Desk;
 let root: Root;
 let sendOrder: () => Response;
-/** What the account holds when an order is about to be sent. */
+/** The account's positions when an order is about to be sent. */
 let positions: object[];
 const orders: string[] = [];
 const prices = new Map<string, number>();
@@ -92,7 +92,7 @@ function show() {
   );
 }
 const seen = () => [...new Set(desk.strategies.get().signals.map(({ summary }) => summary))];
-/** Gives a symbol a price, and its minutes to the strategies. */
+/** Sets a symbol's price, and subscribes strategies to its one-minute bars. */
 function setPrice(symbol: string, close: number): void {
   prices.set(symbol, close);
   desk.strategies.set(({ strategyPairs }) => ({
@@ -100,7 +100,7 @@ function setPrice(symbol: string, close: number): void {
   }));
 }
 
-it('follows the selection, and never takes one symbol’s prices for another’s', async () => {
+it('runs on the selected symbol, and never on the prices of another', async () => {
   const documents = [strategy({}), strategy({ id: 's2', symbols: ['IBM'], status: 'paused' })];
   desk.strategies.set({ documents });
   setPrice('SPY', 500);
@@ -113,7 +113,7 @@ it('follows the selection, and never takes one symbol’s prices for another’s
   setPrice('QQQ', 300);
   await expect.poll(seen).toEqual(['QQQ 300', 'SPY 500']);
 
-  // Without a selection it rests, whatever others run on.
+  // Without a selection it doesn't run, whatever symbols other strategies read.
   desk.list.set({ selectedSymbol: null });
   desk.strategies.set({
     documents: [documents[0]!, strategy({ id: 's2', symbols: ['IBM'] })],
@@ -124,13 +124,13 @@ it('follows the selection, and never takes one symbol’s prices for another’s
   expect(new Set(byIbm.map(({ strategyId }) => strategyId))).toEqual(new Set(['s2']));
 });
 
-it('tells each match once, though the log is too short for all', async () => {
+it('logs each match once, although the log is too short for all', async () => {
   const symbols = Array.from({ length: 30 }, (_, index) => `SYM${index}`);
   const strategyPairs = symbols.map((symbol) => ({ symbol, barSize: '1 min' as const }));
   desk.strategies.set({ documents: [strategy({ symbols })], strategyPairs });
   show();
   await expect.poll(seen).toHaveLength(20);
-  // Matches that were reported again and again would keep the log changing forever.
+  // Matches logged again and again would keep the log changing forever.
   await vi.waitFor(async () => {
     const { signals } = desk.strategies.get();
     await new Promise((resolve) => setTimeout(resolve, 600));
@@ -138,7 +138,7 @@ it('tells each match once, though the log is too short for all', async () => {
   });
 });
 
-it('sends an approved order once, and says when it has failed', async () => {
+it('sends an approved order once, and shows its failure', async () => {
   const entry = { enabled: true, side: 'buy', orderType: 'market', quantity: 3 } as const;
   const definition = { executionMode: 'manual', entry } as const;
   desk.strategies.set({ documents: [strategy({ definition })] });
@@ -154,7 +154,7 @@ it('sends an approved order once, and says when it has failed', async () => {
     Object.defineProperty(event, 'timeStamp', { value: timeStamp });
     flushSync(() => approve.element().dispatchEvent(event));
   };
-  // Ignored: a click on a card that has only just appeared, and the second half of a double click.
+  // Ignored: a click on a card that has just appeared, and the second click of a double click.
   click(openedAt + 500, 1);
   click(performance.now() + 60_000, 2);
   expect(approve.element()).toBeEnabled();
@@ -166,21 +166,21 @@ it('sends an approved order once, and says when it has failed', async () => {
   await expect.element(card).not.toBeInTheDocument();
 });
 
-it('shows an order that a strategy has sent by itself when an exit was refused', async () => {
+it('shows an automatically sent order if one of its exits was refused', async () => {
   desk.strategies.set({ documents: [strategy({ definition: completeDefinition })] });
   setPrice('SPY', 500);
   const warnings = ['The stop-loss order was refused: No stop today.'];
   sendOrder = () => Response.json({ success: true, brokerResponse: { orders: [], warnings } });
   show();
   const card = page.getByRole('article', { name: /^BUY \d+ SPY$/ });
-  const told = 'The order was taken, but check your position: The stop-loss order was refused';
-  await expect.element(card.getByRole('alert')).toHaveTextContent(told);
+  const warning = 'The order was taken, but check your position: The stop-loss order was refused';
+  await expect.element(card.getByRole('alert')).toHaveTextContent(warning);
   expect(orders).toHaveLength(1);
   await card.getByRole('button', { name: 'Close' }).click();
   await expect.element(card).not.toBeInTheDocument();
 });
 
-it('shows a live order that has failed until the user closes it', async () => {
+it('shows a failed live order until the user closes it', async () => {
   desk.strategies.set({ documents: [strategy({ definition: completeDefinition })] });
   setPrice('SPY', 500);
   sendOrder = () => Response.json({ success: false, error: 'Bad gateway' }, { status: 502 });
@@ -192,8 +192,8 @@ it('shows a live order that has failed until the user closes it', async () => {
 });
 
 it.each<[string, Partial<BrokerState>]>([
-  ['can’t be read', { tradesError: 'No answer' }],
-  ['are those of another account', { trades: tradesOf({ ...account, broker: 'alpaca' }) }],
+  ['can’t be loaded', { tradesError: 'No answer' }],
+  ['belong to another account', { trades: tradesOf({ ...account, broker: 'alpaca' }) }],
 ])('sends exits but no entries while the day’s fills %s', async (_, broker) => {
   positions = [{ symbol: 'QQQ', position: 7 }];
   const held = { ...desk.broker.get().account!, positions: positions as BrokerPosition[] };
@@ -217,7 +217,7 @@ it.each<[string, Partial<BrokerState>]>([
   expect(JSON.parse(orders[0]!)).toMatchObject({ symbol: 'QQQ', side: 'sell', quantity: 7 });
 });
 
-it('sees the position that the broker spells BRK.B when it runs on BRK-B', async () => {
+it('finds the position of BRK-B, which the broker spells BRK.B', async () => {
   const code = `module.exports = {
     evaluate: ({ position }) => ({ matched: true, summary: 'holds ' + position?.position }),
   };`;

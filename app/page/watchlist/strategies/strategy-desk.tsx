@@ -7,7 +7,10 @@ import { ApprovalCard } from './approval-card';
 import { useClosedCards } from './use-closed-cards';
 import { useStrategies } from './use-strategies';
 
-/** When a card goes, another one moves under the pointer: a press so soon wasn't meant for it. */
+/**
+ * When a card disappears, another one moves under the pointer. Clicks this soon aren't meant for
+ * it.
+ */
 const SETTLE_MS = 600;
 
 /** Runs strategies and alerts, and shows the orders that wait for approval or have failed. */
@@ -32,7 +35,7 @@ export function StrategyDesk() {
   useEffect(() => {
     settledAt.current = performance.now() + SETTLE_MS;
   }, [shownKey]);
-  const isMeant = ({ timeStamp, detail }: MouseEvent) =>
+  const isIntended = ({ timeStamp, detail }: MouseEvent) =>
     detail <= 1 && timeStamp >= settledAt.current;
 
   if (shown.length === 0) return null;
@@ -46,10 +49,10 @@ export function StrategyDesk() {
           key={record.id}
           record={record}
           onApprove={(event) => {
-            if (isMeant(event)) void approveRecord(record.id);
+            if (isIntended(event)) void approveRecord(record.id);
           }}
           onReject={(event) => {
-            if (isMeant(event)) rejectRecord(record.id);
+            if (isIntended(event)) rejectRecord(record.id);
           }}
           onClose={() => closedCards.close(record.id)}
         />

@@ -5,7 +5,7 @@ import type { BarSeries, StrategySeries, StrategySubscriptionPair } from '../typ
 
 const emptySeries: StrategySeries = { bars: [], history: 'loading', error: null };
 
-/** The series of exactly these pairs, with the bars that are there already. */
+/** Returns the series of exactly these pairs, with the bars they already have. */
 export function keepSeries(
   series: BarSeries,
   pairs: readonly StrategySubscriptionPair[],
@@ -17,7 +17,7 @@ export function keepSeries(
   return kept;
 }
 
-/** A series that nobody keeps any more stays away. */
+/** Ignores a series that is no longer kept. */
 export function changeSeries(
   series: BarSeries,
   { symbol, barSize }: StrategySubscriptionPair,
@@ -30,7 +30,7 @@ export function changeSeries(
 
 interface LiveBars {
   live: readonly MarketBar[];
-  /** They, when the history was asked for. */
+  /** The live bars at the time of the history request. */
   before?: readonly MarketBar[];
   /** The newest day of the history. */
   day: string;
@@ -38,8 +38,8 @@ interface LiveBars {
 }
 
 /**
- * Lets live bars go on from a history that was under way when they came. What has changed since then
- * is news to the history, its last bar above all.
+ * Appends live bars to a history that was requested before they arrived. Bars that changed since
+ * the request also update the history, above all its last bar.
  */
 export function joinHistory(
   history: MarketBar[],

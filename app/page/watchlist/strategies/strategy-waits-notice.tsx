@@ -14,12 +14,14 @@ function listSymbols({ symbols }: StrategyWait): string {
   return symbols.slice(0, MAX_SYMBOLS).join(', ') + (more > 0 ? ` +${more}` : '');
 }
 
-/** Names the strategies that aren't running, because the history of their bars is missing. */
+/**
+ * Lists the strategies that can't run, ran late or missed a run because price history was missing.
+ */
 export function StrategyWaitsNotice() {
   const { t } = useI18n();
   const { strategies } = useDesk();
   const runs = useStore(strategies, (state) => state.runs);
-  // The bars change with every price, hundreds of times a second.
+  // Read without subscribing: the bars change with every price, hundreds of times a second.
   const waits = useMemo(
     () => findStrategyWaits(runs, strategies.get().strategyBars),
     [runs, strategies],

@@ -27,19 +27,19 @@ const missed = { dateEt: '2026-02-27', at: '15:55', isMissed: true };
 
 it.each([
   [
-    'names a strategy once, with its symbols',
+    'lists a strategy once, with its symbols',
     [wait('AAPL', '2026-03-02T20:55:00.000Z'), wait('MSFT', '2026-03-02T20:55:00.000Z')],
     ['waiting AAPL,MSFT  HTTP 429'],
   ],
   [
-    'passes over a history that has only just been asked for',
+    'skips a history that was requested moments ago',
     [wait('AAPL', '2026-03-02T20:55:55.000Z')],
     [],
   ],
-  ['passes over a symbol without trades', [wait('QUIET', '2026-03-02T14:00:00.000Z')], []],
-  ['tells a late run at once, also then', [wait('QUIET', time, late)], ['late QUIET 15:55 null']],
+  ['skips a symbol without trades', [wait('QUIET', '2026-03-02T14:00:00.000Z')], []],
+  ['reports a late run at once', [wait('QUIET', time, late)], ['late QUIET 15:55 null']],
   [
-    'keeps telling of a missed run',
+    'keeps reporting a missed run',
     [{ ...wait('AAPL', time, missed), waitsFor: null }],
     ['missed AAPL 2026-02-27 15:55 null'],
   ],

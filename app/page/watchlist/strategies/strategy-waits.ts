@@ -2,22 +2,22 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import { normalizeSymbol } from '../../../shared/symbols';
 import type { BarSeries } from '../types';
 
-/** Histories load within seconds as a rule, and a notice for those would only flicker. */
+/** Histories usually load within seconds, and a notice for those would only flicker. */
 const MIN_WAIT_MS = 10_000;
 
-/** A strategy that can't be evaluated on some symbols, since the history of their bars is missing. */
+/** A strategy that is held up on some symbols, because their price history is missing. */
 export interface StrategyWait {
   id: string;
   kind: 'waiting' | 'late' | 'missed';
   strategyName: string;
   symbols: string[];
-  /** When it was to run, in Eastern Time: H:MM, after the date if it was missed. */
+  /** The scheduled time in Eastern Time: H:MM, after the date if the run was missed. */
   at: string;
-  /** Why a history was refused. */
+  /** Why loading a history failed. */
   error: string | null;
 }
 
-/** Leaves out symbols without trades: there is nothing to load. */
+/** Leaves out symbols without trades, which have nothing to load. */
 function findUnloaded({ strategy, context }: ClientStrategyEvaluation, series: BarSeries) {
   return [context.symbol, ...(strategy.contextSymbols ?? [])]
     .flatMap((symbol) => Object.values(series[normalizeSymbol(symbol)] ?? {}))
@@ -33,7 +33,7 @@ function findKinds(run: ClientStrategyEvaluation, isUnloaded: boolean): Strategy
   return isUnloaded && waitedMs >= MIN_WAIT_MS ? [...kinds, 'waiting'] : kinds;
 }
 
-/** Returns what the user has to know, once for each strategy and its reason. */
+/** Returns what to report to the user, once per strategy and reason. */
 export function findStrategyWaits(
   runs: readonly ClientStrategyEvaluation[],
   series: BarSeries,

@@ -9,7 +9,10 @@ export function getStrategyBarSizes(strategy: ClientStrategyDocument): Supported
   return listRequiredBarSizes(strategy, compileClientStrategies([strategy])[0]?.module);
 }
 
-/** The live bars that the active strategies need, each once, by symbol and length. */
+/**
+ * Returns the live bars that the active strategies need, without duplicates, by symbol and bar
+ * size.
+ */
 export function getStrategySubscriptionPairs(
   strategies: readonly ClientStrategyDocument[],
   scope: RunScopeOptions,

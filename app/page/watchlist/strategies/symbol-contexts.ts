@@ -1,4 +1,4 @@
-/** What strategies and alerts get to see of a symbol. */
+/** What strategies and alerts know about a symbol. */
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
@@ -13,13 +13,13 @@ import type { StrategySeries, WatchlistItem } from '../types';
 
 const MINUTE_MS = 60_000;
 
-/** A row rests while nobody looks. The bars of strategies go on. */
+/** Idle rows stop updating; strategy bars don't. */
 function isOvertaken({ status, lastUpdate }: WatchlistItem, bar: MarketBar | undefined): boolean {
   const barEnd = bar ? Date.parse(bar.date) + MINUTE_MS : -Infinity;
   return status === 'idle' && barEnd > (lastUpdate ? Date.parse(lastUpdate) : -Infinity);
 }
 
-/** A symbol's figures of this moment: those of its row, else of its newest minute. */
+/** Returns a symbol's current quote: from its row, or else from its newest one-minute bar. */
 export function describeQuote(
   item: WatchlistItem | undefined,
   bar: MarketBar | undefined,
@@ -43,7 +43,7 @@ export function describeQuote(
   };
 }
 
-/** Returns what keeps a series from being judged, or null. */
+/** Returns why a series can't be evaluated, or null if it can. */
 function findGap(
   symbol: string,
   barSize: string,
@@ -56,7 +56,7 @@ function findGap(
     case 'failed':
       return `The price history of ${symbol} (${barSize}) can't be loaded: ${series.error}`;
     case 'empty':
-      // A symbol that is only read beside another may be without trades.
+      // A symbol that is only read alongside another may have no trades.
       return isMain || series.bars.length > 0
         ? `${symbol} has no price history for today yet.`
         : null;
@@ -76,7 +76,7 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
     if (gap !== null) missingBars[barSize] = gap;
     else if (series) barSeries[barSize] = series.bars;
   }
-  // Only minutes: in longer bars a strategy would find crossings that never were.
+  // One-minute bars only: in longer bars a strategy would find crossings that never happened.
   const minutes = barSeries['1 min'] ?? [];
   const watchItem = describeQuote(items.get(symbol), minutes.at(-1));
   return {
@@ -90,18 +90,18 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
   };
 }
 
-/** Whether it is known what the account holds, or at least that it can't be read. */
-const isBrokerHeard = ({ account, accountFailures, trades, tradesError }: BrokerState) =>
+/** Whether the account and its trades have loaded, or at least failed to load. */
+const hasBrokerReplied = ({ account, accountFailures, trades, tradesError }: BrokerState) =>
   (account !== null || accountFailures.count > 0) && (trades !== null || tradesError !== null);
 
-/** Null before the broker has answered: a strategy would take a held position for none. */
+/** Null before the broker has replied, or a strategy would mistake a held position for none. */
 export function buildSymbolContext(
   desk: Desk,
   symbol: string,
   contextSymbols: readonly string[] = [],
 ): StrategyContext | null {
   const broker = desk.broker.get();
-  if (!isBrokerHeard(broker)) return null;
+  if (!hasBrokerReplied(broker)) return null;
   const isSame = (one: { symbol: string }) =>
     isSameSymbol(normalizeSymbol(one.symbol), normalizeSymbol(symbol));
   return buildStrategyContext({

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { createLogger } from '../../foundation/logger';
 import { createStoredValue, useStoredValue } from '../../foundation/store';
 
-/** More than the failures that the execution log can bring back. */
+/** More than the failed orders that the execution log can restore. */
 const MAX_IDS = 1000;
 
 const logger = createLogger('StrategyDesk');
@@ -15,7 +15,7 @@ const closedCards = createStoredValue<string[]>({
 /** Remembers which failed orders the user has dismissed, across visits and windows. */
 export function useClosedCards() {
   const storedIds = useStoredValue(closedCards);
-  // A card must close even when storage is full.
+  // A card must close even if storage is full.
   const [ownIds, setOwnIds] = useState<readonly string[]>([]);
   return {
     isClosed: (id: string) => ownIds.includes(id) || storedIds.includes(id),

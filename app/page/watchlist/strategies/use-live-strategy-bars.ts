@@ -4,10 +4,10 @@ import { etDateOf } from '../../../shared/market-time';
 import { listen } from '../../foundation/live';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { currentTradingDate, isMarketAsleep } from '../market-day';
-import { takeLiveBar, takeLivePrice } from './live-series';
+import { currentTradingDate, isMarketClosed } from '../market-day';
+import { applyLiveBar, applyLivePrice } from './live-series';
 
-/** Follows the live bars of strategies and alerts, also while nobody looks. */
+/** Streams the bars of strategies and alerts, also while the user is idle. */
 export function useLiveStrategyBars(desk: Desk): void {
   const { strategies, connection, list, chart, subscriptions } = desk;
   const socket = useStore(connection, (state) => state.socket);
@@ -17,17 +17,18 @@ export function useLiveStrategyBars(desk: Desk): void {
 
   useEffect(() => {
     if (!socket) return;
-    /** A session that stands still takes no prices of the night. */
+    /** A completed session on the chart ignores the prices of the night. */
     const isSignal = (symbol: string) =>
-      symbol === list.get().selectedSymbol && !(chart.get().isFrozen && isMarketAsleep(symbol));
-    const takeBar = (event: LiveBarEvent) =>
-      strategies.set((state) => takeLiveBar(state, event, isSignal(event.symbol)));
-    const takeTick = (event: LiveTickEvent) => {
-      // A tick that is part of a bar comes with the bar too, and a first one may be of another day.
+      symbol === list.get().selectedSymbol && !(chart.get().isFrozen && isMarketClosed(symbol));
+    const onBar = (event: LiveBarEvent) =>
+      strategies.set((state) => applyLiveBar(state, event, isSignal(event.symbol)));
+    const onTick = (event: LiveTickEvent) => {
+      // A tick that belongs to an aggregate bar also arrives as part of that bar, and a provider's
+      // first tick may be from another day.
       const isOfToday = etDateOf(event.tick.date) === currentTradingDate(event.symbol);
       if (event.aggregateBar || !isOfToday) return;
-      strategies.set((state) => takeLivePrice(state, event, isSignal(event.symbol)));
+      strategies.set((state) => applyLivePrice(state, event, isSignal(event.symbol)));
     };
-    return listen(socket, { 'live-bar': takeBar, 'live-tick': takeTick });
+    return listen(socket, { 'live-bar': onBar, 'live-tick': onTick });
   }, [strategies, list, chart, socket]);
 }

@@ -22,9 +22,9 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
     () => ({ watchlistSymbols, selectedSymbol }),
     [watchlistSymbols, selectedSymbol],
   );
-  // One that follows the selection rests while nothing is selected; it must not run on whatever
-  // symbols the others read.
-  const placed = useMemo(
+  // A strategy for the selected symbol doesn't run without a selection; it must not run on the
+  // symbols of the others.
+  const runnable = useMemo(
     () =>
       documents.filter(
         (document) =>
@@ -33,18 +33,18 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
     [documents, scope],
   );
   const symbols = useMemo(
-    () => [...new Set(placed.flatMap((document) => resolveRunScopeSymbols(document, scope)))],
-    [placed, scope],
+    () => [...new Set(runnable.flatMap((document) => resolveRunScopeSymbols(document, scope)))],
+    [runnable, scope],
   );
   const contextSymbols = useMemo(
-    () => normalizeSymbolList(placed.flatMap((document) => document.contextSymbols ?? [])),
-    [placed],
+    () => normalizeSymbolList(runnable.flatMap((document) => document.contextSymbols ?? [])),
+    [runnable],
   );
   const contexts = useSymbolContexts(desk, symbols, contextSymbols);
-  return useClientStrategyEvaluations(contexts, placed, scope);
+  return useClientStrategyEvaluations(contexts, runnable, scope);
 }
 
-/** The active account and today's fills there, each null while it can't be read. */
+/** The active account and today's fills there, each null if unavailable. */
 function useAccount({ broker }: Desk) {
   const snapshot = useStore(broker, (state) => state.account);
   const { broker: id = null, brokerLabel = null, tradingMode = null } = snapshot ?? {};
@@ -52,14 +52,14 @@ function useAccount({ broker }: Desk) {
     () => readStrategyAccount({ broker: id, brokerLabel, tradingMode }),
     [id, brokerLabel, tradingMode],
   );
-  // After a failed read, and after a change of account, the last fills tell nothing of today.
+  // After a failed load or a change of account, the last fills say nothing about today.
   const trades = useStore(broker, (state) => (state.tradesError === null ? state.trades : null));
   return { account, fills: trades && isSameAccount(trades, account) ? trades.executions : null };
 }
 
 /**
- * Runs the user's strategies, and makes approvals and orders of their matches. The day's signal log
- * hears of each match and of each step of an order once.
+ * Runs the user's strategies, and turns their matches into approvals and orders. Logs each match
+ * and each step of an order once.
  */
 export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => void) {
   const runs = useStrategyRuns(desk);
@@ -69,12 +69,12 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
 
   useEffect(() => desk.strategies.set({ runs }), [desk, runs]);
 
-  /** Reports and records that the log has heard of. It keeps too few signals to tell. */
-  const [told] = useState(() => new WeakSet<object>());
+  /** Reports and records already logged. The log itself keeps too few signals to tell. */
+  const [logged] = useState(() => new WeakSet<object>());
   useEffect(() => {
     function isNew(subject: object): boolean {
-      const isKnown = told.has(subject);
-      told.add(subject);
+      const isKnown = logged.has(subject);
+      logged.add(subject);
       return !isKnown;
     }
     for (const run of runs) {
@@ -82,12 +82,12 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
         describeMatch(run).forEach((event) => addSignal(...event));
     }
     for (const record of records.toReversed()) {
-      // On its way to the broker: the answer is told.
+      // Still being sent: only the outcome is logged.
       if (record.status === 'submitting' || !isNew(record)) continue;
       const context = runs.find((run) => run.context.symbol === record.symbol)?.context;
       addSignal(...describeExecution(record, context?.vwap));
     }
-  }, [runs, records, told, addSignal]);
+  }, [runs, records, logged, addSignal]);
 
   return execution;
 }

@@ -9,7 +9,7 @@ import { apiHttp, tradingApi, type ApiSocket } from '../../foundation/api';
 import { createDesk, type Desk } from '../desk/desk';
 import { addSymbol } from '../list/list-changes';
 import { selectSymbol } from '../list/select-symbol';
-import { takeLiveBar } from './live-series';
+import { applyLiveBar } from './live-series';
 import { useStrategyBars } from './use-strategy-bars';
 import { useStrategySources } from './use-strategy-sources';
 
@@ -28,7 +28,7 @@ const strategy: ClientStrategyDocument = {
 };
 const storageKey = 'client_strategy_documents_v1';
 
-/** How the streams are doing. */
+/** Receive the status of the streams. */
 const statusListeners = new Set<(event: object) => void>();
 const socket = {
   on: (_name: string, listener: (event: object) => void) => statusListeners.add(listener),
@@ -37,8 +37,8 @@ const socket = {
 
 let desk: Desk;
 let root: Root;
-const ask = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
-const askPast = vi.spyOn(tradingApi, 'getHistoricalBarsForBacktest');
+const getDay = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
+const getPast = vi.spyOn(tradingApi, 'getHistoricalBarsForBacktest');
 
 function Work() {
   useStrategySources(desk);
@@ -52,8 +52,8 @@ const set = async (change: () => void) => {
   await settle();
 };
 const state = () => desk.strategies.get();
-const asked = () =>
-  [...ask.mock.calls.splice(0), ...askPast.mock.calls.splice(0)]
+const takeRequests = () =>
+  [...getDay.mock.calls.splice(0), ...getPast.mock.calls.splice(0)]
     .map(([symbol, ...rest]) => `${symbol} ${(rest.at(-1) as { barSize: string }).barSize}`)
     .sort();
 const seriesOf = (symbol: string, barSize = '1 min') => state().strategyBars[symbol]?.[barSize];
@@ -61,7 +61,7 @@ const closes = (bars: MarketBar[] | undefined) => bars?.map(({ close }) => close
 const liveBar = (symbol: string, live: MarketBar) =>
   set(() =>
     desk.strategies.set((before) =>
-      takeLiveBar(before, { symbol, barSize: '1 min', bar: live } as LiveBarEvent, false),
+      applyLiveBar(before, { symbol, barSize: '1 min', bar: live } as LiveBarEvent, false),
     ),
   );
 
@@ -70,10 +70,10 @@ beforeEach(async () => {
   vi.useFakeTimers({ now: Date.parse('2026-01-05T15:30:10Z') });
   vi.spyOn(console, 'error').mockReturnValue();
   vi.spyOn(apiHttp, 'get').mockResolvedValue({ success: true, strategies: [] });
-  ask.mockReset();
-  askPast.mockReset();
-  askPast.mockResolvedValue({ success: true, data: history, cache: {} } as never);
-  ask.mockImplementation(async (_symbol, _date, request) => {
+  getDay.mockReset();
+  getPast.mockReset();
+  getPast.mockResolvedValue({ success: true, data: history, cache: {} } as never);
+  getDay.mockImplementation(async (_symbol, _date, request) => {
     return { success: true, barSize: request?.barSize, data: history } as OhlcDataReply;
   });
   localStorage.clear();
@@ -91,78 +91,78 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('gives each series its history once, also that of the selected symbol', async () => {
-  expect(asked()).toEqual(['QQQ 1 min', 'QQQ 5 mins', 'SPY 1 min', 'SPY 5 mins']);
+it('loads the history of each series once, also that of the selected symbol', async () => {
+  expect(takeRequests()).toEqual(['QQQ 1 min', 'QQQ 5 mins', 'SPY 1 min', 'SPY 5 mins']);
   expect(seriesOf('SPY')).toEqual({ bars: history, history: 'loaded', error: null });
   await set(() => selectSymbol(desk, 'QQQ'));
-  expect(asked()).toEqual([]);
+  expect(takeRequests()).toEqual([]);
 
   await set(() => desk.connection.set({ isConnected: false }));
   expect(state()).toMatchObject({ strategyBars: {}, signalBars: [] });
 });
 
-it('takes the selected symbol’s minutes from the chart, and loads them while it has none', async () => {
+it('uses the chart’s one-minute bars of the selected symbol, or loads them if it has none', async () => {
   const chartBars = [...history, bar('15:30', 3)];
   const shown = { symbol: 'SPY', barSize: '1 min', mode: 'live' };
-  asked();
+  takeRequests();
   await set(() => desk.chart.set({ bars: chartBars, shown }));
   expect(closes(state().signalBars)).toEqual([1, 2, 3]);
-  expect(asked()).toEqual([]);
+  expect(takeRequests()).toEqual([]);
   await set(() => desk.chart.set({ isLoading: true }));
   expect(state().signalBars).toEqual([]);
   await set(() => desk.chart.set({ isLoading: false }));
 
   await set(() => desk.chart.set({ barSize: '5 mins', shown: null, bars: [] }));
-  expect(asked()).toEqual(['SPY 1 min']);
-  // What came live since stays behind what is loaded.
+  expect(takeRequests()).toEqual(['SPY 1 min']);
+  // Live bars received since are kept after the loaded ones.
   expect(closes(state().signalBars)).toEqual([1, 2, 3]);
 
   await set(() => desk.chart.set({ barSize: '1 min', shown, bars: chartBars }));
   await set(() => desk.connection.set({ isSavingData: true, feed: 'paused' }));
-  expect(asked()).toEqual(['SPY 1 min']);
+  expect(takeRequests()).toEqual(['SPY 1 min']);
 });
 
-it('asks again for a refused history, and puts the live bars behind it', async () => {
-  ask.mockRejectedValue(new Error('HTTP 429'));
-  asked();
+it('retries a failed history, and appends the live bars to it', async () => {
+  getDay.mockRejectedValue(new Error('HTTP 429'));
+  takeRequests();
   await set(() => addSymbol(desk.list, 'AMD'));
-  expect(asked()).toEqual(['AMD 1 min', 'AMD 5 mins']);
+  expect(takeRequests()).toEqual(['AMD 1 min', 'AMD 5 mins']);
   await liveBar('AMD', bar('15:29', 9));
   await liveBar('AMD', bar('15:30', 3));
   expect(seriesOf('AMD')).toMatchObject({ history: 'failed', error: 'HTTP 429' });
   expect(seriesOf('AMD', '5 mins')).toMatchObject({ history: 'loaded' });
 
-  ask.mockResolvedValue({ success: true, data: history } as OhlcDataReply);
+  getDay.mockResolvedValue({ success: true, data: history } as OhlcDataReply);
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect(asked()).toEqual(['AMD 1 min']);
+  expect(takeRequests()).toEqual(['AMD 1 min']);
   expect(seriesOf('AMD')).toMatchObject({ history: 'loaded', error: null });
   expect(closes(seriesOf('AMD')!.bars)).toEqual([1, 2, 3]);
 });
 
-it('doubts an empty history once there are live bars', async () => {
-  ask.mockResolvedValue({ success: true, data: [] as MarketBar[] } as OhlcDataReply);
+it('reloads an empty history once there are live bars', async () => {
+  getDay.mockResolvedValue({ success: true, data: [] as MarketBar[] } as OhlcDataReply);
   await set(() => addSymbol(desk.list, 'AMD'));
-  asked();
+  takeRequests();
   await act(() => vi.advanceTimersByTimeAsync(120_000));
-  expect(asked()).toEqual([]);
+  expect(takeRequests()).toEqual([]);
   expect(seriesOf('AMD')).toMatchObject({ history: 'empty' });
   await liveBar('AMD', bar('15:32', 3));
-  ask.mockResolvedValue({ success: true, data: history } as OhlcDataReply);
+  getDay.mockResolvedValue({ success: true, data: history } as OhlcDataReply);
   await act(() => vi.advanceTimersByTimeAsync(5_000));
   expect(closes(seriesOf('AMD')!.bars)).toEqual([1, 2, 3]);
 });
 
-it('waits on the morning of a split until the days before have its scale', async () => {
+it('waits on the morning of a split until the days before are rescaled', async () => {
   const days = (close: number) => {
     const data = [{ ...bar('20:55', close), date: '2026-01-02T20:55:00.000Z' }, bar('15:25', 20)];
     return { success: true, data, cache: {} } as never;
   };
-  askPast.mockResolvedValue(days(200));
+  getPast.mockResolvedValue(days(200));
   await set(() => addSymbol(desk.list, 'AMD'));
   const live = { ...bar('15:30', 21), prevClose: 20 };
   await set(() =>
     desk.strategies.set((before) =>
-      takeLiveBar(before, { symbol: 'AMD', barSize: '1 min', bar: live } as LiveBarEvent, false),
+      applyLiveBar(before, { symbol: 'AMD', barSize: '1 min', bar: live } as LiveBarEvent, false),
     ),
   );
   await act(() => vi.advanceTimersByTimeAsync(5_000));
@@ -170,70 +170,70 @@ it('waits on the morning of a split until the days before have its scale', async
     history: 'failed',
     error: expect.stringContaining('from before a split') as string,
   });
-  expect(askPast).toHaveBeenLastCalledWith('AMD', expect.objectContaining({ forceRefresh: true }));
+  expect(getPast).toHaveBeenLastCalledWith('AMD', expect.objectContaining({ forceRefresh: true }));
 
-  askPast.mockResolvedValue(days(20));
+  getPast.mockResolvedValue(days(20));
   await act(() => vi.advanceTimersByTimeAsync(60_000));
   expect(closes(seriesOf('AMD', '5 mins')!.bars)).toEqual([20, 20]);
   expect(seriesOf('AMD', '5 mins')).toMatchObject({ history: 'loaded', error: null });
 });
 
-it('reads the history again soon when the stream breaks just after it was read', async () => {
+it('reloads the history soon if the stream fails just after it was loaded', async () => {
   const times: number[] = [];
-  asked();
+  takeRequests();
   for (let second = 0; second < 120; second += 5) {
-    await tell('stopped');
-    await tell('streaming');
-    if (asked().length > 0) times.push(second);
+    await sendStatus('stopped');
+    await sendStatus('streaming');
+    if (takeRequests().length > 0) times.push(second);
     await act(() => vi.advanceTimersByTimeAsync(5_000));
-    if (asked().length > 0) times.push(second + 5);
+    if (takeRequests().length > 0) times.push(second + 5);
   }
-  // A stream that keeps breaking isn't followed by a request each time.
+  // A stream that keeps failing doesn't cause a request each time.
   expect(times).toEqual([5, 15, 35, 75]);
 });
 
-const tell = (status: string, details: object = {}) =>
+const sendStatus = (status: string, details: object = {}) =>
   set(() =>
     statusListeners.forEach((listener) =>
       listener({ symbol: 'QQQ', barSize: '1 min', status, ...details }),
     ),
   );
 
-it('reads the history again when another provider has taken over', async () => {
-  asked();
+it('reloads the history when another provider has taken over', async () => {
+  takeRequests();
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  await tell('connecting', { fallbackFrom: 'ib' });
-  await tell('streaming');
-  expect(asked()).toEqual(['QQQ 1 min']);
+  await sendStatus('connecting', { fallbackFrom: 'ib' });
+  await sendStatus('streaming');
+  expect(takeRequests()).toEqual(['QQQ 1 min']);
 });
 
-it('reads the history again when the stream had broken off, and on the next day', async () => {
-  asked();
-  await tell('streaming');
-  await tell('error');
+it('reloads the history after a stream outage, and on the next day', async () => {
+  takeRequests();
+  await sendStatus('streaming');
+  await sendStatus('error');
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect(asked()).toEqual([]);
-  let answer = (_reply: OhlcDataReply) => {};
-  ask.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
-  await tell('streaming');
-  expect([asked(), seriesOf('QQQ')!.history]).toEqual([['QQQ 1 min'], 'loading']);
-  // An answer from before the next outage lacks what is traded during it.
-  await tell('stopped');
-  await tell('streaming');
-  await set(() => answer({ success: true, data: history } as OhlcDataReply));
+  expect(takeRequests()).toEqual([]);
+  let resolveHistory = (_reply: OhlcDataReply) => {};
+  getDay.mockReturnValueOnce(new Promise((resolve) => (resolveHistory = resolve)));
+  await sendStatus('streaming');
+  expect([takeRequests(), seriesOf('QQQ')!.history]).toEqual([['QQQ 1 min'], 'loading']);
+  // A reply from before the next outage lacks the trades during it.
+  await sendStatus('stopped');
+  await sendStatus('streaming');
+  await set(() => resolveHistory({ success: true, data: history } as OhlcDataReply));
   expect(seriesOf('QQQ')!.history).toBe('loading');
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect([asked(), seriesOf('QQQ')!.history]).toEqual([['QQQ 1 min'], 'loaded']);
+  expect([takeRequests(), seriesOf('QQQ')!.history]).toEqual([['QQQ 1 min'], 'loaded']);
 
-  // At four in the morning nothing has been traded yet.
-  ask.mockResolvedValue({ success: true, data: [] as MarketBar[] } as OhlcDataReply);
+  // At 4:00 in New York nothing has traded yet.
+  getDay.mockResolvedValue({ success: true, data: [] as MarketBar[] } as OhlcDataReply);
   vi.setSystemTime('2026-01-06T09:00:10Z');
   await act(() => vi.advanceTimersByTimeAsync(5_000));
-  expect(asked()).toContain('QQQ 5 mins');
+  expect(takeRequests()).toContain('QQQ 5 mins');
   expect(seriesOf('QQQ')).toEqual({ bars: [], history: 'empty', error: null });
 });
 
-it('follows what is stored, and loads nothing anew for a change of words', async () => {
+it('follows the stored strategies, and reloads nothing when only a name changes', async () => {
   const store = (documents: ClientStrategyDocument[], key: string | null = storageKey) => {
     localStorage.setItem(storageKey, JSON.stringify(documents));
     return set(() => window.dispatchEvent(new StorageEvent('storage', { key })));

@@ -11,7 +11,9 @@ import { changeSeries, keepSeries } from './strategy-series';
 
 const noBars: MarketBar[] = [];
 
-/** The selected symbol's one-minute bars: the chart's own, and others while it has none. */
+/**
+ * Keeps the selected symbol's one-minute bars: the chart's own, or loaded ones while it has none.
+ */
 function useSignalBars({ strategies, chart, list, connection }: Desk): void {
   const symbol = useStore(list, (state) => state.selectedSymbol);
   const socket = useStore(connection, (state) => state.socket);
@@ -21,7 +23,7 @@ function useSignalBars({ strategies, chart, list, connection }: Desk): void {
     chart,
     ({ shown, barSize }) => (shown?.barSize ?? barSize) === '1 min',
   );
-  // None while they load: those of before a lost connection would pass for news.
+  // Empty while loading: bars from before a lost connection would pass for new ones.
   const chartBars = useStore(chart, ({ shown, bars, isLoading }) =>
     shown?.symbol === symbol && !isLoading ? bars : noBars,
   );
@@ -58,7 +60,9 @@ function useSignalBars({ strategies, chart, list, connection }: Desk): void {
   }, [strategies, list, symbol, socket, isConnected, isFromChart]);
 }
 
-/** Gives each series that strategies and alerts read its history. Live bars go on from there. */
+/**
+ * Loads the history of each series that strategies and alerts read. Live bars are appended to it.
+ */
 function useSeries({ strategies, list, connection }: Desk): void {
   const pairs = useStore(strategies, (state) => state.strategyPairs);
   const socket = useStore(connection, (state) => state.socket);
@@ -85,7 +89,7 @@ function useSeries({ strategies, list, connection }: Desk): void {
   }, [strategies, list, pairs, socket, isConnected, requests]);
 }
 
-/** Keeps the bars that strategies and alerts read, also while nobody looks. */
+/** Keeps the bars that strategies and alerts read up to date, also while the user is idle. */
 export function useStrategyBars(desk: Desk): void {
   useSignalBars(desk);
   useSeries(desk);

@@ -17,10 +17,10 @@ import type { Desk } from '../desk/desk';
 import type { StrategySubscriptionPair } from '../types';
 import { getStrategySubscriptionPairs, subscriptionPairsKey } from './subscription-pairs';
 
-/** How soon a strategy that was edited on the server runs as it now is. */
+/** How soon a strategy that was edited on the server runs in its new version. */
 const PULL_EVERY_MS = 60_000;
 
-/** The same list as long as the same bars are needed, so that nobody loads them again. */
+/** Returns the previous list if the same bars are needed, so that they aren't loaded again. */
 function findPairs(
   before: StrategySubscriptionPair[],
   documents: ClientStrategyDocument[],
@@ -30,7 +30,7 @@ function findPairs(
   return subscriptionPairsKey(pairs) === subscriptionPairsKey(before) ? before : pairs;
 }
 
-/** Keeps the user's strategies and alerts as they are stored, and finds which live bars they need. */
+/** Follows the stored strategies and alerts, and finds which live bars they need. */
 export function useStrategySources({ strategies, list }: Desk): void {
   useEffect(() => {
     const readDocuments = () =>
@@ -38,7 +38,7 @@ export function useStrategySources({ strategies, list }: Desk): void {
     const readAlerts = () => strategies.set({ alerts: loadCopilotAlerts() });
     readDocuments();
     readAlerts();
-    // Where the browser has no room to store them, this is the only way that they come.
+    // If the browser has no room to store them, this is the only way to get them.
     void pullClientStrategies().then((documents) => strategies.set({ documents }));
     const timer = setInterval(() => void pullClientStrategies(), PULL_EVERY_MS);
     const stops = [
