@@ -1,4 +1,7 @@
-/** The chart studio in a real browser: a year of minutes, live updates, and memory over many loads. */
+/**
+ * The chart studio in a real browser: a year of 1-minute bars, live updates, and memory over many
+ * loads.
+ */
 import { withBenchPage } from './chart/bench-page';
 
 await withBenchPage('chart-studio', { width: 1440, height: 960 }, async (page) => {

@@ -1,4 +1,4 @@
-/** How long after its data a chart of 20,000 bars is on the screen of a real browser. */
+/** Time from the data to the painted chart of 20,000 bars, in a real browser. */
 import type { MarketBar } from '../app/shared/market-bars';
 import { withBenchPage } from './chart/bench-page';
 

@@ -15,7 +15,7 @@ import { symbols } from './watchlist/symbols';
 const PIECES = 2_000;
 const PIECE_INTERVAL_MS = 10;
 
-/** Ten characters that carry their number. Each 200 of them are a paragraph, or a list item. */
+/** Ten characters that contain their number. Every 200 of them form a paragraph or a list item. */
 function writePiece(index: number): string {
   const mark = `#${String(index).padStart(4, '0')}`;
   if (index % 20 === 19) return index % 40 === 19 ? `${mark}.\n\n- ` : `${mark} up\n\n`;
@@ -48,7 +48,7 @@ const messages = Array.from({ length: 100 }, (_, index) => ({
 const updatedAt = new Date(Date.now() - 2 * 86_400_000);
 const history = { conversations: [{ id: 'full', title: 'A full chat', updatedAt, messages }] };
 
-/** These run in the page. React gives an element other props each time it renders it. */
+/** Run in the page. React passes new props to an element at each render. */
 const noteProps = (selector: string) => `{
   const propsOf = (element) => element[Object.keys(element).find((key) => key.startsWith('__reactProps'))];
   const noted = [...document.querySelectorAll(${JSON.stringify(selector)})].map((element) => [element, propsOf(element)]);
@@ -86,7 +86,7 @@ try {
   await page.goto(server.url);
   await page.getByRole('button', { name: 'Continue with Google' }).click();
   await page.getByText(/^C \$/).waitFor();
-  // Until every row has its price.
+  // Until every row has a price.
   await page.waitForTimeout(10_000);
 
   await page.getByRole('button', { name: 'Chat history' }).click();
@@ -105,7 +105,7 @@ try {
   await page.keyboard.press('Enter');
   const frames = await page.evaluate<[time: number, shownPieces: number][]>(followAnswer);
   const gaps = frames.slice(1).map(([time], index) => time - frames[index]![0]);
-  // A piece is late until the frame that replaces the last one without it.
+  // A frame is late if the last text chunk is older than one frame.
   const lags = frames.slice(1).map(([time], index) => time - (sentAt[frames[index]![1]] ?? time));
   const byAnswer = await page.evaluate<string>('countRendered()');
   console.log(

@@ -1,6 +1,6 @@
 /**
- * How long a year of 1-minute bars takes from the cache to the page, and for how long at a time it
- * holds up everything else that the server does.
+ * Time to load a year of 1-minute bars from the cache into the page, and how long the event loop is
+ * blocked.
  */
 import { mkdtemp, rm } from 'node:fs/promises';
 import type { AddressInfo } from 'node:net';
@@ -16,7 +16,7 @@ const dataRoot = await mkdtemp(path.join(tmpdir(), 'nimbrel-bench-'));
 const feed = await startMarketFeedStandIn({ seed: 1 });
 Object.assign(process.env, feed.environment, { QELT_DATA_ROOT: dataRoot });
 
-// The folders are fixed when these load.
+// The folders are fixed when these modules load.
 const { createHttpApplication } = await import('../app/platform/http-application');
 const { createMarketDataProviders, createMarketDataRouter, registerMarketDataRoutes } =
   await import('../app/market_data');
@@ -38,7 +38,10 @@ registerMarketDataRoutes(application, { router, getTradingPerformanceContext: ()
 await new Promise<void>((resolve) => httpServer.listen(0, '127.0.0.1', resolve));
 const { port } = httpServer.address() as AddressInfo;
 
-/** Asks from another thread, so that reading the answer costs the server's thread nothing. */
+/**
+ * Sends the request from another thread, so that reading the response doesn't load the server's
+ * thread.
+ */
 async function ask(): Promise<{ status: number; bytes: number; bars: number }> {
   const query = 'startDate=2025-01-02&endDate=2025-12-31&barSize=1+min&provider=alpaca';
   const url = `http://127.0.0.1:${port}/api/strategy-backtest/historical-bars/AAPL?${query}`;

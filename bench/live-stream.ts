@@ -1,7 +1,7 @@
 /**
- * 500 symbols, each quoted four times a second, on their way to two pages: the market plays in one
- * process, the real script follows its stream, this process is the server, and each page is one more.
- * `--minutes 10` shows whether the memory stays level.
+ * 500 symbols with four quotes a second each, sent to two pages. The market and each page run in
+ * their own process, the real script reads the market's stream, and this process is the server.
+ * `--minutes 10` shows whether memory grows.
  */
 import { fork, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
@@ -41,7 +41,7 @@ const {
 } = await import('../app/market_data');
 await prepareYahooRealtimeStreams();
 
-/** Bars go out without a throttle, so they tell how long the way through the server is. */
+/** Bars aren't throttled, so they measure the latency through the server. */
 const probe: MarketDataProvider = {
   ...createMarketDataProviders().find(({ id }) => id === 'ib')!,
   createRealtimeStream: (handlers) =>
@@ -93,7 +93,7 @@ const address = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}`
 const task: PageTask = { address, symbols, barSize: '1 min', barSeconds: 60, probe: PROBE };
 const pages = [start('page.ts'), start('page.ts')];
 for (const page of pages) page.send(task);
-// Until all have subscribed and every symbol has begun to trade.
+// Until all pages have subscribed and every symbol has traded.
 await wait(10_000);
 
 const eventLoop = monitorEventLoopDelay({ resolution: 1 });
@@ -105,7 +105,7 @@ prices = 0;
 for (const page of pages) page.send('begin');
 eventLoop.enable();
 for (let span = 1; span <= SPANS; span++) {
-  // What is left after a collection of garbage, whenever that comes.
+  // Memory after the last garbage collection.
   let heap = Infinity;
   for (const end = performance.now() + spanMs; performance.now() < end; await wait(200)) {
     heap = Math.min(heap, process.memoryUsage().heapUsed);

@@ -1,4 +1,4 @@
-/** How long GET `/api/realtime-news-feed` takes with a full feed file of 2,000 translated items. */
+/** Response time of GET `/api/realtime-news-feed` with a feed file of 2,000 translated items. */
 import path from 'node:path';
 import { performance } from 'node:perf_hooks';
 import { replaceFileSync } from '../app/platform/files';

@@ -1,4 +1,6 @@
-/** The research page in a real browser: the time from the last reply with bars to the painted quote. */
+/**
+ * The research page in a real browser: time from the last response with bars to the painted quote.
+ */
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { startSecStandIn } from '../stand-ins/sec';

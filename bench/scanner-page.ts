@@ -1,6 +1,6 @@
 /**
- * The scanner page in a real browser: how long after a scan's reply its 20 rows are painted, its
- * memory over 200 details, and whether the story's backdrop stands still under reduced motion.
+ * The scanner page in a real browser: time from a scan's response to its 20 painted rows, memory
+ * over 200 details, and whether reduced motion stops the story's background.
  */
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from '../tests/helpers/browser';
@@ -72,7 +72,7 @@ try {
   releaseScan();
   console.log(`20 rows painted ${(await timing).toFixed(0)} ms after the reply (target: 100)`);
 
-  // Without a GPU, painting is most of each round, and memory doesn't depend on it.
+  // Without a GPU, painting takes most of the time, and memory doesn't depend on it.
   await page.emulateMedia({ reducedMotion: 'reduce' });
   await page.setViewportSize({ width: 480, height: 240 });
   const devtools = await page.context().newCDPSession(page);

@@ -1,6 +1,6 @@
 /**
  * The scanner script's time and memory when each request to Yahoo takes 100 ms, and how long 5 MB
- * of SEC company facts hold the event loop.
+ * of SEC company facts block the event loop.
  */
 import { createServer, request as forward } from 'node:http';
 import path from 'node:path';
@@ -13,7 +13,10 @@ import { listFacts } from '../stand-ins/sec/books';
 
 const LATENCY_MS = 100;
 const FACTS_BYTES = 5_000_000;
-/** Runs the script, then prints its peak memory in MB. An upper bound: Linux counts the fork too. */
+/**
+ * Runs the script, then prints its peak memory in MB. An upper bound, because Linux includes the
+ * fork.
+ */
 const measuredRun = `import resource, runpy, sys
 runpy.run_path(sys.argv.pop(1), run_name="__main__")
 print(resource.getrusage(0).ru_maxrss / (1e6 if sys.platform == "darwin" else 1e3), file=sys.stderr)`;
@@ -53,7 +56,7 @@ for (const [title, args] of Object.entries({
   'scan of 200 rows': '--once --summary-only --limit 200 --candidate-limit 250 --deep-limit 200',
   overview: '--market-overview',
 })) {
-  // The stand-in makes up each history at the first request for it.
+  // The stand-in generates each history at its first request.
   await run(feed.url, args);
   requests = 0;
   const startedAt = performance.now();

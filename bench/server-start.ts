@@ -1,6 +1,6 @@
 /**
- * How long the built server takes from its start to its first answer, with no provider, broker or
- * account configured. Build it first: `npm run build`.
+ * Time from the start of the built server to its first response, with no provider, broker or
+ * account configured.
  */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';

@@ -1,8 +1,8 @@
 /**
- * 10,000 prices a second against 200 open orders of the demo account, beside its real files. Twice a
- * second an order fills, so that the account is saved, and a page asks for its positions. Tells how
- * long the event loop was held and how long the page waited. `--done 20000` begins with so many
- * orders of the past.
+ * 10,000 prices a second with 200 open orders in the simulation, using its real files. Twice a
+ * second, an order fills, the account is saved and a page requests its positions. Measures how long
+ * the event loop is blocked and how long the page waits. `--done 20000` starts with that many
+ * completed orders.
  */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -21,7 +21,7 @@ const { values } = parseArgs({
 const PRICES_A_SECOND = 10_000;
 const OPEN_ORDERS = 200;
 const SYMBOLS = 100;
-/** Streams hand over what has come several times a second, not price by price. */
+/** Streams deliver prices in batches, several times a second. */
 const TURN_MS = 10;
 
 const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-bench-'));
@@ -36,7 +36,7 @@ const { createLogger } = await import('../app/platform/logger');
 const time = new Date().toISOString();
 const symbolOf = (index: number): string => `SYM${index % SYMBOLS}`;
 
-/** Buys at 50 and, one after the other, a cent less. */
+/** Buy orders at 50, each a cent below the previous one. */
 function createOrder(index: number, status: SimulationOrder['status']): SimulationOrder {
   return {
     orderId: `SIM-${index}`,

@@ -1,6 +1,6 @@
 /**
- * What 50 strategies on 20 symbols cost the page: once while no strategy's moment has changed, as at
- * most prices, and once with a new bar everywhere, so that each of the 1000 evaluations is due.
+ * The page's cost of 50 strategies on 20 symbols: for a price that triggers no evaluation, like
+ * most, and for a new bar everywhere, which triggers all 1000.
  */
 import path from 'node:path';
 import { performance } from 'node:perf_hooks';
@@ -10,8 +10,8 @@ import type { MarketBar } from '../app/shared/market-bars';
 import type { StrategyContext } from '../app/shared/strategy-context';
 
 /**
- * Built as for the page. Run from its source by tsx, the engine would give each small function its
- * name again whenever it is made, which takes a tenth of the time.
+ * Bundled like the page. Run from source by tsx, the engine would rename each small function
+ * whenever it is created, which takes a tenth of the time.
  */
 const built = await build({
   stdin: {
@@ -35,7 +35,7 @@ const BARS = 600;
 const STEPS = 100;
 const MINUTE_MS = 60_000;
 
-/** Reads, loops, remembers and now and then signals, as an ordinary strategy does. */
+/** Reads bars, loops, keeps state and sometimes signals, like an ordinary strategy. */
 const code = `
 const settings = { fast: 9, slow: 21 };
 function averageBody(bars) {
@@ -67,7 +67,7 @@ const strategies = Array.from({ length: STRATEGIES }, (_, index): ClientStrategy
   name: `Strategy ${index}`,
   status: 'active',
   runScope: 'watchlist',
-  // Each a text of its own, as each is compiled for itself.
+  // Distinct sources, because each strategy is compiled separately.
   code: `// ${index}${code}`,
 }));
 const symbols = Array.from({ length: SYMBOLS }, (_, index) => `SYM${index}`);
@@ -88,7 +88,7 @@ function makeBars(count: number, minutes: number): MarketBar[] {
   });
 }
 
-/** The contexts of all symbols, after so many bars and prices. */
+/** The contexts of all symbols after this many bars and prices. */
 function buildContexts(bar: number, price: number): StrategyContext[] {
   return symbols.map((symbol) => {
     const minuteBars = series.minutes.slice(bar, bar + BARS);
@@ -107,7 +107,7 @@ function buildContexts(bar: number, price: number): StrategyContext[] {
 }
 const series = { minutes: makeBars(BARS + STEPS, 1), fives: makeBars(200, 5) };
 
-/** The fastest is what the work itself takes; a busy machine shows in the others. */
+/** The fastest run shows the actual cost; others include the load of a busy machine. */
 function tell(title: string, durations: number[]): void {
   const sorted = durations.toSorted((first, second) => first - second);
   const at = (share: number) => `${sorted[Math.floor((sorted.length - 1) * share)]!.toFixed(1)} ms`;

@@ -1,6 +1,6 @@
 /**
  * A year's backtest, the time from a closed bar to its signal, and 20 deployed strategies for an
- * hour. The clock skips the idle time between ticks.
+ * hour. The clock skips idle time between ticks.
  */
 import { EventEmitter, once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -36,7 +36,7 @@ async function measureBacktest(): Promise<void> {
   const body = JSON.stringify({ data: history(YEAR_BARS) });
   const server = createServer((_request, reply) => reply.end(body));
   process.env['PORT'] = String(await listenOnLoopback(server, 0));
-  // Holds, and reports its peak memory through the last bar's trade.
+  // Holds a position, and reports its peak memory through the last bar's trade.
   const code = `
 import resource, sys
 def evaluate(bars, position, params):

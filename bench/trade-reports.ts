@@ -1,6 +1,6 @@
 /**
- * How long the reports of 100,000 stored fills take, and for how long at a time they hold up
- * everything else that the server does. The fills are spread over a year, then all in one day.
+ * Time to build reports of 100,000 stored fills, and how long the event loop is blocked. The fills
+ * are spread over a year, then all in one day.
  */
 import { execFileSync } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
@@ -23,7 +23,7 @@ const RUNS = 3;
 const python = getPythonCandidates()[0]!;
 const symbols = ['AAPL', 'MSFT', 'NVDA', 'TSLA'];
 
-/** Buys and sells in turn, each an order of its own, within the hours of the market. */
+/** Alternating buys and sells during market hours, each with its own order. */
 function makeExecutions(days: number) {
   const fillsADay = FILLS / days;
   return Array.from({ length: FILLS }, (_, fill) => {
@@ -44,7 +44,10 @@ function makeExecutions(days: number) {
   });
 }
 
-/** Asks from another thread, so that reading the answer costs the server's thread nothing. */
+/**
+ * Sends the request from another thread, so that reading the response doesn't load the server's
+ * thread.
+ */
 async function ask(url: string): Promise<{ status: number; megabytes: number }> {
   const client = new Worker(
     `const { parentPort, workerData } = require('node:worker_threads');

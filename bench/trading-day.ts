@@ -1,8 +1,8 @@
 /**
- * A whole trading day on the home screen, from before the first premarket trade until after the last
- * of the evening, on a clock that runs fast for the market, the server, its scripts and the page.
- * Each hour the user looks at every symbol; then it prints what page and server hold in memory, and
- * which rows are off the market. It takes 26 minutes; `--speed 20` twice as long.
+ * A whole trading day on the home screen, from before the premarket until after the evening
+ * session, with a fast clock for the market, the server, its scripts and the page. Every hour, the
+ * user selects each symbol; then the memory of page and server is printed, and rows whose price
+ * differs from the market's. Takes 26 minutes; twice as long with `--speed 20`.
  */
 import { execFileSync } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -15,7 +15,7 @@ import { startServer } from '../tests/helpers/server';
 
 const { values } = parseArgs({ options: { speed: { type: 'string', default: '40' } } });
 const HOURS = 17;
-/** As a part of the price: what a symbol may move while it is compared. */
+/** Tolerated price difference as a fraction, because symbols move during the comparison. */
 const TOLERANCE = 0.003;
 
 const symbols = `

@@ -1,7 +1,6 @@
 /**
- * Two windows of one browser with 70 symbols and a strategy that runs on all of them, around the
- * close: how busy the processor is with each window, how often it evaluates the strategy, and how
- * often it stores the watchlist.
+ * Two windows of one browser with 70 symbols and a strategy on all of them, around the close: CPU
+ * load, evaluations and writes of the watchlist per second and window.
  */
 import type { CDPSession, Page } from 'playwright-core';
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
@@ -22,7 +21,7 @@ const strategy: ClientStrategyDocument = {
   name: 'Counts its evaluations',
   status: 'active',
   runScope: 'watchlist',
-  // The page's globals are hidden from strategies, except for those of the language.
+  // The page's globals are hidden from strategies, except those of the language.
   code: `module.exports = {
     metadata: { name: 'Counts its evaluations', evaluationCadence: 'tick' },
     evaluate: () => { Math.evaluations = (Math.evaluations || 0) + 1; return { matched: false }; },
@@ -30,9 +29,9 @@ const strategy: ClientStrategyDocument = {
 };
 
 interface Counts {
-  /** Milliseconds of this computer's clock. */
+  /** Real time in milliseconds. */
   time: number;
-  /** Milliseconds that the processor has worked for the main thread. */
+  /** CPU time of the main thread in milliseconds. */
   busy: number;
   evaluations: number;
   writes: number;

@@ -1,6 +1,6 @@
 /**
- * The home screen with 100 live symbols while the chart is dragged to and fro, in a real browser:
- * how many frames it draws, and how many rows a price changes.
+ * The home screen with 100 live symbols while the chart is dragged, in a real browser: frames per
+ * second, and rows changed per price.
  */
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { buildWhenStale } from '../scripts/build-when-stale';
@@ -14,7 +14,7 @@ const RUNS = 3;
 interface Counts {
   /** Milliseconds between two frames. */
   frames: number[];
-  /** How many rows each change of the list has touched. */
+  /** Rows changed by each update of the list. */
   rows: number[];
 }
 
@@ -50,7 +50,7 @@ try {
   await page.goto(server.url);
   await page.getByRole('button', { name: 'Continue with Google' }).click();
   await page.getByText(/^C \$/).waitFor();
-  // Until every row has its price.
+  // Until every row has a price.
   await page.waitForTimeout(10_000);
 
   const chart = (await page.locator('main canvas').first().boundingBox())!;

@@ -1,7 +1,7 @@
 /**
- * How long after `npm start`, and after the start of the desktop process itself, the window shows
- * its first screen: the welcome screen on a first run, then the sign-in, then the workspace of a
- * signed-in user. On built files: `npm run build`. Linux shows it on a screen that nobody sees.
+ * Time from `npm start`, and from the start of the desktop process, until the window shows its
+ * first screen: the wizard on a first run, then the sign-in, then the workspace. Linux uses a
+ * virtual display.
  */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -30,9 +30,9 @@ const launchers: Record<string, Launcher> = {
 
 interface Screen {
   name: string;
-  /** A text of this screen that no loading screen has. */
+  /** Text of this screen that no loading screen contains. */
   text: string;
-  /** The buttons that lead here from the screen before, so that later starts begin here. */
+  /** Buttons that lead here from the previous screen, so that later starts begin here. */
   buttons: string[];
 }
 
@@ -50,7 +50,7 @@ const display = await startDisplay();
 const cloud = await startCloudStandIn();
 const feed = await startMarketFeedStandIn({ alwaysOpen: true });
 const agentTools = installAgentToolStandIns();
-/** The same for each start, as the user's: what the browser has kept of the page counts again. */
+/** The same profile for each start, like a user's, including the browser's cache. */
 const port = await findFreePort();
 const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-bench-'));
 
@@ -65,7 +65,7 @@ async function join(debuggingPort: number, limit: number): Promise<Page> {
   }
 }
 
-/** Starts the app, hands its page to `use` and ends it. */
+/** Starts the app, passes its page to `use`, then stops it. */
 async function withApp<Result>(
   [command, args]: Launcher,
   use: (page: Page, startedAt: number) => Promise<Result>,
@@ -99,7 +99,7 @@ async function withApp<Result>(
   }
 }
 
-/** Returns when the page was first seen with the text: never before the window was joined. */
+/** Returns when the text was first visible, at the earliest when the window was joined. */
 async function waitForText(page: Page, text: string): Promise<number> {
   const seenAt = await page.waitForFunction(
     `document.body?.textContent.includes(${JSON.stringify(text)}) && Date.now()`,
@@ -107,7 +107,7 @@ async function waitForText(page: Page, text: string): Promise<number> {
   return Number(await seenAt.jsonValue());
 }
 
-/** The entry document is empty, but its first content may be a loading screen. */
+/** The document is empty at first, but its first content may be a loading screen. */
 async function waitForFirstPaint(page: Page): Promise<number> {
   const paintedAt = await page.waitForFunction(
     `performance.getEntriesByName('first-contentful-paint')[0]?.startTime + performance.timeOrigin`,
@@ -115,7 +115,7 @@ async function waitForFirstPaint(page: Page): Promise<number> {
   return Math.round(Number(await paintedAt.jsonValue()));
 }
 
-/** Not measured. It also fills the browser's cache with what the screen loads. */
+/** Not measured. It also fills the browser's cache. */
 function goTo({ text, buttons }: Screen): Promise<void> {
   return withApp(desktopProcess, async (page) => {
     for (const name of buttons) await page.getByRole('button', { name, exact: true }).click();

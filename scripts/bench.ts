@@ -1,4 +1,4 @@
-/** Runs the measured roads one after the other, or those that are named: `npm run bench chart`. */
+/** Runs all benchmarks in sequence, or the named ones: `npm run bench chart`. */
 import { spawnSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
@@ -15,7 +15,7 @@ if (measures.length === 0) {
   console.error(`No measure is called ${wanted.join(' or ')}.`);
   process.exitCode = 1;
 }
-// Most measure built files.
+// Most of them measure built files.
 if (measures.length > 0) await buildWhenStale();
 for (const name of measures) {
   console.log(`\n— ${name}`);

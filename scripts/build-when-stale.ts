@@ -5,7 +5,7 @@ import { findAppRoot } from '../app/platform/app-root';
 const root = path.dirname(findAppRoot());
 const app = path.join(root, 'app');
 
-/** Below `app/`: made by builds and runs, or read as it is. */
+/** Folders in `app/` that are generated or used without a build. */
 const unbuilt = new Set(['build', 'dist', 'run', 'helper_lib', '__pycache__']);
 
 function findNewest(place: string, skip: ReadonlySet<string> = new Set()): number {
@@ -22,14 +22,14 @@ function isOlder(builtFile: string, newestSource: number): boolean {
   return !existsSync(file) || statSync(file).mtimeMs < newestSource;
 }
 
-/** Builds what is missing or older than its sources, so that nobody has to think of it. */
+/** Builds whatever is missing or older than its sources. */
 export async function buildWhenStale(): Promise<void> {
   const manifest = findNewest(path.join(root, 'package.json'));
   const shared = Math.max(manifest, findNewest(path.join(app, 'shared')));
   const page = Math.max(shared, findNewest(path.join(app, 'page')));
   const server = Math.max(shared, findNewest(app, new Set([...unbuilt, 'page'])));
   const isPageStale = isOlder('build/index.html', page);
-  // All that is built apart: Ctrl+C may have come between them.
+  // Each separate output, because Ctrl+C may have interrupted a build.
   const isServerStale = ['server.js', 'desktop/main.js', 'desktop/chromium-page.cjs'].some((file) =>
     isOlder(`dist/${file}`, server),
   );

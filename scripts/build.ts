@@ -1,4 +1,4 @@
-/** Builds what runs: the server and the desktop process into app/dist, the page into app/build. */
+/** Builds the server and the desktop process into app/dist, and the page into app/build. */
 import path from 'node:path';
 import { build as bundle, type BuildOptions } from 'esbuild';
 import { build as buildWithVite } from 'vite';
@@ -7,13 +7,13 @@ import manifest from '../package.json' with { type: 'json' };
 
 const root = path.dirname(findAppRoot());
 
-/** Packages of many small files, which would slow every start if Node had to resolve them. */
+/** Packages of many small files, which would slow down every start if Node had to resolve them. */
 const bundledPackages = ['express', 'jose', 'socket.io', 'zod'];
 const otherPackages = Object.keys(manifest.dependencies).filter(
   (name) => !bundledPackages.includes(name),
 );
 
-/** Bundled CommonJS packages load Node's own modules with `require`, which an ES module lacks. */
+/** Bundled CommonJS packages load Node's modules with `require`, which ES modules lack. */
 const requireShim = `import { createRequire as createRequireForBundle } from 'node:module';
 const require = createRequireForBundle(import.meta.url);`;
 
@@ -36,7 +36,7 @@ export async function buildServer(folder = path.join(root, 'app/dist')): Promise
       sourcemap: true,
       banner: { js: requireShim },
     }),
-    // Scripts that the app's window runs in its pages: each is one file and can import nothing.
+    // Scripts injected into the window's pages. Each is a single file, because it can't import.
     bundle({
       ...common,
       entryPoints: {

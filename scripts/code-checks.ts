@@ -1,6 +1,6 @@
 import type { Step } from './run-steps';
 
-/** Each project's types apart: the page knows no Node, the server no DOM, shared code neither. */
+/** Separate type projects: the page has no Node types, the server no DOM, shared code neither. */
 const typeProjects = [
   '.',
   'app/shared/tsconfig.build.json',
@@ -11,8 +11,8 @@ const typeProjects = [
 const cache = 'node_modules/.cache';
 
 /**
- * Types, lint and format. A cached lint passes over unchanged files, although the types that they
- * import may have changed: good enough while working, not for the last word.
+ * Types, lint and format. The lint cache skips unchanged files even if their imported types have
+ * changed: good enough while working, but not for CI.
  */
 export function codeChecks({ isLintCached }: { isLintCached: boolean }): Step[] {
   const types = typeProjects.map((project, index): Step => {

@@ -1,7 +1,7 @@
 /**
- * `npm run demo`: the whole app on this computer alone, with play money. It keeps to a port,
- * settings, credentials and folders of its own, so that it never meets a running Nimbrel. Another
- * one beside it: `npm run demo -- --port N`, with `--folder PATH` to choose where its data lies.
+ * `npm run demo`: the whole app with play money and local stand-ins. It uses its own port,
+ * settings, credentials and folders, so that it doesn't affect an installed Nimbrel. Options: `npm
+ * run demo -- --port N` for a second one, `--folder PATH` for its data.
  */
 import { existsSync } from 'node:fs';
 import path from 'node:path';
@@ -35,12 +35,12 @@ if (portProblem) {
   console.error(`${portProblem}\nTo use another port: npm run demo -- --port ${port + 1}`);
   process.exit(1);
 }
-// Two demos on the same data would overwrite each other's.
+// Two demos would overwrite each other's data.
 const ownFolder = port === DEFAULT_PORT ? 'demo' : `demo-${port}`;
 const folder = path.resolve(
   options.folder ?? path.join(import.meta.dirname, '../app/run', ownFolder),
 );
-/** Enough to see a market move, and two pairs that trade at any hour. */
+/** Enough symbols to see a market move, including two pairs that trade at any hour. */
 const firstWatchlist = [
   ...['SPY', 'QQQ', 'AAPL', 'AMD', 'META', 'MSFT', 'NVDA', 'TSLA'],
   ...['BTC-USD', 'ETH-USD'],
@@ -59,7 +59,7 @@ const news = await startNewsStandIn({
 const sec = await startSecStandIn({ market: feed.market });
 const agentTools = installAgentToolStandIns();
 
-// Any broker can be chosen later: each of them has a stand-in here.
+// Any broker can be chosen, because each of them has a stand-in.
 const settingsFile = path.join(folder, 'settings.env');
 const projectFile = path.join(folder, 'project.env');
 for (const file of [settingsFile, projectFile]) {

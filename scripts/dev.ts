@@ -1,6 +1,6 @@
 /**
- * The page with hot reload on port 3020, against the API server on 5020, restarted on changes.
- * Without a Firebase project both use a cloud on this computer.
+ * The page with hot reload on port 3020, and the API server on 5020, restarted on changes. Without
+ * a Firebase project, both use a local cloud.
  */
 import { spawn } from 'node:child_process';
 import path from 'node:path';

@@ -7,18 +7,18 @@ import { runToCompletion } from '../app/platform/run-to-completion';
 export const electronFolder = path.dirname(
   createRequire(import.meta.url).resolve('electron/package.json'),
 );
-/** For a slow line: it is some 120 MB. */
+/** Long enough to download 120 MB over a slow connection. */
 const FETCH_LIMIT_MS = 10 * 60_000;
 const RETRY_AFTER_MS = 24 * 3_600_000;
 
-/** The installed Electron, or null: its package comes without the runtime. */
+/** Path of the installed Electron runtime, or null: the package is installed without it. */
 export function findElectron(): string | null {
   const name = readTextFileSync(path.join(electronFolder, 'path.txt'));
   const file = name && path.join(electronFolder, 'dist', name);
   return file && existsSync(file) ? file : null;
 }
 
-/** Fetches the runtime with the package's own installer. Fails with what that said. */
+/** Downloads the runtime with the package's own installer. Rejects with its error output. */
 export async function fetchElectron(): Promise<string> {
   const installer = path.join(electronFolder, 'install.js');
   const { exitCode, stderr } = await runToCompletion(process.execPath, [installer], {
@@ -31,8 +31,8 @@ export async function fetchElectron(): Promise<string> {
 }
 
 /**
- * The runtime, fetched when it is missing; null when that fails. A failure is remembered for a day,
- * so that a computer without the internet doesn't wait at each start.
+ * Path of the runtime, downloaded if missing; null if that fails. A failure is remembered for a
+ * day, so that a computer without internet doesn't wait at each start.
  */
 export async function getElectron(runFolder: string): Promise<string | null> {
   const installed = findElectron();

@@ -8,7 +8,7 @@ const bundle = buildHelpBundle();
 const { content } = manifestSchema.parse(JSON.parse(bundle.get('manifest.json')!));
 const articlesOf = (language: string) => listArticles(content[language]!);
 
-/** An article's links, each with the position of the heading that it leads to. */
+/** An article's links, each with the position of its target heading. */
 function readLinks(language: string, file: string) {
   const text = bundle.get(`${language}/${file}`)!;
   return [...text.matchAll(/\]\(([^)]*)\)/g)].map(([, href = '']) => {
@@ -22,18 +22,18 @@ function readLinks(language: string, file: string) {
 }
 
 describe.each(['en', 'he'])('the articles in "%s"', (language) => {
-  test('are all there', () => {
+  test('are complete', () => {
     expect(content[language]?.sections.map(({ count }) => count)).toEqual([3, 3, 7, 1, 1, 3]);
     expect(content[language]?.articleCount).toBe(18);
   });
 
-  test('link only to articles and headings that exist', () => {
+  test('link only to existing articles and headings', () => {
     const links = articlesOf(language).flatMap(({ file }) => readLinks(language, file));
     expect(links).not.toEqual([]);
     expect(links.filter(({ isBroken }) => isBroken)).toEqual([]);
   });
 
-  test('have a video only when the build names one', () => {
+  test('have a video only if the build names one', () => {
     const file = `${language}/01-getting-started/03-your-first-steps.md`;
     const paragraphs = buildHelpBundle('https://youtu.be/abcdefghijk').get(file)!.split('\n\n');
     const others = paragraphs.filter((text) => !/^\[.+\]\(https:\S+\/abcdefghijk\)$/.test(text));
@@ -42,7 +42,7 @@ describe.each(['en', 'he'])('the articles in "%s"', (language) => {
   });
 });
 
-test('Hebrew has the articles, headings and links of English', () => {
+test('Hebrew has the same articles, headings and links as English', () => {
   const outline = (language: string) =>
     articlesOf(language).map(({ file, headings }) => ({
       file,
@@ -66,7 +66,7 @@ test.each([
   ['he', 'ברוקר', '05-brokers-and-data/01-connect-a-broker'],
   ['he', 'קניה', '03-using-nimbrel/01-watch-list'],
   ['he', 'התראה', '03-using-nimbrel/05-news-and-alerts'],
-])('a search in "%s" for "%s" has %s among its first three', (language, query, id) => {
+])('a search in "%s" for "%s" has %s among its first three results', (language, query, id) => {
   const results = searchHelpCenter(content[language]!, query, 3);
   expect(results.map(({ article }) => article.id)).toContain(id);
 });

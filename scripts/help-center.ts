@@ -61,13 +61,13 @@ export function describeArticle(file: string, text: string): HelpArticleMeta {
   };
 }
 
-/** Without a video, the paragraph that links to it is left out. */
+/** Without a video, omits the paragraph that links to it. */
 function insertVideo(text: string, videoUrl: string | undefined): string {
   if (videoUrl) return text.replace(`(${VIDEO_PLACEHOLDER})`, () => `(${videoUrl})`);
   return text.replace(new RegExp(`^.*\\(${VIDEO_PLACEHOLDER}\\)\\s*`, 'm'), '');
 }
 
-/** Returns the bundle's files by their paths. */
+/** Returns the bundle's files by path. */
 export function buildHelpBundle(videoUrl?: string): Map<string, string> {
   const read = (file: string) => readFileSync(path.join(SOURCE_FOLDER, file), 'utf8');
   const { languages, sections } = JSON.parse(read('sections.json')) as Outline;

@@ -11,19 +11,19 @@ import {
   type GoogleAccount,
 } from '../stand-ins/cloud';
 
-/** What runs from the source write stays out of what ships. */
+/** Data of development runs, which is never packaged. */
 export const runFolder = path.join(APP_ROOT, 'run');
 
 function readSystemUserName(): string {
   try {
     return userInfo().username;
   } catch {
-    // In containers a user may have a number only.
+    // In containers, a user may have an id but no name.
     return 'user';
   }
 }
 
-/** The system's user, who is signed in where no Firebase project is configured. */
+/** The system's user, who is signed in if no Firebase project is configured. */
 function createSystemAccount(name = readSystemUserName()): GoogleAccount {
   const mailbox = name.replaceAll(/[^\w.-]+/g, '-');
   return { name, email: `${mailbox}@localhost`, emailVerified: true, picture: null };
@@ -31,7 +31,7 @@ function createSystemAccount(name = readSystemUserName()): GoogleAccount {
 
 const systemAccount = createSystemAccount();
 
-/** Starts a cloud on this computer where no Firebase project is configured, else answers null. */
+/** Starts a local cloud if no Firebase project is configured, else returns null. */
 export async function startCloudWhereNeeded(): Promise<CloudStandIn | null> {
   const { projectId } = readAuthConfig({
     appRoot: APP_ROOT,
@@ -42,17 +42,17 @@ export async function startCloudWhereNeeded(): Promise<CloudStandIn | null> {
   return startCloudStandIn({ folder: path.join(runFolder, 'cloud'), accounts: [systemAccount] });
 }
 
-/** Points the app at a cloud on this computer, where the system's user signs in. */
+/** Environment that makes the app use a local cloud, signed in as the system's user. */
 export const pointAtOwnCloud = (cloud: CloudStandIn): NodeJS.ProcessEnv =>
   pointAtCloud(cloud, { userName: systemAccount.name }, systemAccount);
 
-/** Points the app at a cloud on this computer. */
+/** Environment that makes the app use a local cloud. */
 export function pointAtCloud(
   cloud: CloudStandIn,
   firstRun: Pick<LocalCloud, 'firstWatchlist' | 'skipsOnboarding' | 'userName'>,
   account = demoAccount,
 ): NodeJS.ProcessEnv {
-  // Nobody is asked to choose an account: there is one.
+  // There is only one account, so none needs to be chosen.
   const signIn = new URL(cloud.googleAuthorizationUrl);
   signIn.searchParams.set('choice', account.email);
   return {

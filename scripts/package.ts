@@ -1,6 +1,6 @@
 /**
- * `npm run package`: the app as it is installed, in `release/`. With `-- --installer` the system's
- * installer as well, and the files by which installed apps find it as an update. See docs/packaging.md.
+ * `npm run package`: builds the installable app in `release/`. `-- --installer` also builds the
+ * system's installer and the update feed. See docs/packaging.md.
  */
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
@@ -14,16 +14,16 @@ import { electronFolder, getElectron } from './electron-runtime';
 const root = path.resolve(import.meta.dirname, '..');
 const app = path.join(root, 'app');
 
-/** What a build is configured with lies beside the source, but not always in git. */
+/** Build configuration, which may be missing in git. */
 const ownFiles = ['firebase-config.json', 'desktop-config.json', 'beta-allowlist.json'];
-/** Keys and trades. Never shipped, even when somebody has committed them. */
+/** Keys and trades. Never packaged, even if committed by mistake. */
 const privateFiles = ['.env', 'ib_activity_report.csv'];
-/** The frozen Python interpreter, where one was made. */
+/** The frozen Python interpreter, if one was built. */
 const pythonRunner = 'desktop/python-runner';
 
 /**
- * The files that the app reads from the disk, relative to `app/`. Only what git knows: a run of the
- * server may have left somebody's data beside them.
+ * Files that the app reads from disk, relative to `app/`. Only tracked ones, because running the
+ * server may have created private data there.
  */
 function findShippedFiles(): string[] {
   const tracked = execFileSync('git', ['ls-files', '-z'], { cwd: app, encoding: 'utf8' });
@@ -38,9 +38,12 @@ function findShippedFiles(): string[] {
 }
 
 export interface PackageOptions {
-  /** Gets the package, in a folder named after the system. */
+  /** Output folder of the package, named after the platform. */
   output: string;
-  /** Whether Electron's runtime is there. Without it the package holds only what is the app's own. */
+  /**
+   * Whether Electron's runtime is available. Without it, the package contains only the app's own
+   * files.
+   */
   hasRuntime: boolean;
   installer?: boolean;
 }
@@ -50,7 +53,7 @@ export async function packageApp(options: PackageOptions): Promise<void> {
   const work = await mkdtemp(path.join(tmpdir(), 'nimbrel-package-'));
   const built = path.join(work, 'built');
   try {
-    // Into empty folders, so that nothing of an earlier build comes along.
+    // Emptied first, so that no file of an earlier build is included.
     await Promise.all([
       buildServer(path.join(built, 'dist')),
       buildPage(path.join(built, 'build')),
@@ -64,13 +67,13 @@ export async function packageApp(options: PackageOptions): Promise<void> {
       electronDist: hasRuntime
         ? path.join(electronFolder, 'dist')
         : await makeEmptyRuntime(path.join(work, 'runtime')),
-      // The contents of `app/` lie at the root of the archive.
+      // The contents of `app/` are at the root of the archive.
       files: [
         'package.json',
         { from: built, to: '.', filter: ['**/*', '!**/*.map'] },
         { from: 'app', to: '.', filter: shipped },
       ],
-      // Other programs can't read an archive. Named by where they come from.
+      // Other programs can't read an archive, so these files are copied next to it.
       asarUnpack: shipped.map((file) => `app/${file}`),
       extraMetadata: { main: 'dist/desktop/main.js', updateFeedUrl: feedUrl },
       npmRebuild: false,
@@ -79,7 +82,7 @@ export async function packageApp(options: PackageOptions): Promise<void> {
       linux: { target: 'AppImage', category: 'Office' },
       publish: feedUrl ? { provider: 'generic', url: feedUrl, channel: 'beta' } : null,
     };
-    // An empty runtime has the form that Linux expects; what is the app's own is the same anywhere.
+    // An empty runtime with Linux's layout; the app's own files are the same on every platform.
     const platform = hasRuntime ? Platform.current() : Platform.LINUX;
     await build({
       projectDir: root,

@@ -2,8 +2,8 @@ import { SETTING_KEYS } from '../app/app-settings/schema';
 import { fillUnsetVariables, findProjectEnvFile, readEnvFile } from '../app/platform/env-file';
 
 /**
- * Gives this process, and the app that it starts, what the project's `.env` adds. Not the settings:
- * the app reads those itself, behind what its user has saved.
+ * Adds the project's `.env` to the environment of this process and the app. User settings aren't
+ * included: the app reads those itself, and they take precedence.
  */
 export function applyProjectVariables(): void {
   const variables = Object.entries(readEnvFile(findProjectEnvFile()));

@@ -11,7 +11,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-test('an app that asks for it is started again, and its last exit code is the answer', async () => {
+test('restarts an app that asks for it, and returns its last exit code', async () => {
   const log = path.join(folder, 'starts');
   const shell = path.join(folder, 'electron');
   writeFileSync(

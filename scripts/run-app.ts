@@ -10,21 +10,21 @@ import { thisMachine } from '../app/platform/search-path';
 
 const root = path.dirname(findAppRoot());
 const serverAlone = 'app/dist/server.js';
-/** A little more than the server gives its last connections. */
+/** Slightly longer than the server's own grace period for open connections. */
 const MAX_GOODBYE_MS = 6_000;
 
 export interface AppRun {
   env: NodeJS.ProcessEnv;
   port: number;
-  /** Gives the path of Electron's runtime, or null. Asked only when a window can be shown. */
+  /** Returns the path of Electron's runtime, or null. Called only if a window can be shown. */
   getElectron: () => Promise<string | null>;
-  /** Printed once the app answers. */
+  /** Printed once the app responds. */
   readyText?: string;
 }
 
 const { ppid } = process;
 
-/** Aborts when this process is told to end, or when the command line that it belongs to has ended. */
+/** Aborts on a termination signal, and when the parent shell has exited. */
 function watchForEnd(): AbortSignal {
   const end = new AbortController();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
@@ -37,16 +37,16 @@ function watchForEnd(): AbortSignal {
 }
 
 /**
- * Runs the built app until it or this process is to end: in Electron, else in the window of an
- * installed browser, else without a window. Answers its exit code.
+ * Runs the built app until it exits or this process is stopped: in Electron, else in an installed
+ * browser, else without a window. Returns its exit code.
  */
 export async function runApp({ env, port, getElectron, readyText = '' }: AppRun): Promise<number> {
   const end = watchForEnd();
-  // Until the app runs there may be a download to end, which this process takes with it.
+  // A download may be running before the app starts; it ends with this process.
   end.onabort = () => process.exit(0);
   const [command, ...args] = await chooseShell(env, getElectron);
   const isWithoutWindow = args.includes(serverAlone);
-  // A window could show the Nimbrel that runs there already.
+  // The window could otherwise show another Nimbrel that is already running.
   const portProblem = isWithoutWindow && (await describePortProblem(port, 'a running Nimbrel'));
   if (portProblem) {
     console.error(`${portProblem}\nTo use another port, name it in the variable PORT.`);
@@ -79,7 +79,7 @@ export async function runApp({ env, port, getElectron, readyText = '' }: AppRun)
   return exitCode ?? 1;
 }
 
-/** Says why the app can't listen on the port, and who probably does. Null when it can. */
+/** Explains why the app can't use the port. Null if it can. */
 export async function describePortProblem(port: number, user: string): Promise<string | null> {
   const problem = await findPortProblem(port);
   if (problem?.code !== 'EADDRINUSE') return problem && problem.message;
@@ -95,9 +95,9 @@ async function chooseShell(
   getElectron: AppRun['getElectron'],
 ): Promise<[string, ...string[]]> {
   if (canShowWindows(env)) {
-    // Who names a browser wants that one.
+    // A browser set by the user takes precedence.
     const electron = env['NIMBREL_BROWSER'] ? null : await getElectron();
-    // Chromium refuses its sandbox to root, as in containers.
+    // Chromium has no sandbox for root, as in containers.
     if (electron) return [electron, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), '.'];
     if (findBrowser({ ...thisMachine, env })) return [process.execPath, 'app/dist/desktop/main.js'];
   }

@@ -3,9 +3,9 @@ import { isPathLike } from '../app/platform/search-path';
 
 export interface Step {
   title: string;
-  /** A program and its arguments. Run by npm, it may be one of an installed package. */
+  /** A program with its arguments. Programs of installed packages are found too. */
   command: [string, ...string[]];
-  /** Prints the output as it comes, not when the step ends. */
+  /** Prints the output immediately instead of when the step ends. */
   isLive?: boolean;
 }
 
@@ -13,7 +13,8 @@ function runStep({ title, command: [program, ...args], isLive }: Step): Promise<
   const startedAt = Date.now();
   return new Promise((resolve) => {
     const child = spawn(program, args, {
-      // Installed packages are batch files there. A path needs no shell, which would cut it at blanks.
+      // On Windows, installed packages are batch files. A full path needs no shell, which would
+      // split it at spaces.
       shell: process.platform === 'win32' && !isPathLike(program),
       stdio: ['ignore', 'pipe', 'pipe'],
       env: { ...process.env, ...(process.stdout.isTTY ? { FORCE_COLOR: '1' } : {}) },
@@ -36,7 +37,9 @@ function runStep({ title, command: [program, ...args], isLive }: Step): Promise<
   });
 }
 
-/** Runs the steps side by side and returns whether all passed. Only failed ones show their output. */
+/**
+ * Runs the steps in parallel and returns whether all passed. Only failed ones print their output.
+ */
 export async function runSteps(steps: readonly Step[]): Promise<boolean> {
   const passed = await Promise.all(steps.map(runStep));
   const failed = steps.filter((_step, index) => !passed[index]);

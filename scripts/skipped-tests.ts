@@ -1,7 +1,7 @@
 import type { Reporter, TestModule, Vitest } from 'vitest/node';
 import { missingForDisplay, missingForKeychain } from '../tests/helpers/missing-tools';
 
-/** Ends a run with the names of the tests that it skipped, and why. */
+/** Lists the skipped tests with their reasons at the end of a run. */
 export default class SkippedTests implements Reporter {
   private vitest?: Vitest;
 
@@ -10,7 +10,7 @@ export default class SkippedTests implements Reporter {
   }
 
   onTestRunEnd(modules: readonly TestModule[]): void {
-    // Whoever asks for some tests by name knows that the others don't run.
+    // With a name filter, all other tests are skipped on purpose.
     if (this.vitest?.config.testNamePattern) return;
     const skipped = modules.flatMap(({ children, relativeModuleId }) =>
       [...children.allTests('skipped')]

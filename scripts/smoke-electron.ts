@@ -1,6 +1,6 @@
 /**
- * `npm run smoke:electron`: the built app in Electron's real runtime, from its start to its end. The
- * runtime is fetched when it is missing; where that can't be done, nothing is tested and it fails.
+ * `npm run smoke:electron`: starts and stops the built app in the real Electron. Downloads the
+ * runtime if missing, and fails if it can't.
  */
 import assert from 'node:assert/strict';
 import { mkdtemp, rm } from 'node:fs/promises';

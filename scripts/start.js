@@ -1,6 +1,6 @@
 /**
- * What `npm start` runs. The user waits for `start.ts`, which as one file is ready half a second
- * sooner than when tsx reads and translates each of its modules.
+ * Entry point of `npm start`. Bundles `start.ts`, which then starts half a second faster than with
+ * tsx.
  */
 import path from 'node:path';
 import { build, stop } from 'esbuild';
@@ -10,7 +10,7 @@ await build({
   entryPoints: ['scripts/start.ts'],
   outdir: 'app/dist/scripts',
   bundle: true,
-  // So that the tools that build the app are loaded only when something has changed.
+  // The build tools are loaded only if something has changed.
   splitting: true,
   format: 'esm',
   platform: 'node',

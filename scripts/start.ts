@@ -1,4 +1,4 @@
-/** `npm start`: the app as it is configured, in its window. */
+/** `npm start`: runs the configured app in its window. */
 import { buildWhenStale } from './build-when-stale';
 import { getElectron } from './electron-runtime';
 import { pointAtOwnCloud, runFolder, startCloudWhereNeeded } from './local-cloud';

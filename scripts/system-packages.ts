@@ -1,10 +1,10 @@
-/** The programs outside npm that the tests start. */
+/** System programs that the tests need. */
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { findBrowser } from '../app/platform/find-browser';
 import { findSystemPythons } from '../app/python-runtime';
 
-/** Debian's packages: a browser, fonts for both languages, a screen that nobody sees, a keychain. */
+/** Debian packages: a browser, fonts for both languages, a virtual display, a keychain. */
 const debianPackages = [
   ...['python3', 'git'],
   ...['chromium', 'fonts-dejavu', 'fonts-noto-core'],
@@ -20,7 +20,7 @@ function findMissingPackages(): string[] {
     encoding: 'utf8',
   });
   const lines = stdout.split('\n');
-  // Another browser or Python does as well.
+  // Another installed browser or Python is fine too.
   const others = [findBrowser() && 'chromium', hasPython() && 'python3'];
   return debianPackages.filter(
     (name) => !lines.includes(`${name} installed`) && !others.includes(name),
@@ -35,14 +35,14 @@ function aptGet(...args: string[]): boolean {
   );
 }
 
-/** Installs what is missing, or says how to. Returns false when the tests can't run at all. */
+/** Installs missing packages, or prints how to. Returns false if the tests can't run at all. */
 export function prepareSystem(): boolean {
   const missing = existsSync('/usr/bin/dpkg-query') ? findMissingPackages() : [];
   if (missing.length > 0) {
     const names = missing.join(' ');
     if (process.getuid?.() === 0) {
       console.log(`Installing ${names} …`);
-      // The update also fails for a source that these packages don't come from.
+      // The update may fail because of an unrelated package source.
       aptGet('update');
       if (aptGet('install', '-y', '--no-install-recommends', ...missing)) return true;
     }

@@ -1,4 +1,4 @@
-/** `npm test`: all checks side by side. Arguments are handed to Vitest. */
+/** `npm test`: runs all checks in parallel. Arguments are passed to Vitest. */
 import { getPythonCandidates } from '../app/python-runtime';
 import { codeChecks } from './code-checks';
 import { runSteps } from './run-steps';

@@ -7,7 +7,9 @@ import type { Page, ViewportSize } from 'playwright-core';
 import { build, preview } from 'vite';
 import { openBrowser } from '../../tests/helpers/browser';
 
-/** Builds the page in `bench/<folder>` for production and opens it in a real browser for `measure`. */
+/**
+ * Builds the page in `bench/<folder>` for production and opens it in a real browser for `measure`.
+ */
 export async function withBenchPage(
   folder: string,
   viewport: ViewportSize,

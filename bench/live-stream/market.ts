@@ -1,4 +1,4 @@
-/** The market in the middle of a Wednesday's session, whatever the time is. */
+/** The market in the middle of a Wednesday's session, whatever the real time. */
 import { startMarketFeedStandIn } from '../../stand-ins/market-feed';
 
 const shiftMs = Date.parse('2026-03-04T15:30:00Z') - Date.now();

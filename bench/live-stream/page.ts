@@ -1,4 +1,4 @@
-/** A page that follows many symbols and keeps account of what reaches it. */
+/** A page that subscribes to many symbols and counts what it receives. */
 import { hrtime } from 'node:process';
 import { io, type Socket } from 'socket.io-client';
 import type { PageToServerEvents, ServerToPageEvents } from '../../app/shared/event-channel';
@@ -8,18 +8,18 @@ export interface PageTask {
   symbols: string[];
   barSize: string;
   barSeconds: number;
-  /** Its bars tell in `bid` when they were written. */
+  /** Its bars contain their sending time in `bid`. */
   probe: string;
 }
 
 export interface PageReport {
   events: number;
   finalBars: number;
-  /** Final bars that came twice or after a later one. */
+  /** Closed bars that arrived twice or out of order. */
   wrong: string[];
-  /** Intervals without a final bar between two others. */
+  /** Missing intervals between two closed bars. */
   missing: string[];
-  /** Milliseconds, shortest first. */
+  /** Latencies in milliseconds, sorted. */
   delays: number[];
 }
 

@@ -1,4 +1,4 @@
-/** 100 symbols. The first is on the chart: a pair has bars of the whole day at any time of it. */
+/** 100 symbols. The chart shows the first, a pair, because it has bars at any time of day. */
 export const symbols = `
 BTC-USD AAPL ABBV ADBE AMD AMZN AVGO BA BAC BRK-B COIN COST CRM CVX DIS F GE GME GOOG
 GOOGL HD IBM INTC JNJ JPM KO LLY MA MCD META MRK MSFT MU NFLX NKE NVDA ORCL PEP PFE PG
