@@ -242,6 +242,15 @@ describe('thresholds', () => {
     expect(findBlockers(report, true)).toEqual([]);
   });
 
+  test('a strategy that only closes positions needs neither a stop-loss nor a position cash', () => {
+    const report = reportOn({ position: 10, definition: { executionMode: 'live' } });
+    expect(findBlockers(report, false)).toMatchObject([
+      { id: 'risk-no-stop-loss' },
+      { id: 'risk-invalid-cash' },
+    ]);
+    expect(findBlockers(report, true)).toEqual([]);
+  });
+
   test('compares symbols without regard to case', () => {
     const report = reportOn({ symbol: 'MSFT', strategy: { symbols: ['msft'] } });
     expect(severityOf(report, 'mismatch')).toEqual([]);

@@ -78,6 +78,8 @@ export function buildPreLiveSafetyReport({
 /** Checks that block entries but not exits. */
 const entryOnlyChecks: readonly PreLiveSafetyCheck['id'][] = [
   'broker-no-buying-power',
+  'risk-no-stop-loss',
+  'risk-invalid-cash',
   'risk-cash-exceeds-buying-power',
   'risk-max-daily-loss-required',
   'risk-strategy-history-loading',
