@@ -6,23 +6,23 @@ import type {
 } from '../../../shared/strategy-evaluations';
 
 const MAX_EVENTS = 400;
-/** Some 20 MB. */
-const MAX_EVENTS_OF_ALL = 40_000;
+/** About 20 MB. */
+const MAX_TOTAL_EVENTS = 40_000;
 
-/** How many events each console keeps when there are so many of them. */
+/** Returns the maximum length of each console, given their number. */
 export function consoleLengthFor(consoles: number): number {
-  return Math.min(MAX_EVENTS, Math.ceil(MAX_EVENTS_OF_ALL / consoles));
+  return Math.min(MAX_EVENTS, Math.ceil(MAX_TOTAL_EVENTS / consoles));
 }
 
 type NewEvent = Pick<StrategyConsoleEvent, 'level' | 'label' | 'message' | 'details'>;
 
-/** The console with the events added, cut to the newest. */
+/** Returns the console with the new events, limited to the newest. */
 export function appendEvents(
   events: StrategyConsoleEvent[],
   added: NewEvent[],
   strategy: ClientStrategyDocument,
   context: StrategyContext,
-  most: number,
+  maxEvents: number,
 ): StrategyConsoleEvent[] {
   const timestamp = context.runtime.generatedAt;
   const timestampEt = context.schedule.currentTimeEt;
@@ -39,14 +39,14 @@ export function appendEvents(
     ...event,
   }));
   const all = [...events, ...complete];
-  return all.length > most ? all.slice(-most) : all;
+  return all.length > maxEvents ? all.slice(-maxEvents) : all;
 }
 
 export function compileFailureEvent({ version }: ClientStrategyDocument, error: string): NewEvent {
   return { level: 'error', label: 'COMPILE', message: error, details: { version } };
 }
 
-/** Tells one evaluation from its beginning to what came of it. */
+/** Describes an evaluation from its start to its result. */
 export function evaluationEvents(
   { id, name = id }: ClientStrategyDocument,
   context: StrategyContext,
@@ -109,7 +109,7 @@ function findChanges(
   return changes;
 }
 
-/** Null and a missing value differ. */
+/** Distinguishes null from a missing value. */
 function toComparableText(value: unknown): string | undefined {
   try {
     return JSON.stringify(value);

@@ -8,7 +8,7 @@ import { createEvaluationEngine } from './engine';
 
 const evaluates = (body: string) => `exports.evaluate = function (context, sdk) { ${body} };`;
 
-/** Remembers how often it ran, and says so. */
+/** Counts its runs in its state, and returns the count as its summary. */
 const counts = evaluates(`
   sdk.state.set('runs', (sdk.state.get('runs') || 0) + 1);
   return { matched: true, summary: 'Run ' + sdk.state.get('runs') };`);
@@ -17,7 +17,7 @@ function makeStrategy(changes: Partial<ClientStrategyDocument> = {}): ClientStra
   return { id: 'one', name: 'One', status: 'active', symbols: ['AAPL'], code: counts, ...changes };
 }
 
-/** An engine for these strategies, which answers their evaluations in order. */
+/** Creates an engine for these strategies. The returned function evaluates them on contexts. */
 function start(strategies: ClientStrategyDocument[], now?: () => number) {
   const evaluate = createEvaluationEngine(now);
   return (...contexts: StrategyContext[]) => evaluate({ contexts, strategies, scope: {} });
@@ -25,8 +25,8 @@ function start(strategies: ClientStrategyDocument[], now?: () => number) {
 
 const summaryOf = ({ report }: ClientStrategyEvaluation) => report?.result.summary;
 
-describe('a strategy', () => {
-  it('runs once for each new bar, however often prices change', () => {
+describe('the evaluation engine', () => {
+  it('evaluates a strategy once per bar, however often prices change', () => {
     const evaluate = start([makeStrategy()]);
     const [first] = evaluate(makeContext(50));
     const quote = makeContext(50, { watchItem: { lastPrice: 123 } });
@@ -39,14 +39,14 @@ describe('a strategy', () => {
     expect(summaryOf(evaluate(makeContext(51))[0]!)).toBe('Run 2');
   });
 
-  it('does not run again when its symbol comes back with the same bar', () => {
+  it('does not evaluate a bar again when its symbol is selected again', () => {
     const evaluate = start([makeStrategy({ symbols: ['AAPL', 'MSFT'] })]);
     evaluate(makeContext(50));
     evaluate(makeContext(50, { symbol: 'MSFT' }));
     expect(summaryOf(evaluate(makeContext(50))[0]!)).toBe('Run 1');
   });
 
-  it('remembers for each symbol, and nothing of another version, code or parameter', () => {
+  it('keeps a separate state for each symbol, version, code and set of parameters', () => {
     const evaluate = createEvaluationEngine();
     const run = (bars: number, changes: Partial<ClientStrategyDocument>, symbol = 'AAPL') =>
       summaryOf(
@@ -66,7 +66,7 @@ describe('a strategy', () => {
     expect(run(52, {})).toBe('Run 3');
   });
 
-  it('keeps the variables of its code for a day, whatever the user looks at', () => {
+  it('keeps the variables of a strategy’s code for a day, whatever symbol is selected', () => {
     const code = `let hasBought = false; ${evaluates(`
       const before = hasBought;
       hasBought = true;
@@ -76,7 +76,7 @@ describe('a strategy', () => {
       summaryOf(
         evaluate({
           contexts: [makeContext(bars, { now })],
-          // Read anew from where they are stored.
+          // A new object each time, as when loaded from storage.
           strategies: [makeStrategy({ code })],
           scope: { selectedSymbol },
         })[0]!,
@@ -86,7 +86,7 @@ describe('a strategy', () => {
     expect(run(52, 'AAPL', '2026-01-06T15:00:00Z')).toBe('Buys.');
   });
 
-  it('finds its parameters in the context and where its own code lists them', () => {
+  it('passes parameters in the context and in the metadata of the code', () => {
     const code = `
       const metadata = { parameters: [{ key: 'length', value: 5 }] };
       module.exports = {
@@ -102,7 +102,7 @@ describe('a strategy', () => {
     expect(run({})).toBe('5,5,true');
   });
 
-  it('runs on the symbols of its scope while it is active', () => {
+  it('evaluates active strategies on the symbols of their scope', () => {
     const contexts = ['AAPL', 'MSFT'].map((symbol) => makeContext(50, { symbol }));
     const strategies = [
       makeStrategy({ id: 'own' }),
@@ -121,11 +121,11 @@ describe('a strategy', () => {
     expect(createEvaluationEngine()({ contexts: [], strategies, scope })).toEqual([]);
   });
 
-  it('begins a new day with nothing, unless it holds for longer', () => {
+  it('resets intraday strategies on a new day', () => {
     const strategies = [makeStrategy(), makeStrategy({ id: 'swing', horizon: 'swing' })];
     const evaluate = start(strategies);
     evaluate(makeContext(50));
-    // After midnight in New York, on the last bar of the evening before.
+    // After midnight in New York, on the last bar of the previous evening.
     const [night, swing] = evaluate(makeContext(50, { now: '2026-01-06T05:00:01Z' }));
     expect(night).toMatchObject({ report: null, lastEvaluatedAt: null, consoleEvents: [] });
     expect(summaryOf(swing!)).toBe('Run 1');
@@ -133,7 +133,7 @@ describe('a strategy', () => {
     expect(morning.map(summaryOf)).toEqual(['Run 1', 'Run 2']);
   });
 
-  it('runs once in the window of a trigger, and the match keeps its name afterwards', () => {
+  it('evaluates once in the window of a trigger, and keeps the evaluation key afterwards', () => {
     const code = `${counts} exports.metadata = { schedule: { triggers: [{ key: 'open', at: '9:30' }] } };`;
     const evaluate = start([makeStrategy({ code })]);
     const at = (now: string) => evaluate(makeContext(50, { now }))[0]!;
@@ -149,11 +149,11 @@ describe('a strategy', () => {
   });
 });
 
-describe('a strategy whose bars are missing', () => {
+describe('a strategy with missing bars', () => {
   const reads = (barSize: string) =>
     `exports.metadata = { requiredBarSizes: ['${barSize}'] }; ${counts}`;
 
-  it('waits, while others on the symbol run', () => {
+  it('waits while other strategies on the symbol run', () => {
     const evaluate = start([
       makeStrategy(),
       makeStrategy({ id: 'hours', code: reads('1 hour') }),
@@ -181,13 +181,13 @@ describe('a strategy whose bars are missing', () => {
     expect(runs.map(({ waitsFor }) => waitsFor)).toEqual([null, null, null]);
   });
 
-  it('waits for bars that it has only just asked for', () => {
+  it('waits for bars that are still loading', () => {
     const [run] = start([makeStrategy({ code: reads('5 mins') })])(makeContext());
     expect(run!.waitsFor).toBe('The price history of AAPL (5 mins) is loading.');
   });
 });
 
-describe('a strategy whose bars are missing at its set time', () => {
+describe('a strategy with missing bars at its trigger time', () => {
   const triggers = `[{ key: 'buy', at: '10:00' }, { key: 'sell', at: '15:55' }]`;
   const code = evaluates(`
     return sdk.schedule.once() ? { matched: true, summary: context.schedule.currentTriggerKey } : null;`);
@@ -195,7 +195,10 @@ describe('a strategy whose bars are missing at its set time', () => {
     code: `${code} exports.metadata = { schedule: { triggers: ${triggers} } };`,
   });
   const missingBars = { '1 min': 'Refused.' };
-  /** The outcome at these times of a day in New York. At `?` the bars are missing, at `~` the price is old, at `-` there is no position. */
+  /**
+   * Returns the outcome at these times in New York. Suffixes: `?` the bars are missing, `~` the
+   * price is old, `-` there is no position.
+   */
   const play = (symbol: string, times: string[], definition = {}) => {
     const evaluate = start([{ ...atSetTimes, definition, symbols: [symbol] }]);
     return times.map((time) => {
@@ -223,13 +226,13 @@ describe('a strategy whose bars are missing at its set time', () => {
       ['', 'late 15:55', 'sell,true', 'sell,true', 'sell,true'],
     ],
     [
-      'runs late at each of them',
+      'runs late for each trigger',
       'AAPL',
       ['10:00:05?', '15:55:05?', '15:56:00', '15:56:05'],
       ['', 'late 10:00', 'buy,true', 'sell,true'],
     ],
     [
-      'waits on for a new price',
+      'waits for a current price',
       'AAPL',
       ['15:55:05?', '15:57:00~', '15:57:05'],
       ['', 'late 15:55', 'sell,true'],
@@ -241,7 +244,7 @@ describe('a strategy whose bars are missing at its set time', () => {
       ['', '', ''],
     ],
     [
-      'runs in its window if they come in time',
+      'runs in its window if the bars arrive in time',
       'AAPL',
       ['15:55:05?', '15:55:20', '15:57:00'],
       ['', 'sell', 'sell'],
@@ -253,14 +256,14 @@ describe('a strategy whose bars are missing at its set time', () => {
       ['sell', 'sell', 'sell'],
     ],
     [
-      'does not run after the close, and says so',
+      'is missed after the close',
       'AAPL',
       ['15:55:05?', '16:00:00', '16:30:00'],
       ['', 'missed 15:55', 'missed 15:55'],
     ],
-    ['knows no close with a pair', 'BTC-USD', ['15:55:05?', '16:30:00'], ['', 'sell,true']],
+    ['runs at any time for a crypto pair', 'BTC-USD', ['15:55:05?', '16:30:00'], ['', 'sell,true']],
     [
-      'does not run when it was started after its window',
+      'does not run if the engine started after its window',
       'AAPL',
       ['15:55:31?', '15:56:00'],
       ['', ''],
@@ -275,7 +278,7 @@ describe('a strategy whose bars are missing at its set time', () => {
   });
 });
 
-describe('what goes wrong in one strategy', () => {
+describe('a faulty strategy', () => {
   const healthy = makeStrategy({
     id: 'healthy',
     code: evaluates(`
@@ -287,32 +290,32 @@ describe('what goes wrong in one strategy', () => {
 
   it.each([
     ['throws', `throw new Error('Broken.')`, 'Broken.'],
-    ['throws nonsense', 'throw null', 'Unknown strategy engine error'],
+    ['throws null', 'throw null', 'Unknown strategy engine error'],
     [
-      'calls itself for ever',
+      'recurses endlessly',
       '(function again() { again(); })()',
-      // On a busy machine the time runs out first.
+      // On a busy machine the time limit may come first.
       /Maximum call stack size exceeded|ran for more than 250 ms/,
     ],
     [
-      'loops for ever',
+      'loops endlessly',
       'while (true) {}',
       'Strategy code ran for more than 250 ms and was stopped.',
     ],
     [
-      'loops for ever and catches what stops it',
+      'loops endlessly and catches the timeout',
       'for (;;) try { for (;;); } catch {} finally { continue; }',
       'Strategy code ran for more than 250 ms and was stopped.',
     ],
     [
-      'takes its time in callbacks and goes on as if nothing was',
+      'times out in callbacks and catches it',
       'try { Array.from({ length: 1e9 }, () => 1); } catch {} return { matched: true }',
       'Strategy code ran for more than 250 ms and was stopped.',
     ],
-    ['writes on the bars', 'context.bars[0].close = 0', /read only/],
-    ['writes on the figures', 'context.indicators.ema9 = 0', /read only/],
-    ['changes the tools', 'sdk.ta.sma = () => 0', /read only/],
-  ])('stays there when it %s', (_, body, error) => {
+    ['modifies a bar', 'context.bars[0].close = 0', /read only/],
+    ['modifies an indicator', 'context.indicators.ema9 = 0', /read only/],
+    ['modifies the SDK', 'sdk.ta.sma = () => 0', /read only/],
+  ])('fails alone when it %s', (_, body, error) => {
     const broken = makeStrategy({ id: 'broken', code: evaluates(body) });
     const [failed, other] = start([broken, healthy])(makeContext());
     expect(failed!.report).toMatchObject({
@@ -326,11 +329,11 @@ describe('what goes wrong in one strategy', () => {
 
   it.each([
     [
-      'sorts and empties the bars',
+      'sorts and truncates its bar lists',
       'context.bars.reverse(); context.barSeries["1 min"].length = 0;',
     ],
-    ['throws away the context', 'for (const key in context) delete context[key];'],
-  ])('is its own affair when it %s', (_, body) => {
+    ['deletes the fields of its context', 'for (const key in context) delete context[key];'],
+  ])('does not affect others when it %s', (_, body) => {
     const rude = makeStrategy({ id: 'rude', code: evaluates(body) });
     const [, other] = start([rude, healthy])(makeContext());
     expect(summaryOf(other!)).toBe(undisturbed);
@@ -343,7 +346,7 @@ describe('what goes wrong in one strategy', () => {
     'Promise.reject(new Error("later"))',
     '{ matched: 0, title: {}, summary: 7, signal: "up", actions: 5, stateUpdates: [], entry: "x" }',
     '{ actions: [null, 3, "buy"], stop: NaN, target: {} }',
-  ])('makes no match of %s', (returned) => {
+  ])('does not match when it returns %s', (returned) => {
     const [{ report }] = start([makeStrategy({ code: evaluates(`return ${returned};`) })])(
       makeContext(),
     ) as [ClientStrategyEvaluation];
@@ -363,7 +366,7 @@ describe('what goes wrong in one strategy', () => {
     expect([entry, stop, target]).toEqual([null, null, null]);
   });
 
-  it('leaves its state as it was, also in its depths', () => {
+  it('keeps its previous state after an error, even nested values', () => {
     const code = evaluates(`
       if (context.bars.length === 51) { sdk.state.list.push(2); throw new Error('Broken.'); }
       const list = sdk.state.get('list') || [1];
@@ -375,7 +378,7 @@ describe('what goes wrong in one strategy', () => {
     expect(summaryOf(evaluate(makeContext(52))[0]!)).toBe('[1]');
   });
 
-  it('costs the page its time twice, then it rests for half a minute', () => {
+  it('is suspended for 30 seconds after two timeouts in a row', () => {
     let now = 0;
     const symbols = ['A', 'B', 'C', 'D'];
     const code = evaluates('while (true) {}');
@@ -391,7 +394,7 @@ describe('what goes wrong in one strategy', () => {
     expect(step(52)).toEqual([true, false, false, false]);
   });
 
-  it('is told where it does not compile, and the others run', () => {
+  it('reports a compilation error while the others run', () => {
     const broken = makeStrategy({ id: 'broken', code: 'const = 5' });
     const [failed, other] = start([broken, healthy])(makeContext());
     expect(failed).toMatchObject({
@@ -404,8 +407,8 @@ describe('what goes wrong in one strategy', () => {
   });
 });
 
-describe('the console', () => {
-  it('tells a run from its beginning to its outcome', () => {
+describe('the strategy console', () => {
+  it('logs an evaluation from its start to its result', () => {
     const code = evaluates(`
       sdk.log('warn', 'Thin market.', { volume: 1 });
       sdk.log('debug', 'Not shown.');
@@ -426,18 +429,18 @@ describe('the console', () => {
     ]);
   });
 
-  it('keeps the newest 400 events, also of a strategy that never stops logging', () => {
+  it('keeps the newest 400 events, even from an endless loop', () => {
     const code = evaluates('for (let i = 0; ; i += 1) sdk.log("info", String(i));');
     const { consoleEvents, report } = start([makeStrategy({ code })])(makeContext())[0]!;
     expect(consoleEvents).toHaveLength(400);
     expect(report!.logs.length).toBeLessThan(500);
   });
 
-  it('is shorter where hundreds of them share the memory', () => {
+  it('is shorter if hundreds of consoles share the memory', () => {
     const code = evaluates('for (let i = 0; i < 400; i += 1) sdk.log("info", String(i));');
     const symbols = Array.from({ length: 400 }, (_, index) => `S${index}`);
     const contexts = symbols.map((symbol) => makeContext(5, { symbol }));
-    // On a busy machine one of them may take longer than strategies are given.
+    // On a busy machine a strategy may exceed the time limit.
     const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
     const evaluations = start([makeStrategy({ code, symbols })])(...contexts);
     clock.mockRestore();

@@ -22,20 +22,20 @@ import {
   resolveEvaluationBarSize,
 } from './keys';
 import { createLateTriggers } from './late-triggers';
-import { createModuleKeeper, type ModuleKeeper } from './module-keeper';
-import { createOverrunWatch } from './overruns';
-import { createOwnContext } from './own-context';
+import { createModuleCache, type ModuleCache } from './module-cache';
+import { createTimeoutGuard } from './timeout-guard';
+import { createStrategyContext } from './strategy-context';
 import { findMissingBars, listRequiredBarSizes } from './required-bars';
 import { failedReport, runStrategyEvaluation } from './run-evaluation';
 import { isLate, listStartedTriggers, resolveStrategySchedule } from './schedule';
 
-/** What is kept of one strategy on one symbol. */
-interface Standing {
+/** Data of one strategy on one symbol. */
+interface EngineEntry {
   strategyId: string;
   state: Record<string, unknown>;
   consoleEvents: StrategyConsoleEvent[];
   report: StrategyEvaluationReport | null;
-  /** The moment that called for the report. */
+  /** Key of the evaluation that produced the report. */
   evaluationKey: string | null;
   lastEvaluatedAt: string | null;
   waitsFor: string | null;
@@ -43,7 +43,7 @@ interface Standing {
   lateTriggers: ReturnType<typeof createLateTriggers>;
 }
 
-const nothingYet = (): Omit<Standing, 'strategyId' | 'evaluationKey' | 'lateTriggers'> => ({
+const blankEntry = (): Omit<EngineEntry, 'strategyId' | 'evaluationKey' | 'lateTriggers'> => ({
   state: {},
   consoleEvents: [],
   report: null,
@@ -56,12 +56,12 @@ interface PreparedStrategy {
   compiled: CompiledClientStrategy;
   evaluationBarSize: string;
   requiredBarSizes: string[];
-  /** For each symbol on which it runs. */
+  /** By symbol. */
   stateKeys: Map<string, string>;
 }
 
 export interface EvaluationInputs {
-  /** One for each symbol. */
+  /** One per symbol. */
   contexts: readonly StrategyContext[];
   strategies: readonly ClientStrategyDocument[];
   scope: RunScopeOptions;
@@ -72,13 +72,13 @@ function haveSameItems(first: readonly unknown[], second: readonly unknown[]): b
 }
 
 /**
- * Answers where each strategy stands on each symbol, evaluating those for which the moment has
- * changed. Everything that it remembers between calls is gone with it.
+ * Creates a function that returns the evaluation of each strategy on each symbol, and runs only
+ * those whose evaluation key has changed. Its data lasts as long as the function.
  */
 export function createEvaluationEngine(now: () => number = Date.now) {
-  const standings = new Map<string, Standing>();
-  const overruns = createOverrunWatch(now);
-  const modules = createModuleKeeper();
+  const entries = new Map<string, EngineEntry>();
+  const timeoutGuard = createTimeoutGuard(now);
+  const modules = createModuleCache();
   let contexts: readonly StrategyContext[] = [];
   let strategies: readonly ClientStrategyDocument[] = [];
   let scopeKey = '';
@@ -95,7 +95,7 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     if (isSamePlan && haveSameItems(inputs.contexts, contexts)) return evaluations;
     scopeKey = newScopeKey;
     ({ strategies, contexts } = inputs);
-    const isNewDay = beginDay();
+    const isNewDay = startNewDay();
     if (!isSamePlan || isNewDay) {
       prepared = prepare(symbols, inputs, modules);
       const pairs = prepared.reduce((sum, { stateKeys }) => sum + stateKeys.size, 0);
@@ -104,17 +104,17 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     evaluations = contexts.flatMap((context) =>
       prepared.flatMap((strategy) => {
         const stateKey = strategy.stateKeys.get(context.symbol);
-        return stateKey === undefined ? [] : place(strategy, context, stateKey);
+        return stateKey === undefined ? [] : evaluateStrategy(strategy, context, stateKey);
       }),
     );
     return evaluations;
   };
 
   /**
-   * Intraday strategies begin every day with an empty state and console, and with their code as it
-   * was written. Answers whether a day has begun.
+   * Every day, intraday strategies start with an empty state and console, and with the initial
+   * variables of their code. Returns whether a new day has begun.
    */
-  function beginDay(): boolean {
+  function startNewDay(): boolean {
     const newest =
       contexts
         .map(({ schedule }) => schedule.dateEt)
@@ -124,63 +124,63 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     day = newest;
     modules.keepOnly(strategies.filter((strategy) => !isIntradayStrategy(strategy)));
     const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
-    for (const [stateKey, standing] of standings) {
-      const strategy = listed.get(standing.strategyId);
-      standing.lateTriggers.beginDay();
-      if (!strategy) standings.delete(stateKey);
-      // The moment stays: what was judged yesterday evening isn't judged again after midnight.
-      else if (isIntradayStrategy(strategy)) Object.assign(standing, nothingYet());
+    for (const [stateKey, entry] of entries) {
+      const strategy = listed.get(entry.strategyId);
+      entry.lateTriggers.startNewDay();
+      if (!strategy) entries.delete(stateKey);
+      // Keeps the evaluation key, so that the last bar of the evening isn't evaluated again.
+      else if (isIntradayStrategy(strategy)) Object.assign(entry, blankEntry());
     }
     return true;
   }
 
-  function place(
+  function evaluateStrategy(
     { compiled, evaluationBarSize, requiredBarSizes }: PreparedStrategy,
     context: StrategyContext,
     stateKey: string,
   ): ClientStrategyEvaluation {
     const { strategy, module, error = null } = compiled;
-    let standing = standings.get(stateKey);
-    if (!standing) {
+    let entry = entries.get(stateKey);
+    if (!entry) {
       const lateTriggers = createLateTriggers();
-      standing = { strategyId: strategy.id, evaluationKey: null, lateTriggers, ...nothingYet() };
-      standings.set(stateKey, standing);
+      entry = { strategyId: strategy.id, evaluationKey: null, lateTriggers, ...blankEntry() };
+      entries.set(stateKey, entry);
     }
     const waitsFor = findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes);
-    const { state, lateTriggers } = standing;
+    const { state, lateTriggers } = entry;
     const spec = module?.metadata?.schedule;
     const started = listStartedTriggers(spec, context.schedule, state);
-    if (waitsFor) lateTriggers.noteWait(started);
+    if (waitsFor) lateTriggers.recordWait(started);
     const lateKeys = lateTriggers.list(started, strategy, context);
     const schedule = resolveStrategySchedule(spec, context.schedule, state, lateKeys);
     const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
-    const told = standing.consoleEvents;
-    const isNewWait = waitsFor !== standing.waitsFor;
-    standing.waitsFor = waitsFor;
-    standing.waitsSince = waitsFor && (standing.waitsSince ?? context.runtime.generatedAt);
+    const events = entry.consoleEvents;
+    const isNewWait = waitsFor !== entry.waitsFor;
+    entry.waitsFor = waitsFor;
+    entry.waitsSince = waitsFor && (entry.waitsSince ?? context.runtime.generatedAt);
     if (!module) {
       const event = compileFailureEvent(strategy, error ?? '');
-      standing.consoleEvents = appendEvents(told, [event], strategy, context, consoleLength);
+      entry.consoleEvents = appendEvents(events, [event], strategy, context, consoleLength);
     } else if (waitsFor) {
       if (isNewWait) {
         const event = { level: 'warn', label: 'WAIT', message: waitsFor } as const;
-        standing.consoleEvents = appendEvents(told, [event], strategy, context, consoleLength);
+        entry.consoleEvents = appendEvents(events, [event], strategy, context, consoleLength);
       }
-    } else if (schedule.shouldEvaluate && evaluationKey !== standing.evaluationKey) {
+    } else if (schedule.shouldEvaluate && evaluationKey !== entry.evaluationKey) {
       const { currentTrigger } = schedule;
       const report = run(strategy, module, context, schedule, state);
       if (currentTrigger) {
         report.isLate = isLate(currentTrigger);
-        lateTriggers.noteRun(currentTrigger.key);
+        lateTriggers.recordRun(currentTrigger.key);
       }
-      const events = evaluationEvents(strategy, context, schedule, report, state);
-      standing.consoleEvents = appendEvents(told, events, strategy, context, consoleLength);
-      standing.state = report.nextState;
-      standing.report = report;
-      standing.evaluationKey = evaluationKey;
-      standing.lastEvaluatedAt = context.runtime.generatedAt;
+      const added = evaluationEvents(strategy, context, schedule, report, state);
+      entry.consoleEvents = appendEvents(events, added, strategy, context, consoleLength);
+      entry.state = report.nextState;
+      entry.report = report;
+      entry.evaluationKey = evaluationKey;
+      entry.lastEvaluatedAt = context.runtime.generatedAt;
     }
-    const { report, consoleEvents, lastEvaluatedAt, waitsSince } = standing;
+    const { report, consoleEvents, lastEvaluatedAt, waitsSince } = entry;
     return {
       strategy,
       context,
@@ -190,8 +190,8 @@ export function createEvaluationEngine(now: () => number = Date.now) {
       waitsSince,
       lateRun: lateTriggers.getLateRun(),
       lastEvaluatedAt,
-      // That of the report, however the moment has moved on: it tells one match from the next.
-      evaluationKey: standing.evaluationKey ?? evaluationKey,
+      // The key of the report, even if the current one has changed: it identifies the match.
+      evaluationKey: entry.evaluationKey ?? evaluationKey,
       stateKey,
       consoleEvents,
     };
@@ -204,12 +204,12 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     schedule: StrategySchedule,
     state: Record<string, unknown>,
   ): StrategyEvaluationReport {
-    if (overruns.isResting(strategy)) {
+    if (timeoutGuard.isSuspended(strategy)) {
       return failedReport(module, state, 'Strategy code keeps running over its time and rests.');
     }
-    const ownContext = createOwnContext(context, readParameters(strategy, module), schedule);
+    const ownContext = createStrategyContext(context, readParameters(strategy, module), schedule);
     const report = runStrategyEvaluation(module, ownContext, state);
-    overruns.note(strategy, report.durationMs);
+    timeoutGuard.recordRun(strategy, report.durationMs);
     return report;
   }
 }
@@ -218,7 +218,7 @@ export function createEvaluationEngine(now: () => number = Date.now) {
 function prepare(
   symbols: string[],
   { strategies, scope }: EvaluationInputs,
-  modules: ModuleKeeper,
+  modules: ModuleCache,
 ): PreparedStrategy[] {
   return strategies.flatMap((strategy) => {
     const onSymbols = symbols.filter(createRunScopeTest(strategy, scope));
@@ -233,7 +233,7 @@ function prepare(
   });
 }
 
-/** The document's parameters, or those that the module declares. */
+/** Returns the document's parameters, or else those that the module declares. */
 function readParameters(
   { definition }: ClientStrategyDocument,
   { metadata }: StrategyModule,

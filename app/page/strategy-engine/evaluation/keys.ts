@@ -16,7 +16,10 @@ function resolveCadence(
   return cadences.find((known) => known === cadence) ?? 'bar_close';
 }
 
-/** The bar size that the document names, or the module, or the shortest that the module reads. */
+/**
+ * Returns the bar size of the document, else of the module, else the shortest that the module
+ * reads.
+ */
 export function resolveEvaluationBarSize(
   strategy: ClientStrategyDocument,
   module?: StrategyModule,
@@ -39,8 +42,8 @@ function latestBarForSize(context: StrategyContext, barSize: string): MarketBar 
 }
 
 /**
- * Names the moment in the strategy's own sense of time: it is evaluated again when the key changes,
- * however often its context is built.
+ * Identifies the bar, price or trigger of an evaluation. A strategy is evaluated again only when
+ * the key changes, however often its context is rebuilt.
  */
 export function buildEvaluationKey(
   context: StrategyContext,
@@ -69,7 +72,7 @@ export function buildEvaluationKey(
   return key.join('|');
 }
 
-/** A short name for a text, good enough to tell two versions of it apart. */
+/** A short hash, good enough to detect a changed text. */
 export function hashText(text: string): string {
   let hash = 0;
   for (let index = 0; index < text.length; index += 1) {
@@ -78,14 +81,16 @@ export function hashText(text: string): string {
   return Math.abs(hash).toString(36);
 }
 
-/** Names a strategy's state on a symbol. Other rules or parameters begin with an empty one. */
+/**
+ * Identifies a strategy's state on a symbol. Changed code or parameters start with an empty one.
+ */
 export function buildStateKey(strategy: ClientStrategyDocument, symbol: string): string {
   const { id, version = '', code, definition } = strategy;
   const parameters = JSON.stringify(definition?.parameters ?? []);
   return [id, symbol, version, hashText(readText(code)), hashText(parameters)].join(':');
 }
 
-/** Its state and console begin anew every day. */
+/** Whether the strategy's state and console are reset every day. */
 export function isIntradayStrategy({ horizon, archetype }: ClientStrategyDocument): boolean {
   if (horizon) return horizon === 'intraday';
   return !archetype || archetype === 'trade';

@@ -7,7 +7,10 @@ import { positionOf } from '../orders/position';
 import { isPriceCurrent } from '../price-age';
 import { isLate } from './schedule';
 
-/** A strategy that was to sell before the close mustn't send its order when the market has closed. */
+/**
+ * Whether the session has closed since the trigger. An order that was meant to be sent before the
+ * close must not be sent afterwards.
+ */
 function isSessionOver(
   { secondsSince }: StrategyTriggerMoment,
   { symbol, schedule: { dateEt, currentSecondsEt } }: StrategyContext,
@@ -21,8 +24,8 @@ function isSessionOver(
 }
 
 /**
- * Remembers which triggers of the day came while a strategy on a symbol waited for the history of its
- * bars, so that they run late. Those from before the app was started don't.
+ * Tracks the triggers of the day that started while a strategy waited for the history of its bars
+ * on a symbol, so that they run late. Those from before the app was started never run.
  */
 export function createLateTriggers() {
   const ran = new Set<string>();
@@ -30,22 +33,23 @@ export function createLateTriggers() {
   let lateRun: LateRun | null = null;
 
   return {
-    /** Notes the triggers that begin during a wait. */
-    noteWait(started: readonly StrategyTriggerMoment[]): void {
+    /** Records the triggers that start during a wait. */
+    recordWait(started: readonly StrategyTriggerMoment[]): void {
       for (const trigger of started) {
         if (!isLate(trigger) && !ran.has(trigger.key)) waiting.add(trigger.key);
       }
     },
 
-    noteRun(key: string): void {
+    recordRun(key: string): void {
       ran.add(key);
       waiting.delete(key);
       lateRun = null;
     },
 
     /**
-     * Returns the keys of those that may run now. On an old price their orders would be refused. Where
-     * a strategy that trades has no position, it could only enter, and would take the entry for done.
+     * Returns the keys of the triggers that may run now. None run on an old price, because their
+     * orders would be refused. A strategy that trades doesn't run without a position: it could only
+     * enter, and would consider the entry done.
      */
     list(
       started: readonly StrategyTriggerMoment[],
@@ -58,9 +62,9 @@ export function createLateTriggers() {
         (trigger) => isNeeded && isLate(trigger) && waiting.has(trigger.key),
       );
       const due = late.filter((trigger) => !isSessionOver(trigger, context));
-      const shown = due[0] ?? late.at(-1);
-      if (shown) {
-        lateRun = { dateEt: context.schedule.dateEt, at: shown.at, isMissed: due.length === 0 };
+      const reported = due[0] ?? late.at(-1);
+      if (reported) {
+        lateRun = { dateEt: context.schedule.dateEt, at: reported.at, isMissed: due.length === 0 };
       } else if (!lateRun?.isMissed) {
         lateRun = null;
       }
@@ -68,10 +72,10 @@ export function createLateTriggers() {
       return isPriceCurrent(context, now) ? due.map(({ key }) => key) : [];
     },
 
-    /** What was missed is still told on the next morning. */
+    /** A missed trigger is still reported on the next morning. */
     getLateRun: () => lateRun,
 
-    beginDay(): void {
+    startNewDay(): void {
       ran.clear();
       waiting.clear();
     },

@@ -5,7 +5,7 @@ import { createProblemLog } from './problems';
 
 afterEach(() => vi.restoreAllMocks());
 
-it('logs each failure once, and each wait when it begins', () => {
+it('logs each failure once, and each wait when it starts', () => {
   const lines: string[] = [];
   const write = (...words: unknown[]) => void lines.push(words.join(' '));
   vi.spyOn(console, 'warn').mockImplementation(write);

@@ -17,8 +17,8 @@ export function findProblem({
 }
 
 /**
- * Writes the problems of strategies to the browser's console: each failure once, and each wait when
- * it begins, with the first symbol alone.
+ * Logs the problems of strategies to the browser's console: each failure once, and each wait when
+ * it starts, for the first symbol only.
  */
 export function createProblemLog(): (evaluations: readonly ClientStrategyEvaluation[]) => void {
   const failed = new Set<string>();

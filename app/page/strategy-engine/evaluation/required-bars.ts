@@ -22,8 +22,8 @@ export function listRequiredBarSizes(
 }
 
 /**
- * Returns why a strategy can't be evaluated yet, or null when the history of every series that it
- * reads has arrived. On a few live bars alone, any price is the highest of the day.
+ * Returns why a strategy can't be evaluated yet, or null if the history of every series that it
+ * reads is loaded. With only a few live bars, any price would be the high of the day.
  */
 export function findMissingBars(
   context: StrategyContext,

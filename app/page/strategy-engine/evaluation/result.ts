@@ -28,7 +28,7 @@ function isAction(value: Fields): value is Fields & StrategyAction {
   return actionTypes.some((type) => type === value['type']) && typeof value['summary'] === 'string';
 }
 
-/** A price, which may stand in a record of its own. */
+/** Reads a price, or the `price` of an object. */
 function readLevel(level: unknown): number | null {
   if (isRecord(level)) return toFiniteNumberOrNull(level['price']);
   return typeof level === 'number' && Number.isFinite(level) ? level : null;
@@ -49,8 +49,8 @@ export function unmatchedResult(title: string, summary: string): StrategyEvaluat
 }
 
 /**
- * Makes a whole result of whatever a strategy returned: a result with or without gaps, a single
- * action, nothing, or nonsense.
+ * Converts anything that a strategy returns to a complete result: a partial result, a single
+ * action, nothing, or an invalid value.
  */
 export function normalizeStrategyResult(
   name: string | undefined,
@@ -58,7 +58,7 @@ export function normalizeStrategyResult(
 ): StrategyEvaluationResult {
   const title = name || 'Untitled Strategy';
   if (returned instanceof Promise) {
-    // Nobody waits for it, so nobody would hear of its failure either.
+    // Prevents an unhandled rejection.
     returned.catch(() => undefined);
     return unmatchedResult(title, 'Strategy returned a promise. Its result must be there at once.');
   }

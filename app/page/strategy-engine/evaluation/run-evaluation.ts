@@ -10,7 +10,7 @@ import { createStrategyState } from '../sdk/strategy-state';
 import type { StrategyModule } from '../types';
 import { normalizeStrategyResult, unmatchedResult } from './result';
 
-/** The state stays as it was. */
+/** Keeps the state unchanged. */
 export function failedReport(
   { metadata }: StrategyModule,
   state: Record<string, unknown>,
@@ -28,8 +28,8 @@ export function failedReport(
 }
 
 /**
- * Runs a strategy once. It gets the context itself, not a copy. Whatever happens inside ends up in
- * the report.
+ * Runs a strategy once, on the given context itself and not on a copy. Errors are returned in the
+ * report.
  */
 export function runStrategyEvaluation(
   module: StrategyModule,
@@ -59,7 +59,10 @@ export function runStrategyEvaluation(
 const isSimple = (value: unknown) =>
   value === null || ['string', 'number', 'boolean'].includes(typeof value);
 
-/** Where a module lists its parameters, its code finds the values of the moment. */
+/**
+ * Writes the current values into the parameters that the module declares, where its code reads
+ * them.
+ */
 function writeParameters({ metadata }: StrategyModule, params: Record<string, unknown>): void {
   const parameters = metadata?.parameters;
   if (typeof parameters !== 'object' || parameters === null) return;

@@ -24,13 +24,13 @@ const spec: StrategyScheduleSpec = {
 };
 const fired = { '__scheduleOnce:2026-01-05:first': true };
 
-/** The schedule at a time of day in New York in winter. */
+/** Returns the schedule at a time in New York (winter time). */
 function at(time: string, state = {}, schedule = spec) {
   const context = makeContext(50, { now: `2026-01-05T${time}-05:00` });
   return resolveStrategySchedule(schedule, context.schedule, state);
 }
 
-describe('a schedule', () => {
+describe('the schedule', () => {
   it.each([
     ['09:29:59', {}, 'waiting-for-schedule'],
     ['09:30:45', {}, 'trigger:first'],
@@ -42,13 +42,13 @@ describe('a schedule', () => {
     ['10:00:01', {}, 'waiting-for-schedule'],
     ['12:00:00', { phase: 'holding' }, 'active-phase:holding'],
     ['12:00:00', { phase: 'done' }, 'waiting-for-schedule'],
-  ])('at %s with %j says %s', (time, state, reason) => {
+  ])('at %s with the state %j has the reason %s', (time, state, reason) => {
     const schedule = at(time, state);
     expect(schedule).toMatchObject({ mode: 'scheduled', reason, currentTimeEt: time });
     expect(schedule.shouldEvaluate).toBe(reason !== 'waiting-for-schedule');
   });
 
-  it('tells how far its trigger is', () => {
+  it('includes the time since its trigger', () => {
     expect(at('09:30:45', fired).currentTrigger).toEqual({
       key: 'second',
       at: '9:30:30',
@@ -59,7 +59,7 @@ describe('a schedule', () => {
     });
   });
 
-  it('without triggers runs all the time, whatever the phase', () => {
+  it('is continuous without triggers, whatever the phase', () => {
     for (const none of [{}, { triggers: 'soon' as never, activePhases: ['holding'] }]) {
       expect(at('12:00:00', { phase: 'holding' }, none)).toMatchObject({
         mode: 'continuous',
@@ -72,7 +72,7 @@ describe('a schedule', () => {
   });
 });
 
-describe('the moment of an evaluation', () => {
+describe('the evaluation key', () => {
   const quote = { lastPrice: 101, lastUpdate: '2026-01-05T15:05:07.250Z' };
   const context = makeContext(50, { watchItem: quote });
   const { date, close } = context.latestBar!;
@@ -87,16 +87,16 @@ describe('the moment of an evaluation', () => {
     ['bar_update', `bar_update|1 min|${date}|${close}|${quote.lastUpdate}`],
     ['tick', `tick|${date}|${quote.lastUpdate}|101`],
     ['scheduled', 'scheduled|2026-01-05|continuous'],
-  ])('at the cadence %s is %s', (cadence, key) => {
+  ])('with the cadence %s is %s', (cadence, key) => {
     expect(build({ evaluationCadence: cadence as EvaluationCadence })).toBe(key);
   });
 
-  it('is each new bar while a phase is active', () => {
+  it('changes with each bar while a phase is active', () => {
     const holding = { phase: 'holding' };
     expect(build({ schedule: spec }, holding)).toBe(`scheduled:holding|1 min|${date}`);
   });
 
-  it('has a name without any bar', () => {
+  it('needs no bar', () => {
     expect(build({}, {}, makeContext(0, { now: 0 }))).toBe('bar_close|1 min|no-bar');
   });
 
@@ -105,16 +105,16 @@ describe('the moment of an evaluation', () => {
     [undefined, { primaryBarSize: '1 hour', requiredBarSizes: ['1 min'] }, '1 hour'],
     ['soon', { requiredBarSizes: ['1 day', '15m', '30 mins', 'soon'] }, '15 mins'],
     [undefined, {}, '1 min'],
-  ])('is read on bars: %s, %j, %s', (evaluationTime, metadata, expected) => {
+  ])('for evaluationTime %s and %j uses bars of %s', (evaluationTime, metadata, expected) => {
     const strategy = { id: 'one', definition: { trigger: { evaluationTime } } };
     expect(resolveEvaluationBarSize(strategy, { evaluate: () => null, metadata })).toBe(expected);
   });
 });
 
-describe('strategies', () => {
-  it('have short names for their texts', () => {
+describe('strategy documents', () => {
+  it('have a state key with hashes of their code and parameters', () => {
     expect([hashText(''), hashText('abc')]).toEqual(['0', '22ci']);
-    // Long enough to go around the 32 bits.
+    // Long enough to overflow 32 bits.
     expect(hashText('a strategy')).toMatch(/^[0-9a-z]{1,7}$/);
     expect(buildStateKey({ id: 'one', version: 3, code: 'abc' }, 'AAPL')).toBe(
       `one:AAPL:3:22ci:${hashText('[]')}`,
@@ -127,7 +127,7 @@ describe('strategies', () => {
     [{ archetype: 'trade' }, true],
     [{ archetype: 'rotation' }, false],
     [{}, true],
-  ])('%j begin anew every day: %s', (strategy: Partial<ClientStrategyDocument>, expected) => {
+  ])('%j are reset every day: %s', (strategy: Partial<ClientStrategyDocument>, expected) => {
     expect(isIntradayStrategy({ id: 'one', ...strategy })).toBe(expected);
   });
 });

@@ -11,12 +11,12 @@ function readSeconds(value: unknown, fallback: number): number {
   return typeof value === 'number' && Number.isFinite(value) ? Math.max(0, value) : fallback;
 }
 
-/** Whether the window of a trigger is over. */
+/** Whether the window of a trigger has passed. */
 export function isLate({ secondsSince, windowSeconds }: StrategyTriggerMoment): boolean {
   return secondsSince > windowSeconds;
 }
 
-/** Returns the triggers whose time has come today, and on which the strategy hasn't acted. */
+/** Returns today's triggers that have started and on which the strategy hasn't acted. */
 export function listStartedTriggers(
   spec: StrategyScheduleSpec | undefined,
   { dateEt, currentSecondsEt }: StrategySchedule,
@@ -32,12 +32,12 @@ export function listStartedTriggers(
     );
 }
 
-/** Whether a strategy is to run now. Without triggers it always does. */
+/** Resolves whether a strategy runs now. Without triggers it always does. */
 export function resolveStrategySchedule(
   spec: StrategyScheduleSpec | undefined,
   now: StrategySchedule,
   state: Record<string, unknown>,
-  /** The triggers that may also run after their window. */
+  /** Triggers that may also run after their window. */
   lateKeys: readonly string[] = [],
 ): StrategySchedule {
   if (!spec || listOrNone(spec.triggers).length === 0) return now;
@@ -88,7 +88,7 @@ function placeTrigger(
     at,
     windowSeconds: readSeconds(trigger.windowSeconds, defaultWindow),
     secondsSince,
-    // Never a negative zero.
+    // Avoids -0.
     secondsUntil: 0 - secondsSince,
   };
 }

@@ -6,13 +6,13 @@ import { makeContext } from '../fixtures/make-context';
 import signals from '../fixtures/signals.json';
 import { createEvaluationEngine } from './engine';
 
-// On a busy machine honest code may take longer than strategies are given.
+// On a busy machine a strategy may exceed the time limit.
 beforeEach(() => void vi.spyOn(performance, 'now').mockReturnValue(0));
 afterEach(() => vi.restoreAllMocks());
 
 type Rule = Pick<IrCondition, 'left' | 'operator' | 'right'> & { signals: number[] };
 
-/** Plays the bars one by one, and answers the number of each that brought a signal. */
+/** Evaluates the bars one by one, and returns the indexes of those with a signal. */
 function playBars(strategy: Partial<ClientStrategyDocument>): number[] {
   const evaluate = createEvaluationEngine();
   const strategies: ClientStrategyDocument[] = [
@@ -25,12 +25,12 @@ function playBars(strategy: Partial<ClientStrategyDocument>): number[] {
   });
 }
 
-const tell = ({ left, operator, right }: Rule) =>
+const nameRule = ({ left, operator, right }: Rule) =>
   [left, operator, right].map((part) => JSON.stringify(part)).join(' ');
 
-describe('a rule signals on the right bars', () => {
-  // They were found apart from this code, from the same candles.
-  it.each((signals as Rule[]).map((rule) => [tell(rule), rule] as const))('%s', (_, rule) => {
+describe('signals on the expected bars', () => {
+  // The expected bars were determined independently, from the same candles.
+  it.each((signals as Rule[]).map((rule) => [nameRule(rule), rule] as const))('%s', (_, rule) => {
     const irSpec = {
       requiredBarSizes: ['1 min'],
       conditions: [rule],
@@ -39,7 +39,7 @@ describe('a rule signals on the right bars', () => {
     expect(playBars({ source: 'ir', irSpec })).toEqual(rule.signals);
   });
 
-  it('also when it is written as code', () => {
+  it('from a strategy written as code', () => {
     const code = `
       exports.evaluate = (context, { ta, state, price, actions }) => {
         const [fast, slow] = [ta.ema(context.bars, 5), ta.sma(context.bars, 12)];

@@ -13,8 +13,8 @@ import { hasOrderEnded } from '../../../shared/submitted-orders';
 import { sleep } from '../../foundation/sleep';
 import type { ExecutionApi } from './execution-api';
 
-const LOOK_AGAIN_MS = 250;
-const MAX_LOOKS = 20;
+const POLL_INTERVAL_MS = 250;
+const MAX_POLLS = 20;
 
 /** A take-profit and its stop-loss are one-cancels-other, so they count once. */
 function countShares(orders: readonly BrokerOrder[]): number {
@@ -42,7 +42,7 @@ function findClosingOrders(
   );
 }
 
-/** Whether an order like this exit rests at the broker already, for as many shares. */
+/** Whether an order like this exit already rests at the broker, for at least as many shares. */
 export function isExitResting(
   { side, orderType, quantity, limitPrice }: StrategyOrderIntent,
   openOrders: readonly BrokerOrder[],
@@ -81,20 +81,20 @@ export const closedByOthers =
   'Other orders at the broker close this position already. Only a market order for all of it can take their place, while the market is open.';
 
 /**
- * Resizes an exit to the current position and cancels the orders that it replaces. `onTakenBack` is
+ * Resizes an exit to the current position and cancels the orders that it replaces. `onCancel` is
  * called before the first cancel.
  */
 export async function fitExit(
   { payload: order, account }: StrategyExecutionRecord,
   api: ExecutionApi,
   now: number,
-  onTakenBack: () => void,
+  onCancel: () => void,
 ): Promise<StrategyOrderIntent> {
   const { symbol, side, quantity } = order;
   // Decided once: the session may end while the replaced orders are being cancelled.
   const canFillAtOnce = fillsAtOnce(order, account?.broker, now);
-  for (let look = 1; look <= MAX_LOOKS; look += 1) {
-    // Orders before the position, so that a stop-loss which fills in between shows in the position.
+  for (let poll = 1; poll <= MAX_POLLS; poll += 1) {
+    // Read the orders first, so that a stop-loss which fills in between shows in the position.
     const openOrders = await api.readOpenOrders(symbol);
     const position = await api.readPosition(symbol, account);
     const closable = side === 'sell' ? position : -position;
@@ -104,13 +104,13 @@ export async function fitExit(
     if (!replaced) throw new Error(closedByOthers);
     // A broker may keep listing an order long after it accepted the cancel.
     const isLeaving = replaced.every(({ status }) => /^pending_?cancel$/i.test(status));
-    if (replaced.length === 0 || (isLeaving && look === MAX_LOOKS)) return fitted;
-    if (look === 1) {
-      onTakenBack();
+    if (replaced.length === 0 || (isLeaving && poll === MAX_POLLS)) return fitted;
+    if (poll === 1) {
+      onCancel();
       // Trust the open orders, not the cancel replies: cancelling one exit may cancel the other.
       await Promise.allSettled(replaced.map(({ orderId }) => api.cancelOrder(orderId)));
     }
-    await sleep(LOOK_AGAIN_MS);
+    await sleep(POLL_INTERVAL_MS);
   }
   throw new Error('The exits that wait at the broker could not be taken back.');
 }

@@ -41,7 +41,7 @@ export interface ExecutionApi {
   cancelOrder(orderId: OrderId): Promise<unknown>;
 }
 
-const ANNOUNCE_LIMIT_MS = 10_000;
+const ANNOUNCE_TIMEOUT_MS = 10_000;
 
 const isOf = (symbol: string) => (one: { symbol: string }) =>
   isSameSymbol(normalizeSymbol(one.symbol), normalizeSymbol(symbol));
@@ -50,7 +50,7 @@ export const executionApi: ExecutionApi = {
   loadHistory: (limit) => fetchStrategyExecutions(undefined, limit),
   log: postStrategyExecution,
   announce: (record) =>
-    apiHttp.post('/api/client-strategy-executions', record, { timeoutMs: ANNOUNCE_LIMIT_MS }),
+    apiHttp.post('/api/client-strategy-executions', record, { timeoutMs: ANNOUNCE_TIMEOUT_MS }),
   submitOrder: tradingApi.submitManualOrder,
   async readPosition(symbol, account) {
     const active = await fetchPositions({ forceRefresh: true });

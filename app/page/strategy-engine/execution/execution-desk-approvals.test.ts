@@ -6,12 +6,12 @@ import { makeMatch, completeDefinition } from '../make-match';
 setUpServerAndClock();
 
 describe('an approval', () => {
-  test('is asked for once for each strategy, symbol and intent', async () => {
+  test('is requested once per strategy, symbol and intent', async () => {
     const page = await openPage();
-    await page.see([manual]);
+    await page.evaluate([manual]);
     vi.advanceTimersByTime(60_000);
     const more = { ...manual.definition, entry: { ...completeDefinition.entry, quantity: 50 } };
-    await page.see([{ definition: more }]);
+    await page.evaluate([{ definition: more }]);
     expect(page.getView().pendingManualRecords).toMatchObject([{ payload: { quantity: 10 } }]);
     expect(server.lines).toHaveLength(1);
   });
@@ -23,7 +23,7 @@ describe('an approval', () => {
     const nothing = { ...context.account, netLiquidation: null, buyingPower: null };
     const early = { ...match, context: { ...context, account: nothing } };
     const see = (run: typeof match, account: typeof server.account | null) => {
-      page.follow({ runs: [run], riskLimits, account, fills: [] });
+      page.update({ runs: [run], riskLimits, account, fills: [] });
       return page.getView().pendingManualRecords.length;
     };
     expect(see(early, null)).toBe(0);
@@ -33,13 +33,13 @@ describe('an approval', () => {
 
   test('sends its order once, however often it is clicked', async () => {
     const page = await openPage();
-    await page.see([manual]);
+    await page.evaluate([manual]);
     const [{ id }] = page.getView().pendingManualRecords as [StrategyExecutionRecord];
     await Promise.all([page.approveRecord(id), page.approveRecord(id)]);
     await page.approveRecord(id);
     page.rejectRecord(id);
     expect(server.orders).toHaveLength(1);
-    expect(page.tell()).toEqual([['live_submitted', null]]);
+    expect(page.outcomes()).toEqual([['live_submitted', null]]);
     expect(server.lines.map(({ status }) => status)).toEqual([
       'pending_manual',
       'submitting',
@@ -48,22 +48,22 @@ describe('an approval', () => {
   });
 
   test.each(['approveRecord', 'rejectRecord'] as const)(
-    'asks no more for a minute after %s, though it goes on matching',
+    'is not requested for a minute after %s, although the strategy keeps matching',
     async (decide) => {
       const page = await openPage();
-      await page.see([manual]);
+      await page.evaluate([manual]);
       await page[decide](page.getView().pendingManualRecords[0]!.id);
       await vi.advanceTimersByTimeAsync(59_000);
-      await page.see([manual]);
+      await page.evaluate([manual]);
       expect(page.getView().pendingManualRecords).toEqual([]);
-      // What closes the position never waits for that.
+      // An exit doesn't wait for the cooldown of an entry.
       await vi.advanceTimersByTimeAsync(500);
       const entry = { enabled: true, side: 'close', quantity: 10 } as const;
       const definition = { ...manual.definition, entry };
-      await page.see([{ definition, position: 10 }]);
+      await page.evaluate([{ definition, position: 10 }]);
       expect(page.getView().pendingManualRecords).toMatchObject([{ payload: { side: 'sell' } }]);
       await vi.advanceTimersByTimeAsync(500);
-      await page.see([manual]);
+      await page.evaluate([manual]);
       expect(page.getView().pendingManualRecords).toHaveLength(2);
     },
   );
@@ -71,13 +71,16 @@ describe('an approval', () => {
   test.each([
     [59, 'error', 1],
     [60, 'live_submitted', 2],
-  ])('given %i s after another order of its strategy: %s', async (seconds, status, orders) => {
+  ])('sent %i s after another order becomes %s', async (seconds, status, orders) => {
     const page = await openPage();
-    await page.see([manual]);
+    await page.evaluate([manual]);
     vi.advanceTimersByTime(1000);
-    await page.see([
+    await page.evaluate([
       {
-        definition: { ...completeDefinition, entry: { ...completeDefinition.entry, quantity: 5 } },
+        definition: {
+          ...completeDefinition,
+          entry: { ...completeDefinition.entry, quantity: 5 },
+        },
       },
     ]);
     vi.advanceTimersByTime(seconds * 1000);
@@ -86,22 +89,22 @@ describe('an approval', () => {
     expect(server.orders).toHaveLength(orders);
   });
 
-  test('of yesterday is never sent, even if clicked before the expiry timer has run', async () => {
+  test('from yesterday is never sent, even if clicked before the expiry timer runs', async () => {
     const page = await openPage();
-    await page.see([manual]);
+    await page.evaluate([manual]);
     vi.setSystemTime('2026-03-03T14:30:00.000Z');
     await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
     expect(server.orders).toEqual([]);
-    expect(page.tell()).toEqual([['expired', expect.any(String)]]);
+    expect(page.outcomes()).toEqual([['expired', expect.any(String)]]);
   });
 
-  test('ends with the trading day', async () => {
+  test('expires at the end of the trading day', async () => {
     const page = await openPage();
     vi.setSystemTime('2026-03-03T04:59:30.000Z');
-    await page.see([manual]);
+    await page.evaluate([manual]);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(page.getView().pendingManualRecords).toEqual([]);
-    expect(page.tell()).toEqual([
+    expect(page.outcomes()).toEqual([
       ['expired', 'Manual strategy signal expired at the end of the trading session.'],
     ]);
   });

@@ -21,28 +21,28 @@ setUpServerAndClock();
 describe('a live strategy', () => {
   test.each([
     ['failed', () => Promise.reject(new Error('Bad gateway')), ['Bad gateway']],
-    ['got no answer', () => new Promise<object>(() => {}), [OUTCOME_UNKNOWN]],
-    ['was taken', () => Promise.resolve({}), []],
-    ['is taken later', () => new Promise<object>((done) => setTimeout(done, 20_000, {})), []],
-  ])('whose order %s is reported accordingly on the next visit', async (_, answer, errors) => {
-    server.answer = answer;
-    await (await openPage()).see([{}]);
+    ['got no reply', () => new Promise<object>(() => {}), [OUTCOME_UNKNOWN]],
+    ['was accepted', () => Promise.resolve({}), []],
+    ['is accepted later', () => new Promise<object>((done) => setTimeout(done, 20_000, {})), []],
+  ])('whose order %s is reported accordingly after a reload', async (_, answer, errors) => {
+    server.reply = answer;
+    await (await openPage()).evaluate([{}]);
     const page = await openPage();
     await vi.advanceTimersByTimeAsync(60_000);
     const { failedRecords } = page.getView();
     expect(failedRecords.map(({ error }) => error)).toEqual(errors);
   });
 
-  test('sends one order for a match, written down before it goes out', async () => {
+  test('sends one order per match, and logs it first', async () => {
     const page = await openPage();
-    server.answer = async () => {
+    server.reply = async () => {
       expect(server.lines).toMatchObject([
         { status: 'submitting', evaluationKey: expect.stringContaining('15:01') as string },
       ]);
       return { orderRef: 'r' };
     };
-    await page.see([{}]);
-    await page.see([{ time: timeAt(0) }]);
+    await page.evaluate([{}]);
+    await page.evaluate([{ time: timeAt(0) }]);
     expect(server.orders).toEqual([`strategy:s1:AAPL:${timeAt(0)}`]);
     expect(page.getView()).toMatchObject({
       records: [{ status: 'live_submitted', response: { orderRef: 'r' }, symbol: 'AAPL' }],
@@ -63,22 +63,22 @@ describe('a live strategy', () => {
       'Order rejected by broker (status: Inactive)',
       { orders: [{ role: 'parent', status: 'Inactive', filled: 0 }] },
     ],
-  ])('tells what the broker has against its order: %s', async (status, error, brokerResponse) => {
+  ])('reports problems at the broker as %s', async (status, error, brokerResponse) => {
     const page = await openPage();
-    server.answer = () => Promise.resolve({ brokerResponse });
-    await page.see([{}]);
-    expect(page.tell()).toEqual([[status, error]]);
+    server.reply = () => Promise.resolve({ brokerResponse });
+    await page.evaluate([{}]);
+    expect(page.outcomes()).toEqual([[status, error]]);
     expect(server.lines.at(-1)).toMatchObject({ status, error });
   });
 
-  test('waits a minute after each attempt, and says once that it waits', async () => {
+  test('waits a minute after each attempt, and reports that once', async () => {
     const page = await openPage();
     let answer = (_: object) => {};
-    server.answer = () => new Promise((resolve) => (answer = resolve));
-    await page.see([{}]);
+    server.reply = () => new Promise((resolve) => (answer = resolve));
+    await page.evaluate([{}]);
     await vi.advanceTimersByTimeAsync(90_000);
-    await page.see([{}]);
-    expect(page.tell()).toEqual([
+    await page.evaluate([{}]);
+    expect(page.outcomes()).toEqual([
       [
         'error',
         'Overlap Guard blocked strategy submission: duplicate strategy order intent is cooling down for 60s.',
@@ -87,9 +87,9 @@ describe('a live strategy', () => {
     answer({});
     await vi.advanceTimersByTimeAsync(30_000);
     const twice = { ...completeDefinition, entry: { ...completeDefinition.entry, quantity: 20 } };
-    await page.see([{ definition: twice }]);
-    await page.see([{ definition: twice, time: timeAt(121) }]);
-    expect(page.tell().slice(0, 2)).toEqual([
+    await page.evaluate([{ definition: twice }]);
+    await page.evaluate([{ definition: twice, time: timeAt(121) }]);
+    expect(page.outcomes().slice(0, 2)).toEqual([
       [
         'error',
         'Overlap Guard blocked strategy submission: Bounce on AAPL is locked for 30s after a recent strategy order attempt.',
@@ -97,18 +97,18 @@ describe('a live strategy', () => {
       ['live_submitted', null],
     ]);
     await vi.advanceTimersByTimeAsync(30_000);
-    await page.see([{}, { symbol: 'MSFT' }]);
+    await page.evaluate([{}, { symbol: 'MSFT' }]);
     expect(server.orders).toHaveLength(3);
   });
 
-  test('is stopped by the limits, which count what is still on its way', async () => {
+  test('is stopped by the daily limits, which include orders in flight', async () => {
     const page = await openPage();
-    server.answer = () => Promise.reject(new Error('The broker did not answer.'));
-    await page.see(['A', 'B', 'C', 'D', 'E', 'F', 'G'].map((symbol) => ({ symbol })));
+    server.reply = () => Promise.reject(new Error('The broker did not answer.'));
+    await page.evaluate(['A', 'B', 'C', 'D', 'E', 'F', 'G'].map((symbol) => ({ symbol })));
     expect(server.orders).toHaveLength(5);
     expect(page.getView().liveTradesToday).toBe(5);
-    expect(page.tell()).toContainEqual(['error', 'The broker did not answer.']);
-    expect(page.tell()).toContainEqual([
+    expect(page.outcomes()).toContainEqual(['error', 'The broker did not answer.']);
+    expect(page.outcomes()).toContainEqual([
       'error',
       'Pre-Live Safety Center blocked LIVE submission: Max trades/day reached',
     ]);
@@ -117,33 +117,35 @@ describe('a live strategy', () => {
   });
 
   test.each(['manual_approval', 'paper_order'] as const)(
-    'asks for approval for a %s action',
+    'requests approval for a %s action',
     async (type) => {
       const page = await openPage();
       const payload = { orderPayload: { quantity: 1 } };
-      await page.see([{ actions: [{ type, summary: 'Now?', payload }] }]);
+      await page.evaluate([{ actions: [{ type, summary: 'Now?', payload }] }]);
       expect(page.getView().pendingManualRecords).toHaveLength(1);
       expect(server.orders).toEqual([]);
     },
   );
 
-  test('opens nothing beside a position that the page hasn’t heard of', async () => {
+  test('sends no entry if the broker has a position that the page doesn’t know', async () => {
     const page = await openPage();
     server.positions = { AAPL: 10 };
-    await page.see([{}]);
+    await page.evaluate([{}]);
     expect(server.orders).toEqual([]);
-    expect(page.tell()).toEqual([['error', 'Order not sent. The position has changed meanwhile.']]);
+    expect(page.outcomes()).toEqual([
+      ['error', 'Order not sent. The position has changed meanwhile.'],
+    ]);
   });
 
-  test('sends nothing that was held up, and nothing that isn’t written down', async () => {
+  test('sends no order that was delayed or couldn’t be logged', async () => {
     const page = await openPage();
     const announce = vi.spyOn(server.api, 'announce');
     announce.mockImplementationOnce(async () => void vi.setSystemTime(Date.now() + 20_000));
-    await page.see([{}]);
+    await page.evaluate([{}]);
     announce.mockRejectedValueOnce(new Error('This signal has led to an order already.'));
-    await page.see([{ symbol: 'MSFT' }]);
+    await page.evaluate([{ symbol: 'MSFT' }]);
     expect(server.orders).toEqual([]);
-    expect(page.tell()).toEqual([
+    expect(page.outcomes()).toEqual([
       ['error', 'Order not sent. This signal has led to an order already.'],
       ['error', 'Order not sent. It was held up for too long.'],
     ]);
@@ -162,73 +164,73 @@ describe('a strategy that is paused or deleted on the server', () => {
   };
 
   test.each<[string, Match, number]>([
-    ['an entry without a card', {}, 0],
-    ['an exit with one', { position: 10, definition: closing }, 1],
-  ])('is told of %s, once for as long as it matches', async (_, match, cards) => {
+    ['a refused entry without a card', {}, 0],
+    ['a refused exit with a card', { position: 10, definition: closing }, 1],
+  ])('reports %s, once while it keeps matching', async (_, match, cards) => {
     const page = await openPage();
     vi.spyOn(server.api, 'announce').mockImplementation(refuse);
     server.positions = { AAPL: match.position ?? 0 };
     for (let second = 0; second < 200; second += 20) {
-      await page.see([match]);
+      await page.evaluate([match]);
       await vi.advanceTimersByTimeAsync(20_000);
     }
-    const told = page.tell().filter(([, error]) => error?.includes('paused or deleted'));
-    expect(told).toEqual([['error', 'Order not sent. The strategy is paused or deleted.']]);
+    const reported = page.outcomes().filter(([, error]) => error?.includes('paused or deleted'));
+    expect(reported).toEqual([['error', 'Order not sent. The strategy is paused or deleted.']]);
     expect(page.getView().failedRecords).toHaveLength(cards);
     expect(server.orders).toEqual([]);
   });
 });
 
-test('an order that another window has just sent is told there', async () => {
+test('an order that another window has just sent is neither repeated nor reported', async () => {
   const late = await openPage();
   const first = createExecutionDesk(server.api);
   const close = first.open();
   await settle();
   const runs = [makeMatch({ time: timeAt(0) })];
-  first.follow({ runs, riskLimits, account: paperAccount, fills: [] });
+  first.update({ runs, riskLimits, account: paperAccount, fills: [] });
   await settle();
   close();
   server.positions = { AAPL: 10 };
   vi.advanceTimersByTime(500);
-  await late.see([{}]);
+  await late.evaluate([{}]);
   expect(server.orders).toHaveLength(1);
   expect(late.getView()).toMatchObject({ records: [], failedRecords: [], liveTradesToday: 1 });
 });
 
-test('the server’s word that an order was sent before is no failure', async () => {
+test('the server’s reply that an order was sent before is no failure', async () => {
   const page = await openPage();
   const body = { code: 'ORDER_SENT_BEFORE' };
   vi.spyOn(server.api, 'announce').mockRejectedValue(new ApiRequestError('409', 409, body));
-  await page.see([{}]);
+  await page.evaluate([{}]);
   expect(page.getView()).toMatchObject({ records: [], failedRecords: [], liveTradesToday: 0 });
 });
 
-test('a clock that is set back by hours holds no order up', async () => {
+test('setting the clock back by hours delays no order', async () => {
   const page = await openPage();
-  await page.see([{}]);
+  await page.evaluate([{}]);
   vi.setSystemTime(Date.now() - 3_600_000);
-  await page.see([{}]);
+  await page.evaluate([{}]);
   expect(server.orders).toHaveLength(2);
   vi.setSystemTime(Date.now() - 3_600_000);
-  await (await openPage()).see([{}]);
+  await (await openPage()).evaluate([{}]);
   expect(server.orders).toHaveLength(3);
 });
 
 describe('after a change of account', () => {
   const live = { broker: 'alpaca', brokerLabel: 'Alpaca Live', tradingMode: 'live' } as const;
 
-  test('an approval waits for the account that it is meant for', async () => {
+  test('an approval waits until its account is active again', async () => {
     const page = await openPage();
-    await page.see([manual]);
+    await page.evaluate([manual]);
     const [{ id }] = page.getView().pendingManualRecords as [StrategyExecutionRecord];
     const later = await openPage();
     server.account = live;
     await later.approveRecord(id);
     expect(server.orders).toEqual([]);
     expect(later.getView().pendingManualRecords).toMatchObject([{ id, isForOtherAccount: true }]);
-    // The strategy may ask for the new account, too.
+    // The strategy may request approval for the new account, too.
     vi.advanceTimersByTime(1000);
-    await later.see([manual]);
+    await later.evaluate([manual]);
     expect(later.getView().pendingManualRecords).toHaveLength(2);
 
     server.account = paperAccount;
@@ -237,22 +239,22 @@ describe('after a change of account', () => {
     expect(later.getView().pendingManualRecords).toMatchObject([{ account: live }]);
   });
 
-  test('a live order isn’t sent when the account changes during its checks', async () => {
+  test('a live order isn’t sent if the account changes during its checks', async () => {
     const page = await openPage();
     vi.spyOn(server.api, 'readFills').mockImplementation(async () => {
       server.account = live;
       return [];
     });
-    await page.see([{}]);
+    await page.evaluate([{}]);
     expect(server.orders).toEqual([]);
   });
 
-  test('a live order made for the old one isn’t sent', async () => {
+  test('a live order for the previous account isn’t sent', async () => {
     const page = await openPage();
     vi.spyOn(server.api, 'readPosition').mockRejectedValueOnce(new OtherAccountError(live));
-    await page.see([{}]);
+    await page.evaluate([{}]);
     expect(server.orders).toEqual([]);
-    expect(page.tell()).toEqual([
+    expect(page.outcomes()).toEqual([
       ['error', 'Order not sent. Orders now go to another account: Alpaca Live.'],
     ]);
   });

@@ -17,7 +17,7 @@ import { buildStrategyOrder, findUnclearExit } from '../orders/build-order';
 import { isAccountKnown } from '../safety/broker-checks';
 import { isExitResting } from './closing-orders';
 import type { ExecutionApi } from './execution-api';
-import { addOutcome, dropOutdated, findFailedOrders, isUnderWay } from './failed-orders';
+import { addOutcome, dropOutdated, findFailedOrders, isInFlight } from './failed-orders';
 import { findOpenApprovals } from './open-approvals';
 import { createOrderSender } from './order-sender';
 import {
@@ -30,7 +30,7 @@ import {
   pendingIntentKey,
   strategySymbolKey,
 } from './records';
-import { createRefusalMemory, findRefusal, lateEntry, unclearExit, type Refusal } from './refusals';
+import { createRefusalLog, findRefusal, lateEntry, unclearExit, type Refusal } from './refusals';
 import { isSameAccount, OtherAccountError } from './strategy-account';
 import type { ExecutionInputs, ExecutionView, PendingApproval } from './types';
 
@@ -38,7 +38,7 @@ type Execution = StrategyExecutionRecord;
 
 const MAX_RECORDS = 50;
 const MAX_HISTORY = 2000;
-const LOOK_EVERY_MS = 60_000;
+const EXPIRY_CHECK_MS = 60_000;
 const RETRY_AFTER_MS = 30_000;
 
 const logger = createLogger('useClientStrategyExecution');
@@ -53,10 +53,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const sender = createOrderSender(api, now);
   const listeners = new Set<() => void>();
   /** The last processed match, by strategy and symbol. */
-  const lastTaken = new Map<string, string>();
+  const lastProcessed = new Map<string, string>();
   /** The last record of each evaluation. */
   const recorded = new Map<string, Pick<StrategyExecutionLogEntry, 'payload' | 'position'>>();
-  const refusals = createRefusalMemory(now);
+  const refusals = createRefusalLog(now);
   const approved = new Set<Execution>();
   /** When an entry or exit was last rejected. Milliseconds since 1970. */
   const rejectedAt = new Map<string, number>();
@@ -107,28 +107,31 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     note(record);
   }
 
-  /** The end of an attempt to send an order. Newer records never push a failure out of sight. */
+  /**
+   * Records the end of an attempt to send an order. Failures stay visible however many records
+   * follow.
+   */
   function settleAttempt(record: Execution): void {
     failed = addOutcome(failed, record);
     settle(record);
   }
 
-  function hold(record: Execution): void {
+  function requestApproval(record: Execution): void {
     // The account may have become known only on the next day.
     if (!isSameEtDayRecord(record, now())) return;
     const isWaiting = pending.some((one) => pendingIntentKey(one) === pendingIntentKey(record));
-    const isTwin = (one: Execution) =>
+    const isDuplicate = (one: Execution) =>
       orderIntentKey(one) === orderIntentKey(record) && isSameAccount(one.account, record.account);
-    if (isWaiting || [...pending, ...approved].some(isTwin)) return;
+    if (isWaiting || [...pending, ...approved].some(isDuplicate)) return;
     // The last order may not show in the position yet: approved later, this one would double it.
     if (record.payload.intent !== 'exit' && sender.findRefusal(record)) return;
-    // A strategy that matches at every price would ask again at once.
+    // A strategy that matches at every price would request it again immediately.
     if (isCoolingDown(rejectedAt.get(pendingIntentKey(record)) ?? -Infinity, now())) return;
     pending = [record, ...pending];
     note(record);
   }
 
-  function judge(
+  function checkOrder(
     run: ClientStrategyEvaluation,
     record: Execution,
     { riskLimits, fills } = inputs,
@@ -149,7 +152,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     return { reason, needsCard: record.payload.intent === 'exit' };
   }
 
-  function tellRefusal(record: Execution, { reason, needsCard }: Refusal): void {
+  function reportRefusal(record: Execution, { reason, needsCard }: Refusal): void {
     if (!refusals.note(record, reason)) return;
     const refused = { ...record, status: 'error', error: reason, isUnsent: true } as const;
     if (needsCard) {
@@ -160,10 +163,13 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     }
   }
 
-  /** Since the page last heard, another window may have traded, or a stop-loss filled. */
+  /**
+   * Checks again with the current log and fills: another window may have traded, or a stop-loss
+   * filled.
+   */
   async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<void> {
     const [entries, fills] = await Promise.all([api.loadHistory(MAX_HISTORY), api.readFills()]);
-    sender.takeOver(entries);
+    sender.restoreHistory(entries);
     const isSent = entries.some(
       (entry) =>
         entry.status === 'submitting' &&
@@ -171,11 +177,11 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
         isCoolingDown(loggedAt(entry), now()),
     );
     if (isSent) throw new AppError('Another window has sent it.', { code: 'ORDER_SENT_BEFORE' });
-    const refusal = judge(run, record, { ...inputs, fills });
+    const refusal = checkOrder(run, record, { ...inputs, fills });
     if (refusal) throw new Error(refusal.reason);
   }
 
-  /** Sends an order that nobody has to approve. */
+  /** Sends an order that needs no approval. */
   async function sendLive(run: ClientStrategyEvaluation, record: Execution): Promise<void> {
     recorded.set(evaluationOfDay(record), record);
     const sending = sender.send(record, {
@@ -186,12 +192,12 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const { record: outcome, obstacle } = await sending;
     const code = codeOf(obstacle);
     if (code === 'ORDER_SENT_BEFORE') {
-      // Another window has sent it, and tells what becomes of it.
+      // Another window has sent it, and reports the outcome.
       publish();
     } else if (code === 'STRATEGY_NOT_ACTIVE') {
-      // Whoever stopped the strategy expects no entries, but may have forgotten a position.
+      // A user who stopped the strategy expects no entries, but may have forgotten a position.
       const needsCard = record.payload.intent === 'exit';
-      tellRefusal(outcome, { reason: outcome.error ?? '', needsCard });
+      reportRefusal(outcome, { reason: outcome.error ?? '', needsCard });
       publish();
     } else {
       refusals.forget(record);
@@ -199,30 +205,30 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     }
   }
 
-  function take(run: ClientStrategyEvaluation): void {
+  function processMatch(run: ClientStrategyEvaluation): void {
     const { strategy, context, report } = run;
     if (!report?.ok || !report.result.matched || !strategy.definition) return;
     const executionKey = executionKeyOf(run);
     const place = strategySymbolKey({ strategyId: strategy.id, symbol: context.symbol });
-    if (lastTaken.get(place) === executionKey) return;
+    if (lastProcessed.get(place) === executionKey) return;
     const order = buildStrategyOrder(run, executionKey, inputs.account?.broker);
     const isLive = strategy.definition.executionMode === 'live' && !order?.needsApproval;
     // An approval waits until the account is known: what it holds, and where the order would go.
     if (!isLive && !(inputs.account && isAccountKnown(context))) return;
-    lastTaken.set(place, executionKey);
+    lastProcessed.set(place, executionKey);
     if (!order) {
       const exit = isLive && findUnclearExit(run);
-      if (exit) tellRefusal(makeRecord(run, executionKey, exit, inputs.account), unclearExit);
+      if (exit) reportRefusal(makeRecord(run, executionKey, exit, inputs.account), unclearExit);
       return;
     }
     const record = makeRecord(run, executionKey, order.intent, inputs.account);
     const earlier = recorded.get(evaluationOfDay(record));
     if (report.isLate && record.payload.intent !== 'exit') {
-      if (!earlier) tellRefusal(record, lateEntry);
+      if (!earlier) reportRefusal(record, lateEntry);
       return;
     }
     if (!isLive) {
-      if (!earlier) hold(record);
+      if (!earlier) requestApproval(record);
       return;
     }
     const isExit = record.payload.intent === 'exit';
@@ -231,26 +237,29 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       (sender.isExitUnderway(record) || isExitResting(record.payload, context.openOrders ?? []));
     if (earlier) {
       if (!isExit || isClosing || coversExit(earlier, record)) return;
-      tellRefusal(record, { reason: 'This signal has led to an order already.', needsCard: true });
+      reportRefusal(record, {
+        reason: 'This signal has led to an order already.',
+        needsCard: true,
+      });
       return;
     }
-    const refusal = judge(run, record) ?? findOverlap(record);
+    const refusal = checkOrder(run, record) ?? findOverlap(record);
     if (!refusal) void sendLive(run, record);
-    else if (!isClosing) tellRefusal(record, refusal);
+    else if (!isClosing) reportRefusal(record, refusal);
   }
 
-  function takeAll(): void {
+  function processMatches(): void {
     // The history must load first, or a reload could repeat an order.
-    if (history !== 'loading') inputs.runs.forEach(take);
+    if (history !== 'loading') inputs.runs.forEach(processMatch);
   }
 
   /** Restores the state of an earlier page load from the log. */
-  function takeOver(entries: readonly StrategyExecutionLogEntry[]): void {
+  function restoreHistory(entries: readonly StrategyExecutionLogEntry[]): void {
     const today = etDateOf(now());
     if (entries.length >= MAX_HISTORY && etDateOf(entries.at(-1)?.createdAt) === today) {
       throw new Error('The log of today is too long to be read whole.');
     }
-    sender.takeOver(entries);
+    sender.restoreHistory(entries);
     for (const entry of entries.toReversed()) {
       const { strategyId, symbol, evaluationKey, createdAt } = entry;
       if (!symbol || !evaluationKey || !createdAt) continue;
@@ -262,7 +271,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     );
     pending = [...pending, ...restored];
     const isNew = ({ id }: Execution) => !records.some((record) => record.id === id);
-    // What this page knows is newer. The log may be read twice.
+    // This page's own records are newer. The log may be read twice.
     failed = failed.reduce(addOutcome, findFailedOrders(entries, now()).filter(isNew));
     records = [...restored, ...records].slice(0, MAX_RECORDS);
   }
@@ -298,9 +307,9 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       async function loadHistory(): Promise<void> {
         try {
           const entries = await api.loadHistory(MAX_HISTORY);
-          takeOver(entries);
+          restoreHistory(entries);
           history = 'loaded';
-          if (isOpen && entries.some((entry) => isUnderWay(entry, now()))) {
+          if (isOpen && entries.some((entry) => isInFlight(entry, now()))) {
             retry = setTimeout(() => void loadHistory(), ORDER_COOLDOWN_MS);
           }
         } catch (error) {
@@ -308,11 +317,11 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
           history = 'failed';
           if (isOpen) retry = setTimeout(() => void loadHistory(), RETRY_AFTER_MS);
         }
-        if (isOpen) takeAll();
+        if (isOpen) processMatches();
         publish();
       }
       if (history !== 'loaded') void loadHistory();
-      const clock = setInterval(expireOld, LOOK_EVERY_MS);
+      const clock = setInterval(expireOld, EXPIRY_CHECK_MS);
       return () => {
         isOpen = false;
         clearTimeout(retry);
@@ -321,10 +330,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     },
 
     /** Processes new evaluations, risk limits and fills. */
-    follow(changed: ExecutionInputs): void {
+    update(changed: ExecutionInputs): void {
       const { fills } = inputs;
       inputs = changed;
-      takeAll();
+      processMatches();
       if (changed.fills !== fills) publish();
     },
 
@@ -357,7 +366,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     },
 
     rejectRecord: (id: string) => decide(id, 'rejected'),
-    /** The user has sent the prepared order by hand. */
+    /** Call this when the user has sent the prepared order manually. */
     consumePreparedRecord: (id: string) => decide(id, 'handled'),
   };
 }

@@ -5,7 +5,7 @@ import type {
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import { executionIdOf, loggedAt, pendingIntentKey, restoreRecord } from './records';
 
-/** Long enough for a failure on Friday to be seen after a long weekend. */
+/** Long enough to show a failure from Friday after a long weekend. */
 const MAX_AGE_MS = 7 * 86_400_000;
 
 export const OUTCOME_UNKNOWN =
@@ -14,7 +14,10 @@ export const OUTCOME_UNKNOWN =
 const isExit = ({ payload }: Pick<StrategyExecutionLogEntry, 'payload'>) =>
   payload?.intent === 'exit';
 
-/** What kept the strategy's last order of this kind from being sent is moot after a newer one. */
+/**
+ * Removes the failures that a newer record makes obsolete: its own, and orders of the same kind
+ * that couldn't be sent.
+ */
 export function dropOutdated(
   failures: readonly StrategyExecutionRecord[],
   newer: StrategyExecutionRecord,
@@ -33,14 +36,14 @@ export function addOutcome(
   return outcome.error ? [...others, outcome] : others;
 }
 
-/** Whether an order, perhaps of another window, may still be on its way to the broker. */
-export function isUnderWay(entry: StrategyExecutionLogEntry, now: number): boolean {
+/** Whether an order, maybe from another window, may still be on its way to the broker. */
+export function isInFlight(entry: StrategyExecutionLogEntry, now: number): boolean {
   return entry.status === 'submitting' && isCoolingDown(loggedAt(entry), now);
 }
 
 /**
- * The logged orders that were sent and then failed, drew a warning, or never got an outcome, and the
- * exits that weren't sent. Entries come newest first.
+ * Returns the logged orders that failed after sending, have a warning or no known outcome, and the
+ * exits that weren't sent. Entries must be sorted newest first.
  */
 export function findFailedOrders(
   entries: readonly StrategyExecutionLogEntry[],
@@ -58,7 +61,7 @@ export function findFailedOrders(
       if (entry.status === 'error' && entry.isUnsent && isExit(entry)) return entry;
       if (entry.status !== 'submitting') return [];
       const unknown = { ...entry, status: 'error' as const, error: OUTCOME_UNKNOWN };
-      return outcomes.get(executionIdOf(entry)) ?? (isUnderWay(entry, now) ? [] : unknown);
+      return outcomes.get(executionIdOf(entry)) ?? (isInFlight(entry, now) ? [] : unknown);
     })
     .map(restoreRecord)
     .filter((record) => record !== null)

@@ -20,7 +20,7 @@ export function computeFillResult(
   const side = fill.action === 'BUY' ? 'buy' : 'sell';
   const isOwnSide = side === payload?.side;
   const held = position?.quantity ?? 0;
-  // An order that was sent against a position closes it; any other opens one for its exits.
+  // An order against the position closes it; any other opens one, which its bracket exits close.
   const isClosing = !isOwnSide || payload.intent === 'exit' || isAgainstPosition(side, held);
   if (!isClosing) return 0;
   const cost = isOwnSide

@@ -20,19 +20,19 @@ const MAX_DELAY_MS = 15_000;
 const UNGUARDED = 'Check your position: its take-profit and stop-loss at the broker may be gone.';
 
 export interface SendOptions {
-  /** The message of a failure that has none. */
+  /** Used for an error without a message. */
   fallback: string;
-  /** For orders that nobody approved. Runs before anything is sent, and throws to stop the order. */
+  /** For orders without approval. Runs before anything is sent, and throws to stop the order. */
   recheck?: () => Promise<void>;
 }
 
 export interface SendOutcome {
   record: StrategyExecutionRecord;
-  /** Why the order was stopped before the log said that it is being sent. */
+  /** The error that stopped the order before it was logged as being sent. */
   obstacle?: unknown;
 }
 
-/** Sends strategies' orders, one at a time for each strategy and symbol, and keeps count of them. */
+/** Sends strategy orders, one at a time per strategy and symbol, and counts them. */
 export function createOrderSender(api: ExecutionApi, now: () => number) {
   const guard = createOverlapGuard(now);
   const sentOrders = createSentOrders();
@@ -53,15 +53,15 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       const startedAt = now();
       const isExit = record.payload.intent === 'exit';
       let isAnnounced = false;
-      let isOut = false;
-      let isUnguarded = false;
+      let isSubmitted = false;
+      let hasCancelledExits = false;
       guard.lock(record, null);
       sentOrders.add(record.id, record);
       try {
         const checksEntry = recheck && !isExit;
         if (checksEntry) await recheck();
-        // The page's account data may be stale, so the broker is asked again. Last, since the user
-        // may switch accounts at any moment.
+        // The page's account data may be stale, so the broker is asked again. This comes last,
+        // because the user may switch accounts at any moment.
         const position = await api.readPosition(record.symbol, record.account);
         if (checksEntry && position !== record.position?.quantity) {
           throw new Error('The position has changed meanwhile.');
@@ -69,12 +69,12 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
         await api.announce({ ...record, status: 'submitting' });
         isAnnounced = true;
         const payload = isExit
-          ? await fitExit(record, api, now(), () => (isUnguarded = true))
+          ? await fitExit(record, api, now(), () => (hasCancelledExits = true))
           : record.payload;
-        if (now() - startedAt > MAX_DELAY_MS && !isUnguarded) {
+        if (now() - startedAt > MAX_DELAY_MS && !hasCancelledExits) {
           throw new Error('It was held up for too long.');
         }
-        isOut = true;
+        isSubmitted = true;
         const response = await api.submitOrder(payload);
         sentOrders.add(record.id, { ...record, response });
         const { isRefused, status, warnings } = judgeSubmission(response.brokerResponse);
@@ -83,13 +83,14 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
         return { record: { ...record, payload, status: 'live_submitted', response, error } };
       } catch (error) {
         const reason = requestErrorMessage(error, fallback);
-        const isUnanswered = isOut && error instanceof ApiRequestError && error.status === null;
-        const warnings = [isUnanswered && OUTCOME_UNKNOWN, isUnguarded && UNGUARDED].filter(
+        const isUnanswered =
+          isSubmitted && error instanceof ApiRequestError && error.status === null;
+        const warnings = [isUnanswered && OUTCOME_UNKNOWN, hasCancelledExits && UNGUARDED].filter(
           Boolean,
         );
         const message =
           warnings.length > 0 ? [reason.replace(/\.?$/, '.'), ...warnings].join(' ') : reason;
-        if (isOut) return { record: { ...record, status: 'error', error: message } };
+        if (isSubmitted) return { record: { ...record, status: 'error', error: message } };
         sentOrders.remove(record.id);
         return {
           record: {
@@ -105,12 +106,12 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       }
     },
 
-    /** Takes over the trade count and cooldowns of other page loads and windows from the log. */
-    takeOver(entries: readonly StrategyExecutionLogEntry[]): void {
-      const lastHeard = new Map<string, number>();
+    /** Restores the trade count and cooldowns of other page loads and windows from the log. */
+    restoreHistory(entries: readonly StrategyExecutionLogEntry[]): void {
+      const lastLoggedAt = new Map<string, number>();
       for (const entry of entries) {
         const id = executionIdOf(entry);
-        lastHeard.set(id, Math.max(lastHeard.get(id) ?? 0, loggedAt(entry)));
+        lastLoggedAt.set(id, Math.max(lastLoggedAt.get(id) ?? 0, loggedAt(entry)));
       }
       const unsent = new Set(entries.filter(({ isUnsent }) => isUnsent).map(executionIdOf));
       for (const entry of entries) {
@@ -120,7 +121,7 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
         if (Number.isFinite(pnl)) sentOrders.addClosed(id, entry);
         if (status !== 'submitting' && status !== 'live_submitted') continue;
         if (!unsent.has(id)) sentOrders.add(id, entry);
-        const endedAt = lastHeard.get(id) ?? 0;
+        const endedAt = lastLoggedAt.get(id) ?? 0;
         if (!symbol || !payload || !isCoolingDown(endedAt, now())) continue;
         const order = { strategyId, strategyName, symbol, payload, position };
         if (!guard.findRefusal(order)) guard.lock(order, endedAt);

@@ -38,7 +38,9 @@ export function createOverlapGuard(now: () => number) {
       locks.delete(strategySymbolKey(order));
     },
 
-    /** Whether the order that locks the symbol is an exit that already closes what this one would. */
+    /**
+     * Whether the order that holds the lock is an exit that already closes the shares of this one.
+     */
     isExitUnderway: (order: GuardedOrder): boolean => {
       const key = strategySymbolKey(order);
       return secondsLeft(key) !== null && coversExit(locks.get(key)!.order, order);

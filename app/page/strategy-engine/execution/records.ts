@@ -12,7 +12,7 @@ import { canonicalSymbol } from '../../../shared/symbols';
 import { toMilliseconds } from '../../../shared/value-readers';
 import { positionOf } from '../orders/position';
 
-/** The page's clock and the time of its data may differ by this much. */
+/** Maximum difference between the page's clock and the time of its data. */
 const CLOCK_TOLERANCE_MS = 60_000;
 
 type OfStrategy = Pick<StrategyExecutionRecord, 'strategyId' | 'symbol'>;
@@ -50,7 +50,7 @@ export function evaluationOfDay({
   return [etDateOf(createdAt), strategySymbolKey(owner), evaluationKey].join('|');
 }
 
-/** All lines of an execution share it. */
+/** Shared by all log lines of an execution. */
 export function executionIdOf(entry: StrategyExecutionLogEntry): string {
   return entry.id ?? entry.executionKey ?? entry.serverReceivedAt;
 }
@@ -60,7 +60,7 @@ export function loggedAt({ serverReceivedAt, createdAt }: StrategyExecutionLogEn
   return toMilliseconds(serverReceivedAt) ?? toMilliseconds(createdAt) ?? 0;
 }
 
-/** An approval is good for the day on which the strategy matched. */
+/** An approval is valid only on the day when the strategy matched. */
 export function isSameEtDayRecord(
   { createdAt }: Pick<StrategyExecutionRecord, 'createdAt'>,
   now: number,
@@ -113,7 +113,7 @@ export function restorePendingManualRecord(
   return entry.status === 'pending_manual' ? restoreRecord(entry) : null;
 }
 
-/** The record of a line of the log, or null when the line holds no complete order. */
+/** Restores a record from a log line. Returns null if the line has no complete order. */
 export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecutionRecord | null {
   const { id, strategyId, symbol, createdAt, payload, status } = entry;
   if (!status || !id || !symbol || !createdAt || !payload) return null;

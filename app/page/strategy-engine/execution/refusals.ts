@@ -11,7 +11,7 @@ import { strategySymbolKey } from './records';
 
 export interface Refusal {
   reason: string;
-  /** The user has to know, and nothing else on the screen says it. */
+  /** Whether the user gets a card, because nothing else on the screen shows the reason. */
   needsCard: boolean;
 }
 
@@ -20,7 +20,7 @@ export const unclearExit: Refusal = {
   needsCard: true,
 };
 
-/** At a set time a strategy buys at that time's price. An exit is still worth sending later. */
+/** An entry at a set time is meant for that time's price, so it isn't sent later. An exit is. */
 export const lateEntry: Refusal = {
   reason: "The price history came after the strategy's set time, which is too late for an entry.",
   needsCard: true,
@@ -54,15 +54,16 @@ export function findRefusal(
  * A strategy may match on every tick, so each reason is logged once until an order goes out.
  * Otherwise the day's log would soon be too long to load.
  */
-export function createRefusalMemory(now: () => number) {
+export function createRefusalLog(now: () => number) {
   const known = new Map<string, Set<string>>();
   return {
-    /** Returns whether the reason is new, and remembers it. */
+    /** Remembers the reason and returns whether it is new. */
     note(record: StrategyExecutionRecord, reason: string): boolean {
       const place = strategySymbolKey(record);
       const reasons = known.get(place) ?? new Set();
       const { position, payload } = record;
-      // The average cost tells positions apart: an exit from the next one is news.
+      // The average cost identifies the position: a refused exit from another one is reported
+      // again.
       const details = [etDateOf(now()), payload.intent, position?.averageCost];
       const key = [...details, reason.replace(/\b\d+s\b/, '')].join(' ');
       const isNew = !reasons.has(key);

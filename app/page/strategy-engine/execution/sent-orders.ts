@@ -20,13 +20,13 @@ const sumOf = (results: readonly (number | null | undefined)[]) =>
 
 export function createSentOrders() {
   const orders = new Map<string, SentOrder>();
-  /** Trades with a logged P&L. Each has several lines in the log, but counts once. */
+  /** Trades with a logged P&L, by execution: each has several lines in the log, but counts once. */
   const closed = new Map<string, StrategyExecutionLogEntry>();
 
   return {
     /**
-     * Counts whatever the outcome: an order whose response was lost or an error may still be open
-     * at the broker.
+     * Adds an order whatever its outcome: after an error or a lost response it may still be open at
+     * the broker.
      */
     add(id: string, order: Partial<StrategyExecutionRecord>): void {
       const { createdAt, payload, position, response } = order;
@@ -43,7 +43,7 @@ export function createSentOrders() {
       closed.set(id, entry);
     },
 
-    /** `exceptId` leaves out the order that is being judged. */
+    /** `exceptId` excludes the order that is being checked. */
     countToday(now: number, exceptId?: string): number {
       const today = etDateOf(now);
       return [...orders].filter(
@@ -52,8 +52,8 @@ export function createSentOrders() {
     },
 
     /**
-     * Returns the daily P&L, or null while it isn't known. Orders without a logged P&L use that of
-     * the broker's fills; null fills couldn't be read.
+     * Returns the daily P&L, or null while it is unknown. Orders without a logged P&L use that of
+     * the broker's fills; `fills` is null if they couldn't be read.
      */
     sumResultsToday(fills: readonly BrokerExecution[] | null, now: number): number | null {
       if (!fills) return null;

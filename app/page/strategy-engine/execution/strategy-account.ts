@@ -1,9 +1,9 @@
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 
-/** Accounts as broker replies name them; what a reply omits is null. */
+/** An account as in the broker's replies, with null for missing fields. */
 type AccountSource = { [Name in keyof StrategyAccount]: StrategyAccount[Name] | null };
 
-/** Returns null when the broker didn't say which account it is. */
+/** Returns null if the broker didn't identify the account. */
 export function readStrategyAccount(source: AccountSource | null): StrategyAccount | null {
   if (!source) return null;
   const { broker, brokerLabel, tradingMode } = source;

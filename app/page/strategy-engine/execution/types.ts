@@ -6,29 +6,29 @@ import type { PreLiveRiskLimits } from '../safety/risk-limits';
 export interface ExecutionInputs {
   runs: readonly ClientStrategyEvaluation[];
   riskLimits: PreLiveRiskLimits | null;
-  /** The active account; null while it isn't known. */
+  /** The active account; null while unknown. */
   account: StrategyAccount | null;
-  /** Today's fills of the account; null while they can't be read. */
+  /** Today's fills of the account; null if they can't be read. */
   fills: readonly BrokerExecution[] | null;
 }
 
-/** An order that waits for the user. */
+/** An order that waits for approval. */
 export interface PendingApproval extends StrategyExecutionRecord {
-  /** It was approved while another account was active than the one that it is meant for. */
+  /** Set if it was approved while another account than its own was active. */
   isForOtherAccount?: boolean;
 }
 
 export interface ExecutionView {
-  /** What happened since the page was opened, newest first. */
+  /** Records since the page was opened, newest first. */
   records: readonly StrategyExecutionRecord[];
   pendingManualRecords: readonly PendingApproval[];
   /**
-   * Orders that failed, drew a warning or have no known outcome, and exits that weren't sent, also
-   * those of earlier visits.
+   * Orders that failed, have a warning or no known outcome, and exits that weren't sent, including
+   * those of earlier page loads.
    */
   failedRecords: readonly StrategyExecutionRecord[];
   liveTradesToday: number;
-  /** Over all client strategies; null while it isn't known. */
+  /** Of all client strategies; null while unknown. */
   strategyDailyPnlToday: number | null;
   executionHistoryLoaded: boolean;
 }

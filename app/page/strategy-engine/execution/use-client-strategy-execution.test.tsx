@@ -68,7 +68,7 @@ const draw = (...runs: ClientStrategyEvaluation[]) =>
     ),
   );
 
-it('makes one order of a match, however often React draws the screen', async () => {
+it('sends one order per match, however often React renders', async () => {
   const time = new Date().toISOString();
   const live = makeMatch({ time });
   const definition = { ...completeDefinition, executionMode: 'alert' } as const;
@@ -96,7 +96,7 @@ it('makes one order of a match, however often React draws the screen', async () 
   ]);
 });
 
-it('closes what is held now, and leaves the orders of other symbols alone', async () => {
+it('closes the current position, and keeps the orders of other symbols', async () => {
   const holding = (shares: number, symbolOfOrder: string) => ({
     ...reply,
     positions: [
@@ -116,7 +116,7 @@ it('closes what is held now, and leaves the orders of other symbols alone', asyn
       },
     ],
   });
-  // The panels have read the account just before a take-profit sold 60 shares.
+  // The panels read the account just before a take-profit sold 60 shares.
   reply = holding(100, 'AAPL');
   await Promise.all([fetchPositions(), fetchDailyTrades()]);
   reply = holding(40, 'MSFT');

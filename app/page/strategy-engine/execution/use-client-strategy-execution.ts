@@ -3,12 +3,12 @@ import { executionApi } from './execution-api';
 import { createExecutionDesk } from './execution-desk';
 import type { ExecutionInputs } from './types';
 
-/** Makes approvals and orders of the strategies' matches for as long as the screen is open. */
+/** Turns strategy matches into approvals and orders while the component is mounted. */
 export function useClientStrategyExecution({ runs, riskLimits, account, fills }: ExecutionInputs) {
   const [desk] = useState(() => createExecutionDesk(executionApi));
   useEffect(() => desk.open(), [desk]);
   useEffect(
-    () => desk.follow({ runs, riskLimits, account, fills }),
+    () => desk.update({ runs, riskLimits, account, fills }),
     [desk, runs, riskLimits, account, fills],
   );
   const view = useSyncExternalStore(desk.subscribe, desk.getView);

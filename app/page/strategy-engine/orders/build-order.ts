@@ -94,7 +94,8 @@ export function buildStrategyOrder(
   return {
     intent: {
       ...(isExit ? { ...completed, ...withoutExits } : addExitRules(completed, definition)),
-      // Alpaca refuses brackets outside the regular session, so entries wait for it, as the ticket's.
+      // Alpaca rejects brackets outside the regular session, so entries wait for it, as in the
+      // order ticket.
       ...(!isExit && broker === 'alpaca' ? { includeOutsideRth: false, outsideRth: false } : {}),
       // The reference identifies the order's fills. Brokers truncate long ones: Alpaca keeps 128
       // characters, and rejects duplicates.
@@ -105,8 +106,8 @@ export function buildStrategyOrder(
 }
 
 /**
- * For a match without an order: returns the exit that its actions ask for all the same, in terms
- * that can't be sent, such as an unknown order type. Null if they ask for none.
+ * For a match without an order: returns the exit that its actions ask for, if it can't be sent as
+ * described, for example because of an unknown order type. Returns null if they ask for none.
  */
 export function findUnclearExit({
   context,

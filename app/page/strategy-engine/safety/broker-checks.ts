@@ -1,7 +1,7 @@
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { blocker, countOf, info, moneyText, pass, warning, type CheckList } from './checks';
 
-/** Whether the broker has told of the account, and so of its positions. */
+/** Whether the broker has reported the account, and therefore its positions. */
 export function isAccountKnown({ account }: StrategyContext): boolean {
   const { netLiquidation, buyingPower, availableFunds, cashBalance } = account;
   return [netLiquidation, buyingPower, availableFunds, cashBalance].some(Number.isFinite);

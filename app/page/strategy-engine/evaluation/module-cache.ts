@@ -6,28 +6,28 @@ function rulesOf({ version, source, code, irSpec, definition }: ClientStrategyDo
 }
 
 /**
- * Compiles a strategy once for as long as its rules stay the same. Its code may remember in variables
- * of its own that it has bought: that must not be forgotten when the user looks at another symbol.
+ * Caches the compiled module of each strategy until its code or parameters change. The code may
+ * store in a variable that it has bought, which must survive when the user selects another symbol.
  */
-export function createModuleKeeper() {
-  const kept = new Map<string, { rules: string; compiled: CompiledClientStrategy }>();
+export function createModuleCache() {
+  const cache = new Map<string, { rules: string; compiled: CompiledClientStrategy }>();
 
   return {
     compile(strategy: ClientStrategyDocument): CompiledClientStrategy {
       const rules = rulesOf(strategy);
-      const known = kept.get(strategy.id);
+      const known = cache.get(strategy.id);
       if (known?.rules === rules && known.compiled.module) return { ...known.compiled, strategy };
       const [compiled] = compileClientStrategies([strategy]);
-      kept.set(strategy.id, { rules, compiled: compiled! });
+      cache.set(strategy.id, { rules, compiled: compiled! });
       return compiled!;
     },
 
-    /** All others are compiled anew when they are needed again. */
+    /** Drops all others. They are recompiled when needed. */
     keepOnly(strategies: readonly ClientStrategyDocument[]): void {
       const ids = new Set(strategies.map(({ id }) => id));
-      for (const id of kept.keys()) if (!ids.has(id)) kept.delete(id);
+      for (const id of cache.keys()) if (!ids.has(id)) cache.delete(id);
     },
   };
 }
 
-export type ModuleKeeper = ReturnType<typeof createModuleKeeper>;
+export type ModuleCache = ReturnType<typeof createModuleCache>;

@@ -13,13 +13,13 @@ interface Original {
   copyList: (bars: MarketBar[]) => MarketBar[];
 }
 
-/** A list that stands under several names stays one list. */
+/** A list that is passed several times is copied once. */
 function createListCopier(): (bars: MarketBar[]) => MarketBar[] {
   const copies = new Map<MarketBar[], MarketBar[]>();
   return (bars) => {
     let copy = copies.get(bars);
     if (!copy) {
-      // The first tells of all. The last may have been frozen alone, as the latest bar.
+      // If the first bar is frozen, all are. The last may be frozen alone, as the latest bar.
       if (!Object.isFrozen(bars[0])) bars.forEach(Object.freeze);
       copy = bars.slice();
       copies.set(bars, copy);
@@ -49,10 +49,10 @@ function copySeriesBySymbol(original: Original): Record<string, StrategyBarSerie
   return mapRecord(original.context.barsBySymbol, (series) => copySeries(original, series));
 }
 
-type Bulk =
+type CopiedField =
   'recentBars' | 'bars' | 'barSeries' | 'symbols' | 'barsBySymbol' | 'symbolBars' | 'recentBarsCsv';
 
-const bulk: { [Key in Bulk]: (original: Original) => StrategyContext[Key] } = {
+const copiedFields: { [Key in CopiedField]: (original: Original) => StrategyContext[Key] } = {
   recentBars: ({ context, copyList }) => copyList(context.recentBars),
   bars: ({ context, copyList }) => copyList(context.recentBars),
   barSeries: (original) => copySeries(original, original.context.barSeries),
@@ -62,9 +62,11 @@ const bulk: { [Key in Bulk]: (original: Original) => StrategyContext[Key] } = {
   symbolBars: copySeriesBySymbol,
   recentBarsCsv: ({ context }) => context.recentBarsCsv,
 };
-const defineBulk = createLazyFields<Original, Pick<StrategyContext, Bulk>>(bulk);
+const defineCopiedFields = createLazyFields<Original, Pick<StrategyContext, CopiedField>>(
+  copiedFields,
+);
 
-/** All but the bulk, read-only. Every strategy on the symbol gets it, so it is gathered once. */
+/** The read-only fields. All strategies on the symbol share them, so they are built once. */
 const sharedFields = new WeakMap<StrategyContext, Partial<StrategyContext>>();
 
 function shareFields(context: StrategyContext): Partial<StrategyContext> {
@@ -72,22 +74,22 @@ function shareFields(context: StrategyContext): Partial<StrategyContext> {
   if (known) return known;
   const shared: Record<string, unknown> = {};
   for (const key of Object.keys(context) as (keyof StrategyContext)[]) {
-    if (!(key in bulk)) shared[key] = freezeDeep<unknown>(context[key]);
+    if (!(key in copiedFields)) shared[key] = freezeDeep<unknown>(context[key]);
   }
   sharedFields.set(context, shared);
   return shared;
 }
 
 /**
- * The context as one strategy gets it. Its lists of bars are its own, to sort or cut as it likes. All
- * else is shared with the page and the other strategies, so it is made read-only.
+ * Creates the context of one strategy. Its bar lists are copies, which it may sort or truncate. The
+ * rest is shared with the page and the other strategies, and is therefore read-only.
  */
-export function createOwnContext(
+export function createStrategyContext(
   context: StrategyContext,
   params: Record<string, unknown>,
   schedule: StrategySchedule,
 ): StrategyContext {
   const own = { ...shareFields(context), params, parameters: params, schedule };
-  defineBulk(own, { context, copyList: createListCopier() });
+  defineCopiedFields(own, { context, copyList: createListCopier() });
   return own as StrategyContext;
 }

@@ -1,0 +1,32 @@
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { TIME_LIMIT_MS } from '../compiler/time-limit';
+
+/** How long a strategy is suspended after repeated timeouts. */
+const SUSPENSION_MS = 30_000;
+
+/**
+ * Suspends strategies that time out, because each timeout blocks the page, on every symbol. A
+ * single one may come from a busy machine, so two in a row are needed.
+ */
+export function createTimeoutGuard(now: () => number) {
+  const timeouts = new WeakMap<
+    ClientStrategyDocument,
+    { consecutive: number; suspendedUntil: number }
+  >();
+  return {
+    isSuspended: (strategy: ClientStrategyDocument) =>
+      now() < (timeouts.get(strategy)?.suspendedUntil ?? -Infinity),
+
+    recordRun(strategy: ClientStrategyDocument, durationMs: number): void {
+      if (durationMs < TIME_LIMIT_MS) {
+        timeouts.delete(strategy);
+        return;
+      }
+      const consecutive = (timeouts.get(strategy)?.consecutive ?? 0) + 1;
+      timeouts.set(strategy, {
+        consecutive,
+        suspendedUntil: consecutive > 1 ? now() + SUSPENSION_MS : -Infinity,
+      });
+    },
+  };
+}
