@@ -35,7 +35,7 @@ export function useLivePositionPrices({ broker, connection, subscriptions }: Des
       }));
     }
     const onBar = ({ symbol, bar }: LiveBarEvent) => setPrice(symbol, bar.close, bar.prevClose);
-    // A tick that belongs to an aggregate bar also arrives as part of that bar.
+    // A tick with `aggregateBar` also arrives as a bar.
     const onTick = ({ symbol, tick, aggregateBar }: LiveTickEvent) => {
       if (!aggregateBar) setPrice(symbol, tick.close, tick.prevClose);
     };

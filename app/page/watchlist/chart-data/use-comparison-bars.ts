@@ -55,8 +55,8 @@ export function useComparisonBars(desk: Desk): void {
     };
     const onBar = (event: LiveBarEvent) => change(event, (bars) => mergeLiveBar(bars, event));
     const onTick = (event: LiveTickEvent) => {
-      // A tick that belongs to an aggregate bar also arrives as part of that bar. At night, other
-      // ticks repeat the last price.
+      // A tick with `aggregateBar` also arrives as a bar. At night, other ticks repeat the last
+      // price.
       if (event.aggregateBar || isMarketClosed(symbol)) return;
       change(event, (bars) => mergeLivePrice(bars, event));
     };

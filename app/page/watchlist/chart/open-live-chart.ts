@@ -15,7 +15,7 @@ import { captureClicks } from './capture-clicks';
 import { pickVisibleBars } from './visible-bars';
 
 export interface LiveChartListeners {
-  /** While the user is drawing, a click grabs no order. */
+  /** While the user is drawing, clicks don't grab orders. */
   isDrawing: () => boolean;
   onPress: (point: ChartPoint) => void;
   onOrderEdit: (request: OrderEditRequest) => void;

@@ -17,7 +17,7 @@ interface OrderLinesOptions {
   /** The element that the chart was created in. */
   place: HTMLElement;
   series: ChartSeries;
-  /** While the user is drawing, a click grabs no order. */
+  /** While the user is drawing, clicks don't grab orders. */
   isDrawing: () => boolean;
   /** The label of a line while it is dragged. */
   getDragText: () => string;
@@ -91,7 +91,7 @@ export function showOrderLines({
     const order = id === undefined ? undefined : orders.get(id);
     if (!order || price === null) return;
     const from = movablePriceOf(order);
-    // A click that slips by a tick is no price change.
+    // A click that slips by a tick isn't a price change.
     if (Math.abs(price - from) <= tickOf(from)) return;
     const edit = toEditRequest(order, price);
     if (edit) onOrderEdit(edit);

@@ -86,7 +86,7 @@ export function createDesk(): Desk {
 
 export const DeskContext = createContext<Desk | null>(null);
 
-/** Returns the desk to a panel of the home screen. */
+/** The desk of the home screen around the calling component. */
 export function useDesk(): Desk {
   const desk = use(DeskContext);
   if (!desk) throw new Error('This belongs on the watchlist screen.');

@@ -66,7 +66,7 @@ export function idleStatusOf({ feed, isSavingData }: ConnectionState): LiveStatu
   return feed === 'error' ? 'error' : 'connecting';
 }
 
-/** Why the chart has no bars. `unsupported`: no provider will ever have any for this symbol. */
+/** Why bars are missing. `unsupported`: no provider will ever have any for this symbol. */
 export type ChartProblem = 'unsupported' | 'python-missing' | 'failed';
 
 export interface ChartState {

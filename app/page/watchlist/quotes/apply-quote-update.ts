@@ -18,8 +18,8 @@ const FLOAT_DIGITS = 7;
 const FLOAT_NOISE = 5e-7;
 
 /**
- * Returns the known close if the reported one differs only by noise, or each price would save the
- * list.
+ * Returns the known close if the reported one differs only by noise. Otherwise each price would
+ * change the stored list.
  */
 function stabilizeClose(reported: number | null, known: number | null): number | null {
   if (reported === null) return null;

@@ -42,7 +42,7 @@ export function useLiveQuotes(desk: Desk): void {
     if (!isLive) return;
     const setStatus = (symbol: string, status: LiveStatus) =>
       changeItem(list, symbol, (item) => (item.status === status ? item : { ...item, status }));
-    // A pair that already streams gets no reply.
+    // Subscribing to a symbol that already streams gets no reply.
     for (const { symbol, status } of list.get().items.values()) {
       if (status === 'idle') setStatus(symbol, 'connecting');
     }

@@ -23,8 +23,8 @@ export function useLiveStrategyBars(desk: Desk): void {
     const onBar = (event: LiveBarEvent) =>
       strategies.set((state) => applyLiveBar(state, event, isSignal(event.symbol)));
     const onTick = (event: LiveTickEvent) => {
-      // A tick that belongs to an aggregate bar also arrives as part of that bar, and a provider's
-      // first tick may be from another day.
+      // A tick with `aggregateBar` also arrives as a bar, and a provider's first tick may be from
+      // another day.
       const isOfToday = etDateOf(event.tick.date) === currentTradingDate(event.symbol);
       if (event.aggregateBar || !isOfToday) return;
       strategies.set((state) => applyLivePrice(state, event, isSignal(event.symbol)));
