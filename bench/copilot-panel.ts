@@ -105,7 +105,7 @@ try {
   await page.keyboard.press('Enter');
   const frames = await page.evaluate<[time: number, shownPieces: number][]>(followAnswer);
   const gaps = frames.slice(1).map(([time], index) => time - frames[index]![0]);
-  // A frame is late if the last text chunk is older than one frame.
+  // How long the first chunk missing from the previous frame has waited.
   const lags = frames.slice(1).map(([time], index) => time - (sentAt[frames[index]![1]] ?? time));
   const byAnswer = await page.evaluate<string>('countRendered()');
   console.log(

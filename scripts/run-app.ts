@@ -46,7 +46,7 @@ export async function runApp({ env, port, getElectron, readyText = '' }: AppRun)
   end.onabort = () => process.exit(0);
   const [command, ...args] = await chooseShell(env, getElectron);
   const isWithoutWindow = args.includes(serverAlone);
-  // The window could otherwise show another Nimbrel that is already running.
+  // A window would simply show the Nimbrel that is already running on this port.
   const portProblem = isWithoutWindow && (await describePortProblem(port, 'a running Nimbrel'));
   if (portProblem) {
     console.error(`${portProblem}\nTo use another port, name it in the variable PORT.`);
