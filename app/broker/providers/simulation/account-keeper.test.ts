@@ -168,6 +168,17 @@ test('an evening belongs to the day, and the next morning begins at its close', 
   expect((await account.getTrades()).executions).toEqual([]);
 });
 
+test('a trade at night realizes nothing of the day before', async () => {
+  const account = openDemoAccount();
+  await account.submit('buy market', { quantity: 10, capturedPrice: 100 });
+  await account.price('AAPL', 110);
+  account.clock.time = '2026-03-03T06:00:00.000Z';
+  await account.submit('sell market', { quantity: 4, capturedPrice: 111 });
+  expect(await account.getPositions()).toMatchObject({ dailyRealizedPnL: 4, realizedPnL: 44 });
+  await account.price('AAPL', 112, { previousClose: 109 });
+  expect(await account.getPositions()).toMatchObject({ dailyPnL: 22 });
+});
+
 test('a stored account whose evening has the date of the next day begins that day anew', async () => {
   const account = openDemoAccount();
   await account.submit('buy market', { quantity: 10, capturedPrice: 100 });

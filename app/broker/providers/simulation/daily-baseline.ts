@@ -69,6 +69,21 @@ export function correctBaselineDate<Position extends DailyBaseline>(
     : position;
 }
 
+/**
+ * Prepares a position for a trade before the first price of the day: what it gained until its last
+ * price belongs to an earlier day.
+ */
+export function beginDay<Position extends DailyBaseline>(
+  position: Position,
+  lastPrice: number | null,
+  date: string,
+): Position {
+  const { dailyBaselineDate } = position;
+  return lastPrice !== null && dailyBaselineDate !== null && dailyBaselineDate < date
+    ? { ...position, ...createBaseline(lastPrice, date, 'market') }
+    : position;
+}
+
 /** The baseline of a position that grows: what is added counts from its own price. */
 export function followAddition(
   { dailyBaselinePrice, dailyBaselineDate }: DailyBaseline,

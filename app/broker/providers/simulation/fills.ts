@@ -1,10 +1,11 @@
 /** What a filled order does to the account. */
 import { orderTypeLabels } from '../../../shared/manual-orders';
 import { canonicalSymbol } from '../../../shared/symbols';
-import { noBaseline } from './daily-baseline';
+import { beginDay, noBaseline } from './daily-baseline';
 import { LOWEST_PRICE, roundMoney, roundPrice } from './figures';
 import { actions, isOpen } from './order-records';
 import { tradePosition } from './position-trades';
+import { getLastPrice } from './prices';
 import {
   dateOf,
   type SimulationContext,
@@ -46,12 +47,11 @@ export function fillOrder(
     realizedPnL: 0,
     openTime: null,
   };
-  const { position, realized, dailyRealized } = tradePosition(before, {
-    quantity: signedQuantity,
-    price,
-    date: dateOf(time),
-    orderTime: order.createdAt,
-  });
+  const date = dateOf(time);
+  const { position, realized, dailyRealized } = tradePosition(
+    beginDay(before, getLastPrice(state, symbol), date),
+    { quantity: signedQuantity, price, date, orderTime: order.createdAt },
+  );
   const realizedPnL = roundMoney(realized - commission);
 
   if (position) {
