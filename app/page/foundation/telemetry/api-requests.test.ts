@@ -34,12 +34,6 @@ test.each([
     true,
   ],
   [
-    'a call that its caller has aborted',
-    { method: 'POST', status: null, durationMs: 40, error: new DOMException('', 'AbortError') },
-    null,
-    false,
-  ],
-  [
     'a lost server',
     { method: 'GET', status: null, durationMs: 40, error },
     ['error', 'lt_250ms', 'unknown'],

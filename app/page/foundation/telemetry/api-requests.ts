@@ -19,8 +19,6 @@ export interface SettledRequest {
 export function trackApiRequest(request: SettledRequest): void {
   const { method, path, status, durationMs, error } = request;
   const failed = 'error' in request;
-  // The caller has gone, as when the user leaves a screen.
-  if (error instanceof Error && error.name === 'AbortError') return;
   if (!failed && method === 'GET' && durationMs < slowReadMs) return;
   const params = {
     feature: 'api',
