@@ -13,7 +13,13 @@ import {
 } from '../shared/settings';
 import { createSaveOrder } from './save-order';
 import { SECRET_SETTING_KEYS, SETTING_KEYS, SETTINGS_DEFINITIONS } from './schema';
-import { formatSettings, keepValidSettings, normalizeSettings, type SettingValues } from './values';
+import {
+  formatSettings,
+  keepValidSettings,
+  normalizeSettings,
+  raiseToMinima,
+  type SettingValues,
+} from './values';
 
 const logger = createLogger('Settings');
 
@@ -203,8 +209,7 @@ export function createAppSettings({
   function mergeAndWriteSettings(values: SettingValues): void {
     const changes = Object.entries(values).filter(([, value]) => value.trim());
     // Left out, a held secret is kept without a write to the keychain, which may refuse.
-    // An invalid one, as an older version or an edit by hand may have left, must not stop this save.
-    const kept = Object.entries(keepValidSettings(readSavedSettings())).filter(
+    const kept = Object.entries(raiseToMinima(readSavedSettings())).filter(
       ([key]) => !SECRET_SETTING_KEYS.includes(key),
     );
     writeSavedSettings(Object.fromEntries([...kept, ...changes]));

@@ -62,6 +62,14 @@ export function normalizeSettings(values: Readonly<Record<string, unknown>>): Se
   return Object.fromEntries(normalized.filter(([, value]) => value)) as SettingValues;
 }
 
+/** Older versions saved lower values, and the simulation ran with the minimum. */
+export function raiseToMinima(values: SettingValues): SettingValues {
+  const tooLow = Object.entries(MINIMA).filter(
+    ([key, minimum]) => values[key] && Number(values[key]) < minimum,
+  );
+  return { ...values, ...Object.fromEntries(tooLow.map(([key, value]) => [key, String(value)])) };
+}
+
 /** Leaves out values that can't be saved, as a file edited by hand may hold. */
 export function keepValidSettings(values: SettingValues): SettingValues {
   const isValid = (definition: SettingDefinition) => {

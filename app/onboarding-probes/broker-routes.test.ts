@@ -238,8 +238,17 @@ test('a cleared Alpaca mode or simulation setting takes its default immediately'
   expect(Object.keys(values).map((key) => process.env[key])).toEqual(left);
 });
 
-test('the switch to the simulation succeeds despite another invalid setting', async () => {
-  writeFileSync(inFolder('settings.env'), 'SIM_ACCOUNT_STARTING_CASH=-5\nIB_PORT=4002\n');
-  expect(await post('simulation/apply')).toMatchObject({ success: true });
-  expect(settings.readSavedSettings()).toEqual({ BROKER_PROFILE: 'simulation', IB_PORT: '4002' });
+test.each([
+  ['SIM_ACCOUNT_STARTING_CASH=-5', { success: true }, 'BROKER_PROFILE=simulation', '=0'],
+  [
+    'SIM_SLIPPAGE_BPS=5bp',
+    { http: 400, error: 'Simulation Slippage Bps must be a valid number.' },
+    'BROKER_PROFILE=ib',
+    '=5bp',
+  ],
+])('the switch to the simulation loses no other setting: %s', async (line, reply, ...kept) => {
+  writeFileSync(inFolder('settings.env'), `BROKER_PROFILE=ib\n${line}\n`);
+  expect(await post('simulation/apply')).toMatchObject(reply);
+  const text = readFileSync(inFolder('settings.env'), 'utf8');
+  for (const part of kept) expect(text).toContain(part);
 });
