@@ -114,8 +114,8 @@ export const onboardingTexts = defineTexts({
   },
   'onboarding.ready.cta': { en: 'Open My Workspace', he: 'לסביבת העבודה' },
   'onboarding.ready.footnote': {
-    en: 'You can change your AI agent, broker and trading mode anytime in settings.',
-    he: 'אפשר לשנות את סוכן ה-AI, הברוקר ומצב המסחר בכל עת בהגדרות.',
+    en: 'You can change your broker and trading mode anytime in settings, and your AI agent in the AI Copilot.',
+    he: 'אפשר לשנות את הברוקר ואת מצב המסחר בכל עת בהגדרות, ואת סוכן ה-AI ב-AI Copilot.',
   },
   'onboarding.ready.preview.workspacePreviewNavigation': {
     en: 'Workspace preview navigation',
