@@ -6,8 +6,8 @@ function rulesOf({ version, source, code, irSpec, definition }: ClientStrategyDo
 }
 
 /**
- * Caches the compiled module of each strategy until its code or parameters change. The code may
- * store in a variable that it has bought, which must survive when the user selects another symbol.
+ * Caches the compiled module of each strategy until its code or parameters change. The code may keep
+ * variables such as `hasBought`, which must survive when the user selects another symbol.
  */
 export function createModuleCache() {
   const cache = new Map<string, { rules: string; compiled: CompiledClientStrategy }>();

@@ -10,7 +10,7 @@ export interface PreLiveRiskLimits {
   maxDailyLoss: number | null;
   maxTradesPerDay: number | null;
   updatedAt: string | null;
-  /** `default` until the user has reviewed and saved them. */
+  /** `default` unless limits of the user are stored. */
   source: 'default' | 'user';
 }
 
