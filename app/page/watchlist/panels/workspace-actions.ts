@@ -14,7 +14,7 @@ export function setRailCollapsed({ panels }: Desk, isRailCollapsed: boolean): vo
 }
 
 /** Expands the rail and selects a tab. */
-export function openRail(desk: Desk, railTab: PanelsState['railTab']): void {
+function openRail(desk: Desk, railTab: PanelsState['railTab']): void {
   desk.panels.set({ railTab });
   setRailCollapsed(desk, false);
 }
