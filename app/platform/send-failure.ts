@@ -22,7 +22,9 @@ export function sendFailure(
   const isInvalidRequest = error instanceof InvalidInputError || error instanceof NotFoundError;
   if (!isInvalidRequest) logger.error(title, ...describeForLog(error));
   const ownStatus = error instanceof AppError ? error.httpStatus : 500;
-  reply.status(status ?? ownStatus).json({ ...body, success: false });
+  // `success` comes first, and the body can't override it.
+  const failure = Object.assign({ success: false }, body, { success: false });
+  reply.status(status ?? ownStatus).json(failure);
 }
 
 /** An `AppError` explains itself; any other error needs its stack. */

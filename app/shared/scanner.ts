@@ -88,7 +88,7 @@ export function isBearishSignal({ signal }: { signal: string }): boolean {
 
 /** Whether a warning or an error says that the data source is rate limiting. */
 export function mentionsRateLimit(text: string): boolean {
-  return /too many requests|rate ?limit/i.test(text);
+  return /too many requests|rate[ -]?limit/i.test(text);
 }
 
 export interface ScannerFilters {

@@ -49,6 +49,16 @@ it('reaches back to the last session on the Sunday after a holiday', async () =>
   expect(stage.requestsTo('AAPL')[0]?.url.search).toContain('startDate=2026-04-02');
 });
 
+it('shows only the last day in 1D', async () => {
+  const [last, first] = barsClosingAt(110).data;
+  const lateOnFriday = { ...first!, date: '2026-02-27T23:00:00Z', open: 50, low: 50 };
+  stage.routes['AAPL'] = () => ({ data: [lateOnFriday, first, last] });
+  stage.show(<PriceActionChart symbol="AAPL" />);
+  await expect.element(card()).toHaveTextContent(/\+10\.00%.*L \$90\.00/);
+  await button('5D').click();
+  await expect.element(card()).toHaveTextContent(/\+120\.00%.*L \$50\.00/);
+});
+
 it("never shows one symbol's prices for another, and tells a failure from no data", async () => {
   const slow = delayReply();
   stage.routes['AAPL'] = () => barsClosingAt(110);

@@ -5,14 +5,14 @@ import type { MarketBar } from '../../../shared/market-bars';
 import { etDateOf } from '../../../shared/market-time';
 import { latestTradingDay } from '../../../shared/trading-calendar';
 import { readPastBars, tradingApi } from '../../foundation/api';
-import type { priceChartRanges } from '../../foundation/stock-analysis';
+import { barsOfLastDay, type priceChartRanges } from '../../foundation/stock-analysis';
 import { repairBarSpikes } from '../../strategy-engine';
 
 type PriceRange = (typeof priceChartRanges)[number];
 
 async function loadPriceBars(
   symbol: string,
-  { daysBack, barSize }: PriceRange,
+  { key, daysBack, barSize }: PriceRange,
   extendedHours: boolean,
 ): Promise<MarketBar[]> {
   const endDate = etDateOf(Date.now())!;
@@ -23,7 +23,8 @@ async function loadPriceBars(
   const startDate = lastSession < rangeStart ? lastSession : rangeStart;
   const request = { startDate, endDate, barSize, extendedHours };
   const reply = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
-  return repairBarSpikes(readPastBars(reply));
+  const bars = repairBarSpikes(readPastBars(reply));
+  return key === '1D' ? barsOfLastDay(symbol, bars) : bars;
 }
 
 interface LoadedBars {

@@ -11,4 +11,9 @@ export {
   strengthTones,
   translateAnalysisLabel,
 } from './analysis-look';
-export { formatCompactVolume, priceChartRanges, priceChartTypes } from './price-chart';
+export {
+  barsOfLastDay,
+  formatCompactVolume,
+  priceChartRanges,
+  priceChartTypes,
+} from './price-chart';

@@ -1,4 +1,9 @@
+import type { MarketBar } from '../../../shared/market-bars';
+import { etDateOf } from '../../../shared/market-time';
+import { isCryptoPair } from '../../../shared/symbols';
 import { formatCompact } from '../format';
+
+const DAY_MS = 86_400_000;
 
 /** The ranges of a symbol's small price chart, in display order. */
 export const priceChartRanges = [
@@ -17,6 +22,17 @@ export const priceChartTypes = [
   { key: 'mountain', label: 'Mountain' },
   { key: 'line', label: 'Line' },
 ] as const;
+
+/** For a pair, which trades on at midnight, those of the last 24 hours. */
+export function barsOfLastDay(symbol: string, bars: MarketBar[]): MarketBar[] {
+  const last = bars.at(-1);
+  if (!last) return [];
+  const dayBefore = Date.parse(last.date) - DAY_MS;
+  const lastDay = etDateOf(last.date);
+  return isCryptoPair(symbol)
+    ? bars.filter(({ date }) => Date.parse(date) > dayBefore)
+    : bars.filter(({ date }) => etDateOf(date) === lastDay);
+}
 
 export function formatCompactVolume(value: number): string {
   return formatCompact(value, [

@@ -233,11 +233,22 @@ describe('the scanner', () => {
       .toHaveTextContent(/^Yahoo Finance doesn't answer.*results of the last scan/);
     expect(pageText()).toMatch(/prices of Wed, Mar 4, 4:00\sPM ET.*Mar 5, 11:15/);
 
+    replies['/scan'] = scanOf(priced, {
+      timestamp,
+      cache: { stale: true },
+      warnings: ['Fresh scanner refresh was rate-limited; showing cached scanner results.'],
+    });
+    await click('Large Cap');
+    await click('Re-scan');
+    await expect
+      .element(page.getByRole('alert'))
+      .toHaveTextContent(/^Market data is rate limiting/);
+
     replies['/scan'] = scanOf([], {
       timestamp: new Date().toISOString(),
       warnings: ['YFRateLimitError'],
     });
-    await click('Large Cap');
+    await click('Momentum');
     await click('Re-scan');
     await see('Market data is rate limiting');
     await see('Re-scan');

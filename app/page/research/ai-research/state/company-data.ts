@@ -10,11 +10,12 @@ import {
   tradingApi,
 } from '../../../foundation/api';
 import { createLogger } from '../../../foundation/logger';
+import { barsOfLastDay } from '../../../foundation/stock-analysis';
 import { createStore } from '../../../foundation/store';
 import type { FundamentalsAugmentation, ResearchQuote, TimeframeSeries } from '../types';
 import { readAugmentation } from './augmentation';
 import { createLoadGeneration } from './load-generation';
-import { barsOfLastDay, deriveResearchQuote } from './quote';
+import { deriveResearchQuote } from './quote';
 
 const DESCRIPTION_TIMEOUT_MS = 60_000;
 

@@ -2,21 +2,10 @@ import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf } from '../../../../shared/market-time';
 import { isCryptoPair } from '../../../../shared/symbols';
 import { isFigure } from '../../../foundation/format';
+import { barsOfLastDay } from '../../../foundation/stock-analysis';
 import type { ResearchQuote, TimeframeSeries } from '../types';
 
-const DAY_MS = 86_400_000;
-
 const dayOf = (bar: MarketBar) => etDateOf(bar.date) ?? '';
-
-/** For a pair, which trades on at midnight, those of the last 24 hours. */
-export function barsOfLastDay(symbol: string, bars: MarketBar[]): MarketBar[] {
-  const last = bars.at(-1);
-  if (!last) return [];
-  const dayBefore = Date.parse(last.date) - DAY_MS;
-  return isCryptoPair(symbol)
-    ? bars.filter(({ date }) => Date.parse(date) > dayBefore)
-    : bars.filter((bar) => dayOf(bar) === dayOf(last));
-}
 
 /** Derives the quote from the 1D, 5D and 1M series. Returns null without intraday bars. */
 export function deriveResearchQuote(
