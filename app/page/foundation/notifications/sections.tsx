@@ -69,9 +69,9 @@ export function InfrastructureSection({ summaries, onFollow }: InfrastructureSec
   if (summaries.length === 0) return null;
   return (
     <Section title="Infrastructure">
-      {summaries.map(({ kind, label, detail, intent }) => (
+      {summaries.map(({ kind, label, detail, intent, path = '/trading-monitor' }) => (
         <li key={kind}>
-          <Link to="/trading-monitor" onClick={onFollow} className={linkClasses}>
+          <Link to={path} onClick={onFollow} className={linkClasses}>
             <span className="flex items-center gap-3">
               <span className="ms-1 flex">
                 <StatusDot tone={intentTones[intent]} />

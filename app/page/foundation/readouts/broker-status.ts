@@ -12,6 +12,15 @@ function findActiveBroker({ providers, activeBroker }: BrokerStatusReport): Brok
 
 const brokerName = ({ brokerLabel, label, id }: BrokerHealth): string => brokerLabel || label || id;
 
+function describeNotConnected(
+  summary: ReturnType<typeof summaryOf>,
+  name: string,
+  t: Translate,
+): StatusSummary {
+  const detail = t('layout.connectInSettings', { name });
+  return { ...summary(t('layout.notConnected'), detail, 'offline', name), path: '/settings' };
+}
+
 /**
  * Summarizes whether orders reach the broker. The report is the latest successful one; the error is
  * that of the latest poll, if it failed.
@@ -34,7 +43,7 @@ export function summarizeBrokerStatus(
   }
   const name = brokerName(broker);
   if (!broker.configured) {
-    return summary(t('layout.notConnected'), t('layout.connectInSettings', { name }), 'offline');
+    return describeNotConnected(summary, name, t);
   }
   if (!broker.operational) {
     const detail = clampStatusDetail(broker.error, `${name} runtime is not ready.`);
@@ -50,8 +59,8 @@ export function summarizeBrokerStatus(
 }
 
 /**
- * Summarizes the account mode: live, paper, simulation or not connected yet. Keeps the last known one until a new
- * report arrives.
+ * Summarizes the account mode: live, paper, simulation or not connected yet. Keeps the last known
+ * one until a new report arrives.
  */
 export function summarizeAccountMode(
   report: BrokerStatusReport | null,
@@ -70,11 +79,7 @@ export function summarizeAccountMode(
   }
   const name = brokerName(broker);
   if (!broker.configured) {
-    const detail = t('layout.connectInSettings', { name });
-    return {
-      ...summary(t('layout.notConnected'), detail, 'offline', name),
-      path: '/settings',
-    };
+    return describeNotConnected(summary, name, t);
   }
   // The broker's name would only repeat the mode.
   if (broker.tradingMode === 'simulation') return summary(t('layout.simulation'), name, 'online');
