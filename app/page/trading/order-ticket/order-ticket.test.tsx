@@ -105,7 +105,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 it('says what keeps an order from being sent', async () => {
   await page.getByLabelText('Quantity').fill('');
-  await expect.element(page.getByText('Enter a quantity.')).toBeVisible();
+  await expect.element(page.getByText('Enter a quantity of at least 1.')).toBeVisible();
 
   root.unmount();
   const ib = { id: 'ib', label: 'Interactive Brokers', configured: false };
