@@ -1,5 +1,6 @@
 import { canonicalSymbol } from '../../../shared/symbols';
 import { fetchPositions, requestErrorMessage, type AccountView } from '../../foundation/api';
+import { refreshWorkspaceStatus } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
 import { initialBroker, type BrokerState } from '../desk/states';
@@ -25,6 +26,11 @@ const symbolsOf = (account: AccountView | null) =>
 
 /** Stores an account that was loaded or pushed, and drops the prices of closed positions. */
 export function applyAccount({ broker }: Desk, account: AccountView): void {
+  const before = broker.get().account;
+  if (before && (before.broker !== account.broker || before.tradingMode !== account.tradingMode)) {
+    // Another window has switched brokers.
+    refreshWorkspaceStatus();
+  }
   broker.set((state) => {
     const held = symbolsOf(account);
     const isSold = [...symbolsOf(state.account)].some((symbol) => !held.has(symbol));

@@ -8,6 +8,7 @@ import {
   normalizePositionsResponse,
 } from '../../foundation/api';
 import { createTranslate } from '../../foundation/i18n/translate';
+import { refreshWorkspaceStatus } from '../../foundation/layout';
 import { createDesk, type Desk } from '../desk/desk';
 import { initialBroker } from '../desk/states';
 import { applyAccount, loadAccount } from './account';
@@ -15,6 +16,8 @@ import { applyDailyTrades, loadDailyTrades, markOrderCancelled } from './daily-t
 import { canRestartIbGateway, restartIbGateway } from './ib-gateway';
 import { findRefusedOrders } from './refused-orders';
 import { useBroker } from './use-broker';
+
+vi.mock('../../foundation/layout', () => ({ refreshWorkspaceStatus: vi.fn() }));
 
 const readAccount = (...symbols: string[]) =>
   normalizePositionsResponse({
@@ -92,6 +95,18 @@ describe('the account', () => {
     resolveReply({ success: true, positions: [] });
     await loading;
     expect(state().account!.positions).toHaveLength(2);
+  });
+
+  it('updates the header when another window has switched brokers', () => {
+    const [simulation, alpaca] = (['simulation', 'alpaca'] as const).map((broker) => ({
+      ...readAccount(),
+      broker,
+    }));
+    applyAccount(desk, simulation!);
+    applyAccount(desk, simulation!);
+    expect(refreshWorkspaceStatus).not.toHaveBeenCalled();
+    applyAccount(desk, alpaca!);
+    expect(refreshWorkspaceStatus).toHaveBeenCalledOnce();
   });
 
   it('drops the live prices of sold positions only', () => {
