@@ -41,7 +41,7 @@ it.each([
     '+$100.000.00%',
   ],
   [
-    'the change of its worth',
+    'the change of its net value',
     { netLiquidation: 100_000, priorDayNetLiquidation: 99_000 },
     '+$1.00K+1.01%',
   ],
@@ -53,18 +53,18 @@ it.each([
     },
     '+$10.00+0.98%',
   ],
-  ['a loss', { netLiquidation: 97_500, dailyPnL: -2_500 }, '-$2.50K-2.50%'],
-])('tells the day of an account by %s', async (_name, account, expected) => {
+  ['a reported loss', { netLiquidation: 97_500, dailyPnL: -2_500 }, '-$2.50K-2.50%'],
+])('computes the daily P&L from %s', async (_name, account, expected) => {
   show(account);
   await expect.element(dailyPnL()).toHaveTextContent(expected);
 });
 
-it('tells no result that a deposit could have made', async () => {
+it('shows no daily P&L for Alpaca, where a deposit would count as profit', async () => {
   show({ broker: 'alpaca', netLiquidation: 110_000, positions: [{ ...held, dailyPnL: 5 }] });
   await expect.element(page.getByText('—', { exact: true })).toBeVisible();
 });
 
-it('shows why it knows nothing, and keeps what it knew while the broker is away', async () => {
+it('shows the connection error only while there is no snapshot yet', async () => {
   show(null, 'Not connected');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Not connected');
   show({ netLiquidation: 1_500_000, cashBalance: 950 });

@@ -19,10 +19,10 @@ function formatCompactBalance(amount: number): string {
   return `${sign}$${compactFormat.format(Math.abs(amount))}`;
 }
 
-/** What was won or lost today, as far as the broker's answer tells; else null. */
+/** Today's profit or loss; null when the broker's reply doesn't allow to compute it. */
 function readDailyPnL(account: AccountView): number | null {
   const { dailyPnL, netLiquidation, priorDayNetLiquidation, positions } = account;
-  // Without the day's deposits nobody can tell it from Alpaca's other figures.
+  // Alpaca's equity change includes deposits, which its reply doesn't list.
   if (isFigure(dailyPnL) || account.broker === 'alpaca') return dailyPnL;
   const ofPositions = positions.map((position) => position.dailyPnL).filter(isFigure);
   if (ofPositions.length > 0) return ofPositions.reduce((sum, result) => sum + result, 0);
@@ -32,13 +32,13 @@ function readDailyPnL(account: AccountView): number | null {
 
 interface AccountStatTileProps {
   label: string;
-  /** Null when it can't be told. */
+  /** Null when unknown. */
   amount: number | null;
-  /** Before the amount, which stands in short; the pointer shows it to the cent. */
+  /** Shown before the amount, which is abbreviated; the tooltip has the cents. */
   sign?: string;
   note?: string;
   icon: LucideIcon;
-  /** Of the icon and its faint ground. */
+  /** Classes of the icon and its tinted background. */
   iconClass: string;
   valueClass?: string;
 }
@@ -83,13 +83,13 @@ function AccountStatTile({
 
 interface AccountOverviewPanelProps {
   externalSnapshot: AccountView | null;
-  /** The same as for the position cards, so that both show one result. */
+  /** Computed like the position cards, so that both show the same P&L. */
   marketPricesBySymbol: Readonly<Record<string, number>>;
   externalSnapshotLoading?: boolean;
   externalSnapshotError?: string | null;
 }
 
-/** What the account is worth, what the day brought, and what can still be bought. */
+/** The account's net value, daily P&L and buying power. */
 export function AccountOverviewPanel({
   externalSnapshot,
   marketPricesBySymbol,
@@ -97,7 +97,7 @@ export function AccountOverviewPanel({
   externalSnapshotError = null,
 }: AccountOverviewPanelProps) {
   const { t } = useI18n();
-  // What was known stays in sight while the broker is away.
+  // Keeps the last known figures while the broker is disconnected.
   const [account, setAccount] = useState(externalSnapshot);
   if (externalSnapshot && externalSnapshot !== account) setAccount(externalSnapshot);
 

@@ -13,6 +13,6 @@ it.each([
   ['soon', null],
   [' ', null],
   [null, null],
-])('reads %s', (text, time) => {
+])('parses %s', (text, time) => {
   expect(parseBrokerTime(text)).toBe(time);
 });

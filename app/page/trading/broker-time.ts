@@ -1,11 +1,11 @@
 import { toMilliseconds } from '../../shared/value-readers';
 
-/** A date with or without hyphens, then the time of day; what follows names no zone we know. */
+/** A date with or without hyphens, then the time of day. A zone name after it is ignored. */
 const otherForm = /^\s*(\d{4})-?(\d\d)-?(\d\d)[\s-]+(\d\d:\d\d:\d\d)/;
 
 /**
- * Milliseconds since 1970 of a broker's time, or null for what isn't one. Brokers tell ISO 8601; a
- * text that the server couldn't read comes as it was and counts as local time.
+ * Parses a broker's timestamp into epoch milliseconds; null if invalid. Brokers send ISO 8601. Text
+ * that the server couldn't parse arrives unchanged and counts as local time.
  */
 export function parseBrokerTime(text: string | null | undefined): number | null {
   const time = toMilliseconds(text);

@@ -9,7 +9,7 @@ import { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
 let root: Root;
 afterEach(() => root.unmount());
 
-/** A chart on which each press with the trendline tool sets its start. */
+/** A chart on which each click with the trendline tool sets the start point. */
 function Chart({ disabled, onClear }: { disabled?: boolean; onClear: () => void }) {
   const [tool, setTool] = useState<DrawingTool | null>(null);
   const [pending, setPending] = useState(false);
@@ -39,7 +39,7 @@ function show(disabled?: boolean) {
   return onClear;
 }
 
-it('goes from the pointer to a tool and back, and clears what is begun', async () => {
+it('switches between pointer and tools, and clears an unfinished trendline', async () => {
   const onClear = show();
   expect(pressed()).toEqual(['Pointer']);
   await button('Trendline').click();
@@ -58,7 +58,7 @@ it('goes from the pointer to a tool and back, and clears what is begun', async (
   expect(pressed()).toEqual(['Pointer']);
 });
 
-it('waits while the chart loads', () => {
+it('is disabled while the chart loads', () => {
   show(true);
   expect(document.querySelectorAll('[role=group] :disabled')).toHaveLength(5);
 });

@@ -12,9 +12,9 @@ const drawingTools = [
 const divider = <span aria-hidden className="mx-0.5 h-4 w-px bg-line-strong" />;
 
 interface DrawingToolbarProps {
-  /** Null while the chart takes a press as pointing. */
+  /** Null when the pointer is active. */
   activeTool: DrawingTool | null;
-  /** Also true while a trendline has only its start. */
+  /** Also true while a trendline has only its start point. */
   hasDrawings: boolean;
   hasPendingTrendline: boolean;
   disabled?: boolean;
@@ -22,7 +22,7 @@ interface DrawingToolbarProps {
   onClearDrawings: () => void;
 }
 
-/** Chooses what a press on a chart draws. The chart keeps the choice and the drawings. */
+/** Selects the drawing tool. The chart keeps the selection and the drawings. */
 export function DrawingToolbar({
   activeTool,
   hasDrawings,

@@ -19,7 +19,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('keeps the strategies whose sound is on, and tells the window of each change', () => {
+it('stores which strategies have sound on, and dispatches an event for each change', () => {
   const changed = vi.fn();
   window.addEventListener(signalSoundPreferencesChanged, changed);
   localStorage.setItem(key, '{"one": true, "two": "yes"}');
@@ -46,7 +46,7 @@ it('keeps the strategies whose sound is on, and tells the window of each change'
   window.removeEventListener(signalSoundPreferencesChanged, changed);
 });
 
-it('says whether the desktop has shown a notice', async () => {
+it('resolves to whether the desktop notification was shown', async () => {
   const notice = { title: 'AAPL', body: 'Entry', tag: 'signal-1', silent: true };
   expect(await showDesktopNotification(notice)).toBe(false);
   const show = vi.fn(async () => ({ ok: true }));
@@ -59,12 +59,12 @@ it('says whether the desktop has shown a notice', async () => {
   expect(await showDesktopNotification(notice)).toBe(false);
 });
 
-it('makes all its sounds in one place', () => {
+it('shares one AudioContext', () => {
   expect(getSharedAudioContext()).toBeInstanceOf(AudioContext);
   expect(getSharedAudioContext()).toBe(getSharedAudioContext());
 });
 
-it('writes prices, ages and countdowns', () => {
+it('formats prices, ages and countdowns', () => {
   const now = Date.parse('2026-03-02T15:00:00Z');
   const age = (time: string) => formatSignalAge(time, now);
   expect(['2026-03-02T15:01:00Z', '2026-03-02T14:59:01Z', 'soon'].map(age)).toEqual([

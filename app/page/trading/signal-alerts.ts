@@ -1,4 +1,4 @@
-/** How the user is told of trading signals: a sound for each strategy, a notice on the desktop. */
+/** Alerts for trading signals: a sound per strategy, and desktop notifications. */
 import type { DesktopBridge, DesktopNotificationRequest } from '../../shared/desktop-bridge';
 import { readRecord, toMilliseconds } from '../../shared/value-readers';
 import {
@@ -12,10 +12,10 @@ import { readStored, writeStored } from '../foundation/store';
 
 const preferencesKey = 'python_strategy_signal_sound_preferences_v1';
 
-/** On the window, whenever a strategy's sound was switched. */
+/** Dispatched on the window when a strategy's sound is switched on or off. */
 export const signalSoundPreferencesChanged = 'python-strategy-signal-sound-preferences-changed';
 
-/** The strategies whose signals make a sound, by their ids. */
+/** The ids of the strategies whose signals play a sound. */
 export function readSignalSoundPreferences(): Record<string, true> {
   const stored = readStored(preferencesKey);
   const switchedOn = Object.entries(readRecord(stored)).filter(
@@ -40,14 +40,16 @@ export function setSignalSoundEnabled(strategyId: string, enabled: boolean): voi
 
 let sharedAudioContext: AudioContext | undefined;
 
-/** Null where there is no sound. It may be suspended until the user has touched the page. */
+/** Null if audio is unavailable. Suspended until the user has interacted with the page. */
 export function getSharedAudioContext(): AudioContext | null {
   if (!('AudioContext' in globalThis)) return null;
   sharedAudioContext ??= new AudioContext();
   return sharedAudioContext;
 }
 
-/** Whether a notice was shown: only in the desktop app, and only while none of its windows is used. */
+/**
+ * Resolves to whether a notification was shown: only in the desktop app, while no window has focus.
+ */
 export async function showDesktopNotification(
   notice: Required<DesktopNotificationRequest>,
 ): Promise<boolean> {
@@ -63,12 +65,12 @@ export function formatSignalPrice(price: Figure): string {
   return isFigure(price) ? roundHalfAwayFromZero(price).toFixed(2) : absentFigure;
 }
 
-/** How long ago: now, 5m, 2h. */
+/** Formats a signal's age: now, 5m, 2h. */
 export function formatSignalAge(time: string, now = Date.now()): string {
   return formatAge(now - (toMilliseconds(time) ?? now));
 }
 
-/** What is left, in minutes and seconds: 1:01. */
+/** Formats the remaining time as minutes and seconds: 1:01. */
 export function formatSignalCountdown(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1000));
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;

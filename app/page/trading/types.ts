@@ -1,17 +1,17 @@
 import type { BrokerOrder } from '../../shared/broker-records';
 import type { OrderSide, OrderType } from '../../shared/manual-orders';
 
-/** A working order on its way to the ticket, to be changed there. */
+/** A working order to modify in the order ticket. */
 export interface OrderEditRequest extends Pick<BrokerOrder, 'orderId' | 'symbol' | 'action'> {
   orderType: OrderType;
-  /** Of the whole order, what is filled included. */
+  /** Total quantity, including the filled part. */
   quantity: number;
-  /** The price that moves: a stop order's trigger, any other order's limit. */
+  /** The price to modify: the trigger of a stop order, else the limit. */
   newPrice: number;
   originalPrice: number;
 }
 
-/** A new order that another screen suggests. It is sent only by the user, from the ticket. */
+/** A new order suggested by another screen. Only the user submits it, from the ticket. */
 export interface OrderPrefill {
   symbol: string;
   side: OrderSide;
@@ -21,10 +21,10 @@ export interface OrderPrefill {
   stopPrice?: number | null;
   takeProfitPercent?: number | null;
   stopLossPercent?: number | null;
-  /** Where it comes from, `python_strategy_signal` for example. */
+  /** Its origin, for example `python_strategy_signal`. */
   source?: string | null;
   strategySignalId?: string | null;
   strategyId?: string | null;
-  /** The order of an exit signal is checked against the position before it is sent. */
+  /** An exit's order is checked against the open position before it is sent. */
   kind?: 'entry' | 'exit';
 }

@@ -9,7 +9,7 @@ it.each([
   ['STP LMT', 'stop'],
   ['TRAILING_STOP', undefined],
   ['REL', undefined],
-])('edits an order of type %s as %s', (orderType, expected) => {
+])('maps the order type %s to %s for editing', (orderType, expected) => {
   const order = { orderId: 7, symbol: 'AAPL', orderType, auxPrice: 95.5 } as BrokerOrder;
   expect(toEditRequest(order)?.orderType).toBe(expected);
 });

@@ -3,22 +3,22 @@ import { ORDER_TYPES, orderTypeLabels, type OrderType } from '../../shared/manua
 import { roundOrderPrice } from './order-prices';
 import type { OrderEditRequest } from './types';
 
-/** The ticket's type for that of a broker's order; null for one that it doesn't have. */
+/** Maps a broker's order type to the ticket's; null if the ticket doesn't support it. */
 function readOrderType(label: string): OrderType | null {
-  // A stop order without a limit, which only the broker's own platform can place.
+  // A stop order without a limit can only come from the broker's own platform.
   if (label === 'STP') return 'stop';
   return ORDER_TYPES.find((type) => orderTypeLabels[type] === label) ?? null;
 }
 
-/** The price by which the user moves an order: a stop's trigger, else the limit. 0 without one. */
+/** The price that the user can modify: a stop's trigger, else the limit. 0 if there is none. */
 export function movablePriceOf({ orderType, lmtPrice, auxPrice }: BrokerOrder): number {
   const isStop = readOrderType(orderType) === 'stop';
   return (isStop ? auxPrice || lmtPrice : lmtPrice || auxPrice) || 0;
 }
 
 /**
- * Hands an order to the ticket, at the price that it has or at another. Null for an order that can
- * only be changed where it was placed, such as a trailing stop.
+ * Builds an edit request, at the current price by default. Null for orders that can only be changed
+ * where they were placed, such as trailing stops.
  */
 export function toEditRequest(
   order: BrokerOrder,

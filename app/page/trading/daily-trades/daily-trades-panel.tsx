@@ -118,14 +118,14 @@ function useColumns(): Column<DailyTradeGroup>[] {
 }
 
 interface DailyTradesPanelProps {
-  /** Null until the host has read it. */
+  /** Null until loaded. */
   externalData: DailyTradesView | null;
   externalLoading?: boolean;
   externalError: string | null;
   onRefresh: () => void;
 }
 
-/** The day's executions, a row for each order, and what the day has brought. */
+/** The day's executions, one row per order, with the day's totals. */
 export function DailyTradesPanel({
   externalData,
   externalLoading = false,

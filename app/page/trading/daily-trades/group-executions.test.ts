@@ -22,7 +22,7 @@ function fill(fields: Partial<BrokerExecution>): BrokerExecution {
   };
 }
 
-it('makes one row of an order’s fills, and two of its two sides, by the time of the last fill', () => {
+it('groups fills by order and side, sorted by the time of the last fill', () => {
   const groups = groupExecutions([
     fill({ execTime: '2026-03-02T15:00:05Z' }),
     fill({ quantity: 200, price: 11, execTime: '2026-03-02T15:00:09Z', orderRef: 'BRACKET_SL' }),
@@ -39,9 +39,9 @@ it('makes one row of an order’s fills, and two of its two sides, by the time o
 });
 
 it.each([
-  ['no trade', [], { closingCount: 0, winRate: 0, commission: 0, realizedPnL: 0, netPnL: 0 }],
+  ['no trades', [], { closingCount: 0, winRate: 0, commission: 0, realizedPnL: 0, netPnL: 0 }],
   [
-    'wins, a loss and what opening cost',
+    'wins, a loss and opening commissions',
     [
       fill({ orderId: 1, commission: 0.1 + 0.2, realizedPnL: -0.3 }),
       fill({ orderId: 2, realizedPnL: 0 }),
@@ -53,11 +53,11 @@ it.each([
     { closingCount: 3, winRate: 66.7, commission: 5.3, realizedPnL: 50, netPnL: 49.7 },
   ],
   [
-    'a broker that tells no results',
+    'a broker that doesn’t report P&L',
     [fill({ commission: null, realizedPnL: null })],
     { closingCount: 0, winRate: null, commission: 0, realizedPnL: null, netPnL: null },
   ],
-])('sums up a day with %s', (_name, executions, expected) => {
+])('computes the day totals of %s', (_name, executions, expected) => {
   const totals = sumUpDay(groupExecutions(executions));
   const rounded = Object.entries(totals).map(([name, figure]: [string, number | null]) => [
     name,
@@ -76,6 +76,6 @@ it.each([
   ['PYSTRAT-sig_1798058040827_tpnkcs-SL', 'SL'],
   ['strategy:s1:TSLA:2026-12-23', 'MAN'],
   ['strategy:s1:TSLA:2026-12-23-TP', 'TP'],
-])('tags the reference %s as %s', (reference, tag) => {
+])('tags the order reference %s as %s', (reference, tag) => {
   expect(tagOf(reference).text).toBe(tag);
 });

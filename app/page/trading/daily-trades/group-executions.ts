@@ -2,7 +2,7 @@ import type { BrokerExecution, OrderAction } from '../../../shared/broker-record
 import { roundHalfAwayFromZero } from '../../foundation/format';
 import { parseBrokerTime } from '../broker-time';
 
-/** Null when nothing is known of any. */
+/** The sum of the known values; null if there are none. */
 function sumKnown(figures: (number | null)[]): number | null {
   const known = figures.filter((figure) => figure !== null);
   return known.length > 0 ? known.reduce((total, figure) => total + figure, 0) : null;
@@ -15,12 +15,12 @@ export interface DailyTradeGroup {
   action: OrderAction;
   quantity: number;
   avgPrice: number;
-  /** Of the last fill, in milliseconds since 1970; null when none could be read. */
+  /** Time of the last fill in epoch milliseconds; null when none could be parsed. */
   time: number | null;
   commission: number;
-  /** Won or lost, with the commissions taken off; null from a broker that doesn't tell. */
+  /** Realized P&L after commissions; null if the broker doesn't report it. */
   realizedPnL: number | null;
-  /** It closed something: an opening order costs its commission and no more. */
+  /** True if it closed a position: an opening order realizes only its commission. */
   isClosing: boolean;
   orderRef: string | null;
   fillCount: number;
@@ -63,15 +63,15 @@ export function groupExecutions(executions: BrokerExecution[]): DailyTradeGroup[
   return groups.sort((one, other) => (one.time ?? 0) - (other.time ?? 0));
 }
 
-/** What the broker doesn't tell is null; a day without trades has won and lost nothing. */
+/** Totals are null when the broker doesn't report them, and 0 for a day without trades. */
 export interface DayTotals {
   closingCount: number;
-  /** In percent of the closing orders. */
+  /** Percent of the closing orders. */
   winRate: number | null;
   commission: number;
-  /** Of the closing orders. */
+  /** Of the closing orders only. */
   realizedPnL: number | null;
-  /** Of the whole day, what was paid for opening included. */
+  /** Of the whole day, including the commissions of opening orders. */
   netPnL: number | null;
 }
 
@@ -92,7 +92,7 @@ export function sumUpDay(groups: DailyTradeGroup[]): DayTotals {
   return isUntold ? { ...totals, winRate: null, realizedPnL: null, netPnL: null } : totals;
 }
 
-/** Where an order came from, by the words in its reference; the first that fits counts. */
+/** Derives an order's origin from keywords in its reference; the first match wins. */
 const tags = [
   { words: ['TP'], text: 'TP', tone: 'gain' },
   { words: ['SL', 'BREAKEVEN'], text: 'SL', tone: 'loss' },
@@ -101,7 +101,7 @@ const tags = [
 ] as const;
 
 export function tagOf(orderRef: string) {
-  // A strategy's reference may contain such letters by chance, as in TSLA. Only its ending counts.
+  // A strategy's reference may contain these letters by chance, as in TSLA: match only its suffix.
   const reference = orderRef
     .toUpperCase()
     .replace(/^(?:PYSTRAT-|STRATEGY:).*?(?=(?:-TP|-SL)?$)/, '');

@@ -1,4 +1,4 @@
-/** How the kinds of accounts are named and coloured: real money is amber, as in the header. */
+/** Labels and colours of the account types. Live accounts are amber, as in the header. */
 export const accountKinds = {
   simulation: { text: 'layout.simulation', tone: 'accent' },
   paper: { text: 'layout.paper', tone: 'info' },

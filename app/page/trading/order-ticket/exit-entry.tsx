@@ -6,7 +6,7 @@ import type { ExitEntry, ExitFigures } from './order-logic';
 
 interface ExitEntryFieldsProps {
   title: string;
-  /** On the switch, and what it says to a screen reader. */
+  /** The switch's label, and its name for screen readers. */
   switchLabel: string;
   switchName: string;
   priceLabel: string;
@@ -16,7 +16,7 @@ interface ExitEntryFieldsProps {
   onChange: (entry: ExitEntry) => void;
 }
 
-/** One exit of an order: whether it is wanted, its distance in percent, and the price there. */
+/** One exit of an order: its switch, its distance in percent, and the resulting price. */
 export function ExitEntryFields({
   title,
   switchLabel,

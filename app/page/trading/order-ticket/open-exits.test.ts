@@ -20,35 +20,35 @@ const bracket = (parentId: string) => [
 ];
 
 it.each<[string, number | null, BrokerOrder[], number, string[]]>([
-  ['of the whole position', 100, bracket('a'), 100, ['a-tp', 'a-sl']],
-  ['larger than what is left', 100, bracket('a'), 40, ['a-tp', 'a-sl']],
-  ['unless enough is left for one of the two', 200, bracket('a'), 100, []],
+  ['both exits of a bracket', 100, bracket('a'), 100, ['a-tp', 'a-sl']],
+  ['exits larger than the remaining position', 100, bracket('a'), 40, ['a-tp', 'a-sl']],
+  ['nothing if the rest covers the one exit that can fill', 200, bracket('a'), 100, []],
   [
-    'of two entries, which can both fill',
+    'the exits of two entries, of which two can fill',
     200,
     [...bracket('a'), ...bracket('b')],
     50,
     ['a-tp', 'a-sl', 'b-tp', 'b-sl'],
   ],
-  ['set by hand for the next session', 100, [order('stop')], 100, ['stop']],
+  ['a manual stop', 100, [order('stop')], 100, ['stop']],
   [
-    'unless their entry still waits',
+    'nothing while the entry is unfilled',
     100,
     [order('a', { action: 'BUY' }), ...bracket('a')],
     100,
     [],
   ],
   [
-    'but no other orders',
+    'no orders of another symbol or side',
     100,
     [order('x', { symbol: 'AAPL' }), order('y', { action: 'BUY' })],
     100,
     [],
   ],
-  ['not when the order adds to the position', -100, bracket('a'), 100, []],
-  ['whose position is gone or not reported yet', null, bracket('a'), 100, ['a-tp', 'a-sl']],
-  ['but no entries', null, [order('short')], 100, []],
-])('finds the open exits %s', (_name, held, openOrders, quantity, expected) => {
+  ['nothing if the order adds to the position', -100, bracket('a'), 100, []],
+  ['exits without a reported position', null, bracket('a'), 100, ['a-tp', 'a-sl']],
+  ['no entries', null, [order('short')], 100, []],
+])('findOpenExits returns %s', (_name, held, openOrders, quantity, expected) => {
   const host = { symbol: 'BRK-B', openPositionQuantity: held, openOrders } as TicketHost;
   const exits = findOpenExits(host, { side: 'sell', quantity });
   expect(exits.map(({ orderId }) => orderId)).toEqual(expected);

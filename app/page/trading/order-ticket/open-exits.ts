@@ -24,10 +24,10 @@ export function findOpenExits(
       action === side.toUpperCase() &&
       // The position may be gone, or lag behind its fill. Other orders then count as entries.
       (position !== 0 || role !== 'parent') &&
-      // The exits of an entry that still waits guard nothing yet.
+      // The exits of an unfilled entry are inactive.
       (parentId === null || !unfilledIds.has(parentId)),
   );
-  // Of a bracket's two exits only one fills.
+  // Only one of a bracket's two exits can fill.
   const parents = exits.map(({ parentId }) => parentId);
   const shares = exits
     .filter(({ parentId }, index) => parentId === null || parents.indexOf(parentId) === index)

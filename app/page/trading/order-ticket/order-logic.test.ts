@@ -71,7 +71,7 @@ it.each([
     { limitPrice: null, referencePrice: 100, capturedPrice: null, lockCapturedPrice: false },
   ],
   [
-    'a stop order to sell short, whose exits lie the other way round',
+    'a short sale by stop order, with the take-profit below it',
     open({
       side: 'sell',
       orderType: 'stop',
@@ -90,7 +90,7 @@ it.each([
       orderRef: 'PYSTRAT-1',
     },
   ],
-])('asks the server for %s', (_name, ticket, expected) => {
+])('builds the request for %s', (_name, ticket, expected) => {
   const figures = computeFigures(ticket, 100);
   expect(figures.isComplete).toBe(true);
   const request = buildOrderRequest(ticket, figures, { symbol: 'AAPL', outsideRth: true });
@@ -101,17 +101,17 @@ it.each([
 it.each([
   ['no quantity', open({ quantity: '' }), 100],
   ['a quantity below zero', open({ quantity: '-5' }), 100],
-  ['half a coin', open({ quantity: '0.5' }), 100],
+  ['less than one share', open({ quantity: '0.5' }), 100],
   ['a price of 0', open({ prices: { limit: '0', stop: '' } }), 100],
   ['no price', open({ prices: { limit: '', stop: '' } }), 100],
   ['no market price for a market order', open({ orderType: 'market' }), null],
   ['an exit without its distance', open({ takeProfit: on('') }), 100],
-  ['a stop-loss below zero', open({ stopLoss: on('100') }), 100],
-])('sends nothing with %s', (_name, ticket, lastPrice) => {
+  ['a stop-loss price of 0', open({ stopLoss: on('100') }), 100],
+])('treats an order with %s as incomplete', (_name, ticket, lastPrice) => {
   expect(computeFigures(ticket, lastPrice).isComplete).toBe(false);
 });
 
-it('tells what an order costs, and what its exits win and lose', () => {
+it('computes the notional, and the profit and loss at the exits', () => {
   const ticket = open({ quantity: '10.9', takeProfit: on('2'), stopLoss: on('1') });
   const figures = computeFigures(ticket, 55);
   expect(figures).toMatchObject({ quantity: 10, notional: 1000 });
@@ -119,7 +119,7 @@ it('tells what an order costs, and what its exits win and lose', () => {
   expect(figures.stopLoss?.amount).toBeCloseTo(10);
 });
 
-it('takes the quantity of the position until the user names one, and anew for each symbol', () => {
+it('prefills the position’s quantity until the user enters one, and resets it for a new symbol', () => {
   let ticket = followHost(emptyTicket, { ...host, openPositionQuantity: 60 });
   expect(ticket.quantity).toBe('60');
   ticket = followHost(ticket, { ...host, openPositionQuantity: -20.5 });
@@ -129,7 +129,7 @@ it('takes the quantity of the position until the user names one, and anew for ea
   expect(followHost(ticket, { ...host, symbol: 'MSFT' }).quantity).toBe('100');
 });
 
-it('fills an empty price with the market’s, but never under the user’s hand', () => {
+it('fills an empty price with the market price, but not while its field has focus', () => {
   let ticket = followHost(emptyTicket, { ...host, lastPrice: null });
   expect(ticket.prices.limit).toBe('');
   ticket = followHost(ticket, { ...host, lastPrice: 0.45678 });
@@ -146,7 +146,7 @@ it('fills an empty price with the market’s, but never under the user’s hand'
   expect(followHost(ticket, { ...host, symbol: 'MSFT', lastPrice: 9 }).prices.limit).toBe('9.00');
 });
 
-it('comes back from the background at the market’s price, or at the one that the user typed', () => {
+it('updates an untouched price in the background, and keeps a typed or prefilled one', () => {
   const background = { ...host, isShown: false, lastPrice: 90 };
   const untouched = open();
   expect(followHost(untouched, { ...background, isShown: true }).prices.limit).toBe('100.00');
@@ -161,7 +161,7 @@ it('comes back from the background at the market’s price, or at the one that t
   expect(followHost(prefilled, background).prices.limit).toBe('98.50');
 });
 
-it('takes over a working order once its symbol is shown, and keeps its price when emptied', () => {
+it('loads an order to edit once its symbol is shown, and restores its price when emptied', () => {
   const editing = { ...host, orderToEdit: edit };
   const elsewhere = followHost(emptyTicket, { ...editing, symbol: 'MSFT' });
   expect(elsewhere).toMatchObject({ edit: null, side: 'buy', message: null });
@@ -174,11 +174,11 @@ it('takes over a working order once its symbol is shown, and keeps its price whe
   );
   const emptied = { ...ticket, prices: { limit: '', stop: '' } };
   expect(followHost(emptied, editing).prices.stop).toBe('95.50');
-  // The exits of the ticket aren't sent with a change, so they can't hold it up.
+  // A modification doesn't send the ticket's exits, so incomplete ones don't block it.
   expect(computeFigures({ ...ticket, stopLoss: on('') }, 100).isComplete).toBe(true);
 });
 
-it('asks for a quantity after an edit: the button would send the changed order once more', () => {
+it('clears the quantity after an edit, so that a second click can’t duplicate the order', () => {
   const ticket = followHost(emptyTicket, { ...host, orderToEdit: edit });
   const after = followHost(ticket, host);
   expect(after).toMatchObject({ side: 'sell', quantity: '', prices: { stop: '95.50' } });
@@ -187,7 +187,7 @@ it('asks for a quantity after an edit: the button would send the changed order o
   expect(elsewhere).toMatchObject({ quantity: '100', message: null });
 });
 
-it('takes the whole order from a strategy signal, exits included', () => {
+it('applies a whole prefill, including its exits and reference', () => {
   const before = open({ takeProfit: on('9'), stopLoss: on('9') });
   const ticket = followHost(before, { ...host, orderPrefill: signal });
   expect(ticket).toMatchObject({
@@ -216,14 +216,14 @@ it('takes the whole order from a strategy signal, exits included', () => {
   });
 });
 
-it('leaves the limit of a stop-loss to the server', () => {
+it('leaves a stop-loss’s limit price to the server', () => {
   const ticket = open({ stopLoss: on('1') });
   const target = { symbol: 'AAPL', outsideRth: true };
   const { stopLoss } = buildOrderRequest(ticket, computeFigures(ticket, 100), target);
   expect(stopLoss).toEqual({ enabled: true, percent: 1, triggerPrice: 99 });
 });
 
-it('edits an order that the broker spells BRK.B beside BRK-B', () => {
+it('matches the broker’s BRK.B with BRK-B when editing an order', () => {
   const orderToEdit = { ...edit, symbol: 'BRK.B' };
   expect(followHost(emptyTicket, { ...host, symbol: 'BRK-B', orderToEdit }).edit).toBe(orderToEdit);
 });

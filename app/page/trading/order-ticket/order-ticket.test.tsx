@@ -29,7 +29,7 @@ const signal: OrderPrefill = {
   strategySignalId: 'abc',
 };
 
-/** A server that answers at once, and what it was sent. */
+/** Replies at once by default; `sent` records the requests. */
 const sent: { path: string; body: unknown }[] = [];
 let answer: (path: string) => Response | Promise<Response>;
 
@@ -103,7 +103,7 @@ afterEach(() => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-it('says what keeps an order from being sent', async () => {
+it('shows why an order can’t be sent yet', async () => {
   await page.getByLabelText('Quantity').fill('');
   await expect.element(page.getByText('Enter a quantity of at least 1.')).toBeVisible();
 
@@ -118,7 +118,7 @@ it('says what keeps an order from being sent', async () => {
   await expect.element(button('Route Buy Order')).toBeDisabled();
 });
 
-it('sends one order for a double click, however fast the answer, and another one when asked', async () => {
+it('sends one order for a double click, and another for a click after the cooldown', async () => {
   // The test ends the cooldown itself, so that a slow machine can't outlast it.
   let endCooldown = () => {};
   const setTimeout = window.setTimeout.bind(window);
@@ -131,7 +131,7 @@ it('sends one order for a double click, however fast the answer, and another one
   await expect
     .element(page.getByRole('status'))
     .toHaveTextContent('Order Submitted (R1) · Buy 100 AAPL @ $100.00');
-  // Nobody reads that fast.
+  // A click before the user can have read the response.
   button('Route Buy Order')
     .element()
     .dispatchEvent(new MouseEvent('click', { bubbles: true }));
@@ -142,7 +142,7 @@ it('sends one order for a double click, however fast the answer, and another one
   await expect.poll(() => sent.length).toBe(2);
 });
 
-it('holds an order back when IB has gone from paper to live since the ticket opened', async () => {
+it('blocks the first order after IB has switched between paper and live', async () => {
   const providers = [{ id: 'ib', label: 'Interactive Brokers' }];
   let tradingMode = 'paper';
   answer = (path) =>
@@ -160,7 +160,7 @@ it('holds an order back when IB has gone from paper to live since the ticket ope
   await button('Route Buy Order').click();
   await expect.poll(() => sent).toHaveLength(1);
 
-  // An order of one account is never changed in the other, where its id may be another order's.
+  // An edit isn't sent to the other account, where the same id may be a different order.
   await button('Hand over an order').click();
   tradingMode = 'paper';
   await button('Modify Order a/7').click();
@@ -169,7 +169,7 @@ it('holds an order back when IB has gone from paper to live since the ticket ope
   expect(sent).toHaveLength(1);
 });
 
-it('puts a signal in the place of an order that is being edited, and its reference on one order', async () => {
+it('replaces an edit with a signal’s order, and sends its reference only once', async () => {
   await button('Hand over an order').click();
   await expect.element(button('Modify Order a/7')).toBeVisible();
   await button('Hand over a signal').click();
@@ -186,7 +186,7 @@ it('puts a signal in the place of an order that is being edited, and its referen
   expect(sent[1]?.body).not.toHaveProperty('orderRef');
 });
 
-it('changes the price and quantity of a working order, and keeps it while the broker refuses', async () => {
+it('modifies price and quantity of a working order, and keeps the edit when the broker rejects it', async () => {
   await button('Hand over an order').click();
   answer = (path) =>
     path.endsWith('/modify')
@@ -211,18 +211,18 @@ it('changes the price and quantity of a working order, and keeps it while the br
 
 it.each([
   [
-    'an exit was refused',
+    'the broker rejected an exit',
     [{ role: 'parent', status: 'Filled', filled: 100, lmtPrice: 100, avgFillPrice: 99.5 }],
     ['The stop-loss order was refused: No stop today.'],
     /check your position:\s*The stop-loss order was refused: No stop today\.\s*Order Filled .* @ \$99\.50/,
   ],
   [
-    'the broker gave up after a part',
+    'it was cancelled after a partial fill',
     [{ role: 'parent', status: 'Cancelled', filled: 40 }],
     undefined,
     /check your position:\s*The order has ended with 40 shares filled\./,
   ],
-])('warns of an order that was taken when %s', async (_name, orders, warnings, message) => {
+])('warns about an accepted order when %s', async (_name, orders, warnings, message) => {
   await button('Hand over a signal').click();
   await page.getByLabelText('Quantity').fill('100');
   const summary = { orderType: 'limit' };
@@ -232,13 +232,13 @@ it.each([
       : accepted(path);
   await button('Route Buy Order').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent(message);
-  // It went out, so the signal's reference is used up.
+  // The order was accepted, so the signal's reference is used up.
   await button('Route Buy Order').click();
   await expect.poll(() => sent).toHaveLength(2);
   expect(sent.map(({ body }) => 'orderRef' in (body as object))).toEqual([true, false]);
 });
 
-it('sends no second order for a signal, as from another window', async () => {
+it('sends no order for a signal that already has one, for example from another window', async () => {
   await button('Hand over a signal').click();
   const order = { role: 'parent', orderRef: 'PYSTRAT-abc', status: 'Submitted', filled: 0 };
   answer = (path) =>
@@ -252,7 +252,7 @@ it('sends no second order for a signal, as from another window', async () => {
 it.each([
   ['closed', null],
   ['covered', <Host isShown={false} />],
-])('tells of a refused order also when the ticket was %s meanwhile', async (_name, view) => {
+])('alerts about a rejected order when the ticket has been %s meanwhile', async (_name, view) => {
   const alert = vi.spyOn(window, 'alert').mockReturnValue();
   let refuse = (_reply: Response) => {};
   answer = (path) =>
@@ -265,27 +265,30 @@ it.each([
 });
 
 it.each([
-  ['is closed', accepted, /Order Submitted/],
+  ['is accepted', accepted, /Order Submitted/],
   [
-    'can’t be sold',
+    'is rejected',
     () => Response.json({ success: false, error: 'insufficient qty available' }, { status: 403 }),
     /insufficient qty available/,
   ],
-])('names the exits that stay open when their position %s', async (_name, reply, message) => {
-  root.render(<Host held={100} openOrders={[exit]} />);
-  await button('Sell').click();
-  answer = (path) => (path === '/api/manual-orders' ? reply(path) : accepted(path));
-  await button('Route Sell Order').click();
-  const warning = page.getByText('Exits still open: SL 100 @ $95.50.');
-  await expect.element(warning).toBeVisible();
-  await expect.element(page.getByText(message)).toBeVisible();
-  root.render(<Host symbol="MSFT" openOrders={[exit]} />);
-  await expect.element(page.getByText('AAPL: Exits still open: SL 100 @ $95.50.')).toBeVisible();
-  root.render(<Host />);
-  await expect.element(warning).not.toBeInTheDocument();
-});
+])(
+  'lists the exits that stay open when the order to close their position %s',
+  async (_name, reply, message) => {
+    root.render(<Host held={100} openOrders={[exit]} />);
+    await button('Sell').click();
+    answer = (path) => (path === '/api/manual-orders' ? reply(path) : accepted(path));
+    await button('Route Sell Order').click();
+    const warning = page.getByText('Exits still open: SL 100 @ $95.50.');
+    await expect.element(warning).toBeVisible();
+    await expect.element(page.getByText(message)).toBeVisible();
+    root.render(<Host symbol="MSFT" openOrders={[exit]} />);
+    await expect.element(page.getByText('AAPL: Exits still open: SL 100 @ $95.50.')).toBeVisible();
+    root.render(<Host />);
+    await expect.element(warning).not.toBeInTheDocument();
+  },
+);
 
-it('asks for the account again once the server is back', async () => {
+it('reloads the account once the server is reachable again', async () => {
   answer = () => Response.error();
   serverLink.set({ isUnreachable: true });
   root.render(<Host key="reopened" />);
@@ -298,23 +301,23 @@ it('asks for the account again once the server is back', async () => {
 const refused = { role: 'parent', status: 'Inactive' };
 it.each([
   [
-    'the broker takes the call but not the order',
+    'the broker rejects the order in a successful reply',
     () => Response.json({ success: true, brokerResponse: { orders: [refused] } }),
     'Order rejected by broker (status: Inactive)',
   ],
   [
-    'the server refuses',
+    'the server returns an error',
     () => Response.json({ success: false, error: 'No money.' }, { status: 502 }),
     'No money.',
   ],
   [
-    'the server is gone',
+    'the server is unreachable',
     () => {
       throw new TypeError('Failed to fetch');
     },
     /could not be reached\. The order may have gone out all the same/,
   ],
-])('tells so when %s', async (_name, refuse, message) => {
+])('shows an error when %s', async (_name, refuse, message) => {
   answer = (path) => (path === '/api/manual-orders' ? refuse() : accepted(path));
   await button('Route Buy Order').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent(message);

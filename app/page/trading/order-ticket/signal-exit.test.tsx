@@ -27,7 +27,7 @@ const foreign: BrokerOrder[] = [
   { ...order('manual', 'MANUAL-1'), action: 'SELL' },
   { ...order('other', 'PYSTRAT-theirs-SL'), action: 'SELL' },
 ];
-/** Its stop would open a position only once it has filled. */
+/** An unfilled entry, whose stop is inactive until it fills. */
 const foreignEntry: BrokerOrder[] = [
   { ...order('limit', 'PYSTRAT-theirs'), action: 'BUY', filled: 0 },
   { ...order('held', 'PYSTRAT-theirs-SL', 'limit'), action: 'SELL' },
@@ -121,9 +121,19 @@ const send = () => page.getByRole('button', { name: 'Route Sell Order' }).click(
 const cancels = ['cancel tp', 'cancel sl'];
 
 it.each<[string, Broker, string[], RegExp]>([
-  ['shrinks to the position', { position: 4, open: [] }, ['sell 4'], /Sell 4 /],
-  ['leaves out what the target sold', { position: 60, open: [], target: 9 }, ['sell 4'], /Sell 4 /],
-  ["spares the user's own shares", { position: 60, open: [], target: 13 }, [], /no position left/],
+  ['is limited to the position', { position: 4, open: [] }, ['sell 4'], /Sell 4 /],
+  [
+    'subtracts the shares that the take-profit sold',
+    { position: 60, open: [], target: 9 },
+    ['sell 4'],
+    /Sell 4 /,
+  ],
+  [
+    "doesn't sell the user's own shares",
+    { position: 60, open: [], target: 13 },
+    [],
+    /no position left/,
+  ],
   [
     "of all shares replaces other strategies' exits",
     { position: 10, open: [...foreign, ...foreignEntry] },
@@ -131,57 +141,67 @@ it.each<[string, Broker, string[], RegExp]>([
     /Sell 10 /,
   ],
   ['needs a position', { position: 0, open: ibBracket }, [], /no position left to close\.$/],
-  ['stays in its account', { accountId: 'U2', position: 10, open: [] }, [], /no position left/],
   [
-    "closes what the user's short hides",
+    'is not sent to another account',
+    { accountId: 'U2', position: 10, open: [] },
+    [],
+    /no position left/,
+  ],
+  [
+    "closes shares that the user's short position offsets",
     { position: -290, ignored: -300, open: [...foreign, ...ibBracket], target: 3 },
     [...cancels, 'sell 10'],
     /Sell 10 /,
   ],
   ['does not add to a short', { position: -10, open: [] }, [], /no position left/],
   [
-    'replaces its own bracket only',
+    'cancels only its own bracket',
     { position: 60, open: [...foreign, ...ibBracket] },
     [...cancels, 'sell 10'],
     /Sell 10 /,
   ],
   [
-    'finds a bracket by its parent',
+    'finds a bracket by its parent id',
     { position: 7, open: alpacaBracket },
     [...cancels, 'sell 7'],
     /Sell 7 /,
   ],
   [
-    'leaves out what a stop sold meanwhile',
+    'subtracts the shares that the stop sold during the cancel',
     { position: 60, open: ibBracket, fillsOnCancel: 4 },
     [...cancels, 'sell 6'],
     /Sell 6 /,
   ],
   [
-    'spares other shares once a stop sold all',
+    'sends nothing if the stop sold all its shares',
     { position: 60, open: ibBracket, fillsOnCancel: 10 },
     cancels,
     /no position left/,
   ],
   [
-    'is held back by a failed cancel',
+    'is not sent if the cancel fails',
     { position: 10, open: ibBracket, ignoresCancel: true },
     cancels,
     /could not be cancelled/,
   ],
   [
-    'reports the lost bracket',
+    'warns about the cancelled bracket when rejected',
     { position: 10, open: ibBracket, refusesOrder: true },
     [...cancels, 'sell 10'],
     /Halted\.\s+Check your position/,
   ],
   [
-    'does not sell the shares of a resting exit again',
+    'is not sent while an earlier exit order is open',
     { position: 60, open: [restingExit(10), ...ibBracket] },
     [],
     /earlier exit order/,
   ],
-  ['is not sent blind', { position: 10, open: [], isUnreadable: true }, [], /Broker is down$/],
+  [
+    'is not sent if the orders can’t be read',
+    { position: 10, open: [], isUnreadable: true },
+    [],
+    /Broker is down$/,
+  ],
 ])('an exit %s', async (_name, broker, expected, message) => {
   const calls = await openTicket(broker);
   await send();
@@ -190,10 +210,10 @@ it.each<[string, Broker, string[], RegExp]>([
 });
 
 it.each([
-  ['a part of the shares', () => page.getByLabelText('Quantity').fill('9')],
+  ['a partial exit', () => page.getByLabelText('Quantity').fill('9')],
   ['a limit order', () => page.getByRole('button', { name: 'Limit', exact: true }).click()],
   ['a locked price', () => page.getByRole('switch', { name: /lock/i }).click()],
-])('refuses %s while the bracket waits', async (_name, edit) => {
+])('rejects %s while the bracket is open', async (_name, edit) => {
   const calls = await openTicket({ position: 10, open: ibBracket });
   await edit();
   await send();
@@ -202,7 +222,7 @@ it.each([
 });
 
 it.each([
-  ['keeps the bracket before the open', '2026-01-05T14:29:00Z', []],
+  ['keeps the bracket before the market opens', '2026-01-05T14:29:00Z', []],
   ['replaces it during the session', '2026-01-05T14:31:00Z', [...cancels, 'sell 10']],
   ['keeps it after an early close', '2026-11-27T18:01:00Z', []],
 ])('a market exit at a real broker %s', async (_name, time, expected) => {
@@ -213,14 +233,14 @@ it.each([
   expect(calls).toEqual(expected);
 });
 
-it('sends the shares that a resting exit leaves over', async () => {
+it('sells the shares that an open exit order doesn’t cover', async () => {
   const calls = await openTicket({ position: 10, open: [restingExit(6, 2)] });
   await page.getByLabelText('Quantity').fill('6');
   await send();
   await expect.poll(() => calls).toEqual(['sell 6']);
 });
 
-it('names a stop set by hand, which stays open', async () => {
+it('warns about a manual stop that stays open', async () => {
   const stop = (orderId: string, reference: string): BrokerOrder => ({
     ...order(orderId, reference),
     ...{ action: 'SELL', role: 'stop-loss', auxPrice: 95, filled: 0, remaining: 10 },
@@ -232,7 +252,7 @@ it('names a stop set by hand, which stays open', async () => {
   expect(calls).toEqual(['cancel sl', 'sell 10']);
 });
 
-it('asks for a quantity after the exit, since a second order would go short', async () => {
+it('clears the quantity after the exit, so that a second click can’t open a short', async () => {
   await openTicket({ position: 10, open: [] });
   await send();
   await expect.element(page.getByLabelText('Quantity')).toHaveValue(null);

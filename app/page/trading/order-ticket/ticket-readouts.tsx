@@ -19,7 +19,7 @@ function Readout({ title, value, note }: { title: string; value: ReactNode; note
 
 export interface MarketReadout {
   lastPrice: number | null;
-  /** Against the previous close. */
+  /** Change since the previous close. */
   change: number | null;
   changePercent: number | null;
 }
@@ -31,7 +31,7 @@ interface TicketReadoutsProps {
   outsideRth: boolean;
 }
 
-/** The market, the order and its size side by side. */
+/** Shows the market price, the order and its size side by side. */
 export function TicketReadouts({ market, figures, side, outsideRth }: TicketReadoutsProps) {
   const { t } = useI18n();
   const { lastPrice, change, changePercent } = market;

@@ -72,7 +72,7 @@ export function TicketMessageLine({
       className={classNames('flex gap-2 rounded-sm px-3 py-2 text-sm', className)}
     >
       <Icon size={14} aria-hidden className="mt-0.5 shrink-0" />
-      {/* A broker's own words are English: each line goes the way in which it begins. */}
+      {/* Broker messages are English, so each line sets its own text direction. */}
       <BidiText
         className="min-w-0 flex-1 break-words whitespace-pre-line"
         style={{ unicodeBidi: 'plaintext' }}

@@ -103,7 +103,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
         orderToEdit ? 'border-warn/60' : 'border-transparent',
       )}
     >
-      {/* Fields that get the focus are scrolled clear of the summary. */}
+      {/* Scroll padding keeps a focused field from hiding behind the summary. */}
       <div className="flex flex-col gap-3 [&_:is(input,button)]:scroll-mb-64">
         {orderToEdit && <EditBanner edit={orderToEdit} onCancel={cancelEditing} />}
         <header className="flex items-baseline justify-between gap-3">
@@ -242,7 +242,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
         )}
       </div>
 
-      {/* Stays in sight while the fields scroll: nobody sends what they can't read. */}
+      {/* Sticky, so that the order summary is always readable next to the submit button. */}
       <div className="sticky bottom-0 -mx-3 -mb-3 flex flex-col gap-2.5 border-t border-line bg-card p-3">
         <TicketSummary
           {...orderTicket}

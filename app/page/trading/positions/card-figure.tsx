@@ -3,12 +3,12 @@ import { classNames } from '../../foundation/ui';
 
 interface CardFigureProps {
   title: string;
-  /** Across both columns of the card. */
+  /** Spans both columns of the card. */
   wide?: boolean;
   children: ReactNode;
 }
 
-/** A titled figure of a card. Spans only, since a card may be a button. */
+/** A labelled figure on a card. Uses only spans, since a card may be a button. */
 export function CardFigure({ title, wide = false, children }: CardFigureProps) {
   return (
     <span className={classNames('min-w-0', wide && 'col-span-2')}>

@@ -13,10 +13,10 @@ import { computePositionFigures } from './position-figures';
 import { RefusedOrderCard } from './refused-order-card';
 import { symbolOf, usePreviousCloses, type PreviousCloseSources } from './use-previous-closes';
 
-/** How long a broker may go on listing an order that it has agreed to cancel. */
+/** How long a broker may keep listing an order after accepting its cancel. */
 const cancelGraceMs = 15_000;
 
-/** One that still works after that time has outlived its cancel, and must be seen. */
+/** An order that is still open after that time wasn't cancelled, and is shown again. */
 function useJustCancelled() {
   const [orderIds, setOrderIds] = useState<ReadonlySet<OrderId>>(new Set());
   function hide(orderId: OrderId) {
@@ -31,11 +31,11 @@ function useJustCancelled() {
 interface OpenPositionsPanelProps extends PreviousCloseSources {
   onSelectSymbol: (symbol: string) => void;
   selectedSymbol: string | null;
-  /** Null until the host has read it. */
+  /** Null until loaded. */
   externalSnapshot: AccountView | null;
   externalSnapshotLoading?: boolean;
   externalSnapshotError?: string | null;
-  /** Orders that may still trade. */
+  /** Orders that can still fill. */
   externalOrders?: BrokerOrder[];
   refusedOrders?: RefusedOrder[];
   marketPricesBySymbol: Readonly<Record<string, number>>;
@@ -72,7 +72,7 @@ export function OpenPositionsPanel({
 
   const isSelected = (item: { symbol: string }) => isSameSymbol(item.symbol, selectedSymbol ?? '');
 
-  /** What stands in place of both lists, or null. */
+  /** Shown in place of both lists, unless null. */
   function describeTrouble(): ReactNode {
     if (externalSnapshotLoading && positions.length === 0 && orders.length === 0) {
       return (
@@ -99,7 +99,7 @@ export function OpenPositionsPanel({
         figures={computePositionFigures(position, {
           livePrice: marketPricesBySymbol[symbol],
           previousClose: findClose(position),
-          // It also counts what was bought today, each trade from its own price.
+          // It also covers shares bought today, each from its own fill price.
           usesBrokerDaily: account?.broker === 'simulation',
         })}
         isSelected={isSelected(position)}
@@ -108,7 +108,7 @@ export function OpenPositionsPanel({
     );
   });
 
-  /** Alpaca cancels a bracket's exits together; elsewhere the other one stays. */
+  /** Alpaca cancels both exits of a bracket together; other brokers leave the second one open. */
   const findTwin = ({ orderId, parentId }: BrokerOrder) =>
     account?.broker === 'alpaca' && parentId !== null
       ? orders.find((other) => other.parentId === parentId && other.orderId !== orderId)
@@ -179,5 +179,5 @@ export function OpenPositionsPanel({
   );
 }
 
-/** Draws anew only when the host hands it something new. */
+/** Memoized: renders only when its props change. */
 export const MemoPositionsPanel = memo(OpenPositionsPanel);

@@ -19,7 +19,7 @@ const waiting = ['submitted', 'presubmitted', 'new', 'accepted', 'held', 'partia
 const colourOf = (status: string) =>
   waiting.includes(status.toLowerCase()) ? 'text-info' : 'text-warn';
 
-/** Answers why the broker hasn't taken the cancel; null when it has. */
+/** Resolves to the error message if the cancel fails, else to null. */
 async function cancelOrder(orderId: OrderId): Promise<string | null> {
   const path = `/api/orders/${encodeURIComponent(orderId)}/cancel`;
   try {
@@ -35,7 +35,7 @@ interface OpenOrderCardProps {
   order: BrokerOrder;
   /** Open exits that are cancelled together with the order. */
   hasExits: boolean;
-  /** The other exit of its bracket, if the broker cancels it too. */
+  /** The bracket's other exit, if the broker cancels it too. */
   twin: BrokerOrder | undefined;
   isSelected: boolean;
   onSelect: () => void;

@@ -16,7 +16,7 @@ import { parseBrokerTime } from '../broker-time';
 import { formatOrderPrice } from '../order-prices';
 import type { PositionFigures, Result } from './position-figures';
 
-/** A title and its figure on one line. Spans only, since the card is a button. */
+/** A label and its figure on one line. Uses only spans, since the card is a button. */
 function Entry({ title, children }: { title: string; children: ReactNode }) {
   return (
     <span className="flex min-w-0 items-baseline justify-between gap-1.5">

@@ -4,7 +4,7 @@ import { OPTION_CLASS } from '../../../shared/option-contracts';
 import { isFigure, type Figure } from '../../foundation/format';
 import { parseBrokerTime } from '../broker-time';
 
-/** An amount with its part of the money behind it, in percent; null if unknown. */
+/** An amount, and its percentage of the invested money; null if unknown. */
 export interface Result {
   amount: number | null;
   percent: number | null;
@@ -17,23 +17,23 @@ export interface PositionFigures {
 }
 
 interface LivePrices {
-  /** Of the market, fresher than the broker's. */
+  /** The live market price, which is newer than the broker's. */
   livePrice: Figure;
   previousClose: number | null;
   /** Prefers the broker's daily P&L to the change since the previous close. */
   usesBrokerDaily?: boolean;
-  /** Milliseconds since 1970. */
+  /** Epoch milliseconds. */
   now?: number;
 }
 
 const known = (figure: Figure): number | null => (isFigure(figure) ? figure : null);
 
-/** The broker's figures are as old as its price. Returns what the position has gained since. */
+/** The broker's figures date from its own price. Returns the position's gain since then. */
 export function gainSinceReport(
   { position: quantity, marketPrice, assetClass }: BrokerPosition,
   livePrice: Figure,
 ): number {
-  // The price is that of one share, and only the broker knows how many a contract is for.
+  // The price is per share, and only the broker knows the contract's multiplier.
   if (assetClass === OPTION_CLASS) return 0;
   return isFigure(livePrice) && isFigure(marketPrice) ? (livePrice - marketPrice) * quantity : 0;
 }

@@ -3,7 +3,7 @@ import { BidiText, useI18n } from '../../foundation/i18n';
 import { Badge } from '../../foundation/ui';
 import { ActionBadge, ExitBadge } from './order-badges';
 
-/** An order of today that the broker had accepted and then rejected. */
+/** One of today's orders that the broker accepted and later rejected. */
 export function RefusedOrderCard({ order }: { order: RefusedOrder }) {
   const { t } = useI18n();
   const { symbol, action, role, quantity, reason } = order;

@@ -6,12 +6,12 @@ import { createLogger } from '../../foundation/logger';
 
 const logger = createLogger('OpenPositionsPanel');
 
-/** Tickers as the host's maps name them. */
+/** Symbols in the spelling of the host's maps. */
 export const symbolOf = ({ symbol }: { symbol: string }) => symbol.trim().toUpperCase();
 
 const positive = (price: Figure) => (isFigure(price) && price > 0 ? price : null);
 
-/** The previous close is another one on the next day. */
+/** The cache key includes the day, since the previous close changes daily. */
 const readDay = () => etDateOf(Date.now());
 
 export interface PreviousCloseSources {
@@ -38,7 +38,7 @@ function findClose(
   );
 }
 
-/** Finds the previous close of each position, and asks for those that nobody has told yet. */
+/** Returns the previous close of each position, and fetches the missing ones. */
 export function usePreviousCloses(
   positions: BrokerPosition[],
   { previousClosesBySymbol: closes, fetchPreviousClose }: PreviousCloseSources,
@@ -46,7 +46,7 @@ export function usePreviousCloses(
   const [fetched, setFetched] = useState<ReadonlyMap<string, FetchedClose>>(new Map());
   const underway = useRef(new Set<string>());
 
-  // What wasn't there is asked for again whenever something else has changed.
+  // A failed fetch is retried when the dependencies change.
   useEffect(() => {
     async function ask(symbol: string) {
       underway.current.add(symbol);

@@ -18,7 +18,7 @@ interface CalendarCardProps {
   daily: readonly DayResult[];
 }
 
-/** The month day by day; a press on a day shows its trades. */
+/** The month as a calendar; clicking a day shows its trades. */
 export function CalendarCard({ state, store, daily }: CalendarCardProps) {
   const { monthly, selectedMonth, selectedDate, monthlyLoading, monthlyError } = state;
   return (

@@ -10,7 +10,7 @@ import { Figure } from './month-figures';
 import { hasChart, type MonitorState } from './monitor-store';
 import { SessionCandleChart } from './session-candle-chart';
 
-/** The chart page shows the same day with all its tools. */
+/** Opens the same day on the chart page, which has all the tools. */
 function openFullChart(symbol: string, date: string): void {
   window.open(`/chart?${new URLSearchParams({ symbol, date }).toString()}`, '_blank', 'noopener');
 }
@@ -20,7 +20,7 @@ interface DaySectionProps {
   summary: TradingPerformanceSummaryReply;
 }
 
-/** One trading day: its chart when a symbol is chosen, its figures, and its symbols. */
+/** One trading day: its chart if a symbol is selected, its totals, and its symbols. */
 export function DaySection({ state, summary }: DaySectionProps) {
   const { selectedSymbol, selectedDate, dayBars, chartBarSize, chartError } = state;
   const showsChart = hasChart(state);

@@ -4,7 +4,7 @@ import type { DayResult } from './month-calendar';
 
 type DayNet = Pick<DayResult, 'date' | 'netPnl'>;
 
-/** What had come together by the end of each day. */
+/** Cumulative net P&L at the end of each day. */
 function addUp(daily: readonly DayNet[]): Point[] {
   let value = 0;
   return daily
@@ -12,7 +12,7 @@ function addUp(daily: readonly DayNet[]): Point[] {
     .map(({ date, netPnl }) => ({ time: Date.parse(date) / 1000, value: (value += netPnl) }));
 }
 
-/** Pixels, with its margins. */
+/** Pixels, including its margins. */
 const logoWidth = 56;
 
 const hidden = { visible: false, labelVisible: false };
@@ -23,7 +23,7 @@ interface EquitySparklineProps {
   height?: number;
 }
 
-/** The course of a month in one line, green or red by its end. */
+/** The month's cumulative P&L as a line, green or red by its last value. */
 export function EquitySparkline({ daily, height = 56 }: EquitySparklineProps) {
   const place = useRef<HTMLDivElement>(null);
   const isCurve = daily.length > 1;
@@ -46,7 +46,7 @@ export function EquitySparkline({ daily, height = 56 }: EquitySparklineProps) {
       lastValueVisible: false,
       crosshairMarkerVisible: false,
     }).setData(points);
-    // The library's logo stands beside the curve, not on it.
+    // Keeps the line clear of the chart library's logo.
     const room = logoWidth / (place.current.clientWidth - logoWidth);
     const last = points.length - 1;
     chart.timeScale().setVisibleLogicalRange({ from: -last * room, to: last });

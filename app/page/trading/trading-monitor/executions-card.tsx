@@ -6,7 +6,7 @@ import { formatOrderPrice } from '../order-prices';
 import { groupFills, listFills, type Execution } from './group-fills';
 import { dayLabel } from './labels';
 
-/** How many fills an execution took, and how long. */
+/** An execution's number of fills and duration. */
 function fillNote({ fills, firstTime, lastTime }: Execution): string {
   const isTimed = firstTime !== null && lastTime !== null;
   return `${fills} fills${isTimed ? ` · ${((lastTime - firstTime) / 1000).toFixed(1)}s` : ''}`;
@@ -55,7 +55,7 @@ interface ExecutionsCardProps {
   date: string;
 }
 
-/** The day's trades in the order of time. */
+/** The day's trades in chronological order. */
 export function ExecutionsCard({ trades, date }: ExecutionsCardProps) {
   const [isGrouped, setGrouped] = useState(true);
   const rows = isGrouped ? groupFills(trades) : listFills(trades);

@@ -17,7 +17,7 @@ function trades(...fills: Fill[]): DetailedTrade[] {
   );
 }
 
-it('makes one execution of fills that follow closely, however long they go on', () => {
+it('merges fills less than 5 seconds apart into one execution, however long it takes', () => {
   expect(groupFills(trades(['BUY', 8], ['BUY', 0], ['BUY', 4]))).toEqual([
     {
       ...{ id: '1,2,0', symbol: 'AAPL', side: 'BUY', size: 300, price: 10, netPnl: 3, fills: 3 },
@@ -28,7 +28,7 @@ it('makes one execution of fills that follow closely, however long they go on', 
 
 it.each<[string, Fill[], { size: number; price: number }[]]>([
   [
-    'weighs the price by size',
+    'averages the price weighted by size',
     [
       ['BUY', 0, 100, 10],
       ['BUY', 1, 300, 10.4],
@@ -36,7 +36,7 @@ it.each<[string, Fill[], { size: number; price: number }[]]>([
     [{ size: 400, price: 10.3 }],
   ],
   [
-    'keeps apart what another side interrupts',
+    'separates buys with a sell between them',
     [
       ['BUY', 0],
       ['SELL', 2],
@@ -45,7 +45,7 @@ it.each<[string, Fill[], { size: number; price: number }[]]>([
     Array(3).fill({ size: 100, price: 10 }),
   ],
   [
-    'keeps apart what lies more than 5 seconds apart',
+    'separates fills more than 5 seconds apart',
     [
       ['BUY', 0],
       ['BUY', 5.001],
@@ -56,7 +56,7 @@ it.each<[string, Fill[], { size: number; price: number }[]]>([
   expect(groupFills(trades(...fills))).toMatchObject(expected);
 });
 
-it('goes on from the last fill of an order that came in several', () => {
+it('measures the gap from the last fill of an order with several fills', () => {
   const [order, next] = trades(['SELL', 9], ['SELL', 13]);
   Object.assign(order!, { fillCount: 4, firstTimestamp: start, lastTimestamp: start + 9000 });
   const expected = { fills: 5, firstTime: start, lastTime: start + 13_000 };
@@ -64,7 +64,7 @@ it('goes on from the last fill of an order that came in several', () => {
   expect(listFills([order!, next!]).map(({ fills }) => fills)).toEqual([4, 1]);
 });
 
-it('leaves a trade without a time by itself', () => {
+it('doesn’t merge trades without a timestamp', () => {
   const [one, other, timed] = trades(['BUY', 0], ['BUY', 0], ['BUY', 1]);
   Object.assign(one!, { timestamp: null });
   Object.assign(other!, { timestamp: null });

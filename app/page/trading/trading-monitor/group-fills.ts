@@ -1,19 +1,19 @@
 import type { DetailedTrade } from '../../../shared/trading-performance';
 
-/** Fills of one symbol and side that follow one another within it count as one execution. */
+/** Largest gap between two fills of the same execution. */
 const SAME_EXECUTION_MS = 5_000;
 
 export interface Execution {
   id: string;
   symbol: string;
   side: 'BUY' | 'SELL';
-  /** Shares, without a sign. */
+  /** Shares, always positive. */
   size: number;
   price: number;
   netPnl: number;
   dateTime: string;
   fills: number;
-  /** Of the first and the last fill, in milliseconds since 1970. */
+  /** Times of the first and last fill in epoch milliseconds. */
   firstTime: number | null;
   lastTime: number | null;
 }
@@ -28,7 +28,10 @@ function toExecution(trade: DetailedTrade): Execution {
   };
 }
 
-/** The trades as they come: one for each order whose number the broker told. */
+/**
+ * Lists the trades ungrouped. Fills that have the broker's order id already are one trade per
+ * order.
+ */
 export function listFills(trades: readonly DetailedTrade[]): Execution[] {
   return trades.map(toExecution);
 }
@@ -47,7 +50,10 @@ function joinExecutions(row: Execution, next: Execution): Execution {
   };
 }
 
-/** Each fill is measured against the one before, so a busy execution may take longer than 5 s. */
+/**
+ * Groups fills of one symbol and side. The gap counts from the previous fill, so a long execution
+ * stays in one piece.
+ */
 export function groupFills(trades: readonly DetailedTrade[]): Execution[] {
   const rows: Execution[] = [];
   for (const trade of trades.toSorted((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0))) {

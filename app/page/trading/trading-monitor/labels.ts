@@ -1,7 +1,7 @@
 import { absentFigure, formatCalendarDate } from '../../foundation/format';
 import { allSymbols, type MonitorState } from './monitor-store';
 
-/** Of YYYY-MM-DD: May 3, 2024. */
+/** Formats a YYYY-MM-DD date: May 3, 2024. */
 export function dayLabel(date: string): string {
   return date
     ? formatCalendarDate(date, { month: 'short', day: 'numeric', year: 'numeric' })

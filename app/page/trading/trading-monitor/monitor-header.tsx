@@ -26,7 +26,7 @@ function Readout({ name, children }: { name: ReactNode; children: ReactNode }) {
   );
 }
 
-/** Whose trades these are, how fresh, and of which symbol. */
+/** The account, the time of the last sync, and the symbol filter. */
 export function MonitorHeader({ state, store }: MonitorHeaderProps) {
   const { summary, monthly, selectedSymbol, selectedDate, symbolChoices, syncing } = state;
   const updatedAt = summary?.updatedAt;

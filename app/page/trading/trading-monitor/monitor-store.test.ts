@@ -7,7 +7,7 @@ import type {
 import { ApiRequestError } from '../../foundation/api';
 import { createMonitorStore, hasChart } from './monitor-store';
 
-/** Who was traded on which day. */
+/** Symbols traded on each day. */
 const history: Record<string, string[]> = {
   '2026-02-26': ['AAPL', 'TSLA'],
   '2026-03-02': ['AAPL'],
@@ -60,7 +60,7 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockReturnValue();
 });
 
-describe('the monitor', () => {
+describe('monitor store', () => {
   it('opens on the newest trading day and its month, without a chart', async () => {
     const store = await openMonitor();
     expect(store.get()).toMatchObject({
@@ -71,7 +71,7 @@ describe('the monitor', () => {
     expect(api.getTradingMonitorOhlc).not.toHaveBeenCalled();
   });
 
-  it('asks for no month when nothing was ever traded', async () => {
+  it('requests no month when there are no trades at all', async () => {
     const nothing = { ...summaryOf('-'), date: null };
     api.getTradingPerformanceSummary.mockResolvedValueOnce(nothing);
     const store = await openMonitor();
@@ -79,14 +79,14 @@ describe('the monitor', () => {
     expect(api.getTradingPerformanceMonthly).not.toHaveBeenCalled();
   });
 
-  it('keeps the symbol from day to day as long as it was traded, and draws its day', async () => {
+  it('keeps the selected symbol across days unless it wasn’t traded, and loads its chart', async () => {
     const store = await openMonitor();
     await store.changeSymbol('TSLA');
     const request = { barSize: '1 min', duration: '1 D', extendedHours: true };
     expect(api.getTradingMonitorOhlc.mock.calls).toEqual([['TSLA', '2026-03-05', request]]);
     expect(store.get()).toMatchObject({ dayBars: [{ date: 'TSLA' }], chartBarSize: '1 min' });
 
-    // A day without trades: the chart of the symbol may still tell why.
+    // A day without trades keeps the symbol, since its chart may explain why.
     await store.selectDay('2026-03-04');
     expect(store.get()).toMatchObject({ selectedSymbol: 'TSLA', symbolChoices: [] });
     expect(api.getTradingMonitorOhlc).toHaveBeenCalledTimes(2);
@@ -98,7 +98,7 @@ describe('the monitor', () => {
     expect(api.getTradingPerformanceSummary).toHaveBeenCalledTimes(4);
   });
 
-  it('goes with each month to its latest trading day, but leaves a day of the month alone', async () => {
+  it('selects a new month’s latest trading day, unless the selected day is in that month', async () => {
     const store = await openMonitor();
     await store.stepMonth('newer');
     expect(api.getTradingPerformanceMonthly).toHaveBeenCalledOnce();
@@ -113,7 +113,7 @@ describe('the monitor', () => {
     expect(store.get().selectedDate).toBe('2026-03-02');
   });
 
-  it('shows the day that was chosen last, whichever answer comes last', async () => {
+  it('ignores a late reply for a day that is no longer selected', async () => {
     const store = await openMonitor();
     await store.changeSymbol('AAPL');
     let answerLate = (_reply: OhlcDataReply) => {};
@@ -134,10 +134,10 @@ describe('the monitor', () => {
   });
 });
 
-describe('a failure', () => {
+describe('failed requests', () => {
   const failure = new Error('Request failed with status code 500');
 
-  it('of the day takes its figures away and says so', async () => {
+  it('a failed day clears its summary and sets pageError', async () => {
     const store = await openMonitor();
     api.getTradingPerformanceSummary.mockRejectedValueOnce(failure);
     await store.selectDay('2026-03-02');
@@ -147,7 +147,7 @@ describe('a failure', () => {
     });
   });
 
-  it('that no other try can mend is told with its reason', async () => {
+  it('a 400 reply shows the server’s reason instead of advice to retry', async () => {
     const reason = 'Only for IB and Simulation.';
     const unsupported = new ApiRequestError('', 400, { success: false, error: reason });
     api.getTradingPerformanceSummary.mockRejectedValueOnce(unsupported);
@@ -158,7 +158,7 @@ describe('a failure', () => {
     expect(store.get().pageError).toBe(`Trade sync failed. ${reason}`);
   });
 
-  it('of a month leaves the last one in sight', async () => {
+  it('a failed month keeps the previous one', async () => {
     const store = await openMonitor();
     api.getTradingPerformanceMonthly.mockRejectedValueOnce(failure);
     await store.stepMonth('older');
@@ -169,9 +169,9 @@ describe('a failure', () => {
   });
 
   it.each([
-    ['a refusal', async () => ({ success: false, error: 'No bars' }) as OhlcDataReply],
-    ['a lost server', () => Promise.reject(failure)],
-  ])('of the chart is told below it: %s', async (_name, answer) => {
+    ['an error reply', async () => ({ success: false, error: 'No bars' }) as OhlcDataReply],
+    ['a rejected request', () => Promise.reject(failure)],
+  ])('a chart that fails with %s sets only chartError', async (_name, answer) => {
     const store = await openMonitor();
     api.getTradingMonitorOhlc.mockImplementationOnce(answer);
     await store.changeSymbol('AAPL');
@@ -181,7 +181,7 @@ describe('a failure', () => {
     });
   });
 
-  it('of a sync leaves all as it was; a sync that succeeds reads day and month again', async () => {
+  it('a failed sync keeps the day; a successful one reloads day and month', async () => {
     const store = await openMonitor();
     api.refreshTradingPerformance.mockRejectedValueOnce(failure);
     await store.syncTrades();

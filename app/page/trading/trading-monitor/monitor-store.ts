@@ -12,19 +12,19 @@ const logger = createLogger('TradingMonitor');
 export const allSymbols = 'ALL';
 
 export interface MonitorState {
-  /** Undefined until the first answer, null after a failure. */
+  /** Undefined until the first reply, null after a failure. */
   summary: TradingPerformanceSummaryReply | null | undefined;
-  /** YYYY-MM-DD, or empty while no day is known; so is the month, YYYY-MM. */
+  /** YYYY-MM-DD, and YYYY-MM for the month; empty until known. */
   selectedDate: string;
   selectedMonth: string;
   selectedSymbol: string;
   symbolChoices: string[];
-  /** The day's figures are on their way, and its chart after them. */
+  /** True while the day's summary or its chart is loading. */
   dayLoading: boolean;
   syncing: boolean;
   pageError: string | null;
   dayBars: MarketBar[];
-  /** What the bars are; null without bars. */
+  /** Bar size as reported by the server; null without bars. */
   chartBarSize: string | null;
   chartError: string | null;
   monthly: TradingPerformanceMonthlyReply | null;
@@ -49,12 +49,12 @@ const openingState: MonitorState = {
   monthlyError: null,
 };
 
-/** The chart shows one symbol on one day. */
+/** Only a single symbol has a chart. */
 export function hasChart({ selectedSymbol, selectedDate }: MonitorState): boolean {
   return selectedDate !== '' && selectedSymbol !== allSymbols;
 }
 
-/** What the server refuses it refuses again: then its reason stands in place of the advice. */
+/** Retrying doesn't help after a 400, so the server's reason replaces the advice. */
 function describeFailure(problem: string, advice: string, error: unknown): string {
   const isRefused = error instanceof ApiRequestError && error.status === 400;
   return `${problem} ${isRefused ? requestErrorMessage(error, advice) : advice}`;
@@ -68,11 +68,11 @@ type PerformanceCalls = Pick<
   | 'getTradingMonitorOhlc'
 >;
 
-/** What the monitor shows and what the user can do with it. Lives as long as the screen. */
+/** State and actions of the trading monitor; one store per mounted screen. */
 export function createMonitorStore(api: PerformanceCalls) {
   const { get, set: change, subscribe } = createStore(openingState);
 
-  /** Of several requests of a kind under way, only the newest may change anything. */
+  /** Of several pending requests of one kind, only the newest may change the state. */
   function newestOnly() {
     let newest = 0;
     return () => {
@@ -105,7 +105,7 @@ export function createMonitorStore(api: PerformanceCalls) {
     }
   }
 
-  /** Without a day, the newest one with trades. */
+  /** Loads the newest day with trades if no date is given. */
   async function loadDay(date?: string, symbol?: string): Promise<void> {
     const apply = beginDay();
     apply({ dayLoading: true, pageError: null, chartError: null });

@@ -12,7 +12,7 @@ interface MonthBandProps {
   daily: readonly DayResult[];
 }
 
-/** What the month has brought, in one figure, and the way to other months. */
+/** The month's net P&L, with buttons to the previous and next month. */
 export function MonthBand({ state, store, daily }: MonthBandProps) {
   const totals = state.monthly?.totals;
   const countDays = (sign: number) =>

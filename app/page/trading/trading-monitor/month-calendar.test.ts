@@ -4,13 +4,13 @@ import { buildMonthCalendar, type DayResult } from './month-calendar';
 const result = (date: string, netPnl: number) =>
   ({ date, netPnl, aggregatedTrades: 2 }) as DayResult;
 
-describe('the month calendar', () => {
+describe('buildMonthCalendar', () => {
   it.each([
     ['2024-05', 5, '2024-04-28', '2024-06-01'],
     ['2024-06', 6, '2024-05-26', '2024-07-06'],
     ['2015-02', 4, '2015-02-01', '2015-02-28'],
     ['2026-12', 5, '2026-11-29', '2027-01-02'],
-  ])('of %s has %i weeks, from %s to %s', (month, count, first, last) => {
+  ])('splits %s into %i weeks, from %s to %s', (month, count, first, last) => {
     const weeks = buildMonthCalendar(month, []);
     expect(weeks.map(({ label }) => label)).toEqual(
       Array.from({ length: count }, (_, index) => `W${index + 1}`),
@@ -18,7 +18,7 @@ describe('the month calendar', () => {
     expect([weeks[0]?.days[0]?.date, weeks.at(-1)?.days.at(-1)?.date]).toEqual([first, last]);
   });
 
-  it('sums up each week without the days of other months', () => {
+  it('excludes days of adjacent months from a week’s totals', () => {
     const [week] = buildMonthCalendar('2024-05', [
       result('2024-04-30', 1000),
       result('2024-05-01', 20),
@@ -31,7 +31,7 @@ describe('the month calendar', () => {
     ]);
   });
 
-  it('is empty as long as there is no month', () => {
+  it('returns no weeks without a month', () => {
     expect(buildMonthCalendar('', [])).toEqual([]);
   });
 });

@@ -7,7 +7,7 @@ export interface CalendarDay {
   /** YYYY-MM-DD. */
   date: string;
   inMonth: boolean;
-  /** Of days with trades. */
+  /** Absent on days without trades. */
   result?: DayResult;
 }
 
@@ -18,7 +18,7 @@ export interface CalendarWeek {
   executions: number;
 }
 
-/** The weeks of a month (YYYY-MM), each from Sunday to Saturday; none for what is no month. */
+/** The weeks of a month (YYYY-MM), Sunday to Saturday; empty if the month is invalid. */
 export function buildMonthCalendar(month: string, daily: readonly DayResult[]): CalendarWeek[] {
   const first = `${month}-01`;
   if (parseCalendarDate(first) === null) return [];

@@ -6,12 +6,12 @@ import { classNames, Money } from '../../foundation/ui';
 interface FigureProps {
   label: string;
   children: ReactNode;
-  /** In small, below the figure. */
+  /** Small print below the figure. */
   note?: string;
   className?: string;
 }
 
-/** A figure under its name. */
+/** A labelled figure. */
 export function Figure({ label, children, note, className }: FigureProps) {
   return (
     <div className="min-w-0 rounded-md border border-line bg-card px-4 py-3">
@@ -22,7 +22,7 @@ export function Figure({ label, children, note, className }: FigureProps) {
   );
 }
 
-/** The month in eight figures; absent ones count as 0. */
+/** The month's eight key figures; missing ones count as 0. */
 export function MonthFigures({ totals }: { totals: TradeAggregate | undefined }) {
   const of = (name: keyof TradeAggregate) => totals?.[name] ?? 0;
   return (

@@ -16,7 +16,7 @@ import { formatOrderPrice } from '../order-prices';
 interface SessionCandleChartProps {
   data: readonly MarketBar[];
   symbol: string;
-  /** Words for the day. */
+  /** The formatted date. */
   date: string;
   loading: boolean;
   subtitle?: string;
@@ -25,7 +25,7 @@ interface SessionCandleChartProps {
   height?: number;
 }
 
-/** One symbol's day in candles, with the bar under the pointer in figures. */
+/** One symbol's candles for a day, with the values of the bar under the crosshair. */
 export function SessionCandleChart({
   data,
   symbol,
@@ -41,7 +41,7 @@ export function SessionCandleChart({
 
   useEffect(() => {
     const chart = createMarketChart(place.current!, {
-      // The day ends at both edges, and the wheel turns the page.
+      // No scrolling beyond the day, and the mouse wheel scrolls the page.
       timeScale: { fixLeftEdge: true, fixRightEdge: true },
       handleScale: { mouseWheel: false },
       handleScroll: { mouseWheel: false },

@@ -57,7 +57,7 @@ const bars = ['14:30', '14:31', '14:31'].map((time, index) => ({
   ...{ date: `2026-03-05T${time}:00Z`, open: 10, high: 12, low: 9, close: 10 + index },
 }));
 
-/** What the server answers, by the end of the path. */
+/** The server's replies by the last segment of the path. */
 let replies: Record<string, unknown>;
 let root: Root;
 
@@ -88,7 +88,7 @@ function open() {
 const textOf = (role: 'region' | 'table', name: string) =>
   page.getByRole(role, { name, exact: true }).element().textContent;
 
-/** The figures of all lists, by their names. */
+/** The values of all description lists by their labels. */
 function figures(): Record<string, string> {
   const entries = [...document.querySelectorAll('dl > div')].map((entry) => {
     const [name = '', ...values] = [...entry.children].map(({ textContent }) => textContent);
@@ -97,8 +97,8 @@ function figures(): Record<string, string> {
   return Object.fromEntries(entries);
 }
 
-describe('the trading monitor', () => {
-  it('tells of the month, the day and its executions', async () => {
+describe('trading monitor', () => {
+  it('shows the month, the day and its executions', async () => {
     open();
     expect(page.getByText('Loading trading performance…').element()).toBeVisible();
     await expect.element(page.getByText('+$1,234.50')).toBeVisible();
@@ -124,7 +124,7 @@ describe('the trading monitor', () => {
     expect(executions.element().textContent).not.toContain('fills');
   });
 
-  it('draws the day of one symbol, and opens it in full', async () => {
+  it('charts the day of the selected symbol, and opens the full chart page', async () => {
     const openWindow = vi.spyOn(window, 'open').mockReturnValue(null);
     open();
     await expect.element(page.getByText('Executions (2)')).toBeVisible();
@@ -132,7 +132,7 @@ describe('the trading monitor', () => {
     await page.getByLabelText('Symbol', { exact: true }).selectOptions('AAPL');
     const chart = page.getByRole('region', { name: 'AAPL on' });
     await expect.element(chart).toHaveTextContent('1 min · Market data');
-    // Two bars: the second one counts as it came last.
+    // The reply has the second bar twice; the later one counts.
     await vi.waitFor(async () => {
       await chart.getByRole('table').hover({ position: { x: 600, y: 100 } });
       expect(chart.element().textContent).toMatch(/9:31.*O \$10\.00H \$12\.00L \$9\.00C \$12\.00/);
@@ -141,7 +141,7 @@ describe('the trading monitor', () => {
     expect(openWindow.mock.calls[0]?.[0]).toBe('/chart?symbol=AAPL&date=2026-03-05');
   });
 
-  it('says what is missing when nothing was ever traded', async () => {
+  it('shows placeholders when there are no trades at all', async () => {
     const nothing = { symbolSummary: null, symbolOverview: [], trades: [], availableSymbols: [] };
     replies['summary'] = { ...thursday, ...nothing, date: null, symbol: null, updatedAt: null };
     open();
@@ -156,7 +156,7 @@ describe('the trading monitor', () => {
     await expect.element(page.getByRole('button', { name: 'Previous month' })).toBeDisabled();
   });
 
-  it('keeps its frame when the server fails, for another try', async () => {
+  it('stays usable after a server error, and recovers with a sync', async () => {
     replies['summary'] = null;
     open();
     await expect.element(page.getByRole('alert')).toHaveTextContent('Unable to load trading');

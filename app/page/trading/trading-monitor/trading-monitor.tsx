@@ -13,7 +13,7 @@ import { MonthFigures } from './month-figures';
 
 const noDays: DayResult[] = [];
 
-/** What past trading has brought: a month at a time, and a day at a time. In English only. */
+/** Past trading performance by month and by day. In English only. */
 export function TradingMonitor() {
   const [store] = useState(() => createMonitorStore(tradingApi));
   const state = useStore(store);
@@ -27,7 +27,7 @@ export function TradingMonitor() {
   return (
     <div
       lang="en"
-      // English words keep their direction in a Hebrew workspace.
+      // Keeps English text left-to-right in a Hebrew workspace.
       data-app-text-direction="ltr"
       className="mx-auto flex min-h-full max-w-[1600px] flex-col gap-4 px-6 py-5"
     >
@@ -62,7 +62,7 @@ export function TradingMonitor() {
   );
 }
 
-/** Grows faint when its figures take long to follow the user's choice. */
+/** Fades its content when loading takes long. */
 function Awaited({ isPending, children }: { isPending: boolean; children: ReactNode }) {
   return (
     <div
