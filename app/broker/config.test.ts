@@ -5,7 +5,7 @@ import { getBrokerConfig } from './config';
 
 const keys = { ALPACA_API_KEY_ID: ' key ', ALPACA_API_SECRET_KEY: 'secret' };
 
-test('without settings the broker is Interactive Brokers, taken for real money', () => {
+test('defaults to Interactive Brokers in live mode when nothing is set', () => {
   expect(getBrokerConfig({})).toEqual({
     providers: BROKER_CATALOG,
     activeBroker: 'ib',
@@ -66,11 +66,11 @@ test.each<[NodeJS.ProcessEnv, object]>([
     { SIM_BUYING_POWER_MULTIPLIER: 'two', SIM_RESET_ON_START: 'on', SIM_ACCOUNT_STARTING_CASH: '' },
     { simulation: { buyingPowerMultiplier: 2, resetOnStart: true, startingCash: 100_000 } },
   ],
-])('%j reads as %j', (env, expected) => {
+])('the settings %j give %j', (env, expected) => {
   expect(getBrokerConfig(env)).toMatchObject(expected);
 });
 
-test('every answer can say whose it is', () => {
+test('returns the id, label and trading mode of each broker', () => {
   const config = getBrokerConfig({ ALPACA_TRADING_MODE: 'live', IB_PORT: '4002' });
   const metas = (['ib', 'alpaca', 'simulation'] as const).map((id) =>
     Object.values(readBrokerMeta(id, config)).join(', '),

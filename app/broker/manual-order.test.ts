@@ -45,13 +45,13 @@ test.each<[object, string]>([
     { ...limit, quantity: 1, stopLoss: { percent: 2, quantityMultiplier: 0.5 } },
     'Stop-loss quantity must round to at least 1.',
   ],
-])('%j is refused: %s', (body, message) => {
+])('%j is rejected: %s', (body, message) => {
   expect(() => buildManualOrderRequest({ ...body }, 0)).toThrow(
     new ManualOrderValidationError(message),
   );
 });
 
-test('a bare order gets the usual terms', () => {
+test('a minimal order gets the default terms', () => {
   const body = {
     symbol: ' aapl ',
     quantity: '2.7',
@@ -100,26 +100,42 @@ const locked = { ...market, lockCapturedPrice: true, capturedPrice: 187.456 };
 const wide = { includeOutsideRth: 'false', outsideRth: true };
 test.each<[string, object, object]>([
   [
-    'a locked market order',
+    'a market order with a locked price becomes a limit order',
     locked,
     { orderType: 'limit', limitPrice: 187.46, capturedPrice: 187.456 },
   ],
-  ['a price beside the lock', { ...locked, price: 190 }, { limitPrice: 190 }],
-  ['a lock that says false', { ...locked, lockCapturedPrice: 'False' }, { orderType: 'market' }],
-  ['a stop without a limit', { ...stop, stopPrice: 50.004 }, { stopPrice: 50, limitPrice: 50 }],
   [
-    'a stop with a limit',
+    'an explicit price takes precedence over the locked price',
+    { ...locked, price: 190 },
+    { limitPrice: 190 },
+  ],
+  [
+    'the string "False" disables the price lock',
+    { ...locked, lockCapturedPrice: 'False' },
+    { orderType: 'market' },
+  ],
+  [
+    'a stop order without a limit uses its trigger as limit',
+    { ...stop, stopPrice: 50.004 },
+    { stopPrice: 50, limitPrice: 50 },
+  ],
+  [
+    'a stop order keeps its own limit',
     { ...stop, price: 50, stopLimitPrice: 49 },
     { stopPrice: 50, limitPrice: 49 },
   ],
   [
-    'the first usable quote',
+    'the reference price is the first valid quote',
     { ...market, displayPrice: 0, lastPrice: '9.123' },
     { referencePrice: 9.123 },
   ],
-  ['the first word on hours', { ...limit, ...wide }, { outsideRth: false }],
   [
-    'own texts',
+    'includeOutsideRth takes precedence over outsideRth',
+    { ...limit, ...wide },
+    { outsideRth: false },
+  ],
+  [
+    'tif, clientTag and orderRef are trimmed',
     { ...limit, tif: ' gtc', clientTag: ' a ', orderRef: ' r ' },
     { tif: 'GTC', clientTag: 'a', orderRef: 'r' },
   ],
@@ -148,7 +164,7 @@ test.each<[object, object]>([
     { stopLossTriggerPrice: 95, stopLossLimitPrice: 96 },
   ],
   [{ ...limit, stopLossTriggerPrice: 0.04 }, { stopLossLimitPrice: 0.01 }],
-  // A limit of a cent would lie above this trigger, and the exit would never sell.
+  // A limit of one cent would be above this trigger, so the exit would never sell.
   [{ ...limit, stopLossTriggerPrice: 0.004 }, { stopLossLimitPrice: 0.004 }],
   [
     { ...limit, quantity: 7, stopLoss: { percent: 2, quantityMultiplier: 0.5 } },
@@ -162,7 +178,7 @@ test.each<[object, object]>([
     { ...limit, stopLoss: { percent: 2, quantityMultiplier: 0 }, stopLossQuantity: 25.5 },
     { stopLossQuantity: 25 },
   ],
-])('the exits of %j', (body, expected) => {
+])('computes the exit prices and quantities of %j', (body, expected) => {
   const { payload, summary } = buildManualOrderRequest({ ...body }, 0);
   expect(payload).toMatchObject(expected);
   expect(summary).toMatchObject(expected);
@@ -171,7 +187,7 @@ test.each<[object, object]>([
 test.each([
   [12.3456, 12.35],
   [0.56789, 0.5679],
-  // Half ticks whose doubles lie a trace below the half.
+  // Half ticks whose floating-point values are slightly below the half.
   [8.325, 8.33],
   [1.005, 1.01],
   [0.56785, 0.5679],
@@ -180,7 +196,7 @@ test.each([
   [0, null],
   [-5, null],
   [null, null],
-])('%d trades at %d', (price, traded) => {
+])('%d is rounded to the tick price %d', (price, traded) => {
   expect(roundToTick(price)).toBe(traded);
 });
 
@@ -195,7 +211,7 @@ test.each<[OrderSide, number, number, number, number]>([
   expect(followTrigger(side, { triggerPrice: trigger, limitPrice: limit }, to)).toBe(now);
 });
 
-test('percent exits count from the limit price, not from the market price', () => {
+test('exit percentages are based on the limit price, not on the market price', () => {
   const body = { ...limit, referencePrice: 120, takeProfitPercent: 2, stopLossPercent: 1 };
   expect(buildManualOrderRequest(body, 0).payload).toMatchObject({
     takeProfitPrice: 102,

@@ -58,7 +58,7 @@ test('pushes a change made during a push once, after it', async () => {
   ]);
 });
 
-test('a broker that fails keeps nothing else back; without a page no broker is asked', async () => {
+test('a failed positions read does not block the trades push, and without clients nothing is read', async () => {
   const logged = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   readPositions = vi.fn(async () => Promise.reject(new Error('gone')));
   push.schedule();
@@ -84,12 +84,15 @@ test.each([
   ['broker_update', { scopes: [] }, ['positions-updated', 'daily-trades-updated']],
   ['broker_update', {}, ['positions-updated', 'daily-trades-updated']],
   ['heartbeat', {}, []],
-])('Interactive Brokers tells %s %j', async (event, payload, expected) => {
-  push.handleIbEvent(event, payload);
-  await vi.advanceTimersByTimeAsync(750);
-  expect(emitted.map((line) => line.split(' ')[1])).toEqual(expected);
-  activeBroker = 'simulation';
-  push.handleIbEvent(event, payload);
-  await vi.advanceTimersByTimeAsync(750);
-  expect(emitted).toHaveLength(expected.length);
-});
+])(
+  'the Interactive Brokers event %s with %j is pushed only while that broker is active',
+  async (event, payload, expected) => {
+    push.handleIbEvent(event, payload);
+    await vi.advanceTimersByTimeAsync(750);
+    expect(emitted.map((line) => line.split(' ')[1])).toEqual(expected);
+    activeBroker = 'simulation';
+    push.handleIbEvent(event, payload);
+    await vi.advanceTimersByTimeAsync(750);
+    expect(emitted).toHaveLength(expected.length);
+  },
+);

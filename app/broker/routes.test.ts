@@ -17,7 +17,7 @@ import type { SimulationProvider } from './types';
 const now = Date.parse('2026-12-16T18:30:00Z');
 let env: NodeJS.ProcessEnv;
 let settingsProblem = '';
-/** What the scripted brokers were asked, and what they answer or fail with. */
+/** The calls that the fake brokers received, and what they return or reject with. */
 let asked: unknown[][];
 let outcome: unknown;
 
@@ -91,7 +91,7 @@ async function call(path: string, body?: object) {
   return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
 }
 
-test('the named broker serves a request, otherwise the active one of this moment', async () => {
+test('uses the broker named in the request, or else the currently active one', async () => {
   await call('positions');
   await call('positions?broker=%20Simulation%20');
   env['BROKER_PROFILE'] = 'simulation';
@@ -114,7 +114,7 @@ test('while the settings cannot be read, no order is sent, changed or cancelled'
   expect(asked).toEqual([]);
 });
 
-test('an unknown BROKER_PROFILE reads at IB, but trades only at a broker that is named', async () => {
+test('with an unknown BROKER_PROFILE, reads fall back to IB and orders need an explicit broker', async () => {
   env['BROKER_PROFILE'] = ' Sim ';
   const order = { symbol: 'AAPL', quantity: 1, limitPrice: 5, price: 5 };
   for (const path of ['manual-orders', 'orders/12/modify', 'orders/12/cancel']) {
@@ -137,7 +137,7 @@ test.each([
   ['manual-orders', { limitPrice: 5, takeProfitPercent: 1e308 }],
   ['manual-orders', { limitPrice: 5, stopLossPercent: 1, stopLossQuantity: 1e308 }],
   ['orders/12/modify', { price: 5, quantity: '1e308' }],
-])('%s with %j would overflow the account and reaches no broker', async (path, terms) => {
+])('%s with %j would overflow the account and is rejected with 400', async (path, terms) => {
   expect((await call(path, { symbol: 'AAPL', quantity: 1, ...terms })).status).toBe(400);
   expect(asked).toEqual([]);
 });
@@ -152,12 +152,12 @@ test.each([
     { orders: [] },
   ],
   ['orders/daily-trades', 'IB is asleep', lists],
-])('%s that fails says %s', async (path, error, nothing) => {
+])('a failed %s returns the error "%s" and empty lists', async (path, error, nothing) => {
   outcome = new Error('IB is asleep');
   expect(await call(path)).toEqual({ status: 200, body: { success: false, error, ...nothing } });
 });
 
-test('reads that Interactive Brokers fails tell whether it is connected', async () => {
+test('failed IB reads update the IB connection status', async () => {
   const read = async (path: string, message: string) => {
     outcome = new Error(message);
     await call(path);
@@ -169,7 +169,7 @@ test('reads that Interactive Brokers fails tell whether it is connected', async 
   expect(await read('orders/daily-trades', 'No trades yet.')).toBe('No trades yet.');
 });
 
-test('an order is cancelled and changed by its id, and the pages hear of it', async () => {
+test('cancels and modifies orders by id, and schedules a broker refresh', async () => {
   outcome = { success: false, error: 'Too late' };
   const refused = { status: 200, body: outcome };
   expect(await call('orders/%2012%20/cancel', { broker: 'simulation' })).toEqual(refused);
@@ -194,7 +194,7 @@ test('an order is cancelled and changed by its id, and the pages hear of it', as
   expect(schedule).toHaveBeenCalledTimes(3);
 });
 
-test('an order is checked, routed and answered with the prices that hold', async () => {
+test('validates an order, submits it, and returns the prices reported by the broker', async () => {
   outcome = {
     ...readBrokerMeta('simulation', getBrokerConfig({})),
     success: true,
@@ -239,7 +239,7 @@ test('an order is checked, routed and answered with the prices that hold', async
   expect(schedule).toHaveBeenCalledOnce();
 });
 
-test('an order that nobody took is a failure, and the pages look whether it stands', async () => {
+test('a failed submission returns 502 and schedules a broker refresh', async () => {
   expect(await call('manual-orders', {})).toEqual({
     status: 400,
     body: { success: false, error: 'Symbol is required.' },
@@ -260,7 +260,7 @@ test('an order that nobody took is a failure, and the pages look whether it stan
   expect(schedule).toHaveBeenCalledTimes(2);
 });
 
-test('the status tells of every broker, and of the active one', async () => {
+test('the broker status lists every broker and names the active one', async () => {
   env['BROKER_PROFILE'] = 'alpaca';
   const reply = await call('broker-status');
   expect(reply).toMatchObject({
@@ -281,7 +281,7 @@ test('the status tells of every broker, and of the active one', async () => {
   expect(await call('brokers')).toEqual(reply);
 });
 
-test('the demo account gets every price and can be reset, whichever broker is active', async () => {
+test('the simulation receives every price and can be reset, whichever broker is active', async () => {
   const price = (amount: number) => router.onMarketPrice({ price: amount } as MarketPriceEvent);
   price(5);
   await router.useSimulation((account, config) => account.reset(config, 'test'));
@@ -290,7 +290,7 @@ test('the demo account gets every price and can be reset, whichever broker is ac
     ['simulation', 'reset', 'test', 100_000],
   ]);
 
-  // At thousands of prices a second one line must do.
+  // A repeated error is logged once, since thousands of prices arrive each second.
   outcome = new Error('store is damaged');
   for (const amount of [6, 7, 8]) price(amount);
   await vi.waitFor(() => expect(errors).toHaveBeenCalled());

@@ -23,7 +23,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-test('many strategies cost one look at the account in 5 s', async () => {
+test('concurrent and repeated account reads share one broker request for 5 s', async () => {
   expect(await Promise.all([feeds.getAccount(), feeds.getAccount()])).toMatchObject([
     { positions, trades: { executions: [] } },
     {},
@@ -36,7 +36,7 @@ test('many strategies cost one look at the account in 5 s', async () => {
   expect(getPositions).toHaveBeenCalledTimes(2);
 });
 
-test('a position that follows its fill late is read again', async () => {
+test('positions are read again when they lag behind a new fill', async () => {
   await feeds.getAccount();
   vi.setSystemTime(5_000);
   getDailyTrades.mockResolvedValue({ success: true, executions: [{ execId: '1', quantity: 9 }] });
@@ -49,21 +49,24 @@ test('a position that follows its fill late is read again', async () => {
 });
 
 test.each([
-  ['answers that it failed', async () => ({ success: false, error: 'Not connected' })],
-  ['fails', async () => Promise.reject(new Error('Not connected'))],
-])('a broker that %s is unknown, not empty, and is left alone for 5 s', async (_case, fail) => {
-  getPositions.mockImplementation(fail as () => Promise<AccountReply>);
-  for (const time of [0, 4_000]) {
-    vi.setSystemTime(time);
-    await expect(feeds.getAccount()).rejects.toThrow('Not connected');
-  }
-  expect(getPositions).toHaveBeenCalledTimes(1);
-  vi.setSystemTime(6_000);
-  getPositions.mockResolvedValue({ success: true, positions } as AccountReply);
-  expect(await feeds.getAccount()).toMatchObject({ positions });
-});
+  ['returns an error', async () => ({ success: false, error: 'Not connected' })],
+  ['rejects', async () => Promise.reject(new Error('Not connected'))],
+])(
+  'when the broker %s, the account read rejects and is not retried for 5 s',
+  async (_case, fail) => {
+    getPositions.mockImplementation(fail as () => Promise<AccountReply>);
+    for (const time of [0, 4_000]) {
+      vi.setSystemTime(time);
+      await expect(feeds.getAccount()).rejects.toThrow('Not connected');
+    }
+    expect(getPositions).toHaveBeenCalledTimes(1);
+    vi.setSystemTime(6_000);
+    getPositions.mockResolvedValue({ success: true, positions } as AccountReply);
+    expect(await feeds.getAccount()).toMatchObject({ positions });
+  },
+);
 
-test('nothing holds a tick up', async () => {
+test('account and bar reads time out', async () => {
   const silence = () => new Promise<never>(() => undefined);
   getPositions.mockImplementation(silence);
   getBars.mockImplementation(silence);

@@ -32,7 +32,7 @@ export function convertAccount(
   const equity = toFiniteNumberOrNull(account.equity ?? account.portfolio_value);
   const lastEquity = toFiniteNumberOrNull(account.last_equity);
   const adjustments = toFiniteNumberOrNull(account.intraday_adjustments);
-  // Without them a deposit would pass for a profit.
+  // Without the day's deposits and withdrawals, a deposit would count as profit.
   const isDayKnown = equity !== null && lastEquity !== null && adjustments !== null;
   const buyingPower = toFiniteNumberOrNull(account.buying_power);
   return {

@@ -9,7 +9,7 @@ import {
 } from '../../../../tests/helpers/alpaca-account';
 import { buildOrderBody } from './order-body';
 
-describe('at the trading API', () => {
+describe('Alpaca trading API', () => {
   let account: TestAccount;
   beforeEach(async () => {
     account = await makeAccount();
@@ -22,7 +22,7 @@ describe('at the trading API', () => {
   const describeOrder = ({ role, orderType, status, lmtPrice, auxPrice }: BrokerOrder) =>
     [role, orderType, status, lmtPrice, auxPrice].join(' ');
 
-  test('a bracket shows its exits from its submission until the position is closed', async () => {
+  test('a bracket lists its exits from submission until the position is closed', async () => {
     const ask = account.quoteOf('WILD').ask;
     const [entry, target] = [ask + 1, ask + 0.03].map((price) => Number(price.toFixed(2)));
     const submitted = await submit({
@@ -49,7 +49,7 @@ describe('at the trading API', () => {
 
     await expect.poll(async () => (await trades()).completedCount).toBe(1);
     const filled = await trades();
-    // The stop waits behind the target, and is shown all the same.
+    // The stop is held while the take-profit is working, and is listed nevertheless.
     expect(filled.openOrders.map(describeOrder).sort()).toEqual([
       `stop-loss STP LMT Held 0.9 1`,
       `take-profit LMT New ${target} `,
@@ -86,7 +86,7 @@ describe('at the trading API', () => {
 
   const DAY_MS = 86_400_000;
 
-  test('the held stop of an earlier day is listed behind a page of newer orders', async () => {
+  test('lists a held stop of an earlier day, even behind a full page of newer orders', async () => {
     const exits = { takeProfitPrice: 9000, stopLossTriggerPrice: 1 };
     await submit({ orderType: 'market', tif: 'gtc', ...exits });
     await expect.poll(async () => (await trades()).completedCount).toBe(1);
@@ -100,14 +100,14 @@ describe('at the trading API', () => {
     account.alpaca.look();
 
     account.reopen();
-    // The first read looks far back, the second only as far as the first found necessary.
+    // The first read goes back months, the second only to the oldest order that still matters.
     for (const read of [await trades(), await trades()]) {
       expect(read.openOrders.map(({ role }) => role).sort()).toEqual(['stop-loss', 'take-profit']);
       expect(read).toMatchObject({ completedOrders: [], executions: [] });
     }
   });
 
-  test('a fill counts on its own day, whenever its order or bracket was sent', async () => {
+  test('a fill belongs to the day on which it happened, not to that of its order', async () => {
     const quoteAt = (at: number) =>
       account.alpaca.market.quote(account.alpaca.market.find('WILD')!, at);
     const days = [1, 2, 5, 6, 7, 12, 13].map((count) => wednesday + count * DAY_MS);
@@ -123,7 +123,7 @@ describe('at the trading API', () => {
     await expect.poll(trades).toMatchObject({ completedOrders: exit, executions: exit });
   });
 
-  test('shares filled before an order was cancelled are a fill', async () => {
+  test('a cancelled order that was partially filled has an execution', async () => {
     const price = Math.ceil(account.quoteOf('WILD').ask) + 1;
     await account.alpaca.stop();
     account = await makeAccount({ startingCash: 1e12 });
@@ -133,7 +133,7 @@ describe('at the trading API', () => {
     expect((await trades()).executions).toMatchObject([{ quantity: held }]);
   });
 
-  test('shares filled of an order that still works are a fill', async () => {
+  test('a working order that is partially filled has an execution', async () => {
     const working = { id: '7', symbol: 'AAPL', side: 'buy', status: 'partially_filled' };
     const fill = {
       qty: '10',
@@ -149,7 +149,7 @@ describe('at the trading API', () => {
     });
   });
 
-  test('the demo, whose prices always move, fills on a weekend', async () => {
+  test('orders fill on a weekend when the stand-in is always open', async () => {
     await account.alpaca.stop();
     account = await makeAccount({ alwaysOpen: true });
     account.clock.now = Date.parse('2026-12-19T18:30:00Z');
@@ -160,28 +160,33 @@ describe('at the trading API', () => {
   const maybe =
     '. The order may still have reached the broker. Check your open orders before you send it again.';
   test.each<[string, Fault | null, object, string]>([
-    ['a refusal', null, { quantity: 100_000 }, 'insufficient buying power'],
-    ['a bad order', null, { symbol: 'NOSUCH' }, 'asset "NOSUCH" not found'],
+    ['insufficient buying power', null, { quantity: 100_000 }, 'insufficient buying power'],
+    ['an unknown symbol', null, { symbol: 'NOSUCH' }, 'asset "NOSUCH" not found'],
     [
-      'too many',
+      'a rate limit',
       { status: 429, body: '{"message":"too many requests."}' },
       {},
       'too many requests.',
     ],
-    ['another wording', { status: 403, body: '{"error":"forbidden"}' }, {}, 'forbidden'],
-    ['plain words', { status: 502, body: 'Bad gateway' }, {}, `Bad gateway${maybe}`],
-    ['no words', { status: 500, body: '' }, {}, `Alpaca request failed with HTTP 500${maybe}`],
-    ['another place', { status: 302, body: '' }, {}, 'Alpaca request failed with HTTP 302'],
-    ['silence', 'hang', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],
-    ['a lost answer', 'lost answer', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],
+    ['an "error" field', { status: 403, body: '{"error":"forbidden"}' }, {}, 'forbidden'],
+    ['a plain-text error', { status: 502, body: 'Bad gateway' }, {}, `Bad gateway${maybe}`],
     [
-      'the page of a hotel',
+      'an empty error',
+      { status: 500, body: '' },
+      {},
+      `Alpaca request failed with HTTP 500${maybe}`,
+    ],
+    ['a redirect', { status: 302, body: '' }, {}, 'Alpaca request failed with HTTP 302'],
+    ['a timeout', 'hang', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],
+    ['a lost response', 'lost answer', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],
+    [
+      'the HTML page of a captive portal',
       { status: 200, body: '<html>Welcome</html>' },
       {},
       `Alpaca sent an answer that can't be read: POST /v2/orders${maybe}`,
     ],
   ])(
-    'an order that meets %s fails, once, with what is known',
+    'a submission that fails with %s is not retried and rejects with a clear message',
     async (_case, fault, terms, message) => {
       if (fault) account.alpaca.failNext(fault);
       const failure = expect.objectContaining({ message }) as Error;
@@ -191,27 +196,33 @@ describe('at the trading API', () => {
     },
   );
 
-  test('an order of which nothing but the id is told has been placed', async () => {
+  test('accepts an order reply that contains only the id', async () => {
     account.alpaca.failNext({ status: 200, body: '{"id":"7"}' });
     expect((await submit({ limitPrice: 1 })).orders).toMatchObject([{ orderId: '7' }]);
   });
 
-  test.each(['<html>', '{}', ''])('the answer %j is no empty account', async (body) => {
-    account.alpaca.failNext({ status: 200, body });
-    await expect(positions()).rejects.toThrow("can't be read");
-  });
-  test.each(['<html>', '{}', ''])('the answer %j is no day without orders', async (body) => {
-    account.alpaca.failNext({ status: 200, body });
-    await expect(trades()).rejects.toThrow("can't be read");
-  });
+  test.each(['<html>', '{}', ''])(
+    'the invalid account reply %j is rejected, not read as an empty account',
+    async (body) => {
+      account.alpaca.failNext({ status: 200, body });
+      await expect(positions()).rejects.toThrow("can't be read");
+    },
+  );
+  test.each(['<html>', '{}', ''])(
+    'the invalid orders reply %j is rejected, not read as an empty list',
+    async (body) => {
+      account.alpaca.failNext({ status: 200, body });
+      await expect(trades()).rejects.toThrow("can't be read");
+    },
+  );
 
-  test('nobody at the address is said as such', async () => {
+  test('a refused connection is reported with its address', async () => {
     await account.alpaca.stop();
     await expect(positions()).rejects.toThrow("Alpaca can't be reached: connect ECONNREFUSED");
     await expect(submit({ limitPrice: 1 })).rejects.toThrow(/ECONNREFUSED [\d.:]+$/);
   });
 
-  test('real money moves only after the user has agreed; looking and cancelling always work', async () => {
+  test('live orders need the acknowledgement setting; reads and cancellations do not', async () => {
     const { orders } = await submit({ limitPrice: 1 });
     const live = account.configure({ ALPACA_TRADING_MODE: 'live' });
     const { payload } = makeOrder({ limitPrice: 1 });
@@ -262,7 +273,7 @@ test.each<[object, object]>([
       stop_loss: { stop_price: '98', limit_price: '97.95' },
     },
   ],
-])('%j is asked for as %j', (terms, expected) => {
+])('the order %j is sent as %j', (terms, expected) => {
   const body = JSON.parse(JSON.stringify(buildOrderBody(makeOrder(terms).payload))) as object;
   expect(body).toMatchObject({ qty: '10', ...expected });
 });
@@ -274,6 +285,6 @@ test.each([
     { limitPrice: 9, outsideRth: true, takeProfitPrice: 10 },
     'do not support extended-hours trading.',
   ],
-])('%j is refused before anything is sent', (terms, text) => {
+])('the order %j is rejected before it is sent', (terms, text) => {
   expect(() => buildOrderBody(makeOrder(terms).payload)).toThrow(text);
 });

@@ -8,7 +8,7 @@ export interface AlpacaRequest<Answer> {
   path: string;
   query?: Record<string, string>;
   body?: object;
-  /** What the answer must be: one of another kind tells nothing of positions or orders. */
+  /** The expected schema: a reply of any other shape is an error, never an empty result. */
   answer: z.ZodType<Answer>;
 }
 
@@ -22,28 +22,28 @@ const refusalSchema = z.object({
   error: z.string().optional().catch(undefined),
 });
 
-/** Alpaca's own words, where it has any. */
+/** Returns Alpaca's own error message, if there is one. */
 function describeRefusal(status: number, text: string, answer: unknown): string {
   const { message, error } = refusalSchema.safeParse(answer).data ?? {};
   const unread = answer === undefined ? text : '';
   return message || error || unread || `Alpaca request failed with HTTP ${status}`;
 }
 
-/** With these there was no connection, so nothing was sent. */
+/** With these errors no connection was made, so the request was never sent. */
 const unconnectedCodes = [
   ...['ECONNREFUSED', 'ENETUNREACH', 'EHOSTUNREACH'],
   ...['ENOTFOUND', 'EAI_AGAIN', 'UND_ERR_CONNECT_TIMEOUT'],
 ];
 
-function explainSilence(error: unknown, { method, path }: AlpacaRequest<unknown>): AppError {
+function toConnectionError(error: unknown, { method, path }: AlpacaRequest<unknown>): AppError {
   if (error instanceof Error && error.name === 'TimeoutError') {
     return new UnansweredError(`Alpaca request timed out: ${method} ${path}`, { cause: error });
   }
-  // Without a cause `fetch` has refused a header, and its message quotes the key.
+  // Without a cause, `fetch` has rejected a header, and its message would reveal the key.
   if (error instanceof TypeError && !error.cause) {
     return new AppError('The Alpaca API key or secret key holds an invalid character.');
   }
-  // `fetch` itself says only that it failed; the reason lies underneath.
+  // The message of `fetch` is only "fetch failed"; the reason is in its cause.
   const { cause } = error as Error;
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
   const reason = errorMessage(cause, code) || errorMessage(error, 'no answer');
@@ -51,7 +51,7 @@ function explainSilence(error: unknown, { method, path }: AlpacaRequest<unknown>
   return new Failure(`Alpaca can't be reached: ${reason}`, { cause: error });
 }
 
-/** Sends single requests with the user's keys. None is repeated: an order could be placed twice. */
+/** Sends each request once. There are no retries, since they could place an order twice. */
 export function createAlpacaClient(timeoutMs: number): AlpacaClient {
   async function exchange(
     access: AlpacaBrokerConfig,
@@ -69,13 +69,13 @@ export function createAlpacaClient(timeoutMs: number): AlpacaClient {
           ...(body && { 'Content-Type': 'application/json' }),
         },
         ...(body && { body: JSON.stringify(body) }),
-        // Followed, it would hand the keys to another host and turn an order into a mere question.
+        // Following a redirect would send the keys to another host, and turn a POST into a GET.
         redirect: 'manual',
         signal: AbortSignal.timeout(timeoutMs),
       });
       return { status: response.status, text: await response.text() };
     } catch (error) {
-      throw explainSilence(error, request);
+      throw toConnectionError(error, request);
     }
   }
 

@@ -1,7 +1,6 @@
 /**
- * Reads the open orders and today's fills. Alpaca filters orders by their time of submission, and
- * lists a bracket's held stop only under its closed entry, so the closed orders of earlier days
- * matter too.
+ * Reads the open orders and today's fills. Alpaca filters orders by submission time, and lists a
+ * bracket's held stop only under its filled entry, so closed orders of earlier days are needed too.
  */
 import * as z from 'zod';
 import { etDateOf, etToInstant } from '../../../shared/market-time';
@@ -21,7 +20,7 @@ import { orderSchema, type AlpacaOrder } from './records';
 const PAGE_SIZE = 500;
 /** Alpaca cancels a good-till-cancelled order after 90 days. */
 const MAX_ORDER_AGE_MS = 92 * 86_400_000;
-/** `after` is exclusive, and an entry is submitted a moment before its exits. */
+/** `after` is exclusive, and an entry is submitted slightly before its exits. */
 const MARGIN_MS = 60_000;
 
 const submittedAt = (order: AlpacaOrder) =>
@@ -32,12 +31,12 @@ const earliestSubmission = (orders: AlpacaOrder[]) =>
 
 export function createDailyTradesReader(request: AlpacaClient, now: () => number) {
   /**
-   * When the oldest order that mattered at the last read was submitted. Nothing before it can come
-   * back to life, so only an account's first read pages through months of orders.
+   * The submission time of the oldest order that was still relevant at the last read. Older orders
+   * can't become relevant again, so only an account's first read pages through months of orders.
    */
   let horizon: { account: string; since: number } | null = null;
 
-  /** Newest first, page by page. */
+  /** Returns the newest orders first, reading page by page. */
   async function listOrders(
     access: AlpacaBrokerConfig,
     filter: { status: string; after?: string },
@@ -58,13 +57,13 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
         answer: z.array(orderSchema),
       });
       for (const order of page) orders.set(order.id, order);
-      // Pages overlap by a millisecond, which several orders may share.
+      // Pages overlap by a millisecond, because several orders may share one.
       const next = earliestSubmission(page) + 1;
       const isFull = page.flatMap((order) => [order, ...(order.legs ?? [])]).length >= PAGE_SIZE;
       if (!isFull || next >= until || next < now() - MAX_ORDER_AGE_MS) break;
       until = next;
     }
-    // A leg stands alone on a page that lacks its entry.
+    // A leg is also listed on its own when its entry is on another page.
     for (const { legs } of [...orders.values()]) legs?.forEach(({ id }) => orders.delete(id));
     return [...orders.values()];
   }
@@ -76,7 +75,7 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
     const account = `${access.baseUrl} ${access.apiKeyId}`;
     const known = horizon?.account === account ? horizon.since : null;
 
-    // One after the other: an order that ends in between is in both lists, never in neither.
+    // Sequential: an order that closes in between is in both lists rather than in neither.
     const open = await listOrders(access, { status: 'open' });
     const since = known === null ? null : Math.min(known, earliestSubmission(open)) - MARGIN_MS;
     const closed = await listOrders(access, {
@@ -84,7 +83,7 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
       ...(since !== null && { after: new Date(since).toISOString() }),
     });
 
-    // A leg may be listed twice, alone and under its entry. The later record counts.
+    // A leg may be listed twice, on its own and under its entry. The later record wins.
     const listed = new Map(
       [...open, ...closed].flatMap(listOrderAndLegs).map((one) => [one.id, one]),
     );
@@ -101,7 +100,7 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
     );
     horizon = { account, since: Math.min(midnight, earliestSubmission([...open, ...current])) };
 
-    // The later record of an order counts; that of an exit also names its entry.
+    // The later record of an order wins. An exit's record under its entry has the parent id.
     const records = [...open, ...closed].flatMap(flattenOrder);
     const latest = [...new Map(records.map((order) => [order.orderId, order])).values()];
     const openOrders = latest.filter(isOpen);
@@ -119,7 +118,7 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
           ({ orderId, status, orderTime }) =>
             status === 'Rejected' &&
             isToday(orderTime) &&
-            // After a refused change the order itself still stands.
+            // A rejected replacement leaves the original order open.
             !listed.get(String(orderId))?.replaces,
         )
         .map(toRefusedOrder),

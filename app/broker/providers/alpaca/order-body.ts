@@ -10,13 +10,13 @@ const alpacaTypes: Record<OrderType, string> = {
 };
 const timesInForce = ['day', 'gtc', 'opg', 'cls', 'ioc', 'fok'];
 
-/** Alpaca reads all numbers as text. */
+/** Alpaca expects all numbers as strings. */
 function toText(price: number | null): string | undefined {
   return price === null ? undefined : String(price);
 }
 
 function readStockSymbol(symbol: string): string {
-  // Alpaca spells a share class with the point.
+  // Alpaca writes share classes with a dot, as in BRK.B.
   const spelled = canonicalSymbol(symbol);
   if (/^[A-Z][A-Z0-9.]*$/.test(spelled) && !isOptionContract(spelled)) return spelled;
   throw new AppError(
@@ -24,12 +24,12 @@ function readStockSymbol(symbol: string): string {
   );
 }
 
-/** The terms of an order with up to two exits. What has no value stays out of the request. */
+/** Builds the request body of an order with up to two exits. Undefined fields are omitted. */
 export function buildOrderBody(payload: ManualOrderPayload): Record<string, unknown> {
   const { orderType, limitPrice, stopPrice, takeProfitPrice, stopLossTriggerPrice } = payload;
   const symbol = readStockSymbol(payload.symbol);
   const tif = payload.tif.trim().toLowerCase();
-  // Only limit orders can trade there; any other waits for the regular session.
+  // Only limit orders can trade in extended hours; others wait for the regular session.
   const extendedHours = orderType === 'limit' && payload.outsideRth;
   const exits = [takeProfitPrice, stopLossTriggerPrice].filter((price) => price !== null).length;
   if (exits > 0 && extendedHours) {

@@ -12,7 +12,7 @@ const find = async (id: string | number) =>
   (await account.trades()).openOrders.find(({ orderId }) => orderId === id);
 const recordOf = (id: string | number) => account.alpaca.orders.find((order) => order.id === id)!;
 
-test('a new price goes where the order has its price, and the exits stay', async () => {
+test('a new price changes the limit of a limit order and leaves its exits unchanged', async () => {
   const { orders } = await account.submit({ limitPrice: 100, takeProfitPercent: 50 });
   const change = { price: '101.5', quantity: 10.7 };
   expect(await account.modify(orders[0]!.orderId, change)).toMatchObject({
@@ -22,7 +22,7 @@ test('a new price goes where the order has its price, and the exits stay', async
   });
 });
 
-test('a new trigger takes the limit along', async () => {
+test('a new trigger moves the limit of a stop-limit order when they would cross', async () => {
   const terms = { side: 'sell', orderType: 'stop', stopPrice: 200, limitPrice: 199 };
   let id = (await account.submit(terms)).orders[0]!.orderId;
   for (const [price, limit] of [
@@ -47,14 +47,14 @@ test('a new trigger takes the limit along', async () => {
     message: `Order ${id} cancelled.`,
     orderId: id,
   });
-  // To the API these mean the list of all orders.
+  // As a path segment, each of these would address the list of all orders.
   for (const all of ['.', '..', '', '?']) {
     await expect(account.cancel(all)).rejects.toThrow('Alpaca has no order');
   }
   await expect.poll(async () => (await account.trades()).openCount).toBe(0);
 });
 
-test('a changed order keeps its reference, also after a change that Alpaca refused', async () => {
+test('a modified order keeps its reference, even after a rejected modification', async () => {
   const orderRef = `strategy:dip:AAPL:${'2026-12-16T18:30:00.000Z'.padEnd(108, '0')}`;
   const { orders } = await account.submit({ limitPrice: 100, orderRef });
   const id = orders[0]!.orderId;
@@ -73,7 +73,7 @@ test('a changed order keeps its reference, also after a change that Alpaca refus
 });
 
 test.each(['MANUAL-1798279411304', '8f3a1b2c-5d0a-4c52-8f0e-0b6d3c9a1e55', 'r'.repeat(128)])(
-  'the reference %s is told without the endings of its changes',
+  'the suffixes that modifications add to the reference %s are removed again',
   (reference) => {
     const first = renewReference(reference, 1_798_279_411_304);
     const second = renewReference(first, 1_798_279_411_305);
@@ -87,26 +87,33 @@ test.each(['MANUAL-1798279411304', '8f3a1b2c-5d0a-4c52-8f0e-0b6d3c9a1e55', 'r'.r
 test.each([
   ['partly filled', { filled: 4, status: 'partially_filled' }, '4 shares of this order are filled'],
   ['before the open', { status: 'accepted' }, 'still waits for the market to open'],
-  ['of a part of a share', { quantity: 1.5, status: 'new' }, 'a part of a share'],
-] as const)('an order %s is refused, and stays', async (_name, state, message) => {
-  // While the market is closed, the stand-in leaves every order as it is.
-  account.clock.now = Date.parse('2026-12-16T22:00:00Z');
-  const { orders } = await account.submit({ limitPrice: 100 });
-  const record = Object.assign(recordOf(orders[0]!.orderId), state);
-  await expect(account.modify(record.id, { price: 101 })).rejects.toThrow(message);
-  expect(account.alpaca.orders).toEqual([record]);
-});
+  ['for a fractional quantity', { quantity: 1.5, status: 'new' }, 'a part of a share'],
+] as const)(
+  'modifying an order %s is rejected and leaves it unchanged',
+  async (_name, state, message) => {
+    // While the market is closed, the stand-in neither fills nor updates orders.
+    account.clock.now = Date.parse('2026-12-16T22:00:00Z');
+    const { orders } = await account.submit({ limitPrice: 100 });
+    const record = Object.assign(recordOf(orders[0]!.orderId), state);
+    await expect(account.modify(record.id, { price: 101 })).rejects.toThrow(message);
+    expect(account.alpaca.orders).toEqual([record]);
+  },
+);
 
 test.each([
-  ['by amount', { notional: '1000', qty: null, type: 'limit' }, "can't change an order by amount"],
+  [
+    'by dollar amount',
+    { notional: '1000', qty: null, type: 'limit' },
+    "can't change an order by amount",
+  ],
   ['with a trailing stop', { type: 'trailing_stop', qty: '10' }, 'A trailing stop moves by itself'],
-])('an order %s is refused', async (_name, terms, message) => {
+])('modifying an order %s is rejected', async (_name, terms, message) => {
   const body = JSON.stringify({ id: '7', symbol: 'AAPL', side: 'buy', status: 'new', ...terms });
   account.alpaca.failNext({ status: 200, body });
   await expect(account.modify('7', { price: 101 })).rejects.toThrow(message);
 });
 
-test('shares that fill during a change are not bought again', async () => {
+test('an order that partially fills during its modification is cancelled, not filled twice', async () => {
   const { orders } = await account.submit({ limitPrice: 100 });
   const record = recordOf(orders[0]!.orderId);
   account.beforeConfirmation = () => Object.assign(record, { filled: 4, filledValue: 400 });

@@ -1,4 +1,4 @@
-/** What Alpaca can change of an order, and why it can't change the rest. */
+/** Which orders Alpaca can modify, and the reasons why it can't modify the others. */
 import { AppError } from '../../../shared/errors';
 import type { OrderSide } from '../../../shared/manual-orders';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
@@ -18,7 +18,7 @@ const unchangeableStates: Record<string, string> = {
 export const countFilled = (order: AlpacaOrder): number =>
   toFiniteNumberOrNull(order.filled_qty) ?? 0;
 
-/** Throws for an order that Alpaca can't change, or would fill twice. */
+/** Throws for an order that Alpaca can't modify, or whose filled shares it could fill again. */
 export function assertChangeable(order: AlpacaOrder): void {
   const { status, notional, type } = order;
   const quantity = toFiniteNumberOrNull(order.qty);
@@ -37,7 +37,7 @@ export function assertChangeable(order: AlpacaOrder): void {
   if (refusal) throw new AppError(refusal);
 }
 
-/** The new price, in the field in which the order's type has it. */
+/** Returns the new price in the field that the order type uses. */
 export function changePrice(order: AlpacaOrder, price: number): Record<string, string> {
   switch (order.type) {
     case 'limit':

@@ -1,11 +1,11 @@
 /**
- * A changed order is a new one at Alpaca and needs a reference that was never used. It gets the old
- * one with an ending made from the time: a refused change uses its reference up, so counting fails.
+ * Alpaca replaces a modified order with a new one, which needs an unused client order id. It gets
+ * the old id with a timestamp suffix. A counter wouldn't do: a rejected change uses up its id too.
  */
 const MAX_LENGTH = 128;
 const ENDING = /~[0-9a-z]{8}$/;
 
-/** The reference with which the order was first sent. */
+/** Returns the reference of the original order, without the suffix. */
 export function readReference(clientOrderId: string): string {
   return clientOrderId.replace(ENDING, '');
 }

@@ -1,4 +1,4 @@
-/** Alpaca's orders in the words that all brokers share. */
+/** Converts Alpaca's orders to the format that all brokers share. */
 import type {
   BrokerExecution,
   BrokerOrder,
@@ -17,7 +17,7 @@ const orderTypes: Record<string, string> = {
   stop: 'STP',
 };
 
-/** `partially_filled` reads `PartiallyFilled`. */
+/** Converts `partially_filled` to `PartiallyFilled`. */
 function titleStatus(status: string): string {
   // A filled order whose settlement is still being calculated.
   if (status === 'calculated') return 'Filled';
@@ -60,16 +60,18 @@ function convertOrder(order: AlpacaOrder, role: OrderRole, parentId: string | nu
   };
 }
 
-/** An order of several option legs has neither symbol nor side of its own. */
+/** A multi-leg option order has no symbol or side of its own. */
 const isSpread = ({ order_class, legs }: AlpacaOrder) => order_class === 'mleg' && legs?.length;
 
-/** The order, then its exits; for an option spread, its legs. */
+/** Returns the order and its exits, or only the legs of an option spread. */
 export function listOrderAndLegs(order: AlpacaOrder): AlpacaOrder[] {
   const legs = order.legs ?? [];
   return isSpread(order) ? legs : [order, ...legs];
 }
 
-/** The order, then its exits; for an option spread, its legs, none of which is an exit. */
+/**
+ * Like `listOrderAndLegs`, converted. The legs of an option spread count as orders, not as exits.
+ */
 export function flattenOrder(order: AlpacaOrder): BrokerOrder[] {
   if (isSpread(order)) {
     return listOrderAndLegs(order).map((leg) => convertOrder(leg, 'parent', null));
@@ -82,8 +84,8 @@ export function flattenOrder(order: AlpacaOrder): BrokerOrder[] {
 }
 
 /**
- * An exit is held while its order or the other exit works, and guards the position all the same. A
- * replaced order is over: its successor is listed too.
+ * `Held` is open: an exit is held while its entry or the other exit is working. `Replaced` is
+ * closed, since the replacement is listed too.
  */
 const openStatuses = [
   'New',
@@ -112,8 +114,9 @@ export const endedAt = ({ filled_at, canceled_at, expired_at, replaced_at }: Alp
   filled_at ?? canceled_at ?? expired_at ?? replaced_at;
 
 /**
- * An order's fills so far as one, at their average price; null when nothing was filled. `now`
- * stands in for a missing time. A bracket's exit goes by the reference of its entry.
+ * Combines an order's fills so far into one execution at their average price. Returns null when
+ * nothing was filled. `now` replaces a missing time. A bracket's exit gets the reference of its
+ * entry.
  */
 export function toExecution(
   order: AlpacaOrder,

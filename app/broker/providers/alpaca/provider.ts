@@ -26,25 +26,25 @@ import { accountSchema, orderSchema, positionSchema, type AlpacaOrder } from './
 
 const ORDERS_PATH = '/v2/orders';
 const logger = createLogger('AlpacaBroker');
-/** Alpaca may refuse an order, or a change, a moment after it has accepted it. */
+/** Alpaca may reject an order or a change shortly after accepting it. */
 const CONFIRM_AFTER_MS = 1_000;
-/** The order is known to be accepted: its caller shouldn't wait long for more. */
+/** The order is already accepted, so the caller shouldn't wait long for its confirmation. */
 const MAX_CONFIRM_MS = 5_000;
 
 export interface AlpacaProviderOptions {
-  /** Of one request, with its whole answer. */
+  /** Applies to each request, including its response body. */
   timeoutMs?: number;
   now?: () => number;
   wait?: (timeoutMs: number) => Promise<unknown>;
 }
 
-/** The path of one order. An id such as `.` would name all orders, to be cancelled at once. */
+/** Returns the path of one order. An id such as `.` would address the whole list and cancel it. */
 function pathOf(orderId: string): string {
   if (!/^[\w-]+$/.test(orderId)) throw new AppError(`Alpaca has no order "${orderId}".`);
   return `${ORDERS_PATH}/${orderId}`;
 }
 
-/** The user's Alpaca account, paper or live as the settings say. */
+/** The user's Alpaca account, paper or live depending on the settings. */
 export class AlpacaBrokerProvider implements BrokerProvider {
   readonly id = 'alpaca';
   readonly label = 'Alpaca';
@@ -127,14 +127,17 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     const order = await this.confirm(config, accepted);
     return {
       ...describeSubmission(payload, flattenOrder(order), readBrokerMeta(this.id, config)),
-      // The exits always close the whole order there.
+      // At Alpaca, exits always cover the whole order.
       stopLossQuantity: payload.stopLossTriggerPrice === null ? null : payload.quantity,
       outsideRth: order.extended_hours ?? false,
       rawOrder: order,
     };
   }
 
-  /** The changed order is for all shares again, also for those filled while it was changed. */
+  /**
+   * Cancels a modified order. It is for the full quantity again, including the shares that were
+   * filled during the modification.
+   */
   private async refuseRefill(
     { id }: AlpacaOrder,
     filled: number,
@@ -150,7 +153,7 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     throw new AppError(`${known} So the order was cancelled. Send the rest as a new order.`);
   }
 
-  /** Returns the order as it stands a moment later, or as it was accepted if it can't be read. */
+  /** Returns the order's state after a short delay, or the accepted order if it can't be read. */
   private async confirm({ alpaca }: BrokerConfig, accepted: AlpacaOrder): Promise<AlpacaOrder> {
     await this.wait(CONFIRM_AFTER_MS);
     try {

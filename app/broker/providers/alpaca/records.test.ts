@@ -1,4 +1,4 @@
-/** Answers that the stand-in doesn't give by itself. */
+/** Replies that the stand-in doesn't produce by itself. */
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { readBrokerMeta } from '../../broker-meta';
 import { getBrokerConfig } from '../../config';
@@ -19,17 +19,17 @@ const meta = readBrokerMeta('alpaca', getBrokerConfig({}));
 const order = { symbol: 'AAPL', side: 'buy', type: 'limit', qty: '10', submitted_at: submittedAt };
 
 test.each(['done_for_day', 'stopped', 'suspended', 'pending_cancel', 'pending_replace'])(
-  'an order that is %s still works',
+  'an order with status %s is still open',
   async (status) => {
     answer([{ ...order, id: '1', status }]);
     expect(await account.trades()).toMatchObject({ openCount: 1, completedCount: 0 });
   },
 );
 
-test('the fills of a replaced order count once, beside those of its successor', async () => {
+test('fills of a replaced order and of its replacement are each counted once', async () => {
   const replaced = { ...order, id: '1', filled_qty: '4' };
   const successor = { ...order, id: '2', filled_qty: '3', replaces: '1' };
-  // The change takes effect between the list of open and that of closed orders.
+  // The replacement happens between reading the open and the closed orders.
   answer([
     { ...successor, status: 'partially_filled' },
     { ...replaced, status: 'pending_replace' },
@@ -42,7 +42,7 @@ test('the fills of a replaced order count once, beside those of its successor', 
   ]);
 });
 
-test('an order that is rejected after it was accepted is told as such, and listed', async () => {
+test('an order rejected after its acceptance is returned as rejected and listed that day', async () => {
   account.alpaca.rejectNext();
   const stopLossTriggerPrice = 1;
   const { orders } = await account.submit({ limitPrice: 100, stopLossTriggerPrice });
@@ -56,7 +56,7 @@ test('an order that is rejected after it was accepted is told as such, and liste
   expect((await account.trades()).refusedOrders).toEqual([]);
 });
 
-test('an order whose settlement is still calculated is filled', async () => {
+test('an order with status "calculated" counts as filled', async () => {
   await account.submit({ symbol: 'WILD', orderType: 'market' });
   await expect.poll(async () => (await account.trades()).completedCount).toBe(1);
   Object.assign(account.alpaca.orders[0]!, { status: 'calculated' });
@@ -67,7 +67,7 @@ test('an order whose settlement is still calculated is filled', async () => {
   });
 });
 
-test('an order of several option legs counts as its legs', async () => {
+test('a multi-leg option order is listed as its legs', async () => {
   const leg = { status: 'new', type: 'limit', qty: '1', submitted_at: submittedAt };
   answer([
     {
@@ -85,22 +85,22 @@ test('an order of several option legs counts as its legs', async () => {
   ]);
 });
 
-test('an order by amount tells its dollars', async () => {
+test('an order by dollar amount has a notional', async () => {
   answer([{ ...order, id: '1', status: 'new', qty: null, notional: '1000' }]);
   expect((await account.trades()).openOrders).toMatchObject([{ notional: 1000 }]);
 });
 
-test.each(['10', '-10'])('a short position of %s shares is negative', (qty) => {
+test.each(['10', '-10'])('a short position with quantity %s is negative', (qty) => {
   const positions = [{ symbol: 'AAPL', side: 'short', qty }];
   expect(convertAccount({ id: '1' }, positions, meta).positions).toMatchObject([{ position: -10 }]);
 });
 
-test('a deposit is no profit', async () => {
+test('a deposit does not count as profit', async () => {
   account.alpaca.deposit(10_000);
   expect(await account.positions()).toMatchObject({ netLiquidation: 110_000, dailyPnL: 0 });
 });
 
-test('without the deposits of the day its result is unknown', () => {
+test('the daily P&L is null when the deposits of the day are unknown', () => {
   const account = { id: '1', equity: '110000', last_equity: '100000' };
   const unknown = { dailyPnL: null, priorDayNetLiquidation: null };
   expect(convertAccount(account, [], meta)).toMatchObject(unknown);

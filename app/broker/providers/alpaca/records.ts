@@ -1,10 +1,13 @@
-/** What Alpaca's trading API answers, as far as it is read here. Its amounts come as text. */
+/** Schemas of the Alpaca trading API replies, limited to the fields in use. Amounts are strings. */
 import * as z from 'zod';
 
 const text = z.string().nullish();
 const amount = z.union([z.string(), z.number()]).nullish();
 
-/** Only the id is sure: an order without a date must not hide the others, or seem never placed. */
+/**
+ * Only the id is required: one incomplete order must not hide the others, nor make a placed order
+ * look failed.
+ */
 export const orderSchema = z.looseObject({
   id: z.string(),
   client_order_id: text,
@@ -16,7 +19,7 @@ export const orderSchema = z.looseObject({
   time_in_force: text,
   extended_hours: z.boolean().nullish(),
   qty: amount,
-  /** Dollars, of an order that buys for so much. */
+  /** The dollar amount of an order that has no quantity. */
   notional: amount,
   filled_qty: amount,
   filled_avg_price: amount,
@@ -29,9 +32,9 @@ export const orderSchema = z.looseObject({
   canceled_at: text,
   expired_at: text,
   replaced_at: text,
-  /** The id of the order that this one changes. */
+  /** The id of the order that this one replaced. */
   replaces: text,
-  /** The exits of a bracket, beside their parent. */
+  /** The exits of a bracket, or the legs of an option spread. */
   get legs() {
     return z.array(orderSchema).nullish();
   },
@@ -59,7 +62,7 @@ export const accountSchema = z.looseObject({
   equity: amount,
   portfolio_value: amount,
   last_equity: amount,
-  /** Deposits and withdrawals of the day. */
+  /** The day's deposits and withdrawals. */
   intraday_adjustments: amount,
   buying_power: amount,
   cash: amount,

@@ -25,7 +25,7 @@ const MIN_ORDER_LIMIT_MS = 20_000;
 /** A change may take several confirmed steps: exits, entry, and undoing them after a refusal. */
 const MODIFY_LIMIT_MS = 35_000;
 
-/** The first letter of an account's number tells its kind more reliably than the port. */
+/** The first letter of the account number shows paper or live more reliably than the port. */
 const modeByAccountLetter: Record<string, TradingMode> = { D: 'paper', U: 'live' };
 
 export interface IbAccess extends Pick<IbConnectionState, 'getStatus' | 'markResult'> {
@@ -42,12 +42,12 @@ function readOrderId(orderId: string): number {
 export class IBBrokerProvider implements BrokerProvider {
   readonly id = 'ib';
   readonly label = 'Interactive Brokers';
-  /** The kind of account that was last seen, and how it was reached. */
+  /** The trading mode detected last, and the connection on which it was detected. */
   private account: { mode: TradingMode | undefined; connection: string } | null = null;
 
   constructor(private readonly ib: IbAccess) {}
 
-  /** A connection test has found this kind of account where the settings now point. */
+  /** Stores the trading mode that a connection test detected with the current settings. */
   noteTradingMode(mode: TradingMode): void {
     this.account = { mode, connection: describeIbConnection() };
   }
