@@ -10,7 +10,7 @@ export type { LevelLine };
 
 const chartStrings = bilingualStrings({
   loading: ['Loading chart...', 'טוען גרף...'],
-  noSymbol: ['Click on a symbol to view its live chart', 'לחץ על סימול כדי לראות את הגרף החי שלו'],
+  noSymbol: ['Click on a symbol to view its live chart', 'לחצו על סימול כדי לראות את הגרף החי שלו'],
   waiting: ['Waiting for live data for ', 'ממתין לנתונים חיים עבור '],
 });
 

@@ -86,7 +86,7 @@ export function briefTheDay(facts) {
   return {
     mood: {
       tone: isFlat(average) ? 'quiet' : isUp(average) ? 'up' : 'down',
-      headline: isHebrew ? `הסימולים שלך: ${day} בממוצע` : `Your symbols: ${day} on average`,
+      headline: isHebrew ? `הסימולים שלכם: ${day} בממוצע` : `Your symbols: ${day} on average`,
       summary: notice(facts),
     },
     news: findMovers(facts)
@@ -95,7 +95,7 @@ export function briefTheDay(facts) {
         headline: describeQuote({ isHebrew, ...quote }),
         tickers: [quote.symbol],
         whyItMatters: isHebrew
-          ? 'זו אחת התנועות הגדולות היום בין הסימולים שלך.'
+          ? 'זו אחת התנועות הגדולות היום בין הסימולים שלכם.'
           : "It is one of today's largest moves among your symbols.",
       })),
     portfolio: {

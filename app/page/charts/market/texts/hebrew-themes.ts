@@ -13,7 +13,7 @@ export const marketThemeHebrewCopy: Record<string, HeroCopy> = {
   'No Market Data': {
     themeLabel: 'אין נתוני שוק',
     headline: ['אין נתוני שוק', 'מהסריקה האחרונה.'],
-    narrative: ['פתח את הסורק כדי לסרוק שוב או להרחיב את קריטריוני הסריקה.'],
+    narrative: ['פתחו את הסורק כדי לסרוק שוב או להרחיב את קריטריוני הסריקה.'],
   },
   'AI Infrastructure': {
     themeLabel: 'תשתיות AI',
