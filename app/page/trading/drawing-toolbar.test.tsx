@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { I18nProvider } from '../foundation/i18n';
 import { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
 
 let root: Root;
@@ -35,7 +36,13 @@ const pressed = () =>
 function show(disabled?: boolean) {
   const onClear = vi.fn();
   root = createRoot(document.body.appendChild(document.createElement('div')));
-  flushSync(() => root.render(<Chart disabled={disabled} onClear={onClear} />));
+  flushSync(() =>
+    root.render(
+      <I18nProvider>
+        <Chart disabled={disabled} onClear={onClear} />
+      </I18nProvider>,
+    ),
+  );
   return onClear;
 }
 

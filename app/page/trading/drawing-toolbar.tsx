@@ -1,12 +1,13 @@
 import { Minus, MousePointer2, StickyNote, Trash2, TrendingUp } from 'lucide-react';
+import { useI18n } from '../foundation/i18n';
 import { IconButton } from '../foundation/ui';
 
 export type DrawingTool = 'horizontal' | 'trendline' | 'note';
 
 const drawingTools = [
-  { tool: 'horizontal', label: 'Horizontal level', icon: <Minus size={15} /> },
-  { tool: 'trendline', label: 'Trendline', icon: <TrendingUp size={15} /> },
-  { tool: 'note', label: 'Note', icon: <StickyNote size={15} /> },
+  { tool: 'horizontal', icon: <Minus size={15} /> },
+  { tool: 'trendline', icon: <TrendingUp size={15} /> },
+  { tool: 'note', icon: <StickyNote size={15} /> },
 ] as const;
 
 const divider = <span aria-hidden className="mx-0.5 h-4 w-px bg-line-strong" />;
@@ -31,14 +32,15 @@ export function DrawingToolbar({
   onToolChange,
   onClearDrawings,
 }: DrawingToolbarProps) {
+  const { t } = useI18n();
   return (
     <div
       role="group"
-      aria-label="Drawing tools"
+      aria-label={t('watchlist.drawing.tools')}
       className="inline-flex items-center gap-0.5 rounded-sm border border-line-strong bg-float/90 p-0.5 shadow-float"
     >
       <IconButton
-        label="Pointer"
+        label={t('watchlist.drawing.pointer')}
         size="small"
         aria-pressed={activeTool === null}
         disabled={disabled}
@@ -47,12 +49,12 @@ export function DrawingToolbar({
         <MousePointer2 size={14} />
       </IconButton>
       {divider}
-      {drawingTools.map(({ tool, label, icon }) => {
+      {drawingTools.map(({ tool, icon }) => {
         const awaitsEnd = tool === 'trendline' && hasPendingTrendline;
         return (
           <IconButton
             key={tool}
-            label={awaitsEnd ? 'Trendline: click endpoint' : label}
+            label={t(awaitsEnd ? 'watchlist.drawing.trendlineEnd' : `watchlist.drawing.${tool}`)}
             size="small"
             aria-pressed={activeTool === tool}
             disabled={disabled}
@@ -65,7 +67,7 @@ export function DrawingToolbar({
       })}
       {divider}
       <IconButton
-        label="Clear drawings"
+        label={t('watchlist.drawing.clear')}
         size="small"
         disabled={disabled || !hasDrawings}
         onClick={onClearDrawings}

@@ -41,7 +41,7 @@ afterEach(() => stage.close());
 it('shows the answer of one tool beside the failure of the other', () => {
   show({ failure: { message: 'Partial', httpStatus: 500, details: 'HTTP 500\ndetails: gone' } });
   expect(page.getByRole('alert').element().textContent).toBe('PartialHTTP 500\ndetails: gone');
-  expect(cardText()).toContain('Claude Code03/05/2026, 14:07:09 ET');
+  expect(cardText()).toContain('Claude Code2026-03-05 14:07:09 ET');
   expect(cardText()).toContain('Up First60%Down First30%No Edge10%');
   expect(cardText()).toContain('Reference Price$99.5000+0.5% Target$100.00-0.5% Target$99.0000');
 });

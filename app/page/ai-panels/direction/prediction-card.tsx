@@ -36,16 +36,19 @@ const verdicts = {
 
 const outcomes = [verdicts.up_first, verdicts.down_first, verdicts.no_edge];
 
-const formatGeneratedAt = createTimeFormat({
-  year: 'numeric',
-  month: '2-digit',
-  day: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-  second: '2-digit',
-  hourCycle: 'h23',
-  timeZone: MARKET_TIME_ZONE,
-});
+/** `2026-03-05 14:07:09`, as the expiry is written: the Swedish locale writes ISO dates. */
+const formatGeneratedAt = createTimeFormat(
+  {
+    year: 'numeric',
+    month: '2-digit',
+    day: '2-digit',
+    hour: '2-digit',
+    minute: '2-digit',
+    second: '2-digit',
+    timeZone: MARKET_TIME_ZONE,
+  },
+  'sv-SE',
+);
 
 const formatDirectionPrice = (price: Figure) =>
   isFigure(price) ? `$${price.toFixed(price >= 100 ? 2 : 4)}` : '--';

@@ -75,7 +75,7 @@ function Change({ change, percent }: { change: Figure; percent: Figure }) {
 /** The fact sheet of one symbol: price, ranges, volume and the AI view. */
 export function WatchlistSnapshotPanel(props: WatchlistSnapshotPanelProps) {
   const { symbol, lastPrice } = props;
-  const { t } = useI18n();
+  const { t, textDir } = useI18n();
   const { facts, isLoading, hasLoadFailed } = useStore(snapshotStoreOf(symbol), (state) => state);
   useLayoutEffect(() => openSnapshot(symbol), [symbol]);
 
@@ -144,8 +144,8 @@ export function WatchlistSnapshotPanel(props: WatchlistSnapshotPanelProps) {
       </section>
       <AiView symbol={symbol} view={props.aiView} buildContext={props.buildContext} />
       <Button
-        dir="ltr"
-        icon={<ChevronRight size={14} />}
+        dir={textDir}
+        icon={<ChevronRight size={14} className="[&:dir(rtl)]:-scale-x-100" />}
         onClick={() => props.onViewFullFundamentals(symbol)}
         className="flex-row-reverse"
       >

@@ -59,8 +59,8 @@ export function StatusReadout({ summary, compact = false }: StatusReadoutProps) 
       title={`${title}: ${label}${detail && ` - ${detail}`}`}
       className={classNames('min-w-0', compact ? 'flex-1 basis-0' : width)}
     >
-      <dt className="truncate text-xs tracking-wide text-muted uppercase">
-        <span className="lang-text">{title}</span>
+      <dt className="lang-text truncate text-left text-xs tracking-wide text-muted uppercase">
+        {title}
       </dt>
       <dd
         className={classNames(

@@ -29,6 +29,7 @@ export const scannerStrings = bilingualStrings({
   close: ['Close (Esc)', 'סגירה (Esc)'],
   summary: ['Summary', 'תקציר'],
   intraday: ['Intraday', 'תוך-יומי'],
+  fiveMinuteBars: ['5 mins', 'נרות 5 דק׳'],
   aiLevels: ['AI levels', 'רמות AI'],
   noBars: ['No intraday bars available.', 'אין נרות תוך-יומיים זמינים.'],
   loadingExtended: [

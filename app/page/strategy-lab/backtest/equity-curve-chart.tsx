@@ -6,9 +6,11 @@ import {
   LineStyle,
   tokenColor,
 } from '../../foundation/charts';
+import { useI18n } from '../../foundation/i18n';
 import { labelMarkers, type EquityCurve } from './equity-curve';
 
 export function EquityCurveChart({ curve, height }: { curve: EquityCurve; height: number }) {
+  const { t } = useI18n();
   const place = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
@@ -25,7 +27,7 @@ export function EquityCurveChart({ curve, height }: { curve: EquityCurve; height
     series.setData(curve.points);
     series.createPriceLine({
       price: curve.startValue,
-      title: 'Start',
+      title: t('strategyLab.perf.start'),
       color: tokenColor('muted'),
       lineWidth: 1,
       lineStyle: LineStyle.Dashed,
@@ -49,7 +51,7 @@ export function EquityCurveChart({ curve, height }: { curve: EquityCurve; height
     timeScale.fitContent();
     drawMarkers();
     return () => chart.remove();
-  }, [curve]);
+  }, [curve, t]);
 
   return <div ref={place} dir="ltr" style={{ height }} />;
 }

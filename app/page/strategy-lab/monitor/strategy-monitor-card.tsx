@@ -55,9 +55,13 @@ export function StrategyMonitorCard({
       note={t('strategyMonitor.subtitle', { count: deployments.length })}
       actions={
         <>
-          {/* In a narrow card the label would crowd out the title. */}
+          {/* In a narrow card the label and the icon would crowd out the title. */}
           {createButton('@max-md:sr-only')}
-          <Button size="small" icon={<FlaskConical size={13} />} onClick={onOpenStrategyLab}>
+          <Button
+            size="small"
+            icon={<FlaskConical size={13} className="@max-md:hidden" />}
+            onClick={onOpenStrategyLab}
+          >
             {t('strategyLab.title')}
           </Button>
         </>

@@ -36,10 +36,8 @@ function Total({
   children: ReactNode;
 }) {
   return (
-    <div className="min-w-0 px-3 py-2 first:ps-4">
-      <dt className="truncate text-xs text-muted">
-        <span className="lang-text">{title}</span>
-      </dt>
+    <div className="min-w-0 px-2 py-2 first:ps-4">
+      <dt className="lang-text truncate text-left text-xs text-muted">{title}</dt>
       <dd className={classNames('figure text-base font-semibold', className)}>{children}</dd>
     </div>
   );

@@ -8,9 +8,7 @@ import type { TicketFigures } from './order-logic';
 function Readout({ title, value, note }: { title: string; value: ReactNode; note: ReactNode }) {
   return (
     <div className="min-w-0">
-      <dt className="truncate text-xs text-muted">
-        <span className="lang-text">{title}</span>
-      </dt>
+      <dt className="lang-text truncate text-left text-xs text-muted">{title}</dt>
       <dd className="truncate text-lg font-semibold">{value}</dd>
       <dd className="truncate text-xs text-muted">{note}</dd>
     </div>

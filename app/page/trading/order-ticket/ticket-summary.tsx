@@ -43,9 +43,7 @@ function describeObstacle(
 function Row({ title, children }: { title: string; children: ReactNode }) {
   return (
     <div className="flex items-baseline justify-between gap-3">
-      <dt className="truncate text-sm text-muted">
-        <span className="lang-text">{title}</span>
-      </dt>
+      <dt className="lang-text truncate text-left text-sm text-muted">{title}</dt>
       <dd className="figure">{children}</dd>
     </div>
   );

@@ -29,7 +29,11 @@ export function BrokerBanner() {
       <StatusDot tone="loss" />
       <div className="lang-text min-w-0 flex-1 text-start">
         <p className="font-medium">{t('watchlist.brokerConnectionError')}</p>
-        <p className="text-sm text-soft">{error}</p>
+        <p>{t('watchlist.brokerConnectionHint')}</p>
+        <p title={error} className="line-clamp-2 text-sm text-soft">
+          {/* English, from the server. */}
+          <bdi>{error}</bdi>
+        </p>
         {message && <p className="text-sm text-gain">{message}</p>}
         {failure && <p className="text-sm text-warn">{failure}</p>}
       </div>

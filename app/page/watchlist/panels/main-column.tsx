@@ -35,7 +35,12 @@ export function MainColumn() {
   const notices = useRef<HTMLDivElement>(null);
   const chart = useRef<HTMLDivElement>(null);
   useLayoutEffect(
-    () => holdChart(column.current!, [briefing.current!, notices.current!], chart.current!),
+    () =>
+      holdChart(column.current!, {
+        briefing: briefing.current!,
+        notices: notices.current!,
+        chart: chart.current!,
+      }),
     [],
   );
   return (

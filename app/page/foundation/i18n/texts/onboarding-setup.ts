@@ -170,7 +170,7 @@ export const onboardingSetupTexts = defineTexts({
   },
   'onboarding.connect.ib.step1Body': {
     en: 'Launch IB Gateway on this computer and sign in to your IBKR account there. Nimbrel never asks for your username or password.',
-    he: 'הפעילו את IB Gateway במחשב הזה והתחברו שם לחשבון ה-IBKR. Nimbrel לא מבקש שם משתמש או סיסמה.',
+    he: 'הפעילו את IB Gateway במחשב הזה והתחברו שם לחשבון ה-IBKR שלכם. Nimbrel לא מבקש שם משתמש או סיסמה.',
   },
   'onboarding.connect.ib.step2Title': { en: 'Connect to IBKR', he: 'חיבור ל-IBKR' },
   'onboarding.connect.ib.step2Body': {

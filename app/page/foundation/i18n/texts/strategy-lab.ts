@@ -4,7 +4,7 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.title': 'Strategy Lab',
   'strategyLab.subtitle': {
     en: '{{deployed}} active · {{total}} saved',
-    he: '{{deployed}} בפעולה · {{total}} שמורות',
+    he: '{{deployed}} בפעולה · {{total}} {{total|שמורה|שמורות}}',
   },
   'strategyLab.openHelp': { en: 'Open Strategy Lab help', he: 'עזרה על Strategy Lab' },
   'strategyLab.close': { en: 'Close', he: 'סגירה' },
@@ -150,7 +150,11 @@ export const strategyLabTexts = defineTexts({
     he: 'עוד אין עסקאות סגורות — הנתונים יופיעו אחרי הכניסה והיציאה הראשונות.',
   },
   'strategyLab.perf.size': { en: 'Position size', he: 'גודל פוזיציה' },
-  'strategyLab.perf.shares': { en: '≈ {{count}} sh / trade', he: '≈ {{count}} מניות לעסקה' },
+  'strategyLab.perf.start': { en: 'Start', he: 'התחלה' },
+  'strategyLab.perf.shares': {
+    en: '≈ {{count}} sh / trade',
+    he: '≈ {{count}} {{count|מניה|מניות}} לעסקה',
+  },
   'strategyLab.perf.netPnl': { en: 'Net P&L', he: 'רווח נקי' },
   'strategyLab.perf.trades': { en: 'Trades', he: 'עסקאות' },
   'strategyLab.perf.winRate': { en: 'Win rate', he: 'אחוז הצלחה' },

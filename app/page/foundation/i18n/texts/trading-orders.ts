@@ -160,7 +160,7 @@ export const tradingOrdersTexts = defineTexts({
   },
   'tradingOrders.exit.unprotected': {
     en: 'Check your position: its take-profit and stop-loss may already have been cancelled.',
-    he: 'בדקו את הפוזיציה: ייתכן שפקודות לקיחת הרווח ועצירת ההפסד שלה כבר בוטלו.',
+    he: 'בדקו את הפוזיציה: ייתכן שפקודות הסטופ-לוס והטייק-פרופיט שלה כבר בוטלו.',
   },
   'tradingOrders.mayStand': {
     en: 'The order may have gone out all the same: check your orders before you send it again.',

@@ -13,6 +13,10 @@ export const watchlistTexts = defineTexts({
     he: '\u2066{{symbol}}\u2069: רק מניות, קרנות וצמדים כמו BTC-USD',
   },
   'watchlist.brokerConnectionError': { en: 'Broker connection error', he: 'שגיאה בחיבור לברוקר' },
+  'watchlist.brokerConnectionHint': {
+    en: 'Positions and orders may be out of date.',
+    he: 'ייתכן שהפוזיציות והפקודות לא מעודכנות.',
+  },
   'watchlist.changeComparisonLineColor': {
     en: 'Change comparison line color',
     he: 'שינוי צבע קו ההשוואה',
@@ -24,6 +28,16 @@ export const watchlistTexts = defineTexts({
     he: 'בחרו סימול אחר להשוואה.',
   },
   'watchlist.downloadingUpdate': { en: 'Downloading update', he: 'מוריד עדכון' },
+  'watchlist.drawing.tools': { en: 'Drawing tools', he: 'כלי ציור' },
+  'watchlist.drawing.pointer': { en: 'Pointer', he: 'סמן' },
+  'watchlist.drawing.horizontal': { en: 'Horizontal level', he: 'קו אופקי' },
+  'watchlist.drawing.trendline': { en: 'Trendline', he: 'קו מגמה' },
+  'watchlist.drawing.trendlineEnd': {
+    en: 'Trendline: click endpoint',
+    he: 'קו מגמה: לחצו על נקודת הסיום',
+  },
+  'watchlist.drawing.note': { en: 'Note', he: 'הערה' },
+  'watchlist.drawing.clear': { en: 'Clear drawings', he: 'מחיקת הציורים' },
   'watchlist.emptyDescription': {
     en: 'Add symbols above to start tracking',
     he: 'הוסיפו סימולים למעלה כדי להתחיל לעקוב',

@@ -1,6 +1,5 @@
 import { TriangleAlert } from 'lucide-react';
 import type { StockAnalysis } from '../../../../shared/stock-analysis';
-import { localizeLabel } from '../../../charts';
 import { formatMoney } from '../../../foundation/format';
 import { BidiText, pickByLanguage, useI18n, type Language } from '../../../foundation/i18n';
 import { Badge, classNames, toneText, type Tone } from '../../../foundation/ui';
@@ -63,7 +62,7 @@ function TradeIdea({ idea }: { idea: StockAnalysis['tradeIdea'] }) {
 }
 
 export function AnalysisView({ analysis }: { analysis: StockAnalysis }) {
-  const { language } = useI18n();
+  const { language, t } = useI18n();
   const strings = useScannerStrings();
   const { bias, confidence, confidenceLabel, headline, marketContext, risk } = analysis;
   const { chip, bar } = styleOf(bias);
@@ -73,8 +72,9 @@ export function AnalysisView({ analysis }: { analysis: StockAnalysis }) {
       <div className="flex items-center gap-3">
         <Badge tone={chip}>{localizeBias(bias, language)}</Badge>
         <PercentBar percent={confidence} className={classNames('flex-1', toneText[bar])} />
-        <span className="figure text-sm text-soft">
-          {formatFigure(confidence, 0, '%')} · {localizeLabel(confidenceLabel, language)}
+        <span className="text-sm whitespace-nowrap text-soft">
+          {formatFigure(confidence, 0, '%')} ·{' '}
+          {t(`stockAnalysis.confidenceLabel.${confidenceLabel}`)}
         </span>
       </div>
       <p className="text-lg font-semibold">{headline}</p>

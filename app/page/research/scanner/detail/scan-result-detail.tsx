@@ -40,7 +40,7 @@ export function ScanResultDetail({ store, result }: { store: ScannerStore; resul
           <Panel
             flush
             title={strings.intraday}
-            note={<bdi>{scannerIntradayBarSize}</bdi>}
+            note={strings.fiveMinuteBars}
             actions={
               levels.length > 0 && (
                 <span className="px-2 text-sm text-violet">

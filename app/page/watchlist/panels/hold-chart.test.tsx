@@ -1,0 +1,37 @@
+import { afterEach, expect, test } from 'vitest';
+import { holdChart } from './hold-chart';
+
+function addBox(parent: HTMLElement, style: string): HTMLElement {
+  const box = parent.appendChild(document.createElement('div'));
+  box.style.cssText = `flex-shrink: 0; ${style}`;
+  return box;
+}
+
+let release = () => {};
+afterEach(() => {
+  release();
+  document.body.replaceChildren();
+});
+
+test('a notice that appears above the chart leaves its toolbar uncovered', async () => {
+  const column = addBox(
+    document.body,
+    'display: flex; flex-direction: column; gap: 12px; height: 400px; padding: 12px; overflow-y: auto',
+  );
+  const briefing = addBox(column, 'height: 44px; overflow-anchor: none');
+  const notices = addBox(column, 'position: sticky; top: 0; overflow-anchor: none');
+  const chart = addBox(column, 'height: 900px');
+  release = holdChart(column, { briefing, notices, chart });
+
+  const distance = () => chart.getBoundingClientRect().top - notices.getBoundingClientRect().bottom;
+  notices.style.height = '90px';
+  await expect.poll(() => column.scrollTop).toBeGreaterThan(0);
+  await expect.poll(distance).toBe(12);
+
+  // Scrolled away by the user, the chart stays where it is.
+  column.scrollTop = 500;
+  const top = chart.getBoundingClientRect().top;
+  notices.style.height = '120px';
+  await expect.poll(() => column.scrollTop).toBe(530);
+  expect(chart.getBoundingClientRect().top).toBe(top);
+});
