@@ -1,4 +1,4 @@
-/** The panels load lazily, so that importing one of them doesn't bring in the others. */
+/** The panels are lazy, so that importing one doesn't load the others. */
 import { lazyPanel } from '../foundation/ui';
 
 export type { StockAnalysisAction } from './analysis/next-actions';

@@ -20,16 +20,16 @@ const FRESH_FOR_MS = 30 * 60_000;
 
 export interface AnalysisState {
   loading: boolean;
-  /** The service's latest waiting text. */
+  /** The service's latest status text. */
   status: string | null;
   /** The headline so far. */
   streamedText: string;
-  /** An `expired-cache` brief stands in for a run that failed. */
+  /** An `expired-cache` brief is shown in place of a failed run. */
   brief: (StockAnalysisCacheEntry & { source: 'live' | 'cache' | 'expired-cache' }) | null;
   error: string | null;
   /** The agent tool is at its usage limit, so a retry would fail too. */
   isRateLimited: boolean;
-  /** Whether there has been a brief, an error or a retry; a later run doesn't reset it. */
+  /** Whether there has been a brief, an error or a retry. A later run doesn't reset it. */
   hasSettled: boolean;
 }
 
@@ -53,7 +53,9 @@ interface AnalysisRun {
   t: Translate;
 }
 
-/** Runs one analysis at a time: a new run cancels the last, which then changes no state. */
+/**
+ * Runs one analysis at a time: a new run cancels the previous one, whose events are then ignored.
+ */
 export function createAnalysisRunner() {
   const store = createStore<AnalysisState>({ ...blank, hasSettled: false });
   let current: AbortController | undefined;

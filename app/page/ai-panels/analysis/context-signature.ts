@@ -18,7 +18,10 @@ export interface AnalysisContext {
   portfolio: object | null;
 }
 
-/** What must be unchanged for a saved analysis to be reused. Bars and prices are not part of it. */
+/**
+ * The part of the context that must be unchanged for a cached analysis to be reused. It excludes
+ * bars and prices.
+ */
 export function buildAnalysisContextSignature(
   { selectedSymbol, chart, marketData, portfolio }: AnalysisContext,
   marketSession: string | null,

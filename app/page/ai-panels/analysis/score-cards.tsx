@@ -6,7 +6,7 @@ import { BulletList } from '../parts/bullet-list';
 import { Prose } from '../parts/prose';
 import { AnalysisCard } from './analysis-card';
 
-/** Momentum fills its bar from the middle, risk from the left. */
+/** The momentum bar starts in the middle, the risk bar on the left. */
 const scales = {
   momentum: {
     tone: 'gain',

@@ -19,7 +19,7 @@ const createHost = () => ({
 
 const contextWith = (barSize: string) => () => ({
   selectedSymbol: 'NVDA',
-  // A price moves between any two calls.
+  // Prices change between any two calls.
   chart: { barSize, chartType: 'candle', lastRealtimeUpdate: `${Math.random()}`, latestBar: null },
   marketData: {
     lastRealtimeUpdate: null,
@@ -67,7 +67,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('reports progress unseen, then shows the brief and hands its choices to the host', async () => {
+it('reports progress while hidden, then shows the brief and passes its actions to the host', async () => {
   const stream = openEventStream();
   stage.routes['/analyze-stock'] = () => stream.response;
   show();
@@ -93,7 +93,7 @@ it('reports progress unseen, then shows the brief and hands its choices to the h
   expect(host.onAskFollowUp).toHaveBeenCalledWith('Why now?', analysis);
 });
 
-it('offers no trade when the analysis says to wait', async () => {
+it('disables trading when the analysis says to wait', async () => {
   answerWith(analysisDone({ tradeIdea: { ...analysis.tradeIdea, side: 'wait', trigger: '' } }));
   show();
   await expectText('No actionable setup');
@@ -101,7 +101,7 @@ it('offers no trade when the analysis says to wait', async () => {
   await expect.element(button('Prepare Trade')).toBeDisabled();
 });
 
-it('reuses a brief for 30 minutes on the same chart, and after that only when a run fails', async () => {
+it('reuses a brief for 30 minutes on the same chart, and later only if a run fails', async () => {
   show();
   await expectText(analysis.headline);
   reopen();
@@ -121,7 +121,7 @@ it('reuses a brief for 30 minutes on the same chart, and after that only when a 
   expect(requests()).toHaveLength(3);
 });
 
-it('stays open during a refresh, and cancels the run when it is closed', async () => {
+it('stays open during a refresh, and cancels the run on unmount', async () => {
   show();
   await expectText(analysis.headline);
   const stream = openEventStream();
@@ -134,7 +134,7 @@ it('stays open during a refresh, and cancels the run when it is closed', async (
   expect(requests()[1]?.signal?.aborted).toBe(true);
 });
 
-it('drops the late result of the symbol before', async () => {
+it('ignores a late result for the previous symbol', async () => {
   const [old, current] = [openEventStream(), openEventStream()];
   const replies = [old.response, current.response];
   stage.routes['/analyze-stock'] = () => replies.shift();
@@ -152,7 +152,7 @@ it.each([
   [[], 'Analysis ended without a structured result.', true],
   [[{ type: 'error', message: 'Codex is missing.' }], 'Codex is missing.', true],
   [[{ type: 'error', message: 'Limit reached.', code: 'rate_limited' }], 'Limit reached.', false],
-])('shows why %j gave no brief', async (events, text, canRetry) => {
+])('shows the error when the stream contains only %j', async (events, text, canRetry) => {
   answerWith(...events);
   show();
   await expect.element(page.getByRole('alert')).toHaveTextContent(text);
@@ -160,7 +160,7 @@ it.each([
   expect(button('Refresh analysis').query() !== null).toBe(canRetry);
 });
 
-it('keeps the newest 50 briefs', async () => {
+it('caches only the newest 50 briefs', async () => {
   for (let age = 1; age <= 50; age += 1) {
     const entry = { analysis, generatedAt: 'then', cachedAt: 100 - age };
     localStorage.setItem(`stock_analyze_cache_v1:AGE${age}`, JSON.stringify(entry));

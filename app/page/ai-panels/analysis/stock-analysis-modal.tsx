@@ -67,8 +67,9 @@ function useStockAnalysis(props: StockAnalysisModalProps) {
 }
 
 /**
- * The AI trading brief of one stock. It runs while it is mounted, and stays invisible until its
- * first brief, error or retry: meanwhile the host shows the progress and the workspace stays usable.
+ * The AI trading brief of one stock. The analysis runs while the component is mounted, but the
+ * dialog stays hidden until the first brief, error or retry; until then the host shows the
+ * progress.
  */
 export function StockAnalysisModal(props: StockAnalysisModalProps) {
   const { symbol, lastPrice, marketSessionHint } = props;

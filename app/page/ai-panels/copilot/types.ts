@@ -10,7 +10,7 @@ export type PortfolioDrafts = Pick<
   'portfolioImportDraft' | 'portfolioRemoveDraft' | 'portfolioCashDraft'
 >;
 
-/** What an answer proposes or has changed. Each is drawn as a card under its text. */
+/** What a reply proposes or has changed. Each is shown as a card below its text. */
 export type AnswerCards = PortfolioDrafts &
   Pick<CopilotAnswer, 'alertDraft' | 'chartRequest' | 'strategyLabResult'>;
 
@@ -23,12 +23,12 @@ export interface CopilotChatMessage extends StoredChatMessage, Partial<AnswerCar
   installAgent?: AiProviderId;
 }
 
-/** The workspace as it is sent to the agent. The panel itself reads only the prices. */
+/** The workspace context sent to the agent. The panel itself reads only the prices. */
 export interface WorkspaceContext {
   watchlist: { symbol: string; lastPrice: number | null; previousClose: number | null }[];
 }
 
-/** What the screen around the panel provides. */
+/** Provided by the host screen. */
 export interface CopilotHost {
   symbol: string | null;
   /** Called at each send. */
@@ -47,22 +47,22 @@ export interface ChatState {
   liveText: string;
   statusText: string | null;
   errorText: string | null;
-  /** Set while a reply is in flight. Once it is aborted, nothing of that reply reaches the chat. */
+  /** Set while a reply is pending. After an abort, the rest of that reply is ignored. */
   activeAbort: AbortController | null;
   strategyIntroVisible: boolean;
   fullScreen: boolean;
-  /** The panel takes screenshots. */
+  /** True while the panel accepts screenshots. */
   importMode: boolean;
   convertingImage: boolean;
   /** Only a pending draft's card has buttons. Drafts are compared by identity. */
   pendingPortfolioDrafts: PortfolioDrafts | null;
   pendingAlertDraft: CopilotAlertDraft | null;
-  /** The portfolio drafts whose confirmation is on its way. */
+  /** Portfolio drafts whose confirmation request is pending. */
   confirmingDrafts: readonly object[];
   hiddenAlertKeys: ReadonlySet<string>;
 }
 
-/** One panel's state. Plain functions that take it are its operations. */
+/** State of one panel. Its operations are plain functions that take it as an argument. */
 export interface Copilot {
   chat: Store<ChatState>;
   agent: Store<AgentState>;

@@ -78,8 +78,8 @@ function storeConversation(id: string, updatedAt: Date, length = 1) {
   localStorage.setItem('watchlist_copilot_chat_history_v2', JSON.stringify({ conversations }));
 }
 
-describe('a turn', () => {
-  it("sends the ten messages before it, in the message's own language", async () => {
+describe('messages', () => {
+  it("sends the last ten messages as history, and the message's language", async () => {
     vi.setSystemTime('2026-03-02T15:00:00Z');
     storeConversation('today', new Date(), 12);
     show();
@@ -90,7 +90,7 @@ describe('a turn', () => {
     await expect.element(page.getByRole('textbox')).toHaveFocus();
   });
 
-  it('keeps the streamed text after Stop, and ignores what comes later', async () => {
+  it('Stop keeps the streamed text and ignores later events', async () => {
     show();
     const stream = await ask('Why?');
     await stream.send({ type: 'status', content: 'Reading filings' });
@@ -113,7 +113,7 @@ describe('a turn', () => {
       .toEqual(['Why?', 'First half', 'Again', 'Second try']);
   });
 
-  it('keeps the streamed text when the window closes', async () => {
+  it('saves the streamed text when the window closes', async () => {
     show();
     const stream = await ask('Why?');
     await stream.send({ type: 'assistant_delta', content: 'First half' });
@@ -122,7 +122,7 @@ describe('a turn', () => {
     expect(loadCopilotConversations()[0]?.messages.at(-1)?.content).toBe('First half');
   });
 
-  it('shows each failure, and takes the next message', async () => {
+  it('shows each kind of failure, and can send the next message', async () => {
     show();
     const lost = await ask('one');
     await lost.send({ type: 'assistant_delta', content: 'So far' });
@@ -142,7 +142,7 @@ describe('a turn', () => {
     await sees('So far');
   });
 
-  it('tells the strategy monitor at once when an answer has changed the lab', async () => {
+  it('dispatches an event when a reply has changed the strategy lab', async () => {
     const onChange = vi.fn();
     window.addEventListener('python-strategies-changed', onChange, { once: true });
     show();
@@ -151,7 +151,7 @@ describe('a turn', () => {
     await expect.poll(() => onChange.mock.calls.length).toBe(1);
   });
 
-  it('offers to install a missing tool, and sends the message again once it is there', async () => {
+  it('offers to install a missing agent tool, and to resend the message afterwards', async () => {
     stage.routes['claude/install'] = () =>
       Response.json({ error: 'No terminal.' }, { status: 400 });
     stage.routes['ai-agents'] = () => ({ agents: [{ agent: 'claude', status: 'ok' }] });
@@ -175,7 +175,7 @@ function armAlerts(...levels: number[]) {
   writeCopilotAlerts(alerts as unknown as Parameters<typeof writeCopilotAlerts>[0]);
 }
 
-it('folds two alerts only where they would hide the newest answer', async () => {
+it('collapses two alerts only if they would hide the newest reply', async () => {
   armAlerts(1, 2);
   show();
   await sees('Level 2');
@@ -185,7 +185,7 @@ it('folds two alerts only where they would hide the newest answer', async () => 
   await page.viewport(1440, 960);
 });
 
-it('follows an answer only while its end is in view, and keeps alerts below it', async () => {
+it('auto-scrolls only while the end of the chat is in view, and keeps alerts below it', async () => {
   armAlerts(1, 2, 3);
   storeConversation('long', new Date(), 40);
   show();
@@ -208,7 +208,7 @@ it('follows an answer only while its end is in view, and keeps alerts below it',
   await sees('Line 229.');
   await expect.poll(place).toBeCloseTo(before, 0);
 
-  // As behind another tab of the rail.
+  // Hidden, as when another tab is selected.
   const nextFrame = () => new Promise(requestAnimationFrame);
   for (const display of ['none', '']) {
     document.body.style.display = display;
@@ -217,7 +217,7 @@ it('follows an answer only while its end is in view, and keeps alerts below it',
   expect(place()).toBeCloseTo(before, 0);
 });
 
-it('keeps the waiting line and an error when another symbol is selected', async () => {
+it('keeps the status line and an error when another symbol is selected', async () => {
   show();
   const stream = await ask('Why?');
   await stream.send({ type: 'status', content: 'Reading filings' });
@@ -232,7 +232,7 @@ it('keeps the waiting line and an error when another symbol is selected', async 
   await seesError('Usage limit reached.');
 });
 
-it('shows an unfinished import again after a click beside its window', async () => {
+it('reopens an unfinished import after a click outside the dialog', async () => {
   let launches = 0;
   const launch = () => show({ renderInline: false, portfolioImportLaunchKey: (launches += 1) });
   const field = page.getByRole('textbox');
@@ -259,7 +259,7 @@ it('shows an unfinished import again after a click beside its window', async () 
   await expect.element(page.getByText('At what price?')).not.toBeInTheDocument();
 });
 
-it("starts empty on a new day, and opens and deletes yesterday's chat in the history", async () => {
+it("starts a new chat on a new day, and opens and deletes yesterday's from the history", async () => {
   storeConversation('old', new Date(Date.now() - 26 * 3_600_000));
   show();
   await sees('Hi there!');
@@ -273,14 +273,14 @@ it("starts empty on a new day, and opens and deletes yesterday's chat in the his
   expect(loadCopilotConversations()).toEqual([]);
 });
 
-it('takes a reply without any choice of models', async () => {
+it('shows that there are no models when the server sends no catalog', async () => {
   stage.routes['ai-provider-config'] = () => ({ success: true });
   show();
   await button('AI settings').click();
   await sees('No models');
 });
 
-it("saves the chosen model with an effort that it offers, and sends the chosen agent's", async () => {
+it("saves the model with a supported effort, and sends the selected agent's", async () => {
   const model = (id: string, ...levels: string[]) => ({
     id,
     defaultReasoningEffort: levels.at(-1),
@@ -294,7 +294,7 @@ it("saves the chosen model with an effort that it offers, and sends the chosen a
   await button('AI settings').click();
   await button('Claude').click();
   await button('small').click();
-  // The choice holds for this panel although it couldn't be saved.
+  // The selection applies to this panel although saving failed.
   await seesError('500');
   await userEvent.keyboard('{Escape}');
   await ask('Hello');
@@ -304,7 +304,7 @@ it("saves the chosen model with an effort that it offers, and sends the chosen a
   expect(localStorage.getItem('watchlist_copilot_provider')).toBe('claude');
 });
 
-describe('an alert draft', () => {
+describe('alert drafts', () => {
   const draftWith = (fields: Partial<CopilotAlertDraft>, topLevel = '') => ({
     alertDraft: {
       ...{ symbol: 'aapl', title: 'Above 200', triggerSummary: 'A close above 200' },
@@ -315,7 +315,7 @@ describe('an alert draft', () => {
     },
   });
 
-  it('runs no code until it is armed, and shows again in a new chat once it fires', async () => {
+  it('run no code before they are armed; a fired alert shows in a new chat', async () => {
     const mark = vi.spyOn(Math, 'cbrt');
     show();
     await converse('Alert me', draftWith({}, 'Math.cbrt(8);'));
@@ -336,7 +336,7 @@ describe('an alert draft', () => {
     await sees('Matched near 101.46');
   });
 
-  it('watches Monday when it is armed on a Sunday', async () => {
+  it('cover Monday when armed on a Sunday', async () => {
     vi.setSystemTime('2026-03-01T15:00:00Z');
     show();
     await converse('Alert me', draftWith({}));
@@ -356,10 +356,10 @@ describe('an alert draft', () => {
       draftWith({}, 'throw new Error("Broken at the top");'),
       'Broken at the top',
     ],
-    ['a symbol of nothing', draftWith({ symbol: '$$' }), 'Alert draft is not ready to confirm.'],
+    ['an invalid symbol', draftWith({ symbol: '$$' }), 'Alert draft is not ready to confirm.'],
     ['a passed expiry', draftWith({ expiresAt: '2026-03-02T15:30:00Z' }), 'expiry time has passed'],
-    ['a full storage', draftWith({}), 'Failed to arm alert.'],
-  ])('is not stored with %s', async (_, answer, error) => {
+    ['full storage', draftWith({}), 'Failed to arm alert.'],
+  ])('are not armed with %s', async (_, answer, error) => {
     vi.setSystemTime('2026-03-02T15:00:00Z');
     vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
       throw new DOMException('The quota is exceeded.', 'QuotaExceededError');
@@ -373,13 +373,13 @@ describe('an alert draft', () => {
   });
 });
 
-describe('a portfolio draft', () => {
+describe('portfolio drafts', () => {
   const row = { symbol: 'aapl', quantity: 10.123456, averageCost: 180, warnings: [] };
   const importDraft = (...positions: object[]) => ({
     portfolioImportDraft: { positions, cashBalance: null, warnings: [] },
   });
 
-  it('is confirmed once, and leaves a draft that came meanwhile pending', async () => {
+  it('are confirmed once, and a draft that arrives meanwhile stays pending', async () => {
     const reply = delayReply();
     stage.routes['import-portfolio'] = () => reply.promise;
     stage.routes['set-cash'] = () => Response.json({ error: 'Disk is full.' }, { status: 400 });
@@ -414,7 +414,7 @@ describe('a portfolio draft', () => {
   });
 });
 
-describe('a screenshot', () => {
+describe('screenshots', () => {
   const MAX_BYTES = 10 * 1024 * 1024;
   const PNG_SIGNATURE = Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a);
   const file = (name: string, type: string, size = 9) =>
@@ -429,7 +429,7 @@ describe('a screenshot', () => {
     input.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
-  // On a busy machine the decoder takes longer to start than a test waits.
+  // On a busy machine the decoder may load more slowly than a test's timeout allows.
   beforeAll(async () => {
     const { heicTo } = await import('heic-to');
     await heicTo({ blob: await readHeic(), type: 'image/jpeg' });
@@ -443,7 +443,7 @@ describe('a screenshot', () => {
   it.each([
     ['large.png', 'image/png', MAX_BYTES + 1, 'larger than 10MB'],
     ['large.heic', 'image/heic', MAX_BYTES + 1, 'larger than 10MB'],
-  ])('%s is refused, and the next one is sent', async (name, type, size, error) => {
+  ])('%s is rejected for its size, and the next file is sent', async (name, type, size, error) => {
     choose(file(name, type, size));
     await seesError(error);
     choose(file('fits.png', 'image/png', MAX_BYTES));
@@ -454,13 +454,13 @@ describe('a screenshot', () => {
   it.each([
     ['a.png', 'GIF89a'],
     ['broken.heic', '%PDF-1.7 report'],
-  ])('%s that is none is refused before a turn', async (name, content) => {
+  ])('%s is rejected when its content is no image', async (name, content) => {
     choose(new File([content], name, { type: 'image/png' }));
     await seesError('That file could not be read.');
     expect([sentMessages(), stage.requestsTo('portfolio-import-image')]).toEqual([[], []]);
   });
 
-  it('is converted from HEIC, unless another chat has begun meanwhile', async () => {
+  it('are converted from HEIC, and dropped if a new chat was started meanwhile', async () => {
     const heic = await readHeic();
     choose(new File([heic], 'dropped.heic'));
     (button('New chat').element() as HTMLElement).click();
@@ -472,7 +472,7 @@ describe('a screenshot', () => {
   });
 });
 
-it('posts the readable parts of the brief, but not into a chat begun meanwhile', async () => {
+it('posts the readable parts of the daily brief, unless a new chat was started meanwhile', async () => {
   const slow = delayReply();
   stage.routes['latest'] = () => slow.promise;
   show();

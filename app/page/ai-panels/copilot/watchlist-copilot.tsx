@@ -9,16 +9,19 @@ import { CopilotContext, createCopilot } from './state/copilot';
 import type { Copilot, CopilotHost } from './types';
 import { CopilotPanelView } from './view/copilot-panel-view';
 
-/** Each key acts when it becomes anything but 0, also at mount. */
+/** Each key triggers its action when it changes to anything but 0, also on mount. */
 interface WatchlistCopilotProps extends CopilotHost {
-  /** False: the panel shows only in full screen, and its chats aren't stored. */
+  /** If false, the panel shows only in full screen, and its chats aren't stored. */
   renderInline?: boolean;
-  /** Goes into the composer, unsent. */
+  /** Inserted into the composer, unsent. */
   prefillPrompt?: string;
   prefillPromptKey?: number;
   strategyIntroKey?: number;
   portfolioImportLaunchKey?: number;
-  /** The keys have acted. The host resets them, so that they don't act again at the next mount. */
+  /**
+   * Called once the keys have been handled. The host resets them, so that they don't trigger again
+   * on the next mount.
+   */
   onKeysUsed?: () => void;
 }
 
@@ -29,13 +32,13 @@ function useKey(key: number, act: () => void): void {
   }, [key]);
 }
 
-/** Starts the panel's work at mount, and releases what it holds at unmount. */
+/** Starts the panel's timers and subscriptions on mount, and cleans up on unmount. */
 function useLifetime(copilot: Copilot): void {
   useEffect(() => {
     saveCopilotProvider(copilot.agent.get().selectedProvider);
     void loadProviderConfig(copilot.agent);
     const stop = () => stopResponse(copilot);
-    // A closed or reloaded window unmounts nothing.
+    // Closing or reloading the window doesn't unmount components.
     window.addEventListener('pagehide', stop);
     return () => {
       window.removeEventListener('pagehide', stop);
@@ -45,7 +48,7 @@ function useLifetime(copilot: Copilot): void {
   }, [copilot]);
 }
 
-/** Saves at each change, so that nothing is lost when another conversation follows at once. */
+/** Saves on every change, so that nothing is lost when the user switches conversations. */
 function useHistoryWriteBack({ chat }: Copilot, isEnabled: boolean): void {
   useEffect(() => {
     if (!isEnabled) return;
@@ -61,7 +64,9 @@ function useHistoryWriteBack({ chat }: Copilot, isEnabled: boolean): void {
   }, [chat, isEnabled]);
 }
 
-/** The chat with the user's agent tool. Nothing it proposes happens before the user confirms it. */
+/**
+ * The chat with the user's agent tool. Its proposals take effect only when the user confirms them.
+ */
 export function WatchlistCopilot({
   renderInline = true,
   prefillPrompt,

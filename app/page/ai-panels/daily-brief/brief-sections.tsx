@@ -47,7 +47,7 @@ function PortfolioStats({ dailyPnL, unrealizedPnL, netLiquidation }: PortfolioFi
 
 interface BriefSectionsProps {
   brief: Briefing;
-  /** Of the brief's own language. */
+  /** Translates into the brief's own language. */
   dir: 'ltr' | 'rtl';
   portfolioSnapshot: PortfolioFigures;
   onAskCopilot: (question: string) => void;

@@ -16,7 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => stage.close());
 
-/** Another `visit` mounts the panel again. */
+/** A different `visit` remounts the panel. */
 function show(visit = 1) {
   stage.show(
     <DailyBriefPanel
@@ -32,7 +32,7 @@ function show(visit = 1) {
 const button = (name: string) => page.getByRole('button', { name });
 const panel = () => page.getByRole('region', { name: 'Daily briefing' });
 
-it('shows the readable parts of a brief, collapsed until the user has opened it', async () => {
+it('shows the readable parts of a brief, collapsed until the user opens it', async () => {
   show();
   await expect.element(panel()).toHaveTextContent(/QuietFutures drift$/);
   await button('Daily briefing').click();
@@ -45,7 +45,7 @@ it('shows the readable parts of a brief, collapsed until the user has opened it'
   expect(onAskCopilot).toHaveBeenCalledWith('Is NVDA extended?');
 });
 
-it('forces a new brief only over a current one, which a failure leaves on screen', async () => {
+it('forces regeneration only over a current brief, which stays visible if that fails', async () => {
   const result = { ...briefRecord, id: 'new', phase: 'morning' };
   stage.routes['jobs'] = () => ({ job: { status: 'completed', result } });
   stage.routes['jobs/7'] = () => ({ job: { status: 'failed', error: 'Codex is signed out.' } });

@@ -95,7 +95,7 @@ const ActionRow = ({ look, text, children }: ActionRowProps) => (
 interface DailyBriefPanelProps {
   /** Returns the portfolio, positions and watchlist that the agent writes about. */
   buildBriefingContext: () => object;
-  /** Until the account and the first prices are known, a brief would be about nothing. */
+  /** Briefs can't be generated before the account and the first prices are loaded. */
   contextReady: boolean;
   onAskCopilot: (question: string) => void;
   portfolioSnapshot: PortfolioFigures;
@@ -107,7 +107,7 @@ interface TopOfBriefProps {
   onSeen: () => void;
 }
 
-/** Reports when the start of the card comes into sight, while that is awaited. */
+/** Calls back when the top of the card scrolls into view, while that is needed. */
 function TopOfBrief({ ref, isAwaited, onSeen }: TopOfBriefProps) {
   useEffect(() => {
     if (!isAwaited) return;

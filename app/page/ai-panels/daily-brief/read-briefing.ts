@@ -13,7 +13,10 @@ type MoodTone = keyof typeof moodTonePalette;
 const asText = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 const asTexts = (value: unknown) => readList(value).map(asText).filter(Boolean);
 
-/** A brief is the agent's own JSON. A field of the wrong type reads as empty; an entry is dropped. */
+/**
+ * A brief is JSON written by the agent. Fields of the wrong type read as empty, and such list
+ * entries are dropped.
+ */
 export function readBriefing(value: unknown) {
   const brief = readRecord(value);
   const mood = readRecord(brief['mood']);

@@ -11,11 +11,13 @@ const POLL_INTERVAL_MS = 2_500;
 interface JobRequest {
   language: Language;
   context: object;
-  /** Writes a new brief even when this phase of the day has one. */
+  /** Regenerates the brief even if the current phase of the day has one. */
   forceRefresh: boolean;
 }
 
-/** Starts a job and polls it until it ends. Aborting ends the polling; the server's job goes on. */
+/**
+ * Starts a job and polls it until it ends. Aborting stops only the polling, not the server's job.
+ */
 export async function runBriefJob(
   request: JobRequest,
   onPhase: (phase: DailyBriefingJob['phase']) => void,

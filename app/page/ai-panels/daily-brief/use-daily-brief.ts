@@ -10,7 +10,7 @@ import { useI18n } from '../../foundation/i18n';
 import { createStore, readStored, useStore, writeStored } from '../../foundation/store';
 import { runBriefJob } from './run-brief-job';
 
-/** The last brief that the user saw, and whether they left it collapsed. */
+/** The last brief that the user saw, and whether it was collapsed. */
 const READ_STATE_KEY = 'nimbrel.dailyBriefing.readState.v1';
 
 function saveDailyBriefingReadState(state: { briefingId: string; collapsed: boolean }): void {
@@ -24,14 +24,14 @@ function wasLeftOpen({ id }: DailyBriefingRecord): boolean {
 
 interface BriefState {
   record: DailyBriefingRecord | null;
-  /** The day's phase by now, when the record is of an earlier one. */
+  /** The current phase of the day, if the record is from an earlier one. */
   newerPhase: DailyBriefingPhase | null;
   isLoading: boolean;
   /** Null unless a brief is being generated. */
   jobPhase: DailyBriefingJob['phase'] | null;
   error: string | null;
   isCollapsed: boolean;
-  /** Finished just now, and not in sight since. */
+  /** Just finished, and not scrolled into view yet. */
   isUnseen: boolean;
 }
 
@@ -49,7 +49,7 @@ const initialState: BriefState = {
 export function useDailyBrief(buildBriefingContext: () => object) {
   const { t, language } = useI18n();
   const [brief] = useState(() => createStore(initialState));
-  /** Aborted at unmount and when the language changes. */
+  /** Aborted on unmount and when the language changes. */
   const work = useRef<AbortSignal>(null);
 
   useEffect(() => {

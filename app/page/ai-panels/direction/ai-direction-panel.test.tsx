@@ -38,7 +38,7 @@ beforeEach(() => {
 });
 afterEach(() => stage.close());
 
-it('shows the answer of one tool beside the failure of the other', () => {
+it('shows one agent’s prediction along with the other’s error', () => {
   show({ failure: { message: 'Partial', httpStatus: 500, details: 'HTTP 500\ndetails: gone' } });
   expect(page.getByRole('alert').element().textContent).toBe('PartialHTTP 500\ndetails: gone');
   expect(cardText()).toContain('Claude Code2026-03-05 14:07:09 ET');
@@ -59,7 +59,7 @@ it.each<[TrackedPrediction['realtimeResolution'], string]>([
     'MatchedActual: Up touched firstExpires: 14:12:09 ETPrice: $101.00',
   ],
   [{ ...resolved, matched: false, actualVerdict: 'no_edge' }, 'MissedActual: No touch'],
-])('shows the outcome %j', (realtimeResolution, text) => {
+])('shows the resolution %j', (realtimeResolution, text) => {
   show({ predictions: [{ ...prediction, realtimeResolution }] });
   expect(cardText()).toContain(text);
 });

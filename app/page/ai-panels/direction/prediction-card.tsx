@@ -22,7 +22,7 @@ type Resolution = { expiresAtEt: string | null } & (
     }
 );
 
-/** A prediction, with what the price has done since. */
+/** A prediction and its outcome. */
 export interface TrackedPrediction extends DirectionPredictionReply {
   realtimeResolution?: Resolution;
 }

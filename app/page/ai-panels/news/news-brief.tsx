@@ -28,7 +28,10 @@ function BriefLine({ line }: { line: string }) {
   );
 }
 
-/** The brief's small line format: two levels of headings, bullets, paragraphs and single gaps. */
+/**
+ * Renders the brief's subset of Markdown: two heading levels, bullets, paragraphs and single blank
+ * lines.
+ */
 function renderBriefMarkdown(text: string) {
   return text
     .split('\n')
@@ -49,7 +52,7 @@ interface NewsBriefProps {
   times: NewsTimes;
 }
 
-/** The AI summary of the feed. It mounts expanded. */
+/** The AI summary of the feed, expanded on mount. */
 export function NewsBrief({ brief, inHebrew, refreshing, times }: NewsBriefProps) {
   const { t } = useI18n();
   const [isOpen, setOpen] = useState(true);

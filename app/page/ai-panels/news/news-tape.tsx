@@ -54,7 +54,7 @@ function NewsTapeItem({ item, isLead, dir, times }: NewsTapeItemProps) {
 interface NewsTapeProps extends Pick<NewsTapeItemProps, 'dir' | 'times'> {
   items: readonly RealtimeNewsItem[];
   loading: boolean;
-  /** Whether the items are those of one publisher. */
+  /** Whether the items are filtered by publisher. */
   isFiltered: boolean;
 }
 

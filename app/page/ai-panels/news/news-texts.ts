@@ -26,7 +26,7 @@ export function formatNewsTimestamp(time: string | null, t: Translate, locale?: 
   });
 }
 
-/** The age of a news item at `now`, rounded at each unit: 90 seconds read "2m ago". */
+/** Formats a news item's age at `now`, rounded at each unit: 90 seconds gives "2m ago". */
 export function formatRelativeTime(time: string | null, now: number, t: Translate): string {
   if (!time) return t('realtimeNews.noTimestamp');
   const instant = toMilliseconds(time);

@@ -44,7 +44,7 @@ beforeEach(() => {
 });
 afterEach(() => stage.close());
 
-it('opens by itself for a new headline, but not for the first', () => {
+it('expands when a new headline arrives, but not for the first one', () => {
   const isOpen = () => header.element().ariaExpanded === 'true';
   show({ items: [] });
   show();
@@ -53,7 +53,7 @@ it('opens by itself for a new headline, but not for the first', () => {
   expect(isOpen()).toBe(true);
 });
 
-it('links only web addresses, and shows markup as text', async () => {
+it('links only http addresses, and shows markup as plain text', async () => {
   await open({
     items: [
       item('Web', { originUrl: 'https://example.com/a' }),
@@ -75,7 +75,7 @@ it.each<[string, Props, boolean]>([
   ['a publisher is chosen', { setup: setupIn('error'), selectedPublisherId: 'wire' }, false],
   ['still loading', { setup: setupIn('error'), loading: true }, false],
 ])(
-  'shows the headlines that there are, the setup below, and the error, when %s',
+  'shows the available headlines, the setup if needed, and the error: %s',
   async (_, props, isSetup) => {
     await open({ error: 'It failed.', ...props });
     expect(page.getByText('Add live X headlines').query() !== null).toBe(isSetup);
@@ -84,7 +84,7 @@ it.each<[string, Props, boolean]>([
   },
 );
 
-it('saves only valid accounts, and keeps an edit while the saved ones are unchanged', async () => {
+it('saves only valid accounts, and keeps an edit until the saved accounts change', async () => {
   const onSetupSave = vi.fn();
   const props = () => ({ setup: setupIn('needs_login'), onSetupSave });
   await open(props());
@@ -101,7 +101,7 @@ it('saves only valid accounts, and keeps an edit while the saved ones are unchan
   await expect.element(page.getByText('@Other')).toBeVisible();
 });
 
-it('turns to Hebrew when translations arrive, until the user turns back', async () => {
+it('switches to Hebrew when translations arrive, until the user switches back', async () => {
   localStorage.setItem('app_language', 'he');
   await open({});
   show({ items: [item('First', { titleHe: 'ראשון' })] });
@@ -110,7 +110,7 @@ it('turns to Hebrew when translations arrive, until the user turns back', async 
   await expect.element(page.getByRole('heading')).toHaveTextContent('First');
 });
 
-it('renders the lines of the brief', async () => {
+it('renders headings, bullets and paragraphs of the brief', async () => {
   const overviewMarkdown = '\n\n## Movers\r\n- Chips up\n\n\nCalm day';
   const counts = { latestPerFeed: 5, sourceCount: 2, itemCount: 9 };
   const origin = { generatedAtUtc: null, provider: 'codex_cli', model: '' };
@@ -130,7 +130,7 @@ it.each([
   [90, '2m ago'],
   [59.5 * 60, '1h ago'],
   [23.5 * 3600, '1d ago'],
-])('writes an age of %d seconds as %s', (seconds, text) => {
+])('formats an age of %d seconds as %s', (seconds, text) => {
   const time = '2026-03-02T15:00:00Z';
   expect(formatRelativeTime(time, Date.parse(time) + seconds * 1000, createTranslate('en'))).toBe(
     text,

@@ -18,7 +18,7 @@ import { useNewsTimes } from './use-news-times';
 interface RealtimeNewsPanelProps {
   /** Newest first. */
   items: readonly RealtimeNewsItem[];
-  /** The first load; any later one is `refreshing`. */
+  /** True only for the first load; later ones set `refreshing`. */
   loading: boolean;
   refreshing: boolean;
   error: string | null;
@@ -38,7 +38,7 @@ interface RealtimeNewsPanelProps {
 
 const HOUR_MS = 3_600_000;
 
-/** Starts closed, and opens when a new headline takes the lead from a known one. */
+/** Starts collapsed, and expands when a new headline replaces a known first one. */
 function useExpanded(leadUid: string | undefined) {
   const [isOpen, setOpen] = useState(false);
   const [seenUid, setSeenUid] = useState(leadUid);
@@ -49,7 +49,7 @@ function useExpanded(leadUid: string | undefined) {
   return [isOpen, setOpen] as const;
 }
 
-/** Follows the interface language; the user's toggle holds until that or `isAvailable` changes. */
+/** Follows the interface language. The user's toggle lasts until that or `isAvailable` changes. */
 function useHebrewMode(isAvailable: boolean) {
   const { language } = useI18n();
   const initial = { language, isAvailable, isOn: isAvailable && language === 'he' };
@@ -64,7 +64,7 @@ const toHebrew = (item: RealtimeNewsItem): RealtimeNewsItem => ({
   summary: item.summaryHe || item.summary,
 });
 
-/** The collapsible tape of live headlines, with the feed's AI brief and the setup of X. */
+/** The collapsible feed of live headlines, with its AI brief and the setup of X. */
 export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
   const { items, loading, refreshing, error, brief, setup, selectedPublisherId } = props;
   const { t } = useI18n();

@@ -45,7 +45,7 @@ function SetupStep({ step, done, title, note, children }: SetupStepProps) {
   );
 }
 
-/** The editor's text, which starts over whenever the saved accounts change. */
+/** The editor's text, which resets when the saved accounts change. */
 function useHandlesText(savedText: string) {
   const [draft, setDraft] = useState({ savedText, text: savedText });
   const setText = (text: string) => setDraft({ savedText, text });
@@ -89,7 +89,7 @@ export function RealtimeNewsSetupCard({
     invalid.length > 0
       ? t('realtimeNews.setup.invalidHandles', { handles: invalid.join(', ') })
       : handles.length === 0 && t('realtimeNews.setup.emptyHandles');
-  // A missing sign-in is the card's subject, and no error.
+  // The card itself asks for the sign-in, so that isn't shown as an error.
   const lastError = setup?.state !== 'needs_login' && setup?.lastError;
   const message = problem || error || lastError;
   const state = newsSetupStates[setup?.state ?? 'not_started'];

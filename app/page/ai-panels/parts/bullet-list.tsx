@@ -1,7 +1,7 @@
 import { classNames, toneText, type Tone } from '../../foundation/ui';
 import { Prose } from './prose';
 
-/** Lines of evidence, in the language's direction. The tone colours the bullets. */
+/** A bullet list in the language's direction. The tone colours the bullets. */
 export function BulletList({ lines, tone }: { lines: readonly string[]; tone: Tone }) {
   if (lines.length === 0) return null;
   return (

@@ -9,7 +9,7 @@ interface FigureTileProps {
   children?: ReactNode;
 }
 
-/** A figure under its label. */
+/** A labelled figure. */
 export function FigureTile({ label, value, tone, children }: FigureTileProps) {
   return (
     <div className="flex min-w-0 flex-col items-start rounded-sm bg-white/3 px-3 py-2">

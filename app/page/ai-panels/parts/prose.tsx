@@ -1,7 +1,7 @@
 import { detectTextDirection } from '../../foundation/copilot';
 import { BidiText } from '../../foundation/i18n';
 
-/** Text from an agent or a feed, in its own direction. Signed figures stay readable in Hebrew. */
+/** Text from an agent or a feed, in its own direction. Keeps signed numbers readable in Hebrew. */
 export function Prose({ text, className }: { text: string; className?: string }) {
   return (
     <BidiText as="span" dir={detectTextDirection(text)} className={className}>

@@ -24,7 +24,7 @@ const barsClosingAt = (close: number) => ({
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const card = () => page.getByRole('region');
 
-it('shows the latest range asked for, whichever reply comes last', async () => {
+it('shows the selected range when an earlier reply arrives late', async () => {
   const slow = delayReply();
   stage.routes['AAPL'] = ({ url }) =>
     url.searchParams.get('barSize') === '5 mins' ? slow.promise : barsClosingAt(110);
@@ -41,7 +41,7 @@ it('shows the latest range asked for, whichever reply comes last', async () => {
   ]);
 });
 
-it('reaches back to the last session on the Sunday after a holiday', async () => {
+it('loads the last session on a Sunday after a holiday', async () => {
   vi.setSystemTime('2026-04-05T16:00:00Z');
   stage.routes['AAPL'] = () => barsClosingAt(110);
   stage.show(<PriceActionChart symbol="AAPL" initialTimeframe="1D" />);
@@ -59,7 +59,7 @@ it('shows only the last day in 1D', async () => {
   await expect.element(card()).toHaveTextContent(/\+120\.00%.*L \$50\.00/);
 });
 
-it("never shows one symbol's prices for another, and tells a failure from no data", async () => {
+it("never shows another symbol's prices, and distinguishes errors from missing data", async () => {
   const slow = delayReply();
   stage.routes['AAPL'] = () => barsClosingAt(110);
   stage.routes['MSFT'] = () => slow.promise;

@@ -16,13 +16,13 @@ interface PriceActionChartProps {
   defaultChartType?: PriceChartType;
   defaultExtendedHours?: boolean;
   title?: string;
-  /** Of the chart area, in pixels. */
+  /** Height of the chart area in pixels. */
   height?: number;
   compact?: boolean;
   className?: string;
 }
 
-/** A choice that returns to its default when the symbol or the default changes. */
+/** State that resets to its default when the symbol or the default changes. */
 function useChoice<Value>(symbol: string | null, defaultValue: Value) {
   const fresh = { symbol, defaultValue, value: defaultValue };
   const [choice, setChoice] = useState(fresh);
@@ -40,7 +40,7 @@ function Choice(props: { isChosen: boolean; onChoose: () => void; children: Reac
   );
 }
 
-/** A self-contained card with a symbol's price history. It loads its own bars, and isn't live. */
+/** A self-contained card with a symbol's price history. Loads its own bars; no live updates. */
 export function PriceActionChart({
   symbol,
   initialTimeframe = '1D',

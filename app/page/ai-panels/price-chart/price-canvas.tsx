@@ -24,7 +24,7 @@ interface PriceCanvasProps {
 function createPriceActionChart(place: HTMLElement, isIntraday: boolean): MarketChart {
   return createMarketChart(place, {
     timeScale: { timeVisible: isIntraday, rightOffset: 2 },
-    // The card stands in scrolling content, which keeps the wheel.
+    // The mouse wheel scrolls the page around the card, not the chart.
     handleScroll: { mouseWheel: false },
     handleScale: { mouseWheel: false },
   });

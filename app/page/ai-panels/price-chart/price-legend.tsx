@@ -42,10 +42,11 @@ interface PriceLegendProps {
   showsVolume: boolean;
 }
 
-/** The bar under the crosshair, or else the figures of the whole range. */
+/** Shows the bar under the crosshair, or else the whole range. */
 export function PriceLegend({ hovered, summary, showsVolume }: PriceLegendProps) {
   return (
-    // In a narrow card the hovered bar takes two lines, and the chart must not jump.
+    // In a narrow card the hovered bar takes two lines; the reserved height keeps the chart in
+    // place.
     <div className="flex min-h-8 flex-wrap content-start gap-x-3 text-xs text-muted @md:min-h-4">
       {hovered ? (
         <>

@@ -18,7 +18,7 @@ async function loadPriceBars(
   const endDate = etDateOf(Date.now())!;
   const rangeStart =
     daysBack === 'ytd' ? `${endDate.slice(0, 4)}-01-01` : addDays(endDate, -daysBack);
-  // On a Sunday or after a holiday, a short range would hold no session.
+  // On a Sunday or after a holiday, a short range would contain no session.
   const lastSession = latestTradingDay(endDate);
   const startDate = lastSession < rangeStart ? lastSession : rangeStart;
   const request = { startDate, endDate, barSize, extendedHours };
@@ -28,7 +28,7 @@ async function loadPriceBars(
 }
 
 interface LoadedBars {
-  /** Identifies the request that this is the result of. */
+  /** Identifies the request that produced this result. */
   requestKey: string;
   symbol: string;
   bars: MarketBar[];

@@ -17,13 +17,15 @@ const toneClasses = {
 
 type Reading = readonly [label: string, tone: keyof typeof toneClasses];
 
-/** What the host computes from the chart's bars, without an agent. */
+/** Computed by the host from the chart's bars, without an agent. */
 export interface LocalAiView extends Record<'bias' | 'momentum' | 'trend' | 'risk', Reading> {
   /** 0 to 5. */
   biasStars: number;
 }
 
-/** "Above VWAP" is translated under `aboveVwap`; an unknown label is returned unchanged. */
+/**
+ * Translates a label: "Above VWAP" has the key `aboveVwap`. Unknown labels are returned unchanged.
+ */
 function translateAiViewLabel([label]: Reading, t: Translate): string {
   const name = label.toLowerCase().replace(/ (\w)/g, (_, letter: string) => letter.toUpperCase());
   const key = `watchlistSnapshot.aiLabel.${name}` as const;
@@ -76,7 +78,7 @@ interface AiViewProps {
   buildContext: () => object | null;
 }
 
-/** The local reading of the bars, and the agent's one-line summary on demand. */
+/** The indicators computed from the bars, and the agent's one-line summary on demand. */
 export function AiView({ symbol, view, buildContext }: AiViewProps) {
   const { t } = useI18n();
   const now = useMinuteClock().getTime();

@@ -8,7 +8,7 @@ interface RangeBarProps {
   current: Figure;
 }
 
-/** Null when the price lies more than a range's width outside: the two don't belong together. */
+/** Null if the price is more than a range's width outside: then range and price don't match. */
 function placeInRange({ low, high, current }: RangeBarProps) {
   if (!isFigure(low) || !isFigure(high) || !isFigure(current) || high <= low) return null;
   const share = (current - low) / (high - low);

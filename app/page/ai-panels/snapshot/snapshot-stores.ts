@@ -1,6 +1,6 @@
 /**
- * The snapshot panel's data by symbol. It outlives the panels, so a request that ends after its
- * panel is gone still serves the next one.
+ * The snapshot panel's data by symbol. Kept at module level, so that a reply which arrives after
+ * the panel has unmounted is still used.
  */
 import type { ResearchSnapshot } from '../../../shared/research-snapshots';
 import type { StockAnalysis } from '../../../shared/stock-analysis';
@@ -41,7 +41,7 @@ export function snapshotStoreOf(symbol: string): Store<SnapshotState> {
 export const isFresh = (entry: { cachedAt: number } | null, now = Date.now()) =>
   entry !== null && now - entry.cachedAt <= FRESH_FOR_MS;
 
-/** A failure keeps the older facts. Missing fundamentals only cost the beta. */
+/** A failure keeps the previous data. If only the fundamentals fail, just the beta is missing. */
 export async function loadSnapshot(symbol: string, forceRefresh: boolean): Promise<void> {
   const store = snapshotStoreOf(symbol);
   if (store.get().isLoading || (!forceRefresh && isFresh(store.get().facts))) return;
@@ -58,7 +58,7 @@ export async function loadSnapshot(symbol: string, forceRefresh: boolean): Promi
   store.set({ isLoading: false, facts: { cachedAt: Date.now(), snapshot: snapshot.value, beta } });
 }
 
-/** For a panel that mounts: drops a stale AI view, and loads the facts unless they are fresh. */
+/** Called on mount: drops a stale AI view, and loads the data unless it is fresh. */
 export function openSnapshot(symbol: string): void {
   snapshotStoreOf(symbol).set(({ aiEntry }) => ({
     aiEntry: isFresh(aiEntry) ? aiEntry : null,
@@ -74,7 +74,7 @@ interface AiViewRequest {
   t: Translate;
 }
 
-/** Asks the agent, unless its last answer is fresh. A failure keeps that answer. */
+/** Requests the agent's view unless the last one is fresh. A failure keeps the last one. */
 export async function refreshAiView({
   symbol,
   force,

@@ -6,7 +6,7 @@ import { analysisDone, streamOf } from '../fixtures/stock-analysis';
 import { WatchlistSnapshotPanel } from './watchlist-snapshot-panel';
 
 let stage: PanelStage;
-/** The panel's memory lasts as long as the page, so each test has a symbol of its own. */
+/** The panel's cache lasts as long as the page, so each test uses its own symbol. */
 let symbol = 'A';
 
 const snapshot = {
@@ -42,7 +42,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('prefers live figures, fills in from the snapshot, and does without fundamentals', async () => {
+it('prefers live values, falls back to the snapshot, and works without fundamentals', async () => {
   show();
   await expectText('Volume800vs Avg 1.0K (0.80x)Open99.50Previous Close99.00Beta—');
   expect(button('Retry').query()).toBeNull();
@@ -52,14 +52,14 @@ it.each([
   [105, '90.00Day Range110.00', '75%'],
   [85, '90.00Day Range110.00', '0%'],
   [131, '—Day Range—', undefined],
-])('places a price of %d in the day range', (lastPrice, text, width) => {
+])('shows a price of %d in the day range', (lastPrice, text, width) => {
   show({ lastPrice });
   const range = page.getByRole('group', { name: 'Day Range' }).element();
   expect(range.textContent).toBe(text);
   expect(range.querySelector<HTMLElement>('[style]')?.style.width).toBe(width);
 });
 
-it('loads once in five minutes, and keeps the old facts when a reload fails', async () => {
+it('caches for five minutes, and keeps the old data when a reload fails', async () => {
   show();
   await expectText('Acme Inc.');
   show({ symbol: 'OTHER' });
@@ -79,7 +79,7 @@ it('loads once in five minutes, and keeps the old facts when a reload fails', as
   expect(stage.requestsTo('/snapshot').at(-1)?.url.search).toBe('?forceRefresh=true');
 });
 
-it('keeps an AI view that outlives its panel, and asks again only when forced', async () => {
+it('keeps an AI view that arrives while unmounted, and requests another only when forced', async () => {
   const stream = openEventStream();
   stage.routes['/analyze-stock'] = () => stream.response;
   show();
@@ -98,7 +98,7 @@ it('keeps an AI view that outlives its panel, and asks again only when forced', 
   await expectText('Chips lead.');
 });
 
-it('translates the local reading', async () => {
+it('translates the computed indicators', async () => {
   localStorage.setItem('app_language', 'he');
   show({
     aiView: {

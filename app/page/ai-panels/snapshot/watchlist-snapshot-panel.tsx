@@ -72,7 +72,7 @@ function Change({ change, percent }: { change: Figure; percent: Figure }) {
   );
 }
 
-/** The fact sheet of one symbol: price, ranges, volume and the AI view. */
+/** The key data of one symbol: price, ranges, volume and the AI view. */
 export function WatchlistSnapshotPanel(props: WatchlistSnapshotPanelProps) {
   const { symbol, lastPrice } = props;
   const { t, textDir } = useI18n();
@@ -80,7 +80,7 @@ export function WatchlistSnapshotPanel(props: WatchlistSnapshotPanelProps) {
   useLayoutEffect(() => openSnapshot(symbol), [symbol]);
 
   const market = facts?.snapshot.market.snapshot;
-  // The service returns the symbol when it knows no name.
+  // The service returns the symbol if it has no company name.
   const name = facts?.snapshot.company.name.trim();
   const companyName = name?.toUpperCase() !== symbol && name;
   return (

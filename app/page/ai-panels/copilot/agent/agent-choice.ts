@@ -1,4 +1,4 @@
-/** Which tool answers in the chat is kept by the page; its model and effort by the server. */
+/** The selected agent tool is stored in the browser; its model and effort on the server. */
 import type {
   AiProviderCatalogEntry,
   AiProviderConfigPayload,
@@ -18,13 +18,13 @@ import { createStore, type Store } from '../../../foundation/store';
 
 export const aiProviderOptions = ['codex', 'claude', 'gemini'] as const satisfies AiProviderId[];
 
-/** For narrow places. */
+/** Short labels for narrow layouts. */
 export const agentShortNames = { codex: 'Codex', claude: 'Claude', gemini: 'Gemini' };
 
 export interface AgentState {
   selectedProvider: AiProviderId;
   catalogs: Partial<AiProviderConfigPayload['providers']>;
-  /** The server's, overlaid with a choice that isn't saved yet. */
+  /** The server's selection, overlaid with an unsaved one. */
   selections: Partial<AiProviderConfigPayload['selections']>;
   configLoading: boolean;
   selectionSaving: boolean;
@@ -59,7 +59,7 @@ function reasoningLevelsForModel(
   return own?.length ? own : (catalog?.reasoningLevels ?? []);
 }
 
-/** The selection as the picker marks it: always a model and a level that the catalog lists. */
+/** The selection shown in the picker: always a model and effort from the catalog. */
 export function effectiveProviderSelection({ selectedProvider, catalogs, selections }: AgentState) {
   const [catalog, selection] = [catalogs[selectedProvider], selections[selectedProvider]];
   const wantedModel = selection?.model || catalog?.defaultModel || '';
@@ -72,7 +72,7 @@ export function effectiveProviderSelection({ selectedProvider, catalogs, selecti
   return { model, modelLabel: entry?.label || model, levels, reasoningEffort: level?.value ?? '' };
 }
 
-/** The selection as it is sent with a message. Without one the server uses its defaults. */
+/** The selection sent with a message. If absent, the server uses its defaults. */
 export function sentProviderConfig(state: AgentState): AiProviderSelection | undefined {
   const selection = state.selections[state.selectedProvider];
   return selection?.model || selection?.reasoningEffort ? selection : undefined;
@@ -111,7 +111,7 @@ export function selectProvider(agent: AgentStore, selectedProvider: AiProviderId
   saveAiAuthoringProvider(selectedProvider);
 }
 
-/** One save at a time. A choice that fails to save still holds for this panel. */
+/** Runs one save at a time. A selection that fails to save still applies to this panel. */
 export async function saveProviderSelectionPatch(
   agent: AgentStore,
   patch: Partial<AiProviderSelection>,

@@ -11,7 +11,7 @@ import {
 } from '../../../foundation/onboarding';
 import { Badge, Button } from '../../../foundation/ui';
 
-/** A check that fails counts as "not yet": the next one tries again. */
+/** A failed check counts as "not installed"; the next one tries again. */
 function isAgentInstalled(agent: AiProviderId): Promise<boolean> {
   return fetchOnboardingAgents().then(
     ({ agents }) => agents.some((probe) => probe.agent === agent && probe.status === 'ok'),
@@ -63,7 +63,7 @@ interface AgentInstallCardProps {
   retryDisabled: boolean;
 }
 
-/** Offers to install a missing agent tool, and notices when it is there. */
+/** Offers to install a missing agent tool, and polls until it is installed. */
 export function AgentInstallCard({ agent, onRetry, retryDisabled }: AgentInstallCardProps) {
   const { t, textDir } = useI18n();
   const { isInstalling, isChecking, isInstalled, note, install, recheck } = useAgentInstall(agent);

@@ -74,7 +74,7 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
   );
 }
 
-/** An armed alert, while it is watching or once it has fired. */
+/** An armed alert, active or fired. */
 export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
   const copilot = useCopilot();
   const { id, status, firedAt, firedPrice, firedSummary } = alert;

@@ -1,4 +1,4 @@
-/** The parts that the cards in the chat are made of. */
+/** Building blocks of the cards in the chat. */
 import type { ReactNode } from 'react';
 import { detectTextDirection } from '../../../foundation/copilot';
 import { classNames } from '../../../foundation/ui';
@@ -8,7 +8,7 @@ interface CardProps {
   icon?: ReactNode;
   subtitle: ReactNode;
   badge: ReactNode;
-  /** The agent's own words in the card, which decide its direction. */
+  /** Text written by the agent, which sets the card's text direction. */
   texts?: (string | null)[];
   borderColor?: string;
   actions?: ReactNode;

@@ -1,4 +1,6 @@
-/** From a proposed alert to an armed one. The agent's code first runs when the user arms it. */
+/**
+ * Turns proposed alerts into armed ones. The agent's code first runs when the user arms the alert.
+ */
 import { readTextList } from '../../../../shared/agent-texts';
 import { validateWatchlistCopilotAlertCode } from '../../../../shared/alert-code';
 import { sanitizeAlertConditions } from '../../../../shared/alert-conditions';
@@ -22,7 +24,7 @@ import { appendMessage, findLastUserText } from './conversation';
 
 const MAX_LIST_ENTRIES = 12;
 
-/** Returns what keeps the draft from being armed. Runs none of its code. */
+/** Returns the problems that prevent arming the draft, without running its code. */
 export function validateAlertDraft(draft: CopilotAlertDraft): string[] {
   const hasExpired = (toMilliseconds(draft.expiresAt) ?? Infinity) <= Date.now();
   return [
@@ -53,7 +55,10 @@ function normalizeAlertDraft(draft: CopilotAlertDraft): CopilotAlertDraft {
   };
 }
 
-/** The day that an alert watches: after the evening's last trades and at weekends, the next session. */
+/**
+ * The trading day that an alert covers. After the evening session and at weekends it is the next
+ * one.
+ */
 function findWatchedDay(symbol: string): string {
   const now = Date.now();
   const today = etDateOf(now)!;
@@ -62,9 +67,9 @@ function findWatchedDay(symbol: string): string {
   return nextTradingDay(isOver ? addDays(today, 1) : today);
 }
 
-/** Throws when the draft can't be armed. */
+/** Throws if the draft can't be armed. */
 function createAlert(proposed: CopilotAlertDraft, sourceMessage: string | null): CopilotAlert {
-  // The draft may have expired since its card was drawn.
+  // The draft may have expired since its card was rendered.
   const [problem] = validateAlertDraft(proposed);
   if (problem) throw new Error(problem);
   const draft = normalizeAlertDraft(proposed);
@@ -108,7 +113,7 @@ export function cancelAlertDraft(copilot: Copilot): void {
   appendMessage(copilot, 'assistant', 'Alert draft cancelled.');
 }
 
-/** Does nothing when the alert is no longer active. */
+/** Does nothing if the alert is no longer active. */
 export function cancelCopilotAlert(copilot: Copilot, id: string): void {
   const alerts = readStoredCopilotAlerts();
   const index = alerts.findIndex((alert) => alert.id === id && alert.status === 'active');
@@ -124,7 +129,7 @@ export function cancelCopilotAlert(copilot: Copilot, id: string): void {
   }
 }
 
-/** The browser's text for a full storage doesn't say what failed. */
+/** The browser's quota error doesn't say what failed. */
 function describeFailure(error: unknown, fallback: string): string {
   if (error instanceof DOMException) return `${fallback} ${error.message}`;
   return errorMessage(error, fallback);

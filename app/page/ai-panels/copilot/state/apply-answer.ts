@@ -11,7 +11,7 @@ function findToolArtifact(toolResults: CopilotToolResult[], type: string) {
     .find((artifact) => artifact['type'] === type);
 }
 
-/** Each card comes from the answer's own field, or else from the result of its tool. */
+/** Each card's data comes from its own field of the reply, or else from the tool's result. */
 function readCards(answer: CopilotAnswer | null): AnswerCards {
   function read<Name extends keyof AnswerCards>(name: Name, field = 'draft') {
     const fromTool = findToolArtifact(answer?.toolResults ?? [], name)?.[field];
@@ -28,8 +28,8 @@ function readCards(answer: CopilotAnswer | null): AnswerCards {
 }
 
 /**
- * Replaces the live text with the finished message, and makes its drafts the pending ones. Without
- * a final record the live text is the answer. Throws when there is no text at all.
+ * Replaces the streamed text with the final message, and its drafts become the pending ones.
+ * Without a final record the streamed text is the message. Throws if there is no text at all.
  */
 export function applyAnswer(
   copilot: Copilot,

@@ -11,7 +11,7 @@ const copilotImageTypes = ['image/png', 'image/jpeg', 'image/webp'];
 const heicTypes = ['image/heic', 'image/heif'];
 const heicExtension = /\.hei[cf]$/i;
 
-/** The filter of the file chooser. */
+/** The file input's `accept` attribute. */
 export const copilotImageAccept = [...copilotImageTypes, ...heicTypes, '.heic', '.heif'].join();
 
 const logger = createLogger('WatchlistCopilot');
@@ -28,7 +28,7 @@ export function findImage(files: FileList): File | undefined {
 /** Returns null when the file can't be converted. */
 async function convertToJpeg(file: File): Promise<File | null> {
   try {
-    // The decoder weighs megabytes.
+    // Loaded on demand: the decoder weighs megabytes.
     const { heicTo } = await import('heic-to');
     const type = 'image/jpeg';
     const jpeg = await heicTo({ blob: file, type, quality: JPEG_QUALITY });
@@ -40,7 +40,7 @@ async function convertToJpeg(file: File): Promise<File | null> {
   }
 }
 
-/** Returns the picture in a form that the agent takes, or the reason why there is none. */
+/** Returns the image in a supported format, or an error message. */
 async function readImage(file: File): Promise<File | 'imageInvalid' | 'imageTooLarge'> {
   if (file.size > MAX_IMAGE_BYTES) return 'imageTooLarge';
   const header = await file.slice(0, IMAGE_HEADER_BYTES).arrayBuffer();

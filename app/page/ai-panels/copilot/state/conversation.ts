@@ -1,4 +1,4 @@
-/** Which conversation is on screen, and the messages that the panel adds by itself. */
+/** Selects the current conversation, and adds the panel's own messages. */
 import {
   loadCopilotAlerts,
   loadCopilotConversations,
@@ -10,7 +10,7 @@ import { localDateString } from '../../../foundation/format';
 import type { ChatState, Copilot, CopilotChatMessage, PortfolioDrafts } from '../types';
 import { hideAlerts, loadHiddenAlertKeys } from './hidden-alerts';
 
-/** What belongs to one conversation, and ends with it. */
+/** State of one conversation, reset with it. */
 const blankConversation = () => ({
   conversationId: newConversationId(),
   chatMessages: [],
@@ -53,20 +53,20 @@ export function findLastUserText({ chat }: Copilot): string | null {
   return chat.get().chatMessages.findLast(({ role }) => role === 'user')?.content ?? null;
 }
 
-/** For slow work: the returned function tells whether the conversation is still the same one. */
+/** For async work: the returned function tells whether the same conversation is still open. */
 export function watchConversation({ chat }: Copilot): () => boolean {
   const { conversationId } = chat.get();
   return () => chat.get().conversationId === conversationId;
 }
 
-/** What a reply has said before it ended early stays in the chat. */
+/** Keeps the streamed part of an interrupted reply in the chat. */
 export function keepLiveText(copilot: Copilot): void {
   const text = copilot.chat.get().liveText.trim();
   copilot.chat.set({ liveText: '' });
   if (text) appendMessage(copilot, 'assistant', text);
 }
 
-/** Ends the reply in flight and the agent's turn on the server. */
+/** Aborts the pending reply, and the agent's turn on the server. */
 export function stopResponse(copilot: Copilot): void {
   const { activeAbort } = copilot.chat.get();
   if (!activeAbort) return;
@@ -80,7 +80,7 @@ function replaceConversation(copilot: Copilot, next: Partial<ChatState>): void {
   copilot.chat.set({ ...blankConversation(), ...next });
 }
 
-/** The new chat starts without the alerts that exist now. */
+/** Hides the existing alerts from the new chat. */
 export function startNewChat(copilot: Copilot): void {
   const hiddenAlertKeys = hideAlerts(copilot.chat.get().hiddenAlertKeys, loadCopilotAlerts());
   replaceConversation(copilot, { hiddenAlertKeys });
@@ -99,7 +99,7 @@ export function openConversation(copilot: Copilot, id: string): boolean {
 }
 
 export function deleteConversation(copilot: Copilot, id: string): void {
-  // First, since leaving a conversation saves what a reply has said so far.
+  // Must come first: leaving a conversation saves the streamed part of its reply.
   if (id === copilot.chat.get().conversationId) startNewChat(copilot);
   removeStoredConversation(id);
 }
@@ -111,12 +111,12 @@ function hasUnfinishedImport({ importMode, chatMessages, ...chat }: ChatState): 
   if (!importMode) return false;
   if (chat.composerText.trim() || chat.convertingImage) return true;
   if (chat.activeAbort ?? chat.pendingPortfolioDrafts) return true;
-  // The rows that were sent last may have led to a question, or to an error.
+  // The previously sent rows may have led to a question or an error.
   const lastSent = chatMessages.findLastIndex(({ role }) => role === 'user');
   return lastSent >= 0 && !chatMessages.slice(lastSent).some(hasPortfolioDraft);
 }
 
-/** Starts an import, or shows the one that was closed before it was finished. */
+/** Starts an import, or reopens an unfinished one. */
 export function launchPortfolioImport(copilot: Copilot): void {
   const { t } = copilot.host.get();
   if (hasUnfinishedImport(copilot.chat.get())) return copilot.chat.set({ fullScreen: true });

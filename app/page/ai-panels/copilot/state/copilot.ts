@@ -4,7 +4,7 @@ import { createAgentStore } from '../agent/agent-choice';
 import type { ChatState, Copilot } from '../types';
 import { createChatState } from './conversation';
 
-/** Reads what the browser keeps, and starts nothing. */
+/** Loads the state kept in the browser. Has no side effects. */
 export function createCopilot(
   host: ReturnType<Copilot['host']['get']>,
   { restoresToday }: { restoresToday: boolean },
@@ -32,7 +32,7 @@ export function useChat<Value>(select: (state: ChatState) => Value): Value {
 
 export const useIsSending = (): boolean => useChat((state) => state.activeAbort !== null);
 
-/** What the panel's texts and prompts are about: the selected symbol, or else the portfolio. */
+/** The subject of the panel's texts and prompts: the selected symbol, or else the portfolio. */
 export function useSymbolScope(): string {
   return useStore(useCopilot().host, ({ symbol, t }) => symbol ?? t('copilot.portfolioScope'));
 }

@@ -1,4 +1,4 @@
-/** Confirmed drafts change the simulation account, and never a broker's. */
+/** Confirmed drafts change only the simulation account, never a broker's. */
 import type {
   PortfolioCashDraft,
   PortfolioImportDraft,
@@ -58,7 +58,7 @@ interface AccountChange {
   describeSuccess: (reply: ChangeReply) => string;
 }
 
-/** The outcome is always reported, whatever conversation is on screen by then. */
+/** Always reports the outcome, even if another conversation is open by then. */
 async function confirmDraft(copilot: Copilot, draft: object, change: AccountChange): Promise<void> {
   const { chat } = copilot;
   const { confirmingDrafts, pendingPortfolioDrafts } = chat.get();

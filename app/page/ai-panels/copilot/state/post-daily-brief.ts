@@ -3,7 +3,7 @@ import { writeBriefMarkdown } from '../../daily-brief/brief-markdown';
 import type { Copilot } from '../types';
 import { appendMessage, watchConversation } from './conversation';
 
-/** Answers with the latest stored brief, without asking an agent. */
+/** Posts the latest stored brief, without calling an agent. */
 export async function postDailyBriefToChat(copilot: Copilot): Promise<void> {
   const { t, language } = copilot.host.get();
   const isSameConversation = watchConversation(copilot);

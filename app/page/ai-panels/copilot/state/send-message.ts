@@ -17,7 +17,7 @@ import { applyAnswer } from './apply-answer';
 import { appendMessage, findLastUserText, keepLiveText } from './conversation';
 
 const MAX_HISTORY_MESSAGES = 10;
-/** Pieces of an answer can arrive faster than its Markdown is worth rendering. */
+/** Throttles rendering: streamed pieces can arrive faster than Markdown should be parsed. */
 const LIVE_TEXT_INTERVAL_MS = 50;
 
 /**
@@ -68,7 +68,7 @@ export async function sendCopilotMessage(
   }
 }
 
-/** A screenshot isn't sent again. */
+/** A screenshot can't be resent. */
 export async function retryLastUserMessage(copilot: Copilot): Promise<void> {
   const text = findLastUserText(copilot);
   if (text) await sendCopilotMessage(copilot, text);
@@ -93,7 +93,7 @@ function buildRequest(copilot: Copilot, message: string): CopilotMessageRequest 
   };
 }
 
-/** Shows the answer while it is written. Returns null if the stream has no final record. */
+/** Shows the reply while it streams. Returns null if the stream has no final record. */
 async function streamAnswer(
   { chat }: Copilot,
   request: CopilotMessageRequest,
@@ -108,7 +108,7 @@ async function streamAnswer(
   }
   function onEvent(event: CopilotStreamEvent) {
     if (event.type === 'status' && event.content) {
-      // Once there is text, the user only needs to know why it doesn't go on.
+      // Once there is text, show only errors and retries.
       const isShown = !liveText || event.source === 'provider_retry';
       statusText = isShown ? event.content : null;
     }
@@ -125,7 +125,7 @@ async function streamAnswer(
     return answer;
   } finally {
     clearTimeout(timer);
-    // A final record replaces the live text at once, so its last pieces needn't be rendered.
+    // The final record replaces the streamed text at once, so pending pieces needn't be rendered.
     if (!answer) showProgress();
   }
 }

@@ -9,7 +9,10 @@ import { useChat, useCopilot, useIsSending, useSymbolScope } from '../state/copi
 import { sendCopilotMessage } from '../state/send-message';
 import { PanelInputsContext } from './panel-inputs';
 
-/** The field is disabled during a reply and loses the focus. It gets it back unless the user moved on. */
+/**
+ * The field is disabled during a reply and so loses focus. Restores it unless the user has focused
+ * something else.
+ */
 function useFocusAfterReply(isSending: boolean): void {
   const { focusComposer } = use(PanelInputsContext);
   const wasSending = useRef(false);
@@ -85,7 +88,7 @@ export function Composer({ fieldRef }: { fieldRef: Ref<HTMLTextAreaElement> }) {
           {isSending ? (
             <Button
               icon={<Square size={11} fill="currentColor" />}
-              // The second click of a double click on Send lands here.
+              // The second click of a double click on Send hits this button.
               onClick={(event) => event.detail < 2 && stopResponse(copilot)}
               className="ms-auto"
             >

@@ -108,7 +108,7 @@ function FullScreenFrame({ onOpen, children }: { onOpen: () => void; children: R
   );
 }
 
-/** The whole panel, filling its place or in full screen. */
+/** The whole panel, inline or in full screen. */
 export function CopilotPanelView({ field }: { field: RefObject<HTMLTextAreaElement | null> }) {
   const copilot = useCopilot();
   const fullScreen = useChat((state) => state.fullScreen);

@@ -11,7 +11,7 @@ async function copyText(text: string, beside: HTMLElement): Promise<boolean> {
     await navigator.clipboard.writeText(text);
     return true;
   } catch {
-    // Outside an open dialog nothing can be selected, so the field goes beside the button.
+    // Nothing outside an open dialog can be selected, so the text field goes next to the button.
     const field = Object.assign(document.createElement('textarea'), {
       value: text,
       readOnly: true,

@@ -15,12 +15,12 @@ import type { CopilotChatMessage } from '../types';
 import { AssistantFrame, CopilotMessageBubble } from './message-bubble';
 import { StrategyIntro, Welcome } from './welcome';
 
-/** In a low window, two would already push the newest answer out of sight. */
+/** In a low window, even two alerts would push the newest reply out of view. */
 const getMaxOpenAlerts = () => (matchMedia('(max-height: 860px)').matches ? 1 : 2);
-/** The chat follows an answer while its end is no farther below than this. */
+/** Auto-scroll stays on while the end of the chat is at most this far below the view. */
 const END_MARGIN_PX = 40;
 
-/** Trimmed like the finished message, which then reuses what was parsed here. */
+/** Trimmed like the final message, so that its parsed Markdown is reused. */
 function LiveAnswer({ text, isStreaming }: { text: string; isStreaming: boolean }) {
   return (
     <AssistantFrame>
@@ -34,7 +34,7 @@ function LiveAnswer({ text, isStreaming }: { text: string; isStreaming: boolean 
   );
 }
 
-/** A few alerts stand open. More fold into one line, so that the newest answer stays in sight. */
+/** Shows a few alerts, and collapses more into one line to keep the newest reply in view. */
 function AlertList({ alerts }: { alerts: CopilotAlert[] }) {
   const [isUnfolded, setIsUnfolded] = useState(false);
   const firedCount = alerts.filter(({ status }) => status === 'fired').length;
@@ -76,7 +76,7 @@ function AlertList({ alerts }: { alerts: CopilotAlert[] }) {
   );
 }
 
-/** Follows the chat while its end is in view. Otherwise what the user reads stays in its place. */
+/** Scrolls along with the chat while its end is in view; otherwise keeps the scroll position. */
 function useFollowedEnd(startsAtEnd: boolean, lastMessage: CopilotChatMessage | undefined) {
   const conversationId = useChat((state) => state.conversationId);
   const scroller = useRef<HTMLDivElement>(null);
@@ -97,12 +97,12 @@ function useFollowedEnd(startsAtEnd: boolean, lastMessage: CopilotChatMessage | 
     if (!box || !text || !startsAtEnd) return;
     let height = text.offsetHeight;
     const observer = new ResizeObserver(() => {
-      // Behind another tab it has no height.
+      // The height is 0 while another tab is shown.
       if (text.offsetHeight === 0) return;
       const growth = text.offsetHeight - height;
       height += growth;
-      // A reversed column counts from its end, so that growth there moves all above it. The browser's
-      // own anchoring corrects that only at times, so it is off.
+      // In a column-reverse layout scrollTop counts from the end, so new content moves what is
+      // above. The browser's scroll anchoring corrects that unreliably and is off.
       if (!isEndInView.current) box.scrollTop -= growth;
       else box.scrollTo({ top: 0 });
     });
@@ -128,7 +128,7 @@ export function MessageList() {
   const alerts = visibleCopilotAlerts(allAlerts, hiddenAlertKeys);
   const hasContent = messages.length > 0 || liveText !== '' || alerts.length > 0;
 
-  // A reversed column scrolls from its end, where it stays while images load or the tab is hidden.
+  // A column-reverse layout stays at its end while images load or the tab is hidden.
   const startsAtEnd = hasContent && !showsIntro;
   const { scroller, content, onScroll } = useFollowedEnd(startsAtEnd, messages.at(-1));
 

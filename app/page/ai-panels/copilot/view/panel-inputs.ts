@@ -1,6 +1,6 @@
 import { createContext } from 'react';
 
-/** Lets a card in the chat reach the panel's file chooser and text field. */
+/** Gives cards in the chat access to the panel's file input and text field. */
 export const PanelInputsContext = createContext({
   chooseImage: () => {},
   focusComposer: () => {},

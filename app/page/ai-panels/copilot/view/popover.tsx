@@ -11,7 +11,7 @@ interface PopoverProps {
   children: (close: () => void) => ReactNode;
 }
 
-/** The browser places it at its button, and closes it on Escape or a press outside. */
+/** The browser positions it at its button, and closes it on Escape or a click outside. */
 export function Popover({ label, opener, className, children }: PopoverProps) {
   const { textDir } = useI18n();
   const id = useId();

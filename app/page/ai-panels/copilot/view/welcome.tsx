@@ -1,4 +1,4 @@
-/** What the panel offers before the user has asked anything. */
+/** The suggestions of an empty chat. */
 import {
   Activity,
   ArrowRight,
