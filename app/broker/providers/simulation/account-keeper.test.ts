@@ -11,7 +11,7 @@ const readReason = async (account: Account) => {
   return events.map(({ reason }) => reason);
 };
 
-test('a new account is on disk with the first question', async () => {
+test('creates and saves a new account on the first read', async () => {
   const account = openDemoAccount({ startingCash: 2500, buyingPowerMultiplier: 4 });
   expect(await account.getPositions()).toMatchObject({
     success: true,
@@ -30,7 +30,7 @@ test('a new account is on disk with the first question', async () => {
   expect(account.disk.saves).toBe(1);
 });
 
-test('a reset on start comes once in a run, and not after another reset', async () => {
+test('resetOnStart resets once per server start, and not after a manual reset', async () => {
   const account = openDemoAccount();
   await account.submit('buy market', { quantity: 1, capturedPrice: 10 });
   const { simulation } = account.config;
@@ -47,21 +47,27 @@ test('a reset on start comes once in a run, and not after another reset', async 
 });
 
 test.each<[string, (account: Account) => Promise<unknown>]>([
-  ['an order', (account) => account.submit('buy market', { quantity: 5 })],
-  ['a cancel', (account) => account.cancel('SIM-1002')],
-  ['a change', (account) => account.modify('SIM-1002', { price: 101 })],
+  ['submitting an order', (account) => account.submit('buy market', { quantity: 5 })],
+  ['cancelling an order', (account) => account.cancel('SIM-1002')],
+  ['modifying an order', (account) => account.modify('SIM-1002', { price: 101 })],
   ['a reset', ({ broker, config }) => broker.reset(config, 'manual_reset')],
   [
-    'an import',
+    'a portfolio import',
     ({ broker, config }) =>
       broker.importPortfolio(
         { positions: [{ symbol: 'AAPL', quantity: 1, price: 1, marketPrice: 2 }], cashBalance: 1 },
         config,
       ),
   ],
-  ['a removal', ({ broker, config }) => broker.removePositions({ symbols: ['AAPL'] }, config)],
-  ['new cash', ({ broker, config }) => broker.setCashBalance({ cashBalance: 7 }, config)],
-])('%s that can not be saved has not happened', async (_name, change) => {
+  [
+    'removing positions',
+    ({ broker, config }) => broker.removePositions({ symbols: ['AAPL'] }, config),
+  ],
+  [
+    'setting the cash balance',
+    ({ broker, config }) => broker.setCashBalance({ cashBalance: 7 }, config),
+  ],
+])('%s leaves the account unchanged when the save fails', async (_name, change) => {
   const account = openDemoAccount();
   await account.price('AAPL', 99);
   await account.submit('buy market', { quantity: 10 });
@@ -77,7 +83,7 @@ test.each<[string, (account: Account) => Promise<unknown>]>([
   expect(await readState(account)).not.toEqual(before);
 });
 
-test('what the market has changed stays, and is saved with the next change', async () => {
+test('a fill whose save failed is kept in memory and saved with the next change', async () => {
   const account = openDemoAccount();
   await account.submit('buy limit', { quantity: 10, limitPrice: 90 });
   account.disk.fails.save = 'The disk is full.';
@@ -90,7 +96,7 @@ test('what the market has changed stays, and is saved with the next change', asy
   expect(account.disk.fills.size).toBe(1);
 });
 
-test('fills reach the trade store later when it fails, at the latest after a start', async () => {
+test('unsaved fills are retried with the next fill and after a restart', async () => {
   const account = openDemoAccount();
   const { disk, broker, config } = account;
   const buy = () => account.submit('buy market', { quantity: 1, capturedPrice: 10 });
@@ -112,7 +118,7 @@ test('fills reach the trade store later when it fails, at the latest after a sta
   expect(disk.fills.size).toBe(2);
 });
 
-test('only prices that change something are saved, however many come', async () => {
+test('saves the account only for prices that fill or trigger an order, in batches', async () => {
   const account = openDemoAccount();
   await account.submit('buy limit', { quantity: 10, limitPrice: 90 });
   const saves = account.disk.saves;
@@ -121,7 +127,7 @@ test('only prices that change something are saved, however many come', async () 
   expect(account.disk.saves).toBe(saves);
   expect(await readState(account)).toMatchObject({ lastPrices: { AAPL: { price: 94 } } });
 
-  // They wait for the save of the first, each still meets the orders of its moment.
+  // They queue behind the save of the first; each is matched against the orders of its turn.
   const prices = [89, 91, 88].map((price) => account.price('AAPL', price));
   const order = account.submit('buy market', { quantity: 1 });
   const later = account.price('AAPL', 70);
@@ -131,7 +137,7 @@ test('only prices that change something are saved, however many come', async () 
   expect((await account.getTrades()).executions.map(({ price }) => price)).toEqual([89, 88]);
 });
 
-test('an account that can not be read is an error, which prices do not repeat', async () => {
+test('an unreadable account is an error, which further prices do not repeat', async () => {
   const account = openDemoAccount();
   await account.submit('buy market', { quantity: 1, capturedPrice: 10 });
   account.restart();
@@ -143,7 +149,7 @@ test('an account that can not be read is an error, which prices do not repeat', 
   expect(await account.getPositions()).toMatchObject({ count: 1 });
 });
 
-test('an evening belongs to the day, and the next morning begins at its close', async () => {
+test('the trading day ends at midnight ET, and the next one starts from the previous close', async () => {
   const account = openDemoAccount();
   const readDay = async () => (await account.getPositions()).dailyPnL;
   await account.submit('buy market', { quantity: 10, capturedPrice: 100 });
@@ -157,7 +163,7 @@ test('an evening belongs to the day, and the next morning begins at its close', 
   expect(await readDay()).toBe(25);
   expect((await account.getTrades()).executions).toHaveLength(1);
 
-  // Before the open the stream still tells the close before last.
+  // Before the open, the stream may still send the close of the day before.
   account.clock.time = '2026-03-04T09:00:00.000Z';
   await account.price('AAPL', 107, { previousClose: 103 });
   await account.price('AAPL', 107, { previousClose: 105 });
@@ -168,7 +174,7 @@ test('an evening belongs to the day, and the next morning begins at its close', 
   expect((await account.getTrades()).executions).toEqual([]);
 });
 
-test('a trade at night realizes nothing of the day before', async () => {
+test('the daily realized P&L of a trade before the first price of the day excludes earlier gains', async () => {
   const account = openDemoAccount();
   await account.submit('buy market', { quantity: 10, capturedPrice: 100 });
   await account.price('AAPL', 110);
@@ -179,7 +185,7 @@ test('a trade at night realizes nothing of the day before', async () => {
   expect(await account.getPositions()).toMatchObject({ dailyPnL: 22 });
 });
 
-test('a stored account whose evening has the date of the next day begins that day anew', async () => {
+test('corrects a stored baseline that has the UTC date of the next day', async () => {
   const account = openDemoAccount();
   await account.submit('buy market', { quantity: 10, capturedPrice: 100 });
   account.clock.time = '2026-03-04T00:30:00.000Z';
@@ -192,7 +198,7 @@ test('a stored account whose evening has the date of the next day begins that da
   expect(await account.getPositions()).toMatchObject({ dailyPnL: 20 });
 });
 
-test('an account of an older version, which lacks the figures of the day, keeps working', async () => {
+test('loads an account of an older version, which lacks the daily P&L fields', async () => {
   const account = openDemoAccount();
   await account.submit('buy market', { quantity: 10, capturedPrice: 100 });
   await account.submit('sell market', { quantity: 2, capturedPrice: 101 });
@@ -211,7 +217,7 @@ test('an account of an older version, which lacks the figures of the day, keeps 
   expect(await account.getPositions()).toMatchObject({ dailyPnL: 24 });
 });
 
-test('the day is measured from the previous close, from the first price, or from the trade', async () => {
+test('the daily P&L is based on the previous close, the first price of the day, or the trade price', async () => {
   const account = openDemoAccount();
   const readDay = async () => {
     const { positions, dailyPnL } = await account.getPositions();
@@ -223,14 +229,14 @@ test('the day is measured from the previous close, from the first price, or from
 
   account.clock.time = '2026-03-03T05:00:00.000Z';
   await account.price('AAPL', 105);
-  // The last bar of the day before.
+  // A late bar of the day before.
   await account.price('AAPL', 104, { timestamp: '2026-03-03T04:59:00.000Z' });
   await account.price('AAPL', 106);
   expect(await readDay()).toEqual([10, 10]);
   await account.price('AAPL', 106, { previousClose: 103 });
   expect(await readDay()).toEqual([30, 30]);
 
-  // 5 of them are sold 3 above the close, 15 new ones count from their price.
+  // 5 shares are sold 3 above the close; the 15 new ones are measured from their own price.
   await account.submit('sell market', { quantity: 5 });
   await account.submit('buy market', { quantity: 15 });
   await account.price('AAPL', 107);

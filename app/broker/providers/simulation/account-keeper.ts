@@ -19,9 +19,12 @@ import {
 import type { SimulationStores } from './stores';
 import { rekeyBySymbol } from './symbol-keys';
 
-/** An account that can't be read isn't asked for again by each of thousands of prices. */
+/**
+ * After a failed load, prices don't trigger another one for this long: thousands may arrive each
+ * second.
+ */
 const PRICES_PAUSE_MS = 30_000;
-/** Prices taken before others get their turn: about a millisecond's work. */
+/** The number of prices processed before yielding to the event loop: about a millisecond's work. */
 const PRICES_AT_ONCE = 1000;
 
 export interface AccountKeeperOptions {
@@ -44,8 +47,7 @@ function listOpenOrders({ orders }: SimulationState): Map<string, SimulationOrde
 }
 
 /**
- * Holds the account in memory and brings its changes to disk, one after the other in the order in
- * which they were asked for.
+ * Holds the account in memory and saves its changes. Reads and changes run one at a time, in order.
  */
 export class AccountKeeper {
   private readonly options: AccountKeeperOptions;
@@ -53,10 +55,10 @@ export class AccountKeeper {
   private state: SimulationState | null = null;
   private wasReset = false;
   private queue: Promise<unknown> = Promise.resolve();
-  /** Prices that wait together, as long as nothing else was asked for after them. */
+  /** Queued prices that will be processed together. Any other operation closes the batch. */
   private batch: { events: MarketPriceEvent[]; done: Promise<void> } | null = null;
   private pricesPausedUntil = 0;
-  /** By `canonicalSymbol`; rebuilt after a change. */
+  /** By `canonicalSymbol`. Rebuilt after each change. */
   private openOrders: Map<string, SimulationOrder[]> | null = null;
 
   constructor(options: AccountKeeperOptions) {
@@ -64,7 +66,7 @@ export class AccountKeeper {
     this.outbox = new FillOutbox(options.stores, options.logger);
   }
 
-  /** Nothing changes the account while `look` runs. */
+  /** The account doesn't change while `look` runs. */
   read<Result>(
     settings: SimulationBrokerConfig,
     look: (state: SimulationState, context: SimulationContext) => Result | Promise<Result>,
@@ -72,7 +74,7 @@ export class AccountKeeper {
     return this.enqueue(async () => look(await this.load(settings), this.observe(settings)));
   }
 
-  /** When the change is refused or can't be saved, the account stays as it was. */
+  /** Leaves the account unchanged when `apply` throws or the save fails. */
   change<Result>(
     settings: SimulationBrokerConfig,
     apply: (state: SimulationState, context: SimulationContext) => Result,
@@ -85,7 +87,7 @@ export class AccountKeeper {
     });
   }
 
-  /** Begins a new epoch, also when the old account can't be read. */
+  /** Starts a new epoch. Works even when the old account can't be read. */
   reset<Result>(
     settings: SimulationBrokerConfig,
     reason: string,
@@ -96,7 +98,7 @@ export class AccountKeeper {
     );
   }
 
-  /** Saves only when an order was filled or triggered, or a position's day has begun. */
+  /** Saves only if an order was filled or triggered, or a position got a new daily baseline. */
   takePrice(event: MarketPriceEvent, getSettings: () => SimulationBrokerConfig): Promise<void> {
     if (!(event.price >= LOWEST_PRICE)) return Promise.resolve();
     if (!this.batch) {
@@ -108,7 +110,7 @@ export class AccountKeeper {
     return this.batch.done;
   }
 
-  /** To be awaited before the trade store is read. */
+  /** Await this before reading the trade store. */
   sendFills(): Promise<void> {
     return this.outbox.send();
   }
@@ -131,7 +133,7 @@ export class AccountKeeper {
     let state = stored;
     if (state && !needsReset) this.adopt(rekeyBySymbol(addMissingFields(state)));
     else state = await this.beginEpoch(settings, needsReset ? 'reset_on_start' : 'created');
-    // The last run of the app may have ended before they were sent.
+    // The last run of the app may have ended before it sent them.
     this.outbox.note(stored?.executions ?? []);
     void this.enqueue(() => this.sendFills());
     return state;
@@ -174,7 +176,7 @@ export class AccountKeeper {
       if (index > 0 && index % PRICES_AT_ONCE === 0) await yieldToEventLoop();
       if (this.applyPrice(state, event, settings)) hasChanged = true;
     }
-    // A failure concerns no caller: the changes stay, and go with the next save.
+    // The changes are kept even if this fails, and are saved with the next one.
     if (hasChanged) await this.save(state);
   }
 

@@ -10,7 +10,7 @@ export type SimulationSnapshot = Omit<
   keyof BrokerMeta | 'success' | 'count' | 'epochId' | 'storagePath'
 >;
 
-/** Without a baseline there is nothing to measure the day from. */
+/** Returns null without a baseline. */
 function computeDailyResult(
   { dailyBaselinePrice: baseline }: DailyBaseline,
   quantity: number,
@@ -21,7 +21,7 @@ function computeDailyResult(
   return { amount, percent: (amount / (baseline * Math.abs(quantity))) * 100 };
 }
 
-/** What the account is worth without any rounding. */
+/** Returns the unrounded equity. */
 function computeEquity(state: SimulationState): number {
   return Object.values(state.positions).reduce(
     (sum, position) => sum + position.quantity * getMarkPrice(state, position),
@@ -84,7 +84,10 @@ export function takeSnapshot(
   };
 }
 
-/** After money or positions were entered by hand: what is there now is neither gain nor loss. */
+/**
+ * Called after positions or cash were entered by hand, so that they count as neither profit nor
+ * loss.
+ */
 export function rebaseStartingCash(state: SimulationState): void {
   state.startingCash = roundMoney(computeEquity(state));
 }

@@ -4,7 +4,10 @@ import { takeSnapshot } from './account-snapshot';
 import { roundMoney } from './figures';
 import type { SimulationContext, SimulationOrder, SimulationState } from './state';
 
-/** Each order that opens a position is measured by the whole account, whatever else is open. */
+/**
+ * Checks an order that opens a position against the account's full buying power. Other open orders
+ * reserve nothing.
+ */
 export function assertBuyingPower(
   state: SimulationState,
   { symbol, side, quantity }: Pick<SimulationOrder, 'symbol' | 'side' | 'quantity'>,

@@ -1,11 +1,11 @@
-/** Where the demo account and its fills are kept, fixed when the server starts. */
+/** The folders of the simulation account and of the trade store, read once at server start. */
 import path from 'node:path';
 import { readTradeStoreConfig } from '../../../local_trade_store_service';
 import { resolveRuntimeDataPath } from '../../../python-runtime';
 
 export interface SimulationFolders {
   account: string;
-  /** Of all brokers' fills. */
+  /** The trade store, shared by all brokers. */
   trades: string;
 }
 

@@ -1,11 +1,11 @@
-/** The price from which the result of the day is measured, for each position. */
+/** The price from which each position's daily P&L is measured. */
 import { tickOf } from '../../../shared/price-decimals';
 import { withoutTrace } from './figures';
 
 type BaselineSource =
   'previous_close' | 'market' | 'trade_open' | 'trade_add' | 'trade_flip' | 'import_mark';
 
-/** All three are null as long as no price of any day is known. */
+/** All three are null until a price of any day is known. */
 export interface DailyBaseline {
   dailyBaselinePrice: number | null;
   dailyBaselineDate: string | null;
@@ -26,14 +26,14 @@ export function createBaseline(price: number, date: string, source: BaselineSour
   };
 }
 
-/** Streams repeat a close with other last digits. */
+/** Streams repeat the same close with different floating-point digits. */
 const isOtherPrice = (price: number, present: number | null) =>
   present === null || Math.abs(price - present) > tickOf(present) / 2;
 
 /**
- * The baseline that a price of the market gives, or null when the present one stays. The first price
- * of a day sets it; the previous close is better, but not than the price of a trade of that day. In
- * the morning a stream may still tell the close before last.
+ * Returns the baseline after a market price, or null if it doesn't change. The first price of a day
+ * sets it. A previous close replaces that price, but not the price of a trade of the same day. In
+ * the morning, a stream may still send the close of the day before.
  */
 export function followMarket(
   {
@@ -43,7 +43,7 @@ export function followMarket(
   }: DailyBaseline,
   { price, previousClose, date }: { price: number; previousClose: number | null; date: string },
 ): DailyBaseline | null {
-  // A bar of yesterday may come after midnight.
+  // Yesterday's last bar may arrive after midnight.
   if (presentDate !== null && presentDate > date) return null;
   if (presentDate === date) {
     if (previousClose === null || presentSource?.startsWith('trade_')) return null;
@@ -56,8 +56,9 @@ export function followMarket(
 }
 
 /**
- * Corrects a stored position in whose account the day began at midnight UTC: a baseline of an evening
- * in New York has the date of the next day, which would then keep it.
+ * Corrects the baseline date of accounts stored by older versions, whose day began at midnight UTC.
+ * A baseline set in the evening in New York has the next day's date, and would be kept for that
+ * day.
  */
 export function correctBaselineDate<Position extends DailyBaseline>(
   position: Position,
@@ -70,8 +71,8 @@ export function correctBaselineDate<Position extends DailyBaseline>(
 }
 
 /**
- * Prepares a position for a trade before the first price of the day: what it gained until its last
- * price belongs to an earlier day.
+ * Prepares a position for a trade before the first price of the day: gains up to the last price
+ * belong to an earlier day.
  */
 export function beginDay<Position extends DailyBaseline>(
   position: Position,
@@ -84,7 +85,7 @@ export function beginDay<Position extends DailyBaseline>(
     : position;
 }
 
-/** The baseline of a position that grows: what is added counts from its own price. */
+/** Returns the baseline after an addition, whose shares are measured from their own price. */
 export function followAddition(
   { dailyBaselinePrice, dailyBaselineDate }: DailyBaseline,
   held: number,

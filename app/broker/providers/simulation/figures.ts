@@ -1,26 +1,26 @@
 /**
- * Money, prices and quantities as the account keeps and tells them: plain decimals, without the
- * traces that binary fractions leave. Halves round upward.
+ * Rounds money, prices and quantities to plain decimals without floating-point error. Halves round
+ * up.
  */
 
-/** Doubles hold 15 decimal digits; what stands behind them is a trace of the calculation. */
+/** A double holds 15 significant decimal digits; any further ones are floating-point error. */
 export function withoutTrace(value: number): number {
   return Number(value.toPrecision(15));
 }
 
 function roundHalfUp(unitsPerOne: number, value: number): number {
-  // Adding 0 makes a negative zero an ordinary one.
+  // Adding 0 turns -0 into 0.
   return Math.round(withoutTrace(value * unitsPerOne)) / unitsPerOne + 0;
 }
 
-/** To whole cents. */
+/** Rounds to cents. */
 export const roundMoney = (value: number): number => roundHalfUp(100, value);
 
-/** To hundredths of a cent, like all prices and percentages. */
+/** Rounds to hundredths of a cent. Percentages use it too. */
 export const roundPrice = (value: number): number => roundHalfUp(10_000, value);
 
-/** To billionths: coins are traded in a hundred millionths. */
+/** Rounds to billionths, since coins trade in fractions of a hundred millionth. */
 export const roundQuantity = (value: number): number => roundHalfUp(1e9, value);
 
-/** The lowest price that doesn't round to 0. */
+/** The lowest price that `roundPrice` doesn't round to 0. */
 export const LOWEST_PRICE = 0.0001;

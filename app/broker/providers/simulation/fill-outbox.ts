@@ -4,9 +4,9 @@ import type { SimulationExecution } from './state';
 import type { SimulationStores } from './stores';
 
 /**
- * Brings fills to the trade store, from which the history and the performance reports read. The
- * account knows them too, so a failure only delays them: they go again with the next ones, and all
- * of the epoch once after each start of the app.
+ * Sends fills to the trade store, which the history and the performance reports read. The account
+ * keeps them too, so a failure only delays them: they are retried with the next fill, and all fills
+ * of the epoch are sent again after each start of the app.
  */
 export class FillOutbox {
   private waiting: SimulationExecution[] = [];
@@ -17,7 +17,7 @@ export class FillOutbox {
     private readonly logger: Logger,
   ) {}
 
-  /** Takes what the account has filled since the last call, or since the epoch began. */
+  /** Queues the fills added since the last call, or since the epoch began. */
   note(executions: SimulationExecution[]): void {
     const known = this.lastNoted ? executions.lastIndexOf(this.lastNoted) + 1 : 0;
     if (known === executions.length) return;

@@ -1,4 +1,4 @@
-/** What a filled order does to the account. */
+/** Applies a fill to the account. */
 import { orderTypeLabels } from '../../../shared/manual-orders';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { beginDay, noBaseline } from './daily-baseline';
@@ -13,7 +13,7 @@ import {
   type SimulationState,
 } from './state';
 
-/** The market price, made worse by the slippage, but never worse than the order's limit. */
+/** Returns the market price plus slippage, but never a price worse than the order's limit. */
 function findFillPrice(
   { side, limitPrice }: SimulationOrder,
   marketPrice: number,
@@ -27,7 +27,7 @@ function findFillPrice(
   return Math.max(roundPrice(price), LOWEST_PRICE);
 }
 
-/** Fills a working order whole, at a price of the market that it accepts. */
+/** Fills a working order completely. The caller has checked the market price against its limit. */
 export function fillOrder(
   state: SimulationState,
   order: SimulationOrder,
@@ -68,7 +68,7 @@ export function fillOrder(
     execId: `SIM-FILL-${state.nextExecSeq}`,
     orderId,
     brokerOrderId: orderId,
-    // One spelling for all fills of a position, or the reports would list it twice.
+    // All fills of a position use one spelling, or the reports would list it twice.
     symbol: before.symbol,
     action: actions[side],
     quantity,
@@ -88,7 +88,10 @@ export function fillOrder(
   settle(state, order, price, time);
 }
 
-/** The order is filled: its exits begin to work, and what stood beside it in a group is off. */
+/**
+ * Marks the order as filled, activates its held exits, and cancels the other orders of its OCA
+ * group.
+ */
 function settle(
   state: SimulationState,
   filled: SimulationOrder,

@@ -1,4 +1,4 @@
-/** When a resting order fills. */
+/** Matches open orders against market prices. */
 import type { OrderSide } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import { fillOrder } from './fills';
@@ -15,8 +15,8 @@ function isTriggered({ side, triggered, stopPrice }: SimulationOrder, price: num
 }
 
 /**
- * What a price of the market does to an order, or null for nothing. A stop order may be triggered
- * by a price that is already beyond its limit, and then waits for one within.
+ * Returns what a market price does to an order, or null for nothing. A price that triggers a stop
+ * order may be beyond its limit already; the order then waits for one within the limit.
  */
 export function judgeOrder(order: SimulationOrder, price: number): 'fill' | 'trigger' | null {
   const { status, orderType, side, limitPrice, triggered } = order;
@@ -34,8 +34,8 @@ export function judgeOrder(order: SimulationOrder, price: number): 'fill' | 'tri
 }
 
 /**
- * Brings a price to all orders in the symbol. Exits stand behind their order, so those that its
- * fill sets free meet the same price.
+ * Matches all orders in the symbol against a price. Exits come after their entry in the list, so
+ * exits activated by its fill are matched against the same price.
  */
 export function matchOrders(
   state: SimulationState,
@@ -43,7 +43,7 @@ export function matchOrders(
   price: number,
   context: SimulationContext,
 ): void {
-  // Fills replace orders further down the list: each is read when its turn comes.
+  // A fill replaces orders later in the list, so each is read only when its turn comes.
   for (const [index, order] of state.orders.entries()) {
     if (!isSameSymbol(order.symbol, symbol)) continue;
     const reaction = judgeOrder(order, price);

@@ -1,4 +1,4 @@
-/** How an order enters the account. */
+/** Validates and adds new orders. */
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { InvalidInputError } from '../../../shared/errors';
 import { normalizeSymbol } from '../../../shared/symbols';
@@ -43,7 +43,7 @@ function addOrder(
   return order;
 }
 
-/** The take-profit, then the stop-loss, as far as they are wanted. */
+/** Adds the take-profit and then the stop-loss, if requested. */
 function addExits(
   state: SimulationState,
   payload: ManualOrderPayload,

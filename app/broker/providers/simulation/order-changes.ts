@@ -15,7 +15,7 @@ function findOrder(state: SimulationState, orderId: string): SimulationOrder {
   return order;
 }
 
-/** Its exits go with it. Without one exit the other stays. */
+/** Cancelling an entry cancels its exits. Cancelling one exit leaves the other open. */
 export function cancelOrder(state: SimulationState, orderId: string, time: string): void {
   const order = findOrder(state, orderId);
   if (!isOpen(order)) {
@@ -29,8 +29,8 @@ export function cancelOrder(state: SimulationState, orderId: string, time: strin
 }
 
 /**
- * The price is the trigger of a stop order, which then waits for it again. The same trigger again
- * comes with a new quantity, and changes nothing.
+ * For a stop order, `price` is the new trigger, and a triggered order waits for it again. Requests
+ * that change only the quantity repeat the old trigger, which changes nothing.
  */
 function changePrice(order: SimulationOrder, price: number): SimulationOrder {
   const { orderType, side, stopPrice, limitPrice } = order;
@@ -90,7 +90,7 @@ export function modifyOrder(
   state.orders = state.orders.map((other) => {
     if (other === order) return changed;
     if (other.parentId !== orderId || quantity === order.quantity) return other;
-    // An exit that covers the whole order goes on doing so, and none stays larger than its entry.
+    // An exit for the full quantity follows its entry, and no exit stays larger than its entry.
     const follows = other.quantity === order.quantity || other.quantity > quantity;
     return follows ? { ...other, quantity } : other;
   });

@@ -1,4 +1,4 @@
-/** The account's orders in the words that all brokers share. */
+/** Converts the account's orders to the format that all brokers share. */
 import type { BrokerOrder, DailyTradesSnapshot, OrderAction } from '../../../shared/broker-records';
 import { orderTypeLabels, type OrderSide } from '../../../shared/manual-orders';
 import { dateOf, type SimulationOrder, type SimulationState } from './state';
@@ -36,7 +36,7 @@ export function toBrokerOrder(order: SimulationOrder): BrokerOrder {
   };
 }
 
-/** All open orders, and what has happened on the day. */
+/** Returns all open orders, and the completed orders and fills of the given date. */
 export function listDailyTrades({ orders, executions }: SimulationState, date: string) {
   const openOrders = orders.filter(isOpen).map(toBrokerOrder);
   const completedOrders = orders

@@ -1,4 +1,4 @@
-/** Reads the bodies that enter positions and money by hand. Fails with the first thing wrong. */
+/** Validates requests that enter positions and cash by hand. Throws for the first invalid field. */
 import { InvalidInputError } from '../../../shared/errors';
 import { canonicalSymbol, normalizeSymbol } from '../../../shared/symbols';
 import { firstPresent, readText, toAmountOrNull } from '../../../shared/value-readers';
@@ -20,7 +20,7 @@ export interface ImportedPosition {
 
 export interface PortfolioImport {
   positions: ImportedPosition[];
-  /** Null leaves the money as it is. */
+  /** Null leaves the cash balance unchanged. */
   cashBalance: number | null;
   source: string;
 }
@@ -29,7 +29,7 @@ function openBody(body: unknown): Fields {
   return typeof body === 'object' && body !== null ? (body as Fields) : {};
 }
 
-/** Who asks for the change; mostly the copilot, after the user has agreed. */
+/** Who requested the change: usually the copilot, after the user has approved it. */
 function readSource({ source }: Fields): string {
   return readText(source).trim().slice(0, MAX_SOURCE) || 'copilot';
 }
@@ -45,7 +45,7 @@ interface ListTexts {
   duplicate: (symbol: string) => string;
 }
 
-/** Reads 1 to 250 entries, each of a symbol of its own. */
+/** Reads 1 to 250 entries with distinct symbols. */
 function readEntries<Entry extends { symbol: string }>(
   list: unknown,
   texts: ListTexts,
@@ -63,7 +63,7 @@ function readEntries<Entry extends { symbol: string }>(
   });
 }
 
-/** Takes the names under which other brokers and programs list positions, too. */
+/** Also accepts the field names that other brokers and programs use. */
 function readPosition(entry: unknown, place: number): ImportedPosition {
   const fields = openBody(entry);
   const symbol = normalizeSymbol(fields['symbol']);

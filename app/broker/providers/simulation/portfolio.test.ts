@@ -14,7 +14,7 @@ beforeEach(async () => {
   const { broker, config } = account;
   server = createHttpApplication();
   server.application.use(parseJsonBodies());
-  // The demo account answers here whichever broker is active.
+  // These routes use the simulation, whichever broker is active.
   const getConfig = () => ({ ...config, activeBroker: 'alpaca' as const });
   registerSimulationRoutes(
     server.application,
@@ -37,7 +37,7 @@ async function call(path: string, body?: unknown) {
 const entry = { symbol: 'AAPL', quantity: 1, averageCost: 10 };
 const many = Array.from({ length: 251 }, (_, index) => ({ ...entry, symbol: `S${index}` }));
 
-test('an import sets positions and money as told, and counts as no gain', async () => {
+test('an import sets positions and cash without counting as profit', async () => {
   await account.price('TSLA', 210, { previousClose: 205 });
   await account.submit('buy market', { symbol: 'TSLA', quantity: 5 });
   await account.submit('buy market', { symbol: 'KO', quantity: 10, capturedPrice: 60 });
@@ -80,7 +80,7 @@ test('an import sets positions and money as told, and counts as no gain', async 
   expect(JSON.parse(account.disk.account!)).toMatchObject({ startingCash: 14_510.13 });
 });
 
-test('positions are removed without a trade, and cash is set, also below zero', async () => {
+test('removes positions without a trade, and sets the cash balance, even below zero', async () => {
   await call('import-portfolio', { positions: [entry], cashBalance: '' });
   await account.submit('sell limit', { quantity: 1, limitPrice: 20 });
   expect(await call('remove-positions', { symbols: ['aapl', 'MSFT'] })).toMatchObject({
@@ -100,7 +100,7 @@ test('positions are removed without a trade, and cash is set, also below zero', 
   });
 });
 
-test('a reset begins anew and keeps the history', async () => {
+test('a reset starts a new account and keeps the trade history', async () => {
   await account.submit('buy market', { quantity: 1, capturedPrice: 10 });
   account.clock.time = '2026-03-02T16:00:00.000Z';
   expect(await call('reset')).toMatchObject({
@@ -156,12 +156,12 @@ test.each([
   ['remove-positions', { symbols: ['A', '!'] }, 'Removed position #2 is missing a valid symbol.'],
   ['remove-positions', { symbols: ['A', 'a'] }, 'Removal request contains duplicate symbol A.'],
   ['set-cash', { cashBalance: ' ' }, 'Simulation cash update requires a valid cash balance.'],
-])('%s refuses what it can not use: %#', async (path, body, error) => {
+])('%s rejects an invalid request with 400: %#', async (path, body, error) => {
   expect(await call(path, body)).toEqual({ status: 400, body: { success: false, error } });
   expect(account.disk.saves).toBe(0);
 });
 
-test('a store that fails is told as such', async () => {
+test('returns the error of a failed store', async () => {
   account.disk.fails.load = 'The account is damaged.';
   const error = { success: false, error: 'The account is damaged.' };
   expect(await call('state')).toEqual({ status: 500, body: error });
@@ -175,7 +175,7 @@ test.each([
   ['importPortfolio', { positions: [{ symbol: 'A', quantity: 1, price: 1 }], cashBalance: -1e308 }],
   ['importPortfolio', { positions: [{ symbol: 'A', quantity: 1e200, price: 1e200 }] }],
   ['importPortfolio', { positions: [{ symbol: 'A', quantity: 1, price: 1, lastPrice: 1e308 }] }],
-] as const)('%s refuses %j, which would overflow the account', async (operation, body) => {
+] as const)('%s rejects %j, which would overflow the account', async (operation, body) => {
   const account = openDemoAccount();
   await expect(account.broker[operation](body, account.config)).rejects.toMatchObject({
     httpStatus: 400,

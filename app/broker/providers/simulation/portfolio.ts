@@ -1,4 +1,4 @@
-/** Positions and money that are entered by hand. Orders stay as they are, and none fills. */
+/** Positions and cash entered by hand. This neither changes nor fills any order. */
 import { canonicalSymbol } from '../../../shared/symbols';
 import { rebaseStartingCash } from './account-snapshot';
 import { createBaseline, noBaseline, type DailyBaseline } from './daily-baseline';

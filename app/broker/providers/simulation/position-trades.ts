@@ -3,7 +3,7 @@ import { roundQuantity, withoutTrace } from './figures';
 import type { SimulationPosition } from './state';
 
 interface Trade {
-  /** Signed: below 0 for a sale. */
+  /** Negative for a sale. */
   quantity: number;
   price: number;
   date: string;
@@ -11,14 +11,17 @@ interface Trade {
 }
 
 interface TradeResult {
-  /** Null when nothing is left of it. */
+  /** Null when the position is closed. */
   position: SimulationPosition | null;
-  /** The gain on what was closed, since it was opened and since the day began. */
+  /**
+   * The P&L of the closed shares, `realized` from their average cost, `dailyRealized` from the
+   * daily baseline.
+   */
   realized: number;
   dailyRealized: number;
 }
 
-/** Buys more of a position, or sells of it, perhaps beyond nothing. */
+/** Applies a trade to a position. It may add to it, reduce it, close it or reverse it. */
 export function tradePosition(
   position: SimulationPosition,
   { quantity, price, date, orderTime }: Trade,
@@ -47,7 +50,7 @@ export function tradePosition(
   if (left === 0) return { ...result, position: null };
   if (Math.sign(left) === Math.sign(held))
     return { ...result, position: { ...position, quantity: left } };
-  // More was traded than held: the rest is a new position on the other side.
+  // More was traded than held, so the rest is a new position in the opposite direction.
   const reversed = {
     ...position,
     ...createBaseline(price, date, 'trade_flip'),

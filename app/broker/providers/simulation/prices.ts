@@ -18,7 +18,7 @@ export function getTradablePrice(
   return dateOf(last.updatedAt) < dateOf(time) ? null : last.price;
 }
 
-/** What a share of the position is worth. Until the market tells, it is worth what it cost. */
+/** Returns the last price, or the average cost until there is one. */
 export function getMarkPrice(
   state: SimulationState,
   { symbol, averageCost }: SimulationPosition,
@@ -26,7 +26,7 @@ export function getMarkPrice(
   return getLastPrice(state, symbol) ?? averageCost;
 }
 
-/** The previous close that came with the last price, if that price is of the given day. */
+/** Returns the previous close received with the last price, if that price is from the given day. */
 export function getPreviousClose(
   state: SimulationState,
   symbol: string,
@@ -36,7 +36,7 @@ export function getPreviousClose(
   return last && dateOf(last.updatedAt) === date ? last.previousClose : null;
 }
 
-/** Returns whether the price began a new day for the position in its symbol. */
+/** Stores a market price. Returns whether it gave the position a new daily baseline. */
 export function takeMarketPrice(
   state: SimulationState,
   { symbol, price, timestamp, provider, dataMode, ...event }: MarketPriceEvent,

@@ -38,7 +38,9 @@ export interface SimulationBrokerOptions {
   now?: () => number;
 }
 
-/** A demo account on this computer, whose orders fill at the prices that the app receives. */
+/**
+ * A simulated account on this computer. Its orders fill at the market prices that the app receives.
+ */
 export class SimulationBrokerProvider implements SimulationProvider {
   readonly id = 'simulation';
   readonly label = 'Simulation Demo';
@@ -220,7 +222,7 @@ export class SimulationBrokerProvider implements SimulationProvider {
     };
   }
 
-  /** The account after a change, once as a whole and once field by field. */
+  /** Returns the account after a change, both as `account` and as top-level fields. */
   private describeAccount(
     state: SimulationState,
     context: SimulationContext,

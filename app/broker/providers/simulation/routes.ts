@@ -17,11 +17,11 @@ interface SimulationRoute {
     config: BrokerConfig,
     request: { body: unknown; query: Record<string, unknown> },
   ) => Promise<SimulationReply>;
-  /** The error that is returned and logged when it fails without a reason of its own. */
+  /** The status and message returned, and the title logged, for an error without its own. */
   status: 400 | 500;
   message: string;
   title: string;
-  /** What stands in a failed answer, for callers that look no further than the list. */
+  /** Empty lists added to a failure reply, for callers that read only those. */
   nothing?: object;
 }
 
@@ -82,7 +82,7 @@ const routes: SimulationRoute[] = [
   },
 ];
 
-/** What only the demo account can do; it serves whichever broker is active. */
+/** Routes for what only the simulation can do. They work whichever broker is active. */
 export function registerSimulationRoutes(application: Express, router: BrokerRouter): void {
   for (const { method, path, call, status, message, title, nothing } of routes) {
     application[method](`/api/simulation-broker/${path}`, async (request, reply) => {

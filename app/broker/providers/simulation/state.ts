@@ -1,4 +1,4 @@
-/** The demo account as it is stored: one record that holds all. */
+/** The stored simulation account, a single JSON record. */
 import type { BrokerExecution, OrderRole } from '../../../shared/broker-records';
 import type { OrderSide, OrderType } from '../../../shared/manual-orders';
 import { etDateOf } from '../../../shared/market-time';
@@ -14,15 +14,15 @@ export const dateOf = (time: Timestamp): string => etDateOf(time)!;
 
 export interface SimulationPosition extends DailyBaseline {
   symbol: string;
-  /** Never 0; below it the position is short. */
+  /** Negative for a short position, never 0. */
   quantity: number;
-  /** What a share cost on average, not rounded to a price. */
+  /** Per share, not rounded to a valid price. */
   averageCost: number;
-  /** After commissions. */
+  /** Net of commissions. */
   realizedPnL: number;
-  /** When the order was given that opened it. */
+  /** When the order that opened the position was submitted. */
   openTime: Timestamp | null;
-  /** Only of positions that were entered by hand. */
+  /** Only set for positions that were entered by hand. */
   importedAt?: Timestamp;
   importedPosition?: true;
 }
@@ -30,7 +30,7 @@ export interface SimulationPosition extends DailyBaseline {
 export interface SimulationLastPrice {
   price: number;
   previousClose: number | null;
-  /** Where the price comes from, and how fresh it is there. */
+  /** The source of the price, and whether it is live or delayed there. */
   provider: string;
   dataMode: string;
   updatedAt: Timestamp;
@@ -44,25 +44,28 @@ export interface SimulationOrder {
   side: OrderSide;
   orderType: OrderType;
   quantity: number;
-  /** Of a stop order: what counts once it is triggered; the market without one. */
+  /**
+   * For a stop order, the limit that applies once it is triggered. Null fills it at the market
+   * price.
+   */
   limitPrice: number | null;
   /** The trigger of a stop order. */
   stopPrice: number | null;
-  /** An exit is held until its order has filled. */
+  /** `Held` is an exit whose entry hasn't filled. */
   status: 'Submitted' | 'Held' | 'Filled' | 'Cancelled';
-  /** Orders fill whole. */
+  /** 0 or the full quantity: there are no partial fills. */
   filled: number;
   avgFillPrice: number | null;
   parentId: string | null;
   role: OrderRole;
-  /** Only stored and reported; orders never expire and fill at any hour. */
+  /** Stored and reported only: orders never expire, and fill at any hour. */
   tif: string;
   outsideRth: boolean;
-  /** Of exits: whether there are two or one. */
+  /** For exits: `bracket` with both a take-profit and a stop-loss, `oto` with only one. */
   orderClass: 'bracket' | 'oto' | null;
-  /** Of exits: when one of the group fills, the others are cancelled. */
+  /** For exits: a fill cancels the other orders of the group. */
   ocaGroupId: string | null;
-  /** The trigger of a stop order was reached once. */
+  /** Whether the trigger of a stop order has been reached. */
   triggered: boolean;
   createdAt: Timestamp;
   updatedAt: Timestamp;
@@ -72,9 +75,9 @@ export interface SimulationOrder {
 export interface SimulationExecution extends BrokerExecution {
   brokerOrderId: string;
   commission: number;
-  /** Less the commission, like the one of the day. */
+  /** Net of the commission, like `dailyRealizedPnL`. */
   realizedPnL: number;
-  /** What the fill adds to the result of its day. */
+  /** The fill's P&L measured from the daily baseline. */
   dailyRealizedPnL: number;
   orderTime: Timestamp;
   orderType: string;
@@ -83,7 +86,7 @@ export interface SimulationExecution extends BrokerExecution {
   epochId: string;
 }
 
-/** A change of the account that is no trade. */
+/** A change of the account other than a trade. */
 export type SimulationEvent = { id: string; timestamp: Timestamp } & (
   | { type: 'account_reset'; reason: string }
   | {
@@ -103,31 +106,31 @@ export type SimulationEvent = { id: string; timestamp: Timestamp } & (
   | { type: 'cash_update'; source: string; cashBalance: number }
 );
 
-/** Its lists and maps are changed, the records in them replaced: see `copyState`. */
+/** The lists and maps may be mutated, but not the records in them: see `copyState`. */
 export interface SimulationState {
   schemaVersion: 1;
-  /** From one reset to the next. */
+  /** A new one starts with each reset. */
   epochId: string;
   accountId: string;
   createdAt: Timestamp;
   updatedAt: Timestamp;
   startingCash: number;
   cash: number;
-  /** Of the epoch, after commissions. */
+  /** Since the epoch began, net of commissions. */
   realizedPnL: number;
   totalCommissions: number;
   nextOrderSeq: number;
   nextExecSeq: number;
-  /** By `canonicalSymbol`, like the prices. A position keeps the spelling that opened it. */
+  /** By `canonicalSymbol`, like `lastPrices`. A position keeps the spelling of its first order. */
   positions: Record<string, SimulationPosition>;
-  /** In the order of their creation, exits behind their order. */
+  /** Oldest first, each entry followed by its exits. */
   orders: SimulationOrder[];
   executions: SimulationExecution[];
   events: SimulationEvent[];
   lastPrices: Record<string, SimulationLastPrice>;
 }
 
-/** What a change of the account goes by. */
+/** The settings and the time with which a change is made. */
 export interface SimulationContext {
   settings: SimulationBrokerConfig;
   time: Timestamp;
@@ -159,7 +162,10 @@ export function createDefaultState(
   };
 }
 
-/** A copy to try a change on. It shares the records, which is why nobody changes one. */
+/**
+ * Returns a shallow copy to apply a change to. The records are shared, so they must never be
+ * mutated.
+ */
 export function copyState(state: SimulationState): SimulationState {
   return {
     ...state,

@@ -1,4 +1,4 @@
-/** The two scripts that keep the account and its fills on disk. */
+/** Runs the two Python scripts that store the account and its fills. */
 import path from 'node:path';
 import type { Logger } from '../../../platform/logger';
 import { APP_FILES_ROOT, runPythonScript, type ScriptAnswer } from '../../../python-runtime';
@@ -12,10 +12,10 @@ const ACCOUNT_SCRIPT = path.join(APP_FILES_ROOT, 'simulation_broker_store.py');
 const TRADES_SCRIPT = path.join(APP_FILES_ROOT, 'trade_data_store.py');
 
 export interface SimulationStores {
-  /** Null when nothing was ever saved. */
+  /** Returns null when no account was ever saved. */
   loadAccount(): Promise<SimulationState | null>;
   saveAccount(state: SimulationState): Promise<void>;
-  /** A fill that is already there stays there once. */
+  /** Idempotent: a fill that is already stored isn't duplicated. */
   saveFills(executions: SimulationExecution[]): Promise<void>;
   queryFills(filters: SimulationHistoryFilters): Promise<ScriptAnswer>;
 }

@@ -5,7 +5,7 @@ import { dateOf, type SimulationState } from './state';
 
 /**
  * Moves the positions and prices of a stored account to their canonical keys, in place. Older
- * accounts may hold a share class under both spellings: the two positions are netted.
+ * accounts may hold a share class under two spellings; those positions are netted.
  */
 export function rekeyBySymbol(state: SimulationState): SimulationState {
   const { positions, lastPrices, updatedAt } = state;

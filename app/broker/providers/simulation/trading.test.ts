@@ -3,19 +3,19 @@ import { openDemoAccount } from '../../../../tests/helpers/simulation-account';
 
 const bracket = { takeProfit: { targetPrice: 110 }, stopLoss: { triggerPrice: 95 } };
 
-test('every order of a day comes out right to the cent', async () => {
+test('computes fills, cash and P&L of a trading day to the cent', async () => {
   const account = openDemoAccount({ slippageBps: 10, commissionPerShare: 0.01 });
   const cash = async () => (await account.getPositions()).cashBalance;
   await account.price('AAPL', 100);
 
-  // At the market: a tenth of a percent above it.
+  // A market order fills 0.1% above the market.
   const market = await account.submit('buy market', { quantity: 100 });
   expect(market.orders).toMatchObject([
     { orderId: 'SIM-1001', status: 'Filled', type: 'MKT', filled: 100, avgFillPrice: 100.1 },
   ]);
   expect(await cash()).toBe(89_989);
 
-  // With exits: they wait for their order, and the slippage ends at its limit.
+  // Exits are held until their entry fills, and slippage can't exceed the entry's limit.
   await account.submit('buy limit', { quantity: 50, limitPrice: 99, ...bracket });
   await account.price('AAPL', 99.01);
   const held = { 'SIM-1002': 'Submitted', 'SIM-1003': 'Held', 'SIM-1004': 'Held' };
@@ -25,7 +25,7 @@ test('every order of a day comes out right to the cent', async () => {
   expect(await account.getStatuses()).toMatchObject(freed);
   expect(await cash()).toBe(85_038.5);
 
-  // One exit cancels the other.
+  // A filled exit cancels the other one.
   await account.price('AAPL', 110);
   const left = { 'SIM-1003': 'Filled', 'SIM-1004': 'Cancelled' };
   expect(await account.getStatuses()).toMatchObject(left);
@@ -40,7 +40,7 @@ test('every order of a day comes out right to the cent', async () => {
     buyingPower: 203_066.4,
   });
 
-  // A stop waits for its trigger, then for its limit.
+  // A stop order waits for its trigger, then for a price within its limit.
   await account.submit('sell stop', { quantity: 60, stopPrice: 105, limitPrice: 104 });
   await account.price('AAPL', 103);
   expect(await account.getStatuses()).toMatchObject({ 'SIM-1006': 'Submitted' });
@@ -77,19 +77,22 @@ test.each([
   ['sell limit', { limitPrice: 50 }, [49.99, 40], 50, 50],
   ['buy stop', { stopPrice: 50, limitPrice: 51 }, [49.99, 51.01, 60], 50.5, 50.5],
   ['sell stop', { stopPrice: 95, limitPrice: 94.5 }, [96, 94, 94.49], 94.8, 94.8],
-] as const)('a %s with %j rests at %j and fills at %d', async (words, prices, rests, fills, at) => {
-  const account = openDemoAccount();
-  await account.submit(words, { quantity: 10, ...prices });
-  for (const price of rests) await account.price('AAPL', price);
-  expect(await account.getStatuses()).toEqual({ 'SIM-1001': 'Submitted' });
-  await account.price('MSFT', fills);
-  expect(await account.getStatuses()).toEqual({ 'SIM-1001': 'Submitted' });
-  await account.price('AAPL', fills);
-  const { completedOrders } = await account.getTrades();
-  expect(completedOrders).toMatchObject([{ status: 'Filled', avgFillPrice: at, remaining: 0 }]);
-});
+] as const)(
+  'a %s order with %j stays open at %j and fills at %d',
+  async (words, prices, rests, fills, at) => {
+    const account = openDemoAccount();
+    await account.submit(words, { quantity: 10, ...prices });
+    for (const price of rests) await account.price('AAPL', price);
+    expect(await account.getStatuses()).toEqual({ 'SIM-1001': 'Submitted' });
+    await account.price('MSFT', fills);
+    expect(await account.getStatuses()).toEqual({ 'SIM-1001': 'Submitted' });
+    await account.price('AAPL', fills);
+    const { completedOrders } = await account.getTrades();
+    expect(completedOrders).toMatchObject([{ status: 'Filled', avgFillPrice: at, remaining: 0 }]);
+  },
+);
 
-test('a sale beyond the position turns it around', async () => {
+test('a sale larger than the position reverses it to a short one', async () => {
   const account = openDemoAccount();
   await account.price('AAPL', 10);
   await account.submit('buy market', { quantity: 100 });
@@ -104,7 +107,7 @@ test('a sale beyond the position turns it around', async () => {
   });
 });
 
-test('sums and shares leave no binary traces', async () => {
+test('cash and quantities have no floating-point error', async () => {
   const account = openDemoAccount({ commissionPerShare: 0.1 });
   const positions = [{ symbol: 'AAPL', quantity: 0.3, averageCost: 0.1 }];
   await account.broker.importPortfolio({ positions, cashBalance: 1000.005 }, account.config);
@@ -113,12 +116,12 @@ test('sums and shares leave no binary traces', async () => {
   await account.submit('sell market', { quantity: 3 });
   const { positions: held, ...totals } = await account.getPositions();
   expect(held).toMatchObject([{ position: 0.3 }]);
-  // 3 × 0.335 is 1.005, and half a cent on the balance rounds up each time.
+  // 3 × 0.335 is 1.005, and each half cent on the balance rounds up.
   expect(totals.cashBalance).toBe(999.42);
   expect(account.disk.account).not.toMatch(/\d\.\d*(0000|9999)\d/);
 });
 
-test('orders that can not be filled or paid are refused, and leave nothing behind', async () => {
+test('rejects orders without a price or enough buying power, and stores nothing', async () => {
   const account = openDemoAccount();
   const noPrice =
     'Simulation has no usable price for AAPL. Wait for a quote or use a priced limit order.';
@@ -128,7 +131,7 @@ test('orders that can not be filled or paid are refused, and leave nothing behin
   );
   expect((await account.getTrades()).openOrders).toEqual([]);
 
-  // What the caller saw will do. Closing a position needs no buying power, opening one does.
+  // The price that the caller saw is enough. Only opening a position needs buying power.
   const order = await account.submit('buy market', { quantity: 1000, capturedPrice: 150 });
   expect(order.orders).toMatchObject([{ orderId: 'SIM-1001', avgFillPrice: 150 }]);
   await account.broker.setCashBalance({ cashBalance: -500_000 }, account.config);
@@ -142,7 +145,7 @@ test('orders that can not be filled or paid are refused, and leave nothing behin
   expect(await account.getPositions()).toMatchObject({ positions: [], buyingPower: 0 });
 });
 
-test('an order is cancelled with its exits, an exit alone', async () => {
+test('cancelling an entry cancels its exits; cancelling an exit cancels only that', async () => {
   const account = openDemoAccount();
   await account.submit('buy limit', { quantity: 1, limitPrice: 100, ...bracket });
   await account.submit('buy limit', { quantity: 1, limitPrice: 100, ...bracket });
@@ -166,7 +169,7 @@ test('an order is cancelled with its exits, an exit alone', async () => {
   expect(await account.getTrades()).toMatchObject({ completedOrders: [], executions: [] });
 });
 
-test('a change brings the order to the market, with what belongs to it', async () => {
+test('a modified order updates its exits and is matched against the last price', async () => {
   const account = openDemoAccount();
   await account.price('AAPL', 100);
   const read = async (orderId: string) =>
@@ -177,18 +180,18 @@ test('a change brings the order to the market, with what belongs to it', async (
   expect(await read('SIM-1001')).toMatchObject({ lmtPrice: 91, totalQuantity: 4 });
   expect(await read('SIM-1002')).toMatchObject({ lmtPrice: 110, totalQuantity: 4 });
 
-  // The limit stays where it is, as long as the trigger doesn't pass it.
+  // The limit stays the same unless the trigger crosses it.
   await account.submit('sell stop', { quantity: 10, stopPrice: 95, limitPrice: 94.1 });
   await account.modify('SIM-1004', { price: '94.3' });
   expect(await read('SIM-1004')).toMatchObject({ auxPrice: 94.3, lmtPrice: 94.1 });
   await account.modify('SIM-1004', { price: 93 });
   expect(await read('SIM-1004')).toMatchObject({ auxPrice: 93, lmtPrice: 92.8 });
-  // Triggered but beyond its limit, it gets a new trigger and waits for that.
+  // Triggered but beyond its limit, the order gets a new trigger and waits for that one.
   await account.price('AAPL', 92);
   await account.modify('SIM-1004', { price: 91.5 });
   expect(await read('SIM-1004')).toMatchObject({ auxPrice: 91.5, lmtPrice: 91.3 });
 
-  // A triggered order that only gets another quantity goes on waiting for its limit.
+  // A triggered order that only gets a new quantity keeps waiting for its limit.
   await account.submit('sell stop', { symbol: 'KO', quantity: 10, stopPrice: 60, limitPrice: 62 });
   for (const price of [60, 61]) await account.price('KO', price);
   await account.modify('SIM-1005', { price: 60, quantity: 5 });
@@ -212,7 +215,7 @@ test.each([
   ['SIM-1001', { price: 30_000 }, 'Simulation buying power is insufficient for 10 AAPL.'],
   ['SIM-1002', { price: 120 }, 'Simulation order SIM-1002 cannot be modified while Held.'],
   ['SIM-9', { price: 120 }, 'Simulation order SIM-9 was not found.'],
-])('the change of %s to %j is refused whole', async (orderId, change, reason) => {
+])('modifying %s with %j is rejected and changes nothing', async (orderId, change, reason) => {
   const account = openDemoAccount();
   await account.submit('buy limit', { quantity: 10, limitPrice: 90, ...bracket });
   const before = await account.getTrades();
@@ -220,7 +223,7 @@ test.each([
   expect(await account.getTrades()).toEqual(before);
 });
 
-test('a last price from an earlier ET day fills nothing, but one from before midnight UTC does', async () => {
+test('orders fill at the last price only if it is from the same ET day', async () => {
   const account = openDemoAccount();
   await account.price('AAPL', 50);
   account.clock.time = '2026-03-03T04:59:00.000Z';
@@ -237,7 +240,7 @@ test('a last price from an earlier ET day fills nothing, but one from before mid
   expect((await account.modify('SIM-1003', { price: 78 })).order?.status).toBe('Submitted');
 });
 
-test('no exit stays larger than its changed entry', async () => {
+test('reducing an entry reduces any exit that would be larger', async () => {
   const account = openDemoAccount();
   const stopLoss = { triggerPrice: 95, quantity: 50 };
   await account.submit('buy limit', { quantity: 100, limitPrice: 99, ...bracket, stopLoss });
@@ -246,7 +249,7 @@ test('no exit stays larger than its changed entry', async () => {
   expect(openOrders.map(({ totalQuantity }) => totalQuantity)).toEqual([10, 10, 10]);
 });
 
-test('both spellings of a share class are one position with one price', async () => {
+test('both spellings of a share class share one position and one price', async () => {
   const account = openDemoAccount();
   await account.price('BRK.B', 500);
   await account.submit('buy market', { symbol: 'BRK-B', quantity: 10 });
@@ -256,7 +259,7 @@ test('both spellings of a share class are one position with one price', async ()
     { symbol: 'BRK-B', position: 6, marketPrice: 510, realizedPnL: 40 },
   ]);
 
-  // As an older version stored it.
+  // As stored by an older version.
   const stored = JSON.parse(account.disk.account!) as { positions: Record<string, object> };
   stored.positions['BRK-B'] = stored.positions['BRK.B']!;
   account.disk.account = JSON.stringify(stored);
