@@ -119,6 +119,24 @@ it('computes the notional, and the profit and loss at the exits', () => {
   expect(figures.stopLoss?.amount).toBeCloseTo(10);
 });
 
+it.each([
+  ['sell', 30, 15, false],
+  ['sell', 30, 30, false],
+  ['buy', -30, 30, false],
+  ['sell', 30, 31, true],
+  ['buy', 30, 15, true],
+  ['sell', null, 15, true],
+] as const)(
+  'to %s with a position of %j, an order for %i has exits: %s',
+  (side, held, quantity, takesExits) => {
+    const ticket = open({ side, quantity: String(quantity), stopLoss: on('1') });
+    const figures = computeFigures(ticket, 100, held);
+    expect(figures).toMatchObject({ takesExits, isComplete: true });
+    const request = buildOrderRequest(ticket, figures, { symbol: 'AAPL', outsideRth: true });
+    expect(request.enableStopLoss).toBe(takesExits);
+  },
+);
+
 it('prefills the position’s quantity until the user enters one, and resets it for a new symbol', () => {
   let ticket = followHost(emptyTicket, { ...host, openPositionQuantity: 60 });
   expect(ticket.quantity).toBe('60');

@@ -225,19 +225,32 @@ export interface TicketFigures {
   price: number | null;
   isPriceWrong: boolean;
   notional: number;
+  /** Whether the order may have exits of its own. */
+  takesExits: boolean;
   takeProfit: ExitFigures | null;
   stopLoss: ExitFigures | null;
   isComplete: boolean;
 }
 
-export function computeFigures(ticket: Ticket, lastPrice: number | null): TicketFigures {
+/** Its exits would open a new position. Those of a strategy's signal are the strategy's decision. */
+function onlyCloses({ side, orderRef }: Ticket, quantity: number, held: number): boolean {
+  const closable = side === 'sell' ? held : -held;
+  return orderRef === null && closable > 0 && quantity <= closable;
+}
+
+export function computeFigures(
+  ticket: Ticket,
+  lastPrice: number | null,
+  openPositionQuantity: number | null = null,
+): TicketFigures {
   const { orderType, side, prices, edit } = ticket;
   const quantity = readQuantity(ticket.quantity);
   const typed = orderType === 'market' ? '' : prices[orderType];
   const price = orderType === 'market' ? lastPrice : typed === '' ? null : Number(typed);
 
   // An edited order keeps the exits that it has.
-  const isWanted = (exit: ExitEntry) => exit.isOn && !edit;
+  const takesExits = !edit && !onlyCloses(ticket, quantity, openPositionQuantity ?? 0);
+  const isWanted = (exit: ExitEntry) => exit.isOn && takesExits;
   const place = (exit: ExitEntry, direction: 1 | -1): ExitFigures | null => {
     const percent = Number(exit.percent);
     if (!isWanted(exit) || !isPositive(percent) || !isPositive(price)) return null;
@@ -254,6 +267,7 @@ export function computeFigures(ticket: Ticket, lastPrice: number | null): Ticket
     price,
     isPriceWrong: typed !== '' && !isPositive(price),
     notional: isPositive(price) ? price * quantity : 0,
+    takesExits,
     takeProfit,
     stopLoss,
     isComplete:

@@ -105,7 +105,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 it('shows why an order can’t be sent yet', async () => {
   await page.getByLabelText('Quantity').fill('');
-  await expect.element(page.getByText('Enter a quantity of at least 1.')).toBeVisible();
+  await expect.element(page.getByText('Enter a quantity.')).toBeVisible();
 
   root.unmount();
   const ib = { id: 'ib', label: 'Interactive Brokers', configured: false };

@@ -212,7 +212,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
           </>
         )}
 
-        {!isEditing && (
+        {figures.takesExits && (
           <>
             <div className="grid grid-cols-2 gap-3">
               <ExitEntryFields

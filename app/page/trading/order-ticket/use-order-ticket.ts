@@ -62,7 +62,7 @@ export function useOrderTicket(host: OrderTicketProps) {
 
   const ticket = followHost(stored, host);
   if (ticket !== stored) setTicket(ticket);
-  const figures = computeFigures(ticket, lastPrice);
+  const figures = computeFigures(ticket, lastPrice, host.openPositionQuantity);
   const outsideRth = account.broker !== 'alpaca';
   const change = (fields: Partial<Ticket>) => setTicket((current) => ({ ...current, ...fields }));
 

@@ -76,10 +76,7 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.modifying': { en: 'Modifying...', he: 'מעדכן…' },
   'tradingOrders.routing': { en: 'Routing...', he: 'שולח…' },
   'tradingOrders.modifyOrder': { en: 'Modify Order {{id}}', he: 'עדכון פקודה {{id}}' },
-  'tradingOrders.needsQuantity': {
-    en: 'Enter a quantity of at least 1.',
-    he: 'הזינו כמות של 1 לפחות.',
-  },
+  'tradingOrders.needsQuantity': { en: 'Enter a quantity.', he: 'הזינו כמות.' },
   'tradingOrders.needsPrice': { en: 'Enter a price.', he: 'הזינו מחיר.' },
   'tradingOrders.needsMarketPrice': {
     en: 'No price for {{symbol}} has arrived yet, and the order needs one. Check your internet connection.',
