@@ -66,12 +66,12 @@ export async function runResearchBriefingPipeline(
     wordCount: text.match(/\S+/g)?.length ?? 0,
     briefingMarkdown: text,
     citations: extractBriefingCitations(text),
-    missingData: readTextList(context['missingData'], MAX_MISSING_DATA),
     requestContextSummary: {
       snapshot: symbolSnapshot,
       sessionContext,
       recentBars: Array.isArray(signalBars) ? signalBars.length : null,
     },
+    missingData: readTextList(context['missingData'], MAX_MISSING_DATA),
   };
   await persistResearchBriefing(record).catch((error: unknown) =>
     logger.warn('Failed to persist briefing:', errorMessage(error, record.id)),

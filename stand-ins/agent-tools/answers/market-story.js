@@ -75,8 +75,8 @@ function watchMover({ symbol, changePct, volumeRatio = 1, rsi = 50 }, say) {
   return {
     symbol,
     insight: isUp
-      ? say("Among the day's strongest stocks.", 'בין המניות החזקות של היום.')
-      : say("Among the day's weakest stocks.", 'בין המניות החלשות של היום.'),
+      ? say("Among the day's strongest stocks.", 'בין המניות החזקות של יום המסחר.')
+      : say("Among the day's weakest stocks.", 'בין המניות החלשות של יום המסחר.'),
     severity: isUp ? 'positive' : 'caution',
     evidence: say(
       `${change} on ${volumeRatio}x its usual volume, RSI ${rsi}`,
