@@ -172,6 +172,8 @@ export interface StrategyContext extends SymbolFigures {
     dataDelay: number | null;
     isStreaming: boolean;
   };
+  /** `failed` if the account couldn't be read last time: its position may be missing or outdated. */
+  accountStatus: 'loading' | 'failed' | 'loaded';
   position: StrategyPosition | null;
   openOrders: BrokerOrder[] | null;
   account: {

@@ -51,17 +51,18 @@ export interface StrategyEvaluationReport {
   nextState: Record<string, unknown>;
   /** Only when the run failed. */
   error?: string;
-  /** It ran after the window of its trigger, because the history of its bars came late. */
+  /** It ran after the window of its trigger, because its bars or the account came late. */
   isLate?: boolean;
 }
 
-/** A trigger whose window passed while the strategy waited for the history of its bars. */
+/** A trigger whose window passed while the strategy waited for its bars or the account. */
 export interface LateRun {
   dateEt: string;
   /** H:MM or H:MM:SS. */
   at: string;
   /** The session has ended, so it won't run any more. */
   isMissed: boolean;
+  missing: 'prices' | 'account';
 }
 
 export interface StrategyConsoleEvent {
@@ -78,7 +79,7 @@ export interface StrategyConsoleEvent {
   details?: unknown;
 }
 
-/** Why a strategy or an alert isn't evaluated: its code fails, or it waits for bars. */
+/** Why a strategy or an alert isn't evaluated: its code fails, or it waits for data. */
 export interface StrategyProblem {
   kind: 'failed' | 'waiting';
   reason: string;
@@ -91,7 +92,7 @@ export interface ClientStrategyEvaluation {
   /** The last run; null before the first, and when the strategy doesn't compile. */
   report: StrategyEvaluationReport | null;
   compilationError: string | null;
-  /** Why it isn't evaluated for now: the history of some bars that it reads isn't there yet. */
+  /** Why it isn't evaluated for now: the account or the history of its bars isn't there yet. */
   waitsFor: string | null;
   /** ISO 8601: when that began. */
   waitsSince: string | null;

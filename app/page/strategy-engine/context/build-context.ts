@@ -145,6 +145,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
       dataDelay: watchItem?.marketDataDelay ?? null,
       isStreaming,
     },
+    accountStatus: input.accountStatus ?? 'loaded',
     position: normalizePositionPrices(input.position),
     openOrders: input.openOrders?.map((order) => ({ ...order })) ?? null,
     account: {

@@ -41,6 +41,8 @@ export interface StrategyContextInput extends SymbolInput {
   params?: Record<string, unknown>;
   /** Other symbols that strategies read, by symbol. */
   contextSymbols?: Record<string, Partial<SymbolInput>>;
+  /** Defaults to `loaded`. */
+  accountStatus?: StrategyContext['accountStatus'];
   position?: BrokerPosition | null;
   openOrders?: BrokerOrder[];
   portfolioSnapshot?: StrategyContext['account'] | null;

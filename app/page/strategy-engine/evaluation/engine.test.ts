@@ -197,7 +197,7 @@ describe('a strategy with missing bars at its trigger time', () => {
   const missingBars = { '1 min': 'Refused.' };
   /**
    * Returns the outcome at these times in New York. Suffixes: `?` the bars are missing, `~` the
-   * price is old, `-` there is no position.
+   * price is old, `-` there is no position, `!` the account can't be read, `*` it is loading.
    */
   const play = (symbol: string, times: string[], definition = {}) => {
     const evaluate = start([{ ...atSetTimes, definition, symbols: [symbol] }]);
@@ -205,15 +205,19 @@ describe('a strategy with missing bars at its trigger time', () => {
       const now = `2026-01-05T${time.slice(0, 8)}-05:00`;
       const lastUpdate = time.endsWith('~') ? '2026-01-05T15:50:00-05:00' : now;
       const watchItem = { lastPrice: 100, lastUpdate, status: 'streaming' };
+      const accountStatus = ({ '!': 'failed', '*': 'loading' } as const)[time.slice(8)] ?? 'loaded';
+      const position = time.endsWith('-') ? 0 : 10;
       const context = makeContext(50, {
         symbol,
         now,
         watchItem,
-        position: { position: time.endsWith('-') ? 0 : 10 } as BrokerPosition,
+        accountStatus,
+        position: accountStatus === 'loaded' ? ({ position } as BrokerPosition) : null,
         ...(time.endsWith('?') && { missingBars }),
       });
       const [{ report, lateRun }] = evaluate(context) as [ClientStrategyEvaluation];
-      const late = lateRun && `${lateRun.isMissed ? 'missed' : 'late'} ${lateRun.at}`;
+      const late =
+        lateRun && `${lateRun.isMissed ? 'missed' : 'late'} ${lateRun.at} ${lateRun.missing}`;
       return [report?.result.summary, report?.isLate, late].filter(Boolean).join();
     });
   };
@@ -223,19 +227,19 @@ describe('a strategy with missing bars at its trigger time', () => {
       'runs late, once',
       'AAPL',
       ['15:55:05?', '15:57:00?', '15:58:00', '15:58:05', '15:59:00'],
-      ['', 'late 15:55', 'sell,true', 'sell,true', 'sell,true'],
+      ['', 'late 15:55 prices', 'sell,true', 'sell,true', 'sell,true'],
     ],
     [
       'runs late for each trigger',
       'AAPL',
       ['10:00:05?', '15:55:05?', '15:56:00', '15:56:05'],
-      ['', 'late 10:00', 'buy,true', 'sell,true'],
+      ['', 'late 10:00 prices', 'buy,true', 'sell,true'],
     ],
     [
       'waits for a current price',
       'AAPL',
       ['15:55:05?', '15:57:00~', '15:57:05'],
-      ['', 'late 15:55', 'sell,true'],
+      ['', 'late 15:55 prices', 'sell,true'],
     ],
     [
       'does not run late without a position',
@@ -259,7 +263,31 @@ describe('a strategy with missing bars at its trigger time', () => {
       'is missed after the close',
       'AAPL',
       ['15:55:05?', '16:00:00', '16:30:00'],
-      ['', 'missed 15:55', 'missed 15:55'],
+      ['', 'missed 15:55 prices', 'missed 15:55 prices'],
+    ],
+    [
+      'runs late, once, if the account can’t be read in time',
+      'AAPL',
+      ['15:55:05!', '15:56:00!', '15:57:00', '15:57:05!', '15:58:00'],
+      ['', 'late 15:55 account', 'sell,true', 'sell,true', 'sell,true'],
+    ],
+    [
+      'runs late, once, if the account loads after its window',
+      'AAPL',
+      ['15:55:05*', '15:56:00*', '15:57:00', '15:58:00'],
+      ['', 'late 15:55 account', 'sell,true', 'sell,true'],
+    ],
+    [
+      'does not run late if the account turns out to have no position',
+      'AAPL',
+      ['10:00:05!', '10:01:00!', '10:02:00-', '10:03:00'],
+      ['', 'late 10:00 account', '', ''],
+    ],
+    [
+      'is missed if the account can’t be read until the close',
+      'AAPL',
+      ['15:55:05*', '15:59:00!', '16:00:00', '16:01:00'],
+      ['', 'late 15:55 account', 'missed 15:55 account', 'missed 15:55 account'],
     ],
     ['runs at any time for a crypto pair', 'BTC-USD', ['15:55:05?', '16:30:00'], ['', 'sell,true']],
     [

@@ -21,7 +21,7 @@ import {
   isIntradayStrategy,
   resolveEvaluationBarSize,
 } from './keys';
-import { createLateTriggers } from './late-triggers';
+import { createLateTriggers, findMissingAccount } from './late-triggers';
 import { createModuleCache, type ModuleCache } from './module-cache';
 import { createTimeoutGuard } from './timeout-guard';
 import { createStrategyContext } from './strategy-context';
@@ -146,13 +146,15 @@ export function createEvaluationEngine(now: () => number = Date.now) {
       entry = { strategyId: strategy.id, evaluationKey: null, lateTriggers, ...blankEntry() };
       entries.set(stateKey, entry);
     }
-    const waitsFor = findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes);
     const { state, lateTriggers } = entry;
     const spec = module?.metadata?.schedule;
     const started = listStartedTriggers(spec, context.schedule, state);
-    if (waitsFor) lateTriggers.recordWait(started);
     const lateKeys = lateTriggers.list(started, strategy, context);
     const schedule = resolveStrategySchedule(spec, context.schedule, state, lateKeys);
+    const waitsFor =
+      findMissingAccount(strategy, context, schedule.isTriggerWindow) ??
+      findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes);
+    if (waitsFor) lateTriggers.recordWait(started);
     const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
     const events = entry.consoleEvents;
     const isNewWait = waitsFor !== entry.waitsFor;

@@ -23,9 +23,27 @@ function isSessionOver(
   );
 }
 
+const canTrade = ({ definition }: ClientStrategyDocument) =>
+  definition !== undefined && definition.executionMode !== 'alert';
+
 /**
- * Tracks the triggers of the day that started while a strategy waited for the history of its bars
- * on a symbol, so that they run late. Those from before the app was started never run.
+ * Returns why a strategy can't run before the account has been read, or null if it can. At a
+ * trigger, a strategy that trades would mistake a held position for none, and never exit it.
+ */
+export function findMissingAccount(
+  strategy: ClientStrategyDocument,
+  { accountStatus }: StrategyContext,
+  isTriggered: boolean,
+): string | null {
+  if (accountStatus === 'loading') return 'Your account is loading.';
+  const isMissing = accountStatus === 'failed' && isTriggered && canTrade(strategy);
+  return isMissing ? "Your positions can't be loaded." : null;
+}
+
+/**
+ * Tracks the triggers of the day that started while a strategy waited for the account or the
+ * history of its bars on a symbol, so that they run late. Those from before the app was started
+ * never run.
  */
 export function createLateTriggers() {
   const ran = new Set<string>();
@@ -48,28 +66,38 @@ export function createLateTriggers() {
 
     /**
      * Returns the keys of the triggers that may run now. None run on an old price, because their
-     * orders would be refused. A strategy that trades doesn't run without a position: it could only
-     * enter, and would consider the entry done.
+     * orders would be refused. Without a position, those of a strategy that trades are dropped: they
+     * could only enter, or exit a position that is opened later.
      */
     list(
       started: readonly StrategyTriggerMoment[],
-      { definition }: ClientStrategyDocument,
+      strategy: ClientStrategyDocument,
       context: StrategyContext,
     ): string[] {
-      const trades = definition !== undefined && definition.executionMode !== 'alert';
-      const isNeeded = !trades || positionOf(context) !== 0;
-      const late = started.filter(
-        (trigger) => isNeeded && isLate(trigger) && waiting.has(trigger.key),
-      );
+      const late = started.filter((trigger) => isLate(trigger) && waiting.has(trigger.key));
+      const isAccountMissing = findMissingAccount(strategy, context, true) !== null;
+      if (late.length > 0 && canTrade(strategy) && !isAccountMissing && positionOf(context) === 0) {
+        late.forEach(({ key }) => waiting.delete(key));
+        lateRun = null;
+        return [];
+      }
       const due = late.filter((trigger) => !isSessionOver(trigger, context));
       const reported = due[0] ?? late.at(-1);
       if (reported) {
-        lateRun = { dateEt: context.schedule.dateEt, at: reported.at, isMissed: due.length === 0 };
+        const isMissed = due.length === 0;
+        const missing = isAccountMissing ? 'account' : 'prices';
+        lateRun = {
+          dateEt: context.schedule.dateEt,
+          at: reported.at,
+          isMissed,
+          // The account may load after the close.
+          missing: isMissed ? (lateRun?.missing ?? missing) : missing,
+        };
       } else if (!lateRun?.isMissed) {
         lateRun = null;
       }
       const now = Date.parse(context.runtime.generatedAt);
-      return isPriceCurrent(context, now) ? due.map(({ key }) => key) : [];
+      return !isAccountMissing && isPriceCurrent(context, now) ? due.map(({ key }) => key) : [];
     },
 
     /** A missed trigger is still reported on the next morning. */

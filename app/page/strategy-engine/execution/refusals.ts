@@ -22,7 +22,7 @@ export const unclearExit: Refusal = {
 
 /** An entry at a set time is meant for that time's price, so it isn't sent later. An exit is. */
 export const lateEntry: Refusal = {
-  reason: "The price history came after the strategy's set time, which is too late for an entry.",
+  reason: 'The strategy ran after its set time, which is too late for an entry.',
   needsCard: true,
 };
 

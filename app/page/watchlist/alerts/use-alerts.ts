@@ -1,8 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import type {
-  ClientStrategyEvaluation,
-  StrategyProblem,
-} from '../../../shared/strategy-evaluations';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { copilotAlertToStrategyDocument, showAlertProblems } from '../../foundation/copilot';
 import { claim, useStore } from '../../foundation/store';
 import { findProblem, useClientStrategyEvaluations } from '../../strategy-engine';
@@ -14,7 +11,6 @@ import { notifyAlertFired } from './notify-alert-fired';
 import { useAlertNotifications } from './use-alert-notifications';
 
 const noSymbols: readonly string[] = [];
-const accountIsLoading: StrategyProblem = { kind: 'waiting', reason: 'Your account is loading.' };
 
 /** Evaluates the user's active alerts on live data and fires each once. */
 export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void): void {
@@ -37,8 +33,7 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
   useEffect(() => {
     const problems = watched.flatMap(({ alert, document }) => {
       const run = runs.find(({ strategy }) => strategy.id === document.id);
-      // Nothing is evaluated before the account has loaded.
-      const problem = run ? findProblem(run) : accountIsLoading;
+      const problem = run && findProblem(run);
       return problem ? [[alert.id, problem] as const] : [];
     });
     showAlertProblems(Object.fromEntries(problems));

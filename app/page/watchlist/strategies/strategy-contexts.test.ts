@@ -4,6 +4,7 @@ import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../
 import { makeMatch } from '../../strategy-engine/make-match';
 import { applyDailyTrades } from '../broker/daily-trades';
 import { createDesk, type Desk } from '../desk/desk';
+import { initialBroker, type BrokerState } from '../desk/states';
 import { createWatchlistItem } from '../list/items';
 import type { StrategySeries } from '../types';
 import { describeExecution, describeMatch } from './signal-events';
@@ -72,7 +73,7 @@ const series = (history: History, ...bars: MarketBar[]): StrategySeries => {
 };
 const days = series('loaded', minute('05:00', 1), minute('06:00', 2));
 
-it('builds a context once the account is known, without series whose history hasn’t loaded', () => {
+it('builds a context without series whose history hasn’t loaded', () => {
   const build = (symbol: string) => buildSymbolContext(desk, symbol, ['SPY']);
   desk.strategies.set({
     strategyBars: {
@@ -80,9 +81,7 @@ it('builds a context once the account is known, without series whose history has
       SPY: { '1 min': series('loading', minute('15:00', 101)), '1 day': days },
     },
   });
-  desk.broker.set({ trades });
-  expect(build('AAPL')).toBeNull();
-  desk.broker.set({ account });
+  desk.broker.set({ trades, account });
   const context = build('AAPL')!;
   expect(context).toMatchObject({ price: 55, position: { position: 7 }, missingBars: {} });
   expect(context.barSeries['1 day']).toHaveLength(2);
@@ -125,12 +124,21 @@ test.each<[string, StrategySeries, boolean, boolean]>([
   expect(hasMinutes(buildSymbolContext(desk, 'SPY', ['AAPL'])!.symbols['AAPL']!)).toBe(isRead);
 });
 
-it('builds a context with null account figures if the account can’t be loaded', () => {
-  desk.broker.set({ accountFailures: { count: 1, since: 0 }, tradesError: 'No answer' });
-  expect(buildSymbolContext(desk, 'SPY')).toMatchObject({
-    openOrders: null,
-    account: { buyingPower: null },
+it('reports whether the account is loading, can’t be read or is known', () => {
+  const build = (change: Partial<BrokerState>) => {
+    desk.broker.set(change);
+    return buildSymbolContext(desk, 'AAPL');
+  };
+  const accountFailures = { count: 1, since: 0 };
+  const nothing = { position: null, openOrders: null, account: { buyingPower: null } };
+  expect(build({ accountFailures })).toMatchObject({ accountStatus: 'loading' });
+  expect(build({ tradesError: 'No answer' })).toMatchObject({
+    accountStatus: 'failed',
+    ...nothing,
   });
+  const known = { accountFailures: initialBroker.accountFailures, account };
+  expect(build(known)).toMatchObject({ accountStatus: 'loaded', position: { position: 7 } });
+  expect(build({ trades, accountFailures })).toMatchObject({ accountStatus: 'failed' });
 });
 
 it('logs a match by its actions, alerts first, or else as one event', () => {

@@ -14,8 +14,15 @@ function listSymbols({ symbols }: StrategyWait): string {
   return symbols.slice(0, MAX_SYMBOLS).join(', ') + (more > 0 ? ` +${more}` : '');
 }
 
+function textKeyOf({ kind, missing }: StrategyWait) {
+  return kind === 'waiting' || missing === 'prices'
+    ? (`strategyWaits.${kind}` as const)
+    : (`strategyWaits.${kind}.account` as const);
+}
+
 /**
- * Lists the strategies that can't run, ran late or missed a run because price history was missing.
+ * Lists the strategies that can't run, ran late or missed a run because prices or the account were
+ * missing.
  */
 export function StrategyWaitsNotice() {
   const { t } = useI18n();
@@ -37,7 +44,7 @@ export function StrategyWaitsNotice() {
       >
         <div className="min-w-0 flex-1">
           <p className="font-medium">
-            {t(`strategyWaits.${wait.kind}`, {
+            {t(textKeyOf(wait), {
               strategy: wait.strategyName,
               symbols: listSymbols(wait),
               time: wait.at,

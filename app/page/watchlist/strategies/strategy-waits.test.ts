@@ -22,8 +22,8 @@ const wait = (
   waitsSince: since,
   lateRun,
 });
-const late = { dateEt: '2026-03-02', at: '15:55', isMissed: false };
-const missed = { dateEt: '2026-02-27', at: '15:55', isMissed: true };
+const late = { dateEt: '2026-03-02', at: '15:55', isMissed: false, missing: 'prices' } as const;
+const missed = { ...late, dateEt: '2026-02-27', isMissed: true };
 
 it.each([
   [
@@ -38,6 +38,11 @@ it.each([
   ],
   ['skips a symbol without trades', [wait('QUIET', '2026-03-02T14:00:00.000Z')], []],
   ['reports a late run at once', [wait('QUIET', time, late)], ['late QUIET 15:55 null']],
+  [
+    'reports no failed history while the account is missing',
+    [wait('AAPL', time, { ...late, missing: 'account' })],
+    ['late AAPL 15:55 null'],
+  ],
   [
     'keeps reporting a missed run',
     [{ ...wait('AAPL', time, missed), waitsFor: null }],

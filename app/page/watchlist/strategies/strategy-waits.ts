@@ -1,11 +1,11 @@
-import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import type { ClientStrategyEvaluation, LateRun } from '../../../shared/strategy-evaluations';
 import { normalizeSymbol } from '../../../shared/symbols';
 import type { BarSeries } from '../types';
 
 /** Histories usually load within seconds, and a notice for those would only flicker. */
 const MIN_WAIT_MS = 10_000;
 
-/** A strategy that is held up on some symbols, because their price history is missing. */
+/** A strategy that is held up on some symbols, because their prices or the account are missing. */
 export interface StrategyWait {
   id: string;
   kind: 'waiting' | 'late' | 'missed';
@@ -13,6 +13,7 @@ export interface StrategyWait {
   symbols: string[];
   /** The scheduled time in Eastern Time: H:MM, after the date if the run was missed. */
   at: string;
+  missing: LateRun['missing'];
   /** Why loading a history failed. */
   error: string | null;
 }
@@ -43,12 +44,14 @@ export function findStrategyWaits(
     const unloaded = findUnloaded(run, series);
     const { id: strategyId, name: strategyName = strategyId } = run.strategy;
     for (const kind of findKinds(run, unloaded.length > 0)) {
-      const { dateEt = '', at: time = '' } = run.lateRun ?? {};
+      const { dateEt = '', at: time = '', missing = 'prices' } = run.lateRun ?? {};
       const at = { waiting: '', late: time, missed: `${dateEt} ${time}` }[kind];
       const id = [kind, strategyId, at].join(' ');
-      const wait = waits.get(id) ?? { id, kind, strategyName, symbols: [], at, error: null };
+      const known = waits.get(id);
+      const wait = known ?? { id, kind, strategyName, symbols: [], at, missing, error: null };
       wait.symbols.push(run.context.symbol);
-      if (kind !== 'missed') wait.error ??= unloaded.find(({ error }) => error)?.error ?? null;
+      if (kind !== 'missed' && missing === 'prices')
+        wait.error ??= unloaded.find(({ error }) => error)?.error ?? null;
       waits.set(id, wait);
     }
   }

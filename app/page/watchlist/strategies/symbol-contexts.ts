@@ -90,18 +90,24 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
   };
 }
 
-/** Whether the account and its trades have loaded, or at least failed to load. */
-const hasBrokerReplied = ({ account, accountFailures, trades, tradesError }: BrokerState) =>
-  (account !== null || accountFailures.count > 0) && (trades !== null || tradesError !== null);
+function getAccountStatus({
+  account,
+  accountFailures,
+  trades,
+  tradesError,
+}: BrokerState): StrategyContext['accountStatus'] {
+  const hasFailed = accountFailures.count > 0;
+  const hasReplied = (account || hasFailed) && (trades || tradesError !== null);
+  if (!hasReplied) return 'loading';
+  return hasFailed ? 'failed' : 'loaded';
+}
 
-/** Null before the broker has replied, or a strategy would mistake a held position for none. */
 export function buildSymbolContext(
   desk: Desk,
   symbol: string,
   contextSymbols: readonly string[] = [],
 ): StrategyContext | null {
   const broker = desk.broker.get();
-  if (!hasBrokerReplied(broker)) return null;
   const isSame = (one: { symbol: string }) =>
     isSameSymbol(normalizeSymbol(one.symbol), normalizeSymbol(symbol));
   return buildStrategyContext({
@@ -111,6 +117,7 @@ export function buildSymbolContext(
         .filter((other) => other !== symbol)
         .map((other) => [other, describeSymbol(desk, other, false)]),
     ),
+    accountStatus: getAccountStatus(broker),
     position: broker.account?.positions.find(isSame),
     openOrders: broker.trades ? broker.activeOrders.filter(isSame) : undefined,
     portfolioSnapshot: broker.account,

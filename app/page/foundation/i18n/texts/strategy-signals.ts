@@ -51,6 +51,14 @@ export const strategySignalsTexts = defineTexts({
     en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because the prices of {{symbols}} were missing until the close. Check whether its position is still open.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי המחירים של \u2066{{symbols}}\u2069 לא הגיעו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
+  'strategyWaits.late.account': {
+    en: 'The strategy "{{strategy}}" was due at {{time}} ET, but your positions haven’t loaded. Keep this screen open and don’t reload it: the strategy runs as soon as they load, and then only closes positions.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל הפוזיציות שלכם עוד לא נטענו. השאירו את המסך הזה פתוח ואל תרעננו אותו: היא תפעל מיד כשהן ייטענו, ואז רק תסגור פוזיציות.',
+  },
+  'strategyWaits.missed.account': {
+    en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because your positions couldn’t be loaded before the close. Check whether its position is still open.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי הפוזיציות שלכם לא נטענו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
+  },
 
   'strategyMonitor.title': { en: 'Strategy monitor', he: 'מעקב אסטרטגיות' },
   'strategyMonitor.subtitle': { en: '{{count}} live', he: '{{count}} בפעולה' },
