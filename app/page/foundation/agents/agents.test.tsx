@@ -16,13 +16,13 @@ it.each<[Record<string, string>, AiProviderId[], AiProviderId, AiProviderId]>([
   [{}, all, 'codex', 'codex'],
   [{ [lastUsed]: 'claude' }, all, 'claude', 'codex'],
   [{ [preferred]: 'gemini', [lastUsed]: 'claude' }, all, 'gemini', 'gemini'],
-  // A preferred tool that can't do it ends the search.
+  // No further search if the preferred tool isn't supported.
   [{ [preferred]: 'gemini', [lastUsed]: 'claude' }, two, 'codex', 'codex'],
   [{ [preferred]: 'claude', [copilot]: 'gemini' }, all, 'claude', 'gemini'],
   [{ [preferred]: 'claude', [copilot]: 'gemini' }, two, 'claude', 'claude'],
   [{ [preferred]: 'Claude', [copilot]: 'openai', [lastUsed]: '"claude"' }, all, 'codex', 'codex'],
 ])(
-  'with %j stored and %j supported, asks %s, or %s as the copilot',
+  'with %j stored and %j supported, resolves to %s, in the copilot to %s',
   (stored, supported, ...asked) => {
     for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, value);
     const choice = { supported, fallback: 'codex' as const };

@@ -8,6 +8,6 @@ it.each([
   [pageAt('http://localhost:3020/'), undefined, 'http://localhost:5020'],
   [pageAt('http://localhost:3020/'), 'http://10.0.0.5:5020/api//', 'http://10.0.0.5:5020'],
   [null, undefined, 'http://localhost:5020'],
-])('page at %s, build names %s', (page, named, expected) => {
+])('resolves the API origin for the page %s and the build setting %s', (page, named, expected) => {
   expect(resolveApiOrigin(page, named)).toBe(expected);
 });

@@ -5,9 +5,9 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 test.each([
-  ['an answer', () => Promise.resolve('bars')],
-  ['a failure', () => Promise.reject(new Error('offline'))],
-])('%s is shared while it is under way and for a time after', async (_title, outcome) => {
+  ['a result', () => Promise.resolve('bars')],
+  ['an error', () => Promise.reject(new Error('offline'))],
+])('%s is shared while pending, and cached for ttlMs afterwards', async (_title, outcome) => {
   const table: RequestTable<string> = new Map();
   const start = vi.fn(async () => {
     await new Promise((resolve) => setTimeout(resolve, 5_000));

@@ -11,7 +11,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.unstubAllGlobals());
 
-it('asks once for the same day chart, whoever writes the symbol how', async () => {
+it('shares one request for the same day chart, however the symbol is spelled', async () => {
   const priority = 'background' as const;
   await Promise.all([
     tradingApi.getTradingMonitorOhlc('brk/b', '2025-03-04', { priority, barSize: '5 mins' }),
@@ -26,7 +26,7 @@ it('asks once for the same day chart, whoever writes the symbol how', async () =
   );
 });
 
-it('takes a refusal of past bars as their answer, but not a fault', async () => {
+it('returns a 400 reply for historical bars, but throws on a 500', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   const range = { startDate: '2025-03-03', endDate: '2025-03-04' };
   const refusal = { success: false, error: 'Too many days.' };
@@ -37,7 +37,7 @@ it('takes a refusal of past bars as their answer, but not a fault', async () => 
   await expect(tradingApi.getHistoricalBarsForBacktest('A', range)).rejects.toThrow('500');
 });
 
-it('fails for an account that the broker could not read, though the server answered', async () => {
+it('throws when a broker read fails, although the status is 200', async () => {
   answer.mockImplementation(async () => Response.json({ success: false, error: 'IB is away.' }));
   await expect(fetchPositions({ forceRefresh: true })).rejects.toThrow('IB is away.');
   answer.mockImplementation(async () => Response.json({ success: false }));
@@ -46,7 +46,7 @@ it('fails for an account that the broker could not read, though the server answe
   );
 });
 
-it('fills what a broker leaves out of its account, and keeps its zeros', async () => {
+it('normalizes missing account fields, and keeps zeros', async () => {
   const account = { success: true, broker: 'ib', cashBalance: 0, baseCurrency: '' };
   answer.mockImplementation(async () => Response.json(account));
   expect(await fetchPositions({ forceRefresh: true })).toMatchObject({

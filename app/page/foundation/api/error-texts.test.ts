@@ -17,11 +17,11 @@ test.each([
   [html('<pre></pre>'), bare],
   ['x'.repeat(600), 'x'.repeat(600)],
   ['x'.repeat(700), `${'x'.repeat(597)}...`],
-])('the body %j says %j', (body, expected) => {
+])('extracts from the body %j the message %j', (body, expected) => {
   expect(extractServerErrorText(body, 'fallback')).toBe(expected);
 });
 
-test('the error for a reply names what was asked for, the status and the reason', async () => {
+test('buildResponseError includes the label, the status and the reason', async () => {
   const refusal = new Response('{"error":"job not found"}', {
     status: 404,
     statusText: 'Not Found',
@@ -32,7 +32,7 @@ test('the error for a reply names what was asked for, the status and the reason'
   expect(silent.message).toBe('Stream failed: 500');
 });
 
-test('anything thrown gives a message', () => {
+test('requestErrorMessage handles any thrown value', () => {
   expect(requestErrorMessage(new Error(' lost '), 'fallback')).toBe('lost');
   expect(requestErrorMessage(new Error(' '), 'fallback')).toBe('fallback');
   expect(requestErrorMessage(undefined, 'fallback')).toBe('fallback');

@@ -27,7 +27,7 @@ afterAll(() => {
   server.close();
 });
 
-test('a call carries the token of that moment, its query and its body', async () => {
+test('sends the current token, the query and the JSON body', async () => {
   const seen: unknown[] = [];
   answer.mockImplementation((request, reply) => {
     const { method, url, headers } = request;
@@ -48,19 +48,19 @@ test('a call carries the token of that moment, its query and its body', async ()
 
 test.each([
   [
-    'the words of the server',
+    'an error message from the server',
     400,
     '{"success":false,"error":" No such order. "}',
     'No such order.',
   ],
-  ['a refusal without words', 503, '{"error":"  "}', 'Request failed with status code 503'],
+  ['an error without a message', 503, '{"error":"  "}', 'Request failed with status code 503'],
   [
-    'the page of another program',
+    'an HTML page from another program',
     200,
     '<!doctype html>',
     'The server sent an answer that is not JSON',
   ],
-])('a failure is told: %s', async (_title, status, body, message) => {
+])('rejects with the right message for %s', async (_title, status, body, message) => {
   answer.mockImplementation((_request, reply) => reply.writeHead(status).end(body));
   const failure = await client.get('/api/x').catch((error: unknown) => error);
   expect(requestErrorMessage(failure, 'fallback')).toBe(message);
@@ -69,13 +69,13 @@ test.each([
   );
 });
 
-test('a refusal can be asked for as an answer', async () => {
+test('resolves for error statuses that acceptsStatus allows', async () => {
   answer.mockImplementation((_request, reply) => reply.writeHead(404).end('{"success":false}'));
   const acceptsStatus = (status: number) => status === 404;
   expect(await client.get('/api/x', { acceptsStatus })).toEqual({ success: false });
 });
 
-test('a server that stays silent or is gone fails the call; a cancelled call fails as such', async () => {
+test('distinguishes a timeout, an aborted call and an unreachable server', async () => {
   answer.mockImplementation((_request, reply) => reply.flushHeaders());
   const late = client.get('/api/slow', { timeoutMs: 50 });
   await expect(late).rejects.toMatchObject({

@@ -29,7 +29,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Until the chart has taken the size of its place and is drawn. */
+/** Resolves once the chart has been resized and drawn. */
 const drawn = () =>
   new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
 
@@ -38,10 +38,10 @@ async function open(options?: MarketChartOptions): Promise<void> {
   await drawn();
 }
 
-/** What charts wrote onto their canvases. */
+/** The texts drawn on the charts' canvases. */
 const written = () => write.mock.calls.map(([text]) => text);
 
-/** Bars that rise by a dollar each. */
+/** Bars that each rise by a dollar. */
 function barsFrom(start: string, count: number, minutes: number) {
   return Array.from({ length: count }, (_, index) => {
     const date = new Date(Date.parse(start) + index * minutes * 60_000).toISOString();
@@ -50,8 +50,8 @@ function barsFrom(start: string, count: number, minutes: number) {
   });
 }
 
-describe('points', () => {
-  it('come in the order of time, one a second, and only with a time', () => {
+describe('chart points', () => {
+  it('are sorted by time, with one per second and none without a valid time', () => {
     const [first, second] = barsFrom('2025-03-05T14:30:00.900Z', 2, 1);
     const later = { ...first!, date: '2025-03-05T14:30:00.100Z', close: 90, volume: 7 };
     const bars = [second!, first!, later, { ...first!, date: '' }, { ...first!, date: '1970' }];
@@ -71,7 +71,7 @@ describe('points', () => {
   });
 });
 
-it('colours volumes with the short colours of built styles', () => {
+it('handles three-digit hex colours, which minified styles contain', () => {
   const { style } = document.documentElement;
   style.setProperty('--color-loss', '#f57');
   const [bar] = barsFrom('2025-03-05T14:30:00Z', 1, 1);
@@ -79,7 +79,7 @@ it('colours volumes with the short colours of built styles', () => {
   style.removeProperty('--color-loss');
 });
 
-describe('the time axis', () => {
+describe('time axis', () => {
   async function show(bars: ReturnType<typeof barsFrom>, options?: MarketChartOptions) {
     await open(options);
     addPriceSeries(chart, 'line').setCandles(toCandles(bars));
@@ -87,13 +87,13 @@ describe('the time axis', () => {
     await drawn();
   }
 
-  it('reads as the clock in New York for one session', async () => {
+  it('labels one session with times in Eastern Time', async () => {
     await show(barsFrom('2025-01-15T09:00:00Z', 960, 1));
     expect(written()).toEqual(expect.arrayContaining(['09:00', '12:00', '15:00']));
     expect(written().filter((text) => /Jan/.test(text))).toEqual([]);
   });
 
-  it('names each day where it begins in New York, not in the after hours of the day before', async () => {
+  it('labels each day at its first bar in Eastern Time, not at midnight UTC', async () => {
     const days = ['2025-01-14', '2025-01-15', '2025-01-16'];
     await show(days.flatMap((day) => barsFrom(`${day}T09:00:00Z`, 192, 5)));
     expect(written()).toEqual(expect.arrayContaining(['Jan 15', 'Jan 16', '12:00']));
@@ -104,7 +104,7 @@ describe('the time axis', () => {
     }
   });
 
-  it('has days for the bars of days, and seconds for those of seconds', async () => {
+  it('shows dates for daily bars, and seconds for bars below a minute', async () => {
     await show(barsFrom('2024-12-30T14:30:00Z', 2, 24 * 60), { timeScale: { timeVisible: false } });
     expect(written()).toEqual(expect.arrayContaining(['Dec 30', 'Dec 31']));
     chart.remove();
@@ -114,8 +114,8 @@ describe('the time axis', () => {
   });
 });
 
-describe.each(['candle', 'mountain', 'line'] as const)('live data as %s', (type) => {
-  it('goes on from the last bar and leaves the view alone', async () => {
+describe.each(['candle', 'mountain', 'line'] as const)('live updates of a %s series', (type) => {
+  it('updates the last bar and appends new ones, without moving the view', async () => {
     await open();
     const price = addPriceSeries(chart, type);
     const bars = barsFrom('2025-03-05T14:30:00Z', 100, 1);
@@ -131,13 +131,13 @@ describe.each(['candle', 'mountain', 'line'] as const)('live data as %s', (type)
     expect(shown[49]).toMatchObject(type === 'candle' ? { close: 500 } : { value: 500 });
     expect(chart.timeScale().getVisibleLogicalRange()).toMatchObject({ from: 10, to: 20 });
 
-    // Another day: nothing of it follows what is drawn.
+    // Bars of another day don't continue the drawn ones.
     expect(price.updateCandles(toCandles(barsFrom('2025-03-06T14:30:00Z', 5, 1)))).toBe(false);
     expect(price.series.data()).toHaveLength(100);
   });
 });
 
-it('fills its place, keeps the maker’s logo, and leaves nothing behind', async () => {
+it('resizes with its container, keeps the library’s logo, and cleans up on remove', async () => {
   await open();
   addVolumeSeries(chart).setData(toVolumes(barsFrom('2025-03-05T14:30:00Z', 5, 1)));
   const logo = () => place.querySelector('a[href*="tradingview.com"]');
@@ -148,7 +148,7 @@ it('fills its place, keeps the maker’s logo, and leaves nothing behind', async
   expect(place.childElementCount).toBe(0);
 });
 
-describe('a price line', () => {
+describe('dragging a price line', () => {
   const onEnd = vi.fn();
   let priceAt: (y: number) => number;
 
@@ -174,7 +174,7 @@ describe('a price line', () => {
 
   beforeEach(() => onEnd.mockReset());
 
-  it('is taken from less than ten pixels away, follows the mouse, and returns', async () => {
+  it('grabs the nearest line within ten pixels, and returns it after reporting the new price', async () => {
     const { lines, stop } = await openWithLines(100, 115);
     const view = chart.timeScale().getVisibleLogicalRange();
     const [, nearer] = lines;
@@ -200,7 +200,7 @@ describe('a price line', () => {
     stop();
   });
 
-  it('stays where it was when the user presses Escape', async () => {
+  it('is cancelled by Escape', async () => {
     const { lines, stop } = await openWithLines(100);
     const from = lines[0]!.options().price;
     mouse('mousedown', 100);

@@ -21,8 +21,8 @@ export type MarketChartOptions = Omit<DeepPartial<ChartOptionsImpl<number>>, 'la
 };
 
 /**
- * An empty chart that fills `place` and follows its size, in our colours and Eastern Time.
- * For bars of a day or more set `timeScale.timeVisible` to false, for bars below a minute
+ * An empty chart that fills `place` and resizes with it, in our colours and Eastern Time. For daily
+ * or longer bars set `timeScale.timeVisible` to false, for bars below a minute
  * `timeScale.secondsVisible` to true. The caller must call `remove()`.
  */
 export function createMarketChart(

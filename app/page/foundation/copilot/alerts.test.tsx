@@ -50,8 +50,8 @@ afterEach(() => {
   localStorage.clear();
 });
 
-describe('loading', () => {
-  it('ends an alert with its trading day, or at its own time', () => {
+describe('loading alerts', () => {
+  it('expires an alert at the end of its trading day or at its own expiry time', () => {
     writeCopilotAlerts([
       makeAlert({ id: 'day' }),
       makeAlert({ id: 'tomorrow', expiresAt: '2026-06-11T20:00:00Z' }),
@@ -75,8 +75,8 @@ describe('loading', () => {
     unsubscribe();
   });
 
-  it('gives what is missing a text and leaves out what no alert is', () => {
-    const untold = { title: null, triggerSummary: undefined, firedSummary: ' ' };
+  it('fills missing texts with defaults, and drops entries that are no alerts', () => {
+    const missing = { title: null, triggerSummary: undefined, firedSummary: ' ' };
     const stored = makeAlert({ requiredConditions: ['', 'close > 200'] });
     localStorage.setItem(key, JSON.stringify([null, 'x', { ...stored, ...untold }]));
     expect(loadCopilotAlerts()).toEqual([
@@ -89,14 +89,14 @@ describe('loading', () => {
     ]);
   });
 
-  it.each(['{"alerts": []}', '[', ''])('has no alerts when %j is stored', (text) => {
+  it.each(['{"alerts": []}', '[', ''])('returns no alerts when %j is stored', (text) => {
     const error = vi.spyOn(console, 'error').mockImplementation(() => {});
     localStorage.setItem(key, text);
     expect(loadCopilotAlerts()).toEqual([]);
     expect(error).toHaveBeenCalledTimes(text === '[' ? 1 : 0);
   });
 
-  it('works while the browser has no room for a change', () => {
+  it('returns expired alerts correctly even if storage is full', () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     writeCopilotAlerts([makeAlert({ tradingDateEt: '2026-06-09' })]);
     vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
@@ -106,7 +106,7 @@ describe('loading', () => {
   });
 });
 
-it('forgets the oldest of many past alerts, but none that waits for the market or the user', () => {
+it('drops the oldest past alerts beyond the limit, but no active or unacknowledged ones', () => {
   const past = Array.from({ length: 101 }, (_, index) =>
     makeAlert({ id: `${index}`, status: 'expired' }),
   );
@@ -117,7 +117,7 @@ it('forgets the oldest of many past alerts, but none that waits for the market o
   expect(ids.slice(-3)).toEqual(['99', 'armed', 'unseen']);
 });
 
-it('acknowledges a fired alert once, and brings it to the front', () => {
+it('acknowledges a fired alert only once, and moves it to the front', () => {
   writeCopilotAlerts([
     makeAlert({ id: 'new', updatedAt: '2026-06-10T18:00:00Z' }),
     makeAlert({ id: 'old', status: 'fired' }),
@@ -139,11 +139,11 @@ it.each([
   ['  ', ''],
   [12.5, '12.5'],
   [null, 'fallback'],
-])('reads %j as text', (value, text) => {
+])('converts %j to text', (value, text) => {
   expect(coerceAlertText(value, 'fallback')).toBe(text);
 });
 
-it('becomes a strategy that only tells', () => {
+it('converts an alert to a strategy that only notifies', () => {
   const strategy = copilotAlertToStrategyDocument(makeAlert({ title: '', status: 'cancelled' }));
   expect(strategy).toMatchObject({
     id: 'copilot_alert_strategy_a',

@@ -30,8 +30,8 @@ function store(conversations: object[]): void {
   localStorage.setItem(historyKey, JSON.stringify({ conversations }));
 }
 
-describe('saving the conversation on the screen', () => {
-  it('keeps its words, its start and its place at the top', () => {
+describe('saving the current conversation', () => {
+  it('updates its title and messages, keeps createdAt, and moves it to the top', () => {
     const cards = { imagePreviewUrl: 'blob:1', createdAt: now.toISOString() };
     saveCurrentConversation('first', [{ ...say('a'.repeat(25_000)), ...cards }, say(' ')]);
     vi.setSystemTime(now.getTime() + 60_000);
@@ -51,12 +51,12 @@ describe('saving the conversation on the screen', () => {
     expect(loadCopilotConversations()[0]?.createdAt).toBe(now.toISOString());
   });
 
-  it('stores no more of a message than its first 20,000 characters', () => {
+  it('truncates messages to 20,000 characters', () => {
     saveCurrentConversation('long', [{ ...say('a'.repeat(25_000)), ...{ chart: 'AAPL' } }]);
     expect(loadCopilotConversations()[0]?.messages).toEqual([say('a'.repeat(20_000))]);
   });
 
-  it('lets the oldest go before long chats fill the storage of the whole page', () => {
+  it('drops the oldest conversations beyond the storage limit', () => {
     const longChat = Array.from({ length: 45 }, () => say('a'.repeat(20_000)));
     for (const [minute, id] of ['oldest', 'older', 'newest'].entries()) {
       vi.setSystemTime(now.getTime() + minute * 60_000);
@@ -65,7 +65,7 @@ describe('saving the conversation on the screen', () => {
     expect(loadCopilotConversations().map(({ id }) => id)).toEqual(['newest', 'older']);
   });
 
-  it('drops a conversation that has no words left, and the key with the last one', () => {
+  it('removes an empty conversation, and the storage key with the last one', () => {
     saveCurrentConversation('blank', [say('  ')]);
     expect(localStorage.getItem(historyKey)).toBeNull();
     saveCurrentConversation('a', [say('Hello')]);
@@ -77,8 +77,8 @@ describe('saving the conversation on the screen', () => {
   });
 });
 
-describe('reading the history', () => {
-  it('lists the 30 newest of the last 30 days, each with its last 100 messages', () => {
+describe('loading the history', () => {
+  it('returns the 30 newest of the last 30 days, each with its last 100 messages', () => {
     const messages = Array.from({ length: 150 }, (_, index) => say(`Message ${index}`));
     const ages = [...Array.from({ length: 31 }, (_, index) => index / 2), 31];
     store([
@@ -95,7 +95,7 @@ describe('reading the history', () => {
     expect(conversations[0]?.messages).toEqual(messages.slice(50));
   });
 
-  it('completes what is missing', () => {
+  it('fills missing fields with defaults', () => {
     store([
       { title: ' ', messages: [{ role: 'assistant', content: 'Hi' }, say('📈'.repeat(100))] },
     ]);
@@ -123,11 +123,11 @@ describe('reading the history', () => {
   });
 });
 
-describe('the chat of one day that an earlier version kept', () => {
+describe('migrating the legacy one-day chat', () => {
   const keepDay = (date: unknown) =>
     localStorage.setItem(dayHistoryKey, JSON.stringify({ date, messages: [say('Old'), say('')] }));
 
-  it('becomes a conversation of noon that day, and its key goes', () => {
+  it('creates a conversation dated noon of that day, and deletes the legacy key', () => {
     keepDay('2026-05-29');
     const [moved] = loadCopilotConversations();
     expect(moved).toMatchObject({ title: 'Old', messages: [say('Old')] });
@@ -136,7 +136,7 @@ describe('the chat of one day that an earlier version kept', () => {
     expect(loadCopilotConversations()).toEqual([moved]);
   });
 
-  it('goes without a trace when it is too old, and is kept when its day is unclear', () => {
+  it('drops a chat that is too old, and keeps one with an invalid date', () => {
     keepDay('2026-04-01');
     expect(loadCopilotConversations()).toEqual([]);
     expect(localStorage).toHaveLength(0);
@@ -144,7 +144,7 @@ describe('the chat of one day that an earlier version kept', () => {
     expect(loadCopilotConversations()).toMatchObject([{ updatedAt: now.toISOString() }]);
   });
 
-  it('stays until the new history holds it', () => {
+  it('keeps the legacy key until the new history is saved', () => {
     keepDay('2026-06-09');
     const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
       throw new DOMException('Full', 'QuotaExceededError');
@@ -162,6 +162,6 @@ it.each([
   ['The letter א in English', 'ltr'],
   ['א', 'rtl'],
   ['12.5%', 'ltr'],
-])('reads %s %s', (text, direction) => {
+])('detects the direction of "%s" as %s', (text, direction) => {
   expect(detectTextDirection(text)).toBe(direction);
 });

@@ -12,7 +12,7 @@ import {
 } from './index';
 
 describe('rounding', () => {
-  it('rounds the digits that people see, halves away from zero, without a negative zero', () => {
+  it('rounds decimal digits half away from zero, and never returns negative zero', () => {
     const cases: [value: number, decimals: number, expected: number][] = [
       [1.005, 2, 1.01],
       [-1.005, 2, -1.01],
@@ -28,7 +28,7 @@ describe('rounding', () => {
     }
   });
 
-  it('agrees with the digits for every half cent up to 100 dollars', () => {
+  it('rounds every half cent up to 100 dollars correctly', () => {
     for (let cents = 0; cents < 10_000; cents++) {
       const price = Number(`${Math.floor(cents / 100)}.${String(cents % 100).padStart(2, '0')}5`);
       expect(roundHalfAwayFromZero(price)).toBe((cents + 1) / 100);
@@ -36,7 +36,7 @@ describe('rounding', () => {
   });
 });
 
-describe('figures as text', () => {
+describe('formatted figures', () => {
   it.each([
     [formatMoney(-1234.567), '-$1,234.57'],
     [formatMoney(1234.5), '$1,234.50'],

@@ -41,15 +41,18 @@ function documentState() {
 }
 
 describe('I18nProvider', () => {
-  it.each([null, '', 'HE', 'fr'])('starts in English when %j is stored, and keeps it', (stored) => {
-    if (stored !== null) localStorage.setItem('app_language', stored);
-    show(<Example />);
-    expect(document.body.textContent).toContain('Watch List');
-    expect(documentState()).toBe('en ltr en ltr');
-    expect(localStorage.getItem('app_language')).toBe(stored);
-  });
+  it.each([null, '', 'HE', 'fr'])(
+    'defaults to English when %j is stored, without overwriting it',
+    (stored) => {
+      if (stored !== null) localStorage.setItem('app_language', stored);
+      show(<Example />);
+      expect(document.body.textContent).toContain('Watch List');
+      expect(documentState()).toBe('en ltr en ltr');
+      expect(localStorage.getItem('app_language')).toBe(stored);
+    },
+  );
 
-  it('starts in the stored language and switches the page with every text', async () => {
+  it('starts in the stored language, and switches all texts and the page direction', async () => {
     localStorage.setItem('app_language', 'he');
     show(<Example />);
     expect(document.body.textContent).toContain('רשימת מעקב');
@@ -64,7 +67,7 @@ describe('I18nProvider', () => {
     expect(localStorage.getItem('app_language')).toBe('en');
   });
 
-  it('works where storage is blocked', async () => {
+  it('works when storage is blocked', async () => {
     const blocked = () => {
       throw new DOMException('Blocked', 'SecurityError');
     };
@@ -92,7 +95,7 @@ describe('BidiText', () => {
     expect(shown.style).toMatchObject({ textAlign: 'center', unicodeBidi: 'plaintext' });
   });
 
-  it('leaves English as it is', () => {
+  it('leaves text unchanged in English', () => {
     show(text);
     const shown = page.getByTestId('text').element() as HTMLElement;
     expect(shown.textContent).toBe('נקנו AAPL 12 ');

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { isolateLatinRuns } from './isolate-latin-runs';
 
-// [ and ] stand for the two isolate characters.
+// [ and ] represent the Unicode isolate characters.
 it.each([
   ['חברו את Alpaca או את IB Gateway דרך TWS', 'חברו את [Alpaca] או את [IB Gateway] דרך [TWS]'],
   ['מחובר ל-Alpaca (Paper) עכשיו', 'מחובר ל-[Alpaca (Paper)] עכשיו'],
@@ -13,7 +13,7 @@ it.each([
   ['פקודה PYSTRAT-sig_17_ab נשלחה', 'פקודה [PYSTRAT-sig_17_ab] נשלחה'],
   ['Alpaca (לא מחובר', '[Alpaca] (לא מחובר'],
   ['אין כאן דבר - רק עברית.', 'אין כאן דבר - רק עברית.'],
-])('keeps the Latin runs of "%s" together, and the sentence’s marks outside', (text, expected) => {
+])('isolates the Latin runs of "%s", without the surrounding punctuation', (text, expected) => {
   const marked = isolateLatinRuns(text).replaceAll('\u2066', '[').replaceAll('\u2069', ']');
   expect(marked).toBe(expected);
 });

@@ -5,7 +5,7 @@ const english = createTranslate('en');
 const hebrew = createTranslate('he');
 
 describe('translate', () => {
-  it('fills each placeholder once, with whatever the value holds', () => {
+  it('replaces each placeholder once, also if the value contains special characters', () => {
     expect(english('watchlist.removeSymbol', { symbol: '{{symbol}} $& $1' })).toBe(
       'Remove {{symbol}} $& $1',
     );
@@ -21,7 +21,7 @@ describe('translate', () => {
     );
   });
 
-  it('shows a key without a text as it is', () => {
+  it('returns an unknown key unchanged', () => {
     const family = (name: string) => `settings.field.${name}.label` as const;
     expect(english('constructor' as 'layout.data')).toBe('constructor');
     expect(isTextKey(family('IB_PORT'))).toBe(true);

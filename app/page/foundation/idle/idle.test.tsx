@@ -7,7 +7,7 @@ import { IdleDataSaverContext, IdleDataSaverProvider, type IdleState } from './i
 
 const minuteMs = 60_000;
 const seen: IdleState[] = [];
-/** React draws in its own time, which the test's clock doesn't move. */
+/** React renders in real time, unaffected by fake timers. */
 const whenDrawn = () =>
   new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
 let root: Root;
@@ -39,7 +39,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('saves data in a browser once its tab has been hidden for ten minutes', async () => {
+it('in a browser, turns on the data saver once the tab has been hidden for ten minutes', async () => {
   const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
   const change = (state: DocumentVisibilityState) => {
     visibility.mockReturnValue(state);
@@ -60,7 +60,7 @@ it('saves data in a browser once its tab has been hidden for ten minutes', async
   expect(seen.at(-1)).toMatchObject({ isUiDataSaverActive: false, reason: null, idleSince: null });
 });
 
-it('follows the desktop, whatever its state looks like', async () => {
+it('in the desktop app, uses its idle state and replaces invalid fields with defaults', async () => {
   let push: (state: IdleControllerState) => void = () => undefined;
   vi.stubGlobal('nimbrelIdle', {
     getState: async () => ({ isUiDataSaverActive: 'true', timeoutMs: 0, wakeGeneration: -1 }),

@@ -38,7 +38,7 @@ const broker = {
 const brokerStatus = { activeBroker: 'ib', providers: [broker] };
 const noProvider = { routes: { realtime: [] }, providers: [] };
 
-/** What the server answers, by path. */
+/** The server's replies by path. */
 let replies: Record<string, unknown>;
 let root: Root | undefined;
 
@@ -91,7 +91,7 @@ function open(path = '/watchlist'): void {
 const bell = () => page.getByRole('button', { name: 'notification' });
 const panel = () => page.getByRole('region', { name: 'Notifications' });
 
-it('keeps the last known account when the server fails, and says what is wrong in the bell', async () => {
+it('keeps the last known account when a poll fails, and lists the problem in the bell', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   open();
   const header = page.getByRole('banner');
@@ -110,7 +110,7 @@ it('keeps the last known account when the server fails, and says what is wrong i
     .toHaveAttribute('aria-current', 'page');
 });
 
-it('says on every screen that Python is missing, until it is there', async () => {
+it('shows a banner on every screen while Python is missing', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   replies['/api/market-data/providers'] = { ...noProvider, isPythonMissing: true };
   open();
@@ -121,7 +121,7 @@ it('says on every screen that Python is missing, until it is there', async () =>
   await expect.element(notice).not.toBeInTheDocument();
 });
 
-describe('signals of strategies', () => {
+describe('strategy signals', () => {
   const signal = (index: number, fields: Partial<StrategySignal> = {}) => ({
     id: `s${index}`,
     status: 'pending',
@@ -137,7 +137,7 @@ describe('signals of strategies', () => {
   const push = (...signals: unknown[]) =>
     signals.forEach((pushed) => channel.get('python-strategy-signal')?.(pushed));
 
-  it('come in as they are raised, one for each strategy and 20 at most', async () => {
+  it('appear as they are pushed, one per strategy and 20 at most', async () => {
     replies['/api/market-data/providers'] = undefined;
     replies['/api/python-strategies/signals'] = { signals: [signal(0)] };
     open();
@@ -152,14 +152,14 @@ describe('signals of strategies', () => {
     await expect.element(panel()).toHaveTextContent('SYM120');
     await expect.element(panel()).toHaveTextContent('+14 more');
 
-    // Whoever was away asks again.
+    // Reloads the list after a reconnect.
     replies['/api/python-strategies/signals'] = { signals: [] };
     channel.get('connect')?.();
     await expect.element(bell()).toHaveAccessibleName('1 notification');
   });
 });
 
-it('shows fired alerts until they are acknowledged, one by one or all at once', async () => {
+it('lists fired alerts until they are acknowledged, one by one or all at once', async () => {
   const alert = (id: string, status: CopilotAlert['status']) =>
     ({ id, status, title: id, symbol: 'AAPL', triggerSummary: `Why ${id}` }) as CopilotAlert;
   open();
@@ -174,7 +174,7 @@ it('shows fired alerts until they are acknowledged, one by one or all at once', 
   await expect.element(panel()).toHaveTextContent('DWatchingWhy D');
   await expect.element(panel().getByRole('button')).not.toBeInTheDocument();
 
-  // It needs attention, before all that has fired.
+  // An alert that can't be checked comes before the fired ones.
   writeCopilotAlerts([alert('A', 'fired'), alert('C', 'active'), alert('D', 'active')]);
   showAlertProblems({
     C: { kind: 'waiting', reason: 'No history.' },
@@ -223,7 +223,7 @@ it.each([
   await expect.element(panel()).toHaveTextContent('Maintenance');
 });
 
-it('asks each day in New York anew whether the market is closed', async () => {
+it('rechecks the market status when a new day begins in New York', async () => {
   vi.useFakeTimers({
     toFake: ['Date', 'setTimeout', 'clearTimeout'],
     now: new Date('2026-06-15T03:59:00Z'),
@@ -242,7 +242,7 @@ it.each([
   [{ customTitleBar: false, platform: 'darwin' }, 0, 0],
   [{ customTitleBar: true, platform: 'darwin' }, 62, 0],
   [{ customTitleBar: true, platform: 'win32' }, 0, 140],
-])('leaves room for the window buttons of %j', async (shell, left, right) => {
+])('reserves space for the native window buttons of %j', async (shell, left, right) => {
   vi.stubGlobal('nimbrelShell', shell);
   open();
   const { width } = document.body.getBoundingClientRect();
@@ -252,7 +252,7 @@ it.each([
   expect([home.left, width - account.right]).toEqual([left + 16, right + 16]);
 });
 
-it('opens with the navigation collapsed to its icons', async () => {
+it('starts with the navigation collapsed to icons', async () => {
   open('/ai-research/AAPL');
   const navigation = page.getByRole('navigation', { name: 'Navigation' });
   const research = navigation.getByRole('link', { name: 'AI Research' });
@@ -268,6 +268,9 @@ it.each([
   [' dana  bar levi ', null, 'DL'],
   [null, 'dana@example.com', 'D'],
   [' ', null, '?'],
-])('abbreviates %j <%s> to %s', (displayName, email, initials) => {
-  expect(initialsOf({ displayName, email })).toBe(initials);
-});
+])(
+  'derives from the name %j and the email <%s> the initials %s',
+  (displayName, email, initials) => {
+    expect(initialsOf({ displayName, email })).toBe(initials);
+  },
+);

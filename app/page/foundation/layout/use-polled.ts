@@ -6,7 +6,7 @@ const pollMs = 30_000;
 
 const refreshes = createStore({ count: 0 });
 
-/** Updates the header at once: it must not name the old account after a switch of brokers. */
+/** Updates the header at once, so that it never shows the old account after a change of broker. */
 export function refreshWorkspaceStatus(): void {
   refreshes.set(({ count }) => ({ count: count + 1 }));
 }

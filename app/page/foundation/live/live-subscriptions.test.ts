@@ -4,10 +4,10 @@ import type { ApiSocket } from '../api';
 import { createLiveSubscriptions } from './live-subscriptions';
 import { streamHealth } from './stream-health';
 
-/** A connection that writes down what it is asked for, and answers when it is told to. */
+/** A fake socket that records requests and replies on demand. */
 function openFakeSocket() {
   const listeners = new Map<string, (event?: object) => void>();
-  const asked: string[] = [];
+  const sent: string[] = [];
   const answers = new Map<string, (answer: LiveBarsSubscribeAck) => void>();
   const socket = {
     connected: false,
@@ -15,7 +15,7 @@ function openFakeSocket() {
     off: (event: string) => listeners.delete(event),
     emit(event: string, pair: LiveBarsRequest, answer?: (reply: LiveBarsSubscribeAck) => void) {
       const name = `${pair.symbol} ${pair.barSize}`;
-      asked.push(`${event.startsWith('un') ? '-' : '+'}${name}`);
+      sent.push(`${event.startsWith('un') ? '-' : '+'}${name}`);
       if (answer) answers.set(name, answer);
     },
   };
@@ -25,64 +25,64 @@ function openFakeSocket() {
       socket.connected = connected;
       listeners.get(connected ? 'connect' : 'disconnect')?.();
     },
-    tell: (event: string, details: object) => listeners.get(event)?.(details),
+    push: (event: string, details: object) => listeners.get(event)?.(details),
     answer: (name: string, reply: object) => answers.get(name)?.(reply as LiveBarsSubscribeAck),
-    takeAsked: async () => {
+    takeSent: async () => {
       await Promise.resolve();
-      return asked.splice(0);
+      return sent.splice(0);
     },
   };
 }
 
 const minute = (...symbols: string[]) => symbols.map((symbol) => ({ symbol, barSize: '1 min' }));
 
-it('asks the server once for each pair, and only for what changed', async () => {
-  const { socket, setConnected, takeAsked } = openFakeSocket();
+it('subscribes each pair once, and sends only changes', async () => {
+  const { socket, setConnected, takeSent } = openFakeSocket();
   const subscriptions = createLiveSubscriptions();
   subscriptions.serve(socket);
   const leaveList = subscriptions.follow(minute('SPY', 'QQQ'));
   const leaveChart = subscriptions.follow([{ symbol: 'spy', barSize: '60 secs' }]);
-  expect(await takeAsked()).toEqual([]);
+  expect(await takeSent()).toEqual([]);
   setConnected(true);
-  expect(await takeAsked()).toEqual(['+SPY 1 min', '+QQQ 1 min']);
+  expect(await takeSent()).toEqual(['+SPY 1 min', '+QQQ 1 min']);
 
   leaveList();
   const leaveLonger = subscriptions.follow(minute('SPY', 'QQQ', 'AMD'));
-  expect(await takeAsked()).toEqual(['+AMD 1 min']);
+  expect(await takeSent()).toEqual(['+AMD 1 min']);
 
   leaveLonger();
-  expect(await takeAsked()).toEqual(['-QQQ 1 min', '-AMD 1 min']);
+  expect(await takeSent()).toEqual(['-QQQ 1 min', '-AMD 1 min']);
   leaveChart();
-  expect(await takeAsked()).toEqual(['-SPY 1 min']);
+  expect(await takeSent()).toEqual(['-SPY 1 min']);
 });
 
-it('subscribes anew on each connection', async () => {
-  const { socket, setConnected, takeAsked } = openFakeSocket();
+it('resubscribes on each connect', async () => {
+  const { socket, setConnected, takeSent } = openFakeSocket();
   const subscriptions = createLiveSubscriptions();
   const stop = subscriptions.serve(socket);
   setConnected(true);
   const leave = subscriptions.follow(minute('SPY'));
-  await takeAsked();
+  await takeSent();
   setConnected(false);
   leave();
   subscriptions.follow(minute('QQQ'));
-  expect(await takeAsked()).toEqual([]);
+  expect(await takeSent()).toEqual([]);
   setConnected(true);
-  expect(await takeAsked()).toEqual(['+QQQ 1 min']);
+  expect(await takeSent()).toEqual(['+QQQ 1 min']);
   stop();
   subscriptions.follow(minute('AMD'));
-  expect(await takeAsked()).toEqual([]);
+  expect(await takeSent()).toEqual([]);
 });
 
-it('tells those who follow a pair how it went, and asks again for a refused one', async () => {
-  const { socket, setConnected, takeAsked, answer } = openFakeSocket();
+it('notifies the followers of a pair of the result, and retries a failed one on the next change', async () => {
+  const { socket, setConnected, takeSent, answer } = openFakeSocket();
   const subscriptions = createLiveSubscriptions();
   subscriptions.serve(socket);
   setConnected(true);
   const [onList, onOther] = [vi.fn(), vi.fn()];
   subscriptions.follow(minute('SPY', 'QQQ'), onList);
   subscriptions.follow(minute('AMD'), onOther);
-  await takeAsked();
+  await takeSent();
   answer('SPY 1 min', { success: true, provider: 'yf' });
   answer('QQQ 1 min', { success: false, error: 'No provider' });
   expect(onList.mock.calls).toEqual([
@@ -92,33 +92,33 @@ it('tells those who follow a pair how it went, and asks again for a refused one'
   expect(onOther).not.toHaveBeenCalled();
 
   subscriptions.follow(minute('IBM'));
-  expect(await takeAsked()).toEqual(['+QQQ 1 min', '+IBM 1 min']);
+  expect(await takeSent()).toEqual(['+QQQ 1 min', '+IBM 1 min']);
 });
 
-it('asks again for what no provider could serve, or went on with', async () => {
+it('retries after 30 seconds when no provider could serve a pair', async () => {
   vi.useFakeTimers();
-  const { socket, setConnected, takeAsked, answer, tell } = openFakeSocket();
+  const { socket, setConnected, takeSent, answer, push } = openFakeSocket();
   const subscriptions = createLiveSubscriptions();
   const stop = subscriptions.serve(socket);
   setConnected(true);
   subscriptions.follow(minute('SPY', 'QQQ', 'AMD'));
-  await takeAsked();
+  await takeSent();
   answer('SPY 1 min', { success: false, error: 'No provider' });
   const status = { barSize: '1 min', status: 'error' };
-  tell('live-bar-status', { ...status, symbol: 'QQQ' });
-  // This one tries on.
-  tell('live-bar-status', { ...status, symbol: 'AMD', provider: 'yf' });
-  expect(await takeAsked()).toEqual([]);
+  push('live-bar-status', { ...status, symbol: 'QQQ' });
+  // With a provider in the status, the server itself keeps retrying.
+  push('live-bar-status', { ...status, symbol: 'AMD', provider: 'yf' });
+  expect(await takeSent()).toEqual([]);
   vi.advanceTimersByTime(30_000);
-  expect(await takeAsked()).toEqual(['+SPY 1 min', '+QQQ 1 min']);
+  expect(await takeSent()).toEqual(['+SPY 1 min', '+QQQ 1 min']);
   answer('SPY 1 min', { success: false, error: 'No provider' });
   stop();
   expect(vi.getTimerCount()).toBe(0);
   vi.useRealTimers();
 });
 
-it('reports a dead feed while all followed streams are in error, and no longer', async () => {
-  const { socket, setConnected, tell, answer, takeAsked } = openFakeSocket();
+it('reports the feed as down only while all followed streams are in error', async () => {
+  const { socket, setConnected, push, answer, takeSent } = openFakeSocket();
   const subscriptions = createLiveSubscriptions();
   const stop = subscriptions.serve(socket);
   const readFeed = () => streamHealth.get().feed;
@@ -127,12 +127,12 @@ it('reports a dead feed while all followed streams are in error, and no longer',
   subscriptions.follow(minute('SPY'));
   const leaveQuiet = subscriptions.follow(minute('QQQ'));
   subscriptions.follow(minute('NONE'));
-  await takeAsked();
+  await takeSent();
   answer('NONE 1 min', { success: false, error: 'No provider' });
-  tell('live-bar-status', { ...spy, status: 'error' });
+  push('live-bar-status', { ...spy, status: 'error' });
   expect(readFeed()).toBe('unknown');
   leaveQuiet();
-  await takeAsked();
+  await takeSent();
   expect(readFeed()).toBe('down');
 
   for (const [event, details, expected] of [
@@ -141,7 +141,7 @@ it('reports a dead feed while all followed streams are in error, and no longer',
     ['live-tick', {}, 'working'],
     ['live-bar-status', { status: 'error' }, 'down'],
   ] as const) {
-    tell(event, { ...spy, ...details });
+    push(event, { ...spy, ...details });
     expect([event, details, readFeed()]).toEqual([event, details, expected]);
   }
   stop();

@@ -11,7 +11,10 @@ import { streamHealth } from './stream-health';
 /** Called once for each newly subscribed pair, not for one that was already live. */
 export type OnSubscribed = (pair: LiveBarsRequest, answer: LiveBarsSubscribeAck) => void;
 
-/** The retry delay for a pair that no provider could serve, if nothing else changes. */
+/**
+ * The retry delay for a pair that no provider could serve. Any change of subscriptions retries
+ * earlier.
+ */
 const RETRY_MS = 30_000;
 
 interface Follower {

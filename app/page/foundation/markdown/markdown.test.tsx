@@ -34,7 +34,7 @@ afterEach(() => {
 const explained = (place: HTMLElement) =>
   [...place.querySelectorAll('button')].map((button) => button.textContent);
 
-describe('the glossary', () => {
+describe('glossary', () => {
   it.each([
     ['Above VWAP and EMA.\n\nStill above VWAP.', ['VWAP', 'EMA']],
     ['A Stop loss and a take-profit; two stop-losses.', ['Stop loss', 'take-profit']],
@@ -48,7 +48,7 @@ describe('the glossary', () => {
     expect(explained(show(markdown))).toEqual(terms);
   });
 
-  it('marks a term once in a long answer, whatever has streamed before it', () => {
+  it('marks a term once in a long answer, also while it streams', () => {
     const filler = `${'word '.repeat(250)}\n\n`;
     const ending = `VWAP and RSI ${filler}RSI and ATR`;
     const place = show('');
@@ -63,7 +63,7 @@ describe('the glossary', () => {
     expect(termsOf(`ATR ${filler}${ending}`, false)).toEqual(['ATR', 'VWAP', 'RSI']);
   });
 
-  it('explains a term in the chosen language, inside the window, as long as it is asked for', async () => {
+  it('shows the definition in the UI language on focus or hover, inside the window', async () => {
     localStorage.setItem('app_language', 'he');
     show('Above the VWAP', 4);
     const term = page.getByRole('button', { name: 'VWAP' });
@@ -90,7 +90,7 @@ describe('the glossary', () => {
   });
 });
 
-it('draws what an agent may write and nothing that acts or calls home', () => {
+it('renders Markdown without scripts, raw HTML or remote images', () => {
   const place = show(
     [
       'A [link](https://example.com) and a [trap](javascript:alert(1)).',
@@ -110,7 +110,7 @@ it('draws what an agent may write and nothing that acts or calls home', () => {
   expect(place.querySelector('td')?.textContent).toBe('AAPL');
 });
 
-it('keeps the sign in front of a figure in right-to-left text, and leaves code alone', () => {
+it('keeps a minus sign before its number in right-to-left text, except in code', () => {
   const { textContent } = show('ירידה של -0.61%, ב-5 ימים `x = -1`', 300, 'rtl');
   expect(textContent).toBe('ירידה של \u2066-0.61%\u2069, ב-5 ימים x = -1');
 });

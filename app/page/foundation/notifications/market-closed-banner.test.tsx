@@ -8,7 +8,7 @@ import { MarketClosedBanner } from './index';
 
 let root: Root | undefined;
 
-/** Loads the page anew on a day that the server describes so. */
+/** Reloads the page with this market status from the server. */
 async function load(reply: Partial<MarketStatusReply>, status = 200): Promise<void> {
   root?.unmount();
   const answer = vi.fn(async () => Response.json(reply, { status }));
@@ -23,7 +23,7 @@ async function load(reply: Partial<MarketStatusReply>, status = 200): Promise<vo
     ),
   );
   await vi.waitFor(() => expect(answer).toHaveBeenCalled());
-  // For the answer to be read and drawn, or not.
+  // Gives the reply time to be processed and rendered.
   await new Promise((resolve) => setTimeout(resolve, 50));
 }
 
@@ -47,12 +47,12 @@ it.each([
   ],
   [{ closed: false, earlyClose: false, reason: null }, null],
   [{}, null],
-])('says of %j: %s', async (reply, text) => {
+])('for %j shows %s', async (reply, text) => {
   await load(reply);
   await expect.poll(shownText).toBe(text);
 });
 
-it('claims nothing without an answer', async () => {
+it('shows nothing after a server error', async () => {
   await load(weekend, 500);
   expect(shownText()).toBeNull();
 });
@@ -60,13 +60,13 @@ it('claims nothing without an answer', async () => {
 it.each([
   ['2026-06-13T15:00:00Z', ''],
   ['2026-06-12T15:00:00Z', null],
-])('keeps its room free on %s until the server answers, if it will be needed', (now, text) => {
+])('on %s, reserves its space before the reply only if the market is closed', (now, text) => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(now) });
   void load(weekend);
   expect(shownText()).toBe(text);
 });
 
-it('stays away for the day on which it was dismissed', async () => {
+it('stays dismissed for the rest of the day', async () => {
   await load(weekend);
   await page.getByRole('button', { name: 'Dismiss' }).click();
   expect(shownText()).toBeNull();

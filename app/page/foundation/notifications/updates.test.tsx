@@ -12,7 +12,7 @@ import { UpdateDownloadProgress, UpdateReadyButton } from './index';
 
 let root: Root | undefined;
 
-/** A desktop process that knows this at first, and tells the rest through what is answered. */
+/** Renders the page with a fake desktop updater: its initial state, and events sent by the test. */
 function openInDesktop(pending: PendingUpdate | null, progress: Progress | null) {
   const listeners = new Set<{ name: string; listener: (payload: never) => void }>();
   const subscribe = (name: string) => (listener: (payload: never) => void) => {
@@ -39,10 +39,10 @@ function openInDesktop(pending: PendingUpdate | null, progress: Progress | null)
       </I18nProvider>,
     ),
   );
-  function tell(event: string, payload: unknown) {
+  function emit(event: string, payload: unknown) {
     for (const { name, listener } of listeners) if (name === event) listener(payload as never);
   }
-  return { restartAndInstall, tell, listeners };
+  return { restartAndInstall, emit, listeners };
 }
 
 afterEach(() => {
@@ -59,7 +59,7 @@ it.each([
   [{ percent: 104.6, bytesPerSecond: 1_048_576 }, '100%', '100%', '1.0 MB/s'],
   [{ percent: -3, bytesPerSecond: 300 }, '0%', '0%', '1 KB/s'],
   [{ percent: 99.6, bytesPerSecond: 0 }, '100%', '99.6%', ''],
-])('shows a download at %j', async (progress, percent, width, speed) => {
+])('shows the download progress %j', async (progress, percent, width, speed) => {
   openInDesktop(null, { ...download, ...progress });
   const card = page.getByRole('status');
   await expect.element(card).toHaveTextContent(`Downloading update v1.4.0${percent}${speed}`);
@@ -67,14 +67,14 @@ it.each([
   expect(bar?.style.width).toBe(width);
 });
 
-it('puts the button in the place of the card when the update is ready', async () => {
-  const { restartAndInstall, tell, listeners } = openInDesktop(null, null);
-  tell('progress', download);
+it('replaces the progress card with a restart button when the update is ready', async () => {
+  const { restartAndInstall, emit, listeners } = openInDesktop(null, null);
+  emit('progress', download);
   await expect.element(page.getByRole('status')).toBeVisible();
-  tell('error', { message: 'Offline' });
+  emit('error', { message: 'Offline' });
   await expect.element(page.getByRole('status')).not.toBeInTheDocument();
-  tell('progress', download);
-  tell('ready', { version: null, message: null });
+  emit('progress', download);
+  emit('ready', { version: null, message: null });
   const button = page.getByRole('button', { name: 'Restart to install the update' });
   await expect.element(button).toHaveTextContent('Update ready');
   await expect.element(page.getByRole('status')).not.toBeInTheDocument();
@@ -93,7 +93,7 @@ it('puts the button in the place of the card when the update is ready', async ()
   expect(listeners.size).toBe(0);
 });
 
-it('offers an update that was ready before the page', async () => {
+it('shows the restart button for an update that was ready before the page loaded', async () => {
   openInDesktop({ version: '1.4.0', message: null }, null);
   const name = 'Nimbrel 1.4.0 is ready — restart to install.';
   await expect.element(page.getByRole('button', { name })).toBeVisible();

@@ -22,7 +22,7 @@ export function postAgentInstall(agent: AiAgentId): Promise<AgentInstallReply> {
   return apiHttp.post(`${basePath}/ai-agents/${agent}/install`, {}, { timeoutMs: 8_000 });
 }
 
-/** When to look for the tools again after an installer has opened: its end is never reported. */
+/** When to detect the tools again after opening an installer, which doesn't report its end. */
 export const AGENT_RECHECK_DELAYS_MS = [8_000, 25_000, 60_000, 120_000];
 
 /** An aborted broker test saves nothing. */

@@ -16,7 +16,7 @@ afterEach(() => {
   sessionStorage.clear();
 });
 
-it('shows the wizard until it was completed, and again when it is asked for', async () => {
+it('shows the wizard until it is completed, and again with ?onboarding=fresh', async () => {
   open('?onboarding');
   expect([readOnboardingQueryParam(), beginsWithOnboarding()]).toEqual(['', true]);
 

@@ -25,8 +25,8 @@ const steps = () => {
   return [step, ...completed];
 };
 
-describe('the way through the wizard', () => {
-  test('leaves out the connection for the simulation, in both directions', () => {
+describe('wizard navigation', () => {
+  test('skips the connection step for the simulation, in both directions', () => {
     store.updateOnboardingState({ step: 'ib' });
     store.nextOnboardingStep();
     expect(steps()).toEqual(['ready', 'ib']);
@@ -39,7 +39,7 @@ describe('the way through the wizard', () => {
     expect(steps()).toEqual(['ready', 'ib', 'connect']);
   });
 
-  test('jumps only to steps that were completed and still apply', () => {
+  test('jumps only to completed steps that still apply', () => {
     store.updateOnboardingState({
       step: 'ready',
       completed: ['ai', 'connect'],
@@ -55,7 +55,7 @@ describe('the way through the wizard', () => {
   });
 });
 
-test('a probe chooses the first tool that works when the chosen one does not', () => {
+test('a probe selects the first working tool if the selected one doesn’t work', () => {
   const probe = (agent: AgentProbe['agent'], status: AgentProbe['status']): AgentProbe => {
     return { agent, status, label: agent, checkedAt: '2025-03-04T12:00:00.000Z' };
   };
@@ -74,7 +74,7 @@ test('a probe chooses the first tool that works when the chosen one does not', (
   });
 });
 
-test('a state comes back as it was saved, but without the keys of the broker', async () => {
+test('saves and restores the state, without the broker’s keys', async () => {
   store.updateOnboardingState(({ alpaca }) => ({
     step: 'connect',
     mission: { selected: 'portfolio' },
@@ -94,7 +94,7 @@ test('a state comes back as it was saved, but without the keys of the broker', a
   });
 });
 
-test('what is wrong in a stored state becomes the default, the rest stays', () => {
+test('replaces invalid fields of a stored state with defaults', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const value = {
     schemaVersion: 0,
@@ -132,7 +132,7 @@ test.each([
   [{ 'qelt.onboarding.v1': '{"schemaVersion":1,"step":"ready"}' }, true],
   [{ 'qelt.onboarding.v1': '{"schemaVersion":1,"step":"ib"}' }, false],
   [{ 'qelt.onboarding.v1': '{broken' }, false],
-])('%j means completed: %s', (entries, expected) => {
+])('with %j stored, isOnboardingCompleted returns %s', (entries, expected) => {
   for (const [key, value] of Object.entries(entries)) stored.set(key, value);
   expect(isOnboardingCompleted()).toBe(expected);
 });

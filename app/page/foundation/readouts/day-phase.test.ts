@@ -10,9 +10,9 @@ it.each([
   ['2026-09-04', '20:00', 'closed'],
   // Labor Day.
   ['2026-09-07', '12:00', 'closed'],
-  // The day after Thanksgiving ends early.
+  // The day after Thanksgiving closes early.
   ['2026-11-27', '13:00', 'afterHours'],
   ['2026-11-27', '17:00', 'closed'],
-])('%s %s in New York is %s', (date, time, phase) => {
+])('on %s at %s in New York the market phase is %s', (date, time, phase) => {
   expect(readDayPhase(new Date(etToInstant(date, time) ?? Number.NaN))).toBe(phase);
 });

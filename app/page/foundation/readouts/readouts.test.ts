@@ -45,7 +45,7 @@ function brokerReport(fields: Partial<BrokerHealth>): BrokerStatusReport {
   };
 }
 
-describe('the broker', () => {
+describe('broker status and account mode', () => {
   const unconfigured = { configured: false, available: false, missingCredentials: ['IB_PORT'] };
   it.each<[Partial<BrokerHealth> | null, string | null, string, string]>([
     [
@@ -85,13 +85,13 @@ describe('the broker', () => {
       `warning: Degraded / ${'x'.repeat(69)}...`,
       'paper: Paper / Interactive Brokers',
     ],
-  ])('with %j and the error %j', (health, error, broker, account) => {
+  ])('summarizes the report %j with the error %j', (health, error, broker, account) => {
     const report = health && brokerReport(health);
     expect(textOf(summarizeBrokerStatus(report, error, t))).toBe(broker);
     expect(textOf(summarizeAccountMode(report, error, t))).toBe(account);
   });
 
-  it('that is named but unknown', () => {
+  it('shows a warning when the active broker is missing from the report', () => {
     const report = { ...brokerReport({}), providers: [] };
     expect(textOf(summarizeBrokerStatus(report, null, t))).toBe(
       'warning: Route missing / Active route: ib',
@@ -134,59 +134,59 @@ function marketReport(
   };
 }
 
-describe('market data', () => {
+describe('market data status', () => {
   it.each<[string, MarketDataStatusReport | null, string | null, string, string]>([
     [
-      'before the first answer',
+      'shows "checking" before the first report',
       null,
       null,
       'checking: Checking / Reading realtime provider',
       'checking: Checking / Data',
     ],
     [
-      'without any answer',
+      'shows the error when there is no report yet',
       null,
       'Time-out',
       'offline: API offline / Time-out',
       'offline: API offline / Time-out',
     ],
     [
-      'from the first provider',
+      'shows the preferred provider',
       marketReport({}),
       null,
       'online: Streaming / Realtime',
       'online: Realtime / Interactive Brokers',
     ],
     [
-      'from the first provider, long ago',
+      'shows a stale report with the error',
       marketReport({}),
       'Time-out',
       'warning: Stale / Time-out',
       'online: Realtime / Interactive Brokers',
     ],
     [
-      'from the one behind it',
+      'shows the fallback provider',
       marketReport(down),
       'Time-out',
       'online: Streaming / Delayed, 900s delay',
       'paper: Delayed, 900s delay / YF',
     ],
     [
-      'from nobody',
+      'shows the error when no provider works',
       marketReport(down, down),
       null,
       'warning: Degraded / Not connected',
       'warning: Unavailable / Interactive Brokers',
     ],
     [
-      'without what it needs',
+      'shows what an unavailable provider is missing',
       marketReport({ available: false, missingFiles: ['ib.json'] }, down),
       null,
       'offline: Unavailable / ib.json',
       'offline: Unavailable / Interactive Brokers',
     ],
     [
-      'without a provider',
+      'shows that there is no provider',
       { ...marketReport({}), providers: [] },
       null,
       'offline: No provider / No realtime provider configured',
@@ -199,7 +199,7 @@ describe('market data', () => {
   });
 });
 
-it('shows realtime prices as arriving only when they do', () => {
+it('shows realtime prices as online only while they arrive', () => {
   const summary = summarizeMarketDataStatus(marketReport({}), null, t);
   const read = (health: 'unknown' | 'down') =>
     textOf(summarizeMarketFeed(marketReport({}), summary, t, health));
@@ -215,7 +215,7 @@ it.each([
   ['2026-06-13', '10:00', 'neutral: Closed / 10:00 ET'],
   // Thanksgiving.
   ['2026-11-26', '10:00', 'neutral: Closed / 10:00 ET'],
-])('knows the session of %s, %s', (date, time, text) => {
+])('summarizes the market session on %s at %s', (date, time, text) => {
   const now = new Date(etToInstant(date, time) ?? Number.NaN);
   expect(textOf(summarizeMarketSession(now, t))).toBe(text);
 });
@@ -227,6 +227,6 @@ it.each([
   ['Simulation Demo', 'Simulation'],
   ['Alpaca Paper', 'Alpaca Paper'],
   ['', 'Provider'],
-])('shortens %j to %s', (name, short) => {
+])('shortens the provider name %j to %s', (name, short) => {
   expect(shortProviderName(name)).toBe(short);
 });

@@ -23,7 +23,7 @@ export const priceChartTypes = [
   { key: 'line', label: 'Line' },
 ] as const;
 
-/** For a pair, which trades on at midnight, those of the last 24 hours. */
+/** Crypto pairs trade around the clock: for them, the last 24 hours. */
 export function barsOfLastDay(symbol: string, bars: MarketBar[]): MarketBar[] {
   const last = bars.at(-1);
   if (!last) return [];

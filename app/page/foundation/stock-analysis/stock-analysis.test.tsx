@@ -15,7 +15,7 @@ it.each([
   [1500, '1.5K'],
   [2_345_678, '2.35M'],
   [1e9, '1.00B'],
-])('writes a volume of %s as %s', (volume, text) => {
+])('formats a volume of %s as %s', (volume, text) => {
   expect(formatCompactVolume(volume)).toBe(text);
 });
 
@@ -27,18 +27,18 @@ it.each([
   [0.123456, '0.1235'],
   [Number.NaN, '--'],
   [null, '--'],
-])('writes a price of %s as %s', (price, text) => {
+])('formats a price of %s as %s', (price, text) => {
   expect(formatAnalysisPrice(price)).toBe(text);
 });
 
-it('names the words of an analysis, known or not', () => {
+it('translates known labels, and returns unknown ones', () => {
   const t = createTranslate('en');
   expect(translateAnalysisLabel(' Prev_Close ', 'levelKind', t)).toBe('Prev Close');
   expect(translateAnalysisLabel('Fibonacci', 'levelKind', t)).toBe('Fibonacci');
   expect(translateAnalysisLabel('', 'bias', t)).toBe('');
 });
 
-it('finds the analysis of the same moment again, and nothing that is none', () => {
+it('reads a cached analysis by its key, and ignores invalid entries', () => {
   const signature = '{"selectedSymbol":"AAPL"}';
   const key = stockAnalysisCacheKey(' aapl ', 'codex', 'en', 'abc');
   expect(key).toBe('stock_analyze_cache_v1:AAPL:codex:en:375fut');

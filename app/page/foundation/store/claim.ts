@@ -1,6 +1,7 @@
 /**
- * Whether this window is the first to ask for the name. Until it closes, everybody else hears no,
- * itself included. Storage can't tell: other windows see a change of it a few milliseconds late.
+ * Resolves to true for the first window that claims the name. Until that window closes, all later
+ * calls get false, also from itself. Uses a lock, since other windows see a storage change a few
+ * milliseconds late.
  */
 export function claim(name: string): Promise<boolean> {
   return new Promise((resolve, reject) => {

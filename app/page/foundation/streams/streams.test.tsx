@@ -6,7 +6,7 @@ import {
   subscribeResearchBriefingStream,
 } from './index';
 
-/** Answers the next request with these bytes, a chunk for each. */
+/** Stubs the next reply with these chunks. */
 function answerWith(chunks: Uint8Array[], contentType = 'text/event-stream', status = 200) {
   const body = new ReadableStream<Uint8Array>({
     start(controller) {
@@ -24,11 +24,11 @@ const context = {};
 
 afterEach(() => void vi.unstubAllGlobals());
 
-describe('an answer that comes piece by piece', () => {
+describe('streamed copilot reply', () => {
   const ask = (onEvent: (event: object) => void = () => undefined) =>
     streamWatchlistCopilotMessage({ message: 'שלום', context }, onEvent);
 
-  it('is read whole, wherever the network cuts it', async () => {
+  it('is parsed correctly wherever the network splits it', async () => {
     const delta = { type: 'assistant_delta', content: 'שער 187 € 📈' };
     const done = { type: 'done', assistantMessage: '📈 עולה' };
     const bytes = encode(line(delta) + line(done));
@@ -49,12 +49,12 @@ describe('an answer that comes piece by piece', () => {
     }
   });
 
-  it('is null when the stream ends without it, also in the middle of a line', async () => {
+  it('is null when the stream ends without a final event', async () => {
     answerWith([encode(`${line({ type: 'status', content: 'Thinking' })}data: {"type":"do`)]);
     expect(await ask()).toBeNull();
   });
 
-  it('fails with what the agent says', async () => {
+  it('rejects with the agent’s error', async () => {
     const missing = { message: 'No such tool.', code: 'agent_not_installed', agent: 'codex' };
     answerWith([encode(line({ type: 'error', ...missing }))]);
     const failure = await ask().catch((error: unknown) => error);
@@ -72,18 +72,18 @@ describe('an answer that comes piece by piece', () => {
       'Stock analysis stream returned an unexpected response: 200 - No symbol.',
     ],
     ['{"error":"Busy."}', 'application/json', 503, 'Stock analysis stream failed: 503 - Busy.'],
-  ])('fails for %j', async (body, contentType, status, message) => {
+  ])('rejects for the body %j', async (body, contentType, status, message) => {
     answerWith([encode(body)], contentType, status);
     const analysis = streamStockAnalysis({ symbol: 'AAPL', context }, () => undefined);
     await expect(analysis).rejects.toThrow(message);
   });
 });
 
-describe('a briefing that the server writes', () => {
+describe('research briefing stream', () => {
   const handlers = { onUpdate: vi.fn(), onEnd: vi.fn(), onError: vi.fn() };
   afterEach(() => Object.values(handlers).forEach((handler) => handler.mockReset()));
 
-  it('is followed to its end, past an update that makes no sense', async () => {
+  it('calls onUpdate and onEnd, and skips malformed updates', async () => {
     const warn = vi.spyOn(console, 'warn').mockReturnValue();
     const blocks = [
       ': heartbeat',
@@ -105,14 +105,14 @@ describe('a briefing that the server writes', () => {
     expect(warn).toHaveBeenCalledTimes(1);
   });
 
-  it('reports a body that ends without an end event', async () => {
+  it('calls onError when the body ends without an end event', async () => {
     answerWith([encode('event: update\ndata: {"job":{"id":"1"}}\n\n')]);
     subscribeResearchBriefingStream('1', handlers);
     await vi.waitFor(() => expect(handlers.onError).toHaveBeenCalledTimes(1));
     expect(handlers.onEnd).not.toHaveBeenCalled();
   });
 
-  it('tells of a refusal, but nothing more once it is closed', async () => {
+  it('calls onError for an error status, but not after unsubscribing', async () => {
     const refuse = () => answerWith([encode('{"error":"job not found"}')], 'application/json', 404);
     refuse();
     subscribeResearchBriefingStream('1', handlers);

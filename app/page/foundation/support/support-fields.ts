@@ -1,4 +1,4 @@
-/** The vocabulary of support tickets. */
+/** The allowed field values of support tickets. */
 
 export const supportCategoryOptions = [
   { value: 'onboarding', label: 'Onboarding' },

@@ -26,11 +26,11 @@ test.each([
   ['Refused sk-proj-12345678_abcdef', 'Refused [redacted]'],
   ['Expired eyJhbGc.eyJzdWI.Qx-1_', 'Expired [redacted]'],
   ['The token is gone.', 'The token is gone.'],
-])('%j reaches support as %j', (text, expected) => {
+])('redacts %j to %j', (text, expected) => {
   expect(redactSupportText(text)).toBe(expected);
 });
 
-test('a ticket names a path of the page or nothing', () => {
+test('normalizes a ticket’s route to a path, or "/" if it is none', () => {
   expect([' /chart?x=1 ', 'research/AAPL', null].map(normalizeSupportRoute)).toEqual([
     '/chart?x=1',
     '/',
@@ -38,7 +38,7 @@ test('a ticket names a path of the page or nothing', () => {
   ]);
 });
 
-describe('the copy for support', () => {
+describe('support data', () => {
   const writes = (document: string) =>
     setDoc.mock.calls.filter(([path]) => path === document).map(([, fields]) => fields);
   const profile = 'users/jo/diagnostics/profile';
@@ -54,7 +54,7 @@ describe('the copy for support', () => {
     vi.unstubAllGlobals();
   });
 
-  test('is written once for a burst of changes, and not for the same symbols', async () => {
+  test('debounces changes into one write, and skips unchanged symbols', async () => {
     data.queueWatchlistSummarySync(['EARLY']);
     data.setSupportDataUser({ uid: 'jo' });
     data.queueWatchlistSummarySync(['aapl']);
@@ -72,7 +72,7 @@ describe('the copy for support', () => {
     ]);
   });
 
-  test('keeps what could not be written, but only for the same user', async () => {
+  test('retries a failed write, but only for the same user', async () => {
     vi.spyOn(console, 'warn').mockReturnValue();
     const failToWrite = async (symbol: string) => {
       setDoc.mockRejectedValueOnce(new Error('offline'));
@@ -96,7 +96,7 @@ describe('the copy for support', () => {
     expect(writes(profile)).toEqual([]);
   });
 
-  test('tells of a strategy what it is, not what it does', async () => {
+  test('stores a strategy’s metadata without its rules and code', async () => {
     data.setSupportDataUser({ uid: 'jo' });
     const code = 'export function evaluate() {}';
     const entry = { enabled: true, quantity: 100 };

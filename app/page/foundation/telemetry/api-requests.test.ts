@@ -16,30 +16,30 @@ test.each([
     false,
   ],
   [
-    'an order',
+    'a quick write',
     { method: 'POST', status: 200, durationMs: 40 },
     ['success', 'lt_250ms', '2xx'],
     false,
   ],
   [
-    'a refusal',
+    'a 4xx response',
     { method: 'POST', status: 404, durationMs: 40, error },
     ['error', 'lt_250ms', '4xx'],
     false,
   ],
   [
-    'a fault',
+    'a 5xx response',
     { method: 'GET', status: 502, durationMs: 999, error },
     ['error', '250ms_1s', '5xx'],
     true,
   ],
   [
-    'a lost server',
+    'an unreachable server',
     { method: 'GET', status: null, durationMs: 40, error },
     ['error', 'lt_250ms', 'unknown'],
     true,
   ],
-] as const)('%s', (_title, request, expected, isReported) => {
+] as const)('tracks or skips %s', (_title, request, expected, isReported) => {
   trackApiRequest({ ...request, path: '/api/orders/123/cancel' });
   if (expected) {
     const [status, duration_bucket, status_code_bucket] = expected;

@@ -3,7 +3,7 @@ import type { SanitizedParams } from './sanitize';
 import type { TelemetryParams } from './names';
 
 export interface ErrorReportOptions {
-  /** Where it arose: `api`, `renderer`. */
+  /** The error's origin: `api`, `renderer`. */
   source: string;
   severity?: string;
   fatal?: boolean;

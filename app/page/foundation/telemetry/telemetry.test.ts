@@ -32,7 +32,7 @@ function start(changes: Partial<TelemetryRuntimeConfig> = {}, token: string | nu
   });
 }
 
-/** Everything that was begun has ended. */
+/** Waits for pending work. */
 const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
 const sentEvents = () => analytics.logEvent.mock.calls.map(([name]) => name as string);
 
@@ -46,7 +46,7 @@ afterEach(() => {
   analytics.setUserId.mockReset();
 });
 
-test('an event leaves with allowed parameters only, and nothing private in them', async () => {
+test('sends only allowed events and parameters, with private text redacted', async () => {
   const { trackEvent } = start();
   const params = {
     feature: 'orders of jo@example.com',
@@ -64,7 +64,7 @@ test('an event leaves with allowed parameters only, and nothing private in them'
   ]);
 });
 
-test('an error is reported once until it has been away for half a minute', async () => {
+test('reports a recurring error once, and again after 30 seconds without it', async () => {
   const { reportError } = start();
   const error = new Error('Lost AAPL');
   for (const second of [0, 20, 45, 75]) {
@@ -87,15 +87,15 @@ test('an error is reported once until it has been away for half a minute', async
 
 test.each([
   ['nobody is signed in', {}, null],
-  ['the endpoint would show the token to the network', { errorEndpoint: 'http://e.example' }, 'x'],
-])('no report is posted when %s', async (_title, changes, token) => {
+  ['the endpoint isn’t encrypted', { errorEndpoint: 'http://e.example' }, 'x'],
+])('posts no error report when %s', async (_title, changes, token) => {
   start(changes, token).reportError('thrown text', { source: 'renderer' });
   await settle();
   expect(sentEvents()).toContain('app_error');
   expect(post).not.toHaveBeenCalled();
 });
 
-test('switched off, it sends nothing at all', async () => {
+test('sends nothing when disabled', async () => {
   const { trackEvent, reportError, setTelemetryUser } = start({ enabled: false });
   trackEvent('login');
   reportError(new Error('x'), { source: 'api' });
@@ -104,7 +104,7 @@ test('switched off, it sends nothing at all', async () => {
   expect([analytics.logEvent, analytics.setUserId, post].flatMap((f) => f.mock.calls)).toEqual([]);
 });
 
-test('a user is known by a hash, which goes with the sign-out', async () => {
+test('identifies the user by a hash, and clears it on sign-out', async () => {
   const { setTelemetryUser } = start();
   const signIn = setTelemetryUser('uid');
   await setTelemetryUser(null);

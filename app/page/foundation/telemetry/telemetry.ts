@@ -23,7 +23,7 @@ export interface TelemetryServices {
 
 interface Running {
   config: TelemetryRuntimeConfig;
-  /** Null when usage isn't measured. */
+  /** Null when analytics is unavailable. */
   analytics: Analytics | null;
 }
 
@@ -48,7 +48,7 @@ export function createTelemetry({
     return { config, analytics };
   }
 
-  /** Initializes on the first call; events wait until that has finished. */
+  /** Initializes on the first call; events are queued until then. */
   async function initTelemetry(): Promise<Running> {
     if (!running) {
       running = start();

@@ -10,7 +10,7 @@ const widths = {
   large: 'w-[60rem]',
   wide: 'h-full w-[80rem]',
   window: 'h-full w-full',
-  /** At the right edge of the window. */
+  /** Places the dialog at the right edge of the window. */
   drawer: 'me-6! h-full w-96',
 };
 

@@ -44,7 +44,7 @@ describe('Dialog', () => {
     );
   }
 
-  it('takes the focus, keeps it from the page below, and gives it back on Escape', async () => {
+  it('traps the focus, restores it on Escape, and closes on a backdrop click', async () => {
     show(<Example />);
     const opener = page.getByRole('button', { name: 'Open' });
     await opener.click();
@@ -63,10 +63,10 @@ describe('Dialog', () => {
     await expect.element(dialog).not.toBeInTheDocument();
   });
 
-  it('stays on screen when its owner refuses to close it, however often Escape is pressed', async () => {
+  it('stays open if its owner doesn’t close it, however often Escape is pressed', async () => {
     show(<Example refuses />);
     await page.getByRole('button', { name: 'Open' }).click();
-    // One after another, as fast as a dialog that the browser has closed can come back.
+    // Waits after each key press, since reopening a native dialog takes a moment.
     for (const asked of ['1', '2', '3']) {
       await userEvent.keyboard('{Escape}');
       await expect.element(page.getByText(asked)).toBeInTheDocument();
@@ -76,7 +76,7 @@ describe('Dialog', () => {
 });
 
 describe('Menu', () => {
-  it('opens, moves and chooses by keyboard, past what is disabled', async () => {
+  it('opens, moves and selects by keyboard, skipping disabled items', async () => {
     const chosen = vi.fn<(label: string) => void>();
     const item = (label: string, disabled = false) => ({
       label,
@@ -115,7 +115,7 @@ describe('Menu', () => {
 });
 
 describe('Table', () => {
-  it('moves and selects by keyboard, and leaves buttons in its rows alone', async () => {
+  it('moves and selects rows by keyboard, without affecting buttons in them', async () => {
     const removed = vi.fn<(symbol: string) => void>();
     function Example() {
       const [selected, setSelected] = useState('MSFT');
@@ -157,7 +157,7 @@ describe('Table', () => {
 });
 
 describe('Tabs', () => {
-  it('moves by arrows and keeps what asks to stay', async () => {
+  it('switches by arrow keys, and keeps only the state of keepMounted tabs', async () => {
     function Example() {
       const [tab, setTab] = useState<'chat' | 'orders'>('chat');
       return (
@@ -186,7 +186,7 @@ describe('Tabs', () => {
 });
 
 describe('Figures', () => {
-  it('keep their sign, colour and order inside Hebrew text', async () => {
+  it('keep their sign, colour and order in Hebrew text', async () => {
     show(
       <p data-app-text-direction="rtl" className="lang-text">
         רווח <Money value={-1234.5} form="signed" coloured /> היום,{' '}
@@ -207,7 +207,7 @@ describe('Figures', () => {
     expect(placeOf(1)).toBeLessThan(placeOf(9));
   });
 
-  it('have one width, so that a live price does not jump', async () => {
+  it('use tabular digits, so that live prices don’t change their width', async () => {
     show(
       <>
         <Money value={1111.11} />
@@ -219,7 +219,7 @@ describe('Figures', () => {
     expect(ones.getBoundingClientRect().width).toBe(eights.getBoundingClientRect().width);
   });
 
-  it('are not changed by scrolling over their field', async () => {
+  it('in a number field don’t change when the user scrolls over it', async () => {
     function Example() {
       const [price, setPrice] = useState('184.5');
       return (
@@ -239,7 +239,7 @@ describe('Figures', () => {
 });
 
 describe('Toast', () => {
-  it('goes by itself, though its owner renders anew meanwhile, but not under the pointer', async () => {
+  it('dismisses itself although its owner re-renders, but not while hovered', async () => {
     const dismissed = vi.fn<() => void>();
     function Example({ durationMs }: { durationMs?: number }) {
       const [, setTick] = useState(0);
@@ -258,7 +258,7 @@ describe('Toast', () => {
     }
     show(<Example />);
     await page.getByText('Filled').hover();
-    // Only now, so that a slow hover can't lose a race with the timer.
+    // Starts the timer only now, so that it can't expire before a slow hover.
     root!.render(
       <StrictMode>
         <Example durationMs={300} />

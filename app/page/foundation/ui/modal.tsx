@@ -4,7 +4,7 @@ import { classNames } from './class-names';
 export interface ModalProps extends Omit<ComponentProps<'dialog'>, 'onClose' | 'ref'> {
   /** Called on Escape or a click on the backdrop. */
   onClose: () => void;
-  /** What else may close it: the backdrop too, only Escape, or nothing but its buttons. */
+  /** What else may close it: also a backdrop click, only Escape, or only its buttons. */
   closedBy?: 'any' | 'closerequest' | 'none';
 }
 

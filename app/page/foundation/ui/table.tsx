@@ -51,7 +51,7 @@ export function Table<Row>({
   const body = useRef<HTMLTableSectionElement>(null);
   const [focusedKey, setFocusedKey] = useState<string | null>(null);
 
-  // One row is reached by Tab: the one last focused, else the selected one, else the first.
+  // Only one row is in the tab order: the one last focused, else the selected one, else the first.
   const keys = rows.map(rowKey);
   const tabStop =
     [focusedKey, selectedKey].find((key) => key != null && keys.includes(key)) ?? keys[0];

@@ -26,24 +26,24 @@ export function Toast({
   onDismiss,
   durationMs,
 }: ToastProps) {
-  const [held, setHeld] = useState(false);
+  const [isPaused, setIsPaused] = useState(false);
   const Icon = icons[tone];
 
   // A new callback on each render of the owner must not restart the timer.
   const dismiss = useEffectEvent(onDismiss);
   useEffect(() => {
-    if (!durationMs || held) return;
+    if (!durationMs || isPaused) return;
     const timer = setTimeout(() => dismiss(), durationMs);
     return () => clearTimeout(timer);
-  }, [durationMs, held]);
+  }, [durationMs, isPaused]);
 
   return (
     <div
       role={tone === 'loss' ? 'alert' : 'status'}
-      onPointerEnter={() => setHeld(true)}
-      onPointerLeave={() => setHeld(false)}
-      onFocus={() => setHeld(true)}
-      onBlur={() => setHeld(false)}
+      onPointerEnter={() => setIsPaused(true)}
+      onPointerLeave={() => setIsPaused(false)}
+      onFocus={() => setIsPaused(true)}
+      onBlur={() => setIsPaused(false)}
       className="pointer-events-auto lang-text flex gap-3 rounded-md border border-line-strong bg-float p-3 shadow-float transition-[opacity,translate] duration-200 ease-settle starting:translate-y-2 starting:opacity-0"
     >
       <Icon size={16} aria-hidden className={classNames('mt-0.5 shrink-0', toneText[tone])} />

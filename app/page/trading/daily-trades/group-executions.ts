@@ -88,8 +88,8 @@ export function sumUpDay(groups: DailyTradeGroup[]): DayTotals {
     realizedPnL: sumKnown(closed) ?? 0,
     netPnL: sumKnown(results) ?? 0,
   };
-  const isUntold = results.length > 0 && results.every((result) => result === null);
-  return isUntold ? { ...totals, winRate: null, realizedPnL: null, netPnL: null } : totals;
+  const isUnreported = results.length > 0 && results.every((result) => result === null);
+  return isUnreported ? { ...totals, winRate: null, realizedPnL: null, netPnL: null } : totals;
 }
 
 /** Derives an order's origin from keywords in its reference; the first match wins. */

@@ -33,10 +33,10 @@ const sideOf = ({ action }: OrderEditRequest) => (action === 'SELL' ? 'sell' : '
 export const failure = (write: TicketMessage['write']): TicketMessage => ({ tone: 'error', write });
 
 /** An order whose response was lost may still be open at the broker. */
-export function callFailed(error: unknown, mayStand: boolean): TicketMessage {
+export function callFailed(error: unknown, mayBeOpen: boolean): TicketMessage {
   return failure((t) => {
     const reason = requestErrorMessage(error, t('tradingOrders.unableToRoute'));
-    return mayStand ? `${reason}. ${t('tradingOrders.mayStand')}` : reason;
+    return mayBeOpen ? `${reason}. ${t('tradingOrders.mayStand')}` : reason;
   });
 }
 

@@ -96,9 +96,9 @@ export function useOrderTicket(host: OrderTicketProps) {
     }
   }, [orderToEdit, orderPrefill, symbol]);
 
-  function noteFailure(error: unknown, { mayStand = false } = {}): TicketMessage {
+  function logFailure(error: unknown, { mayBeOpen = false } = {}): TicketMessage {
     logger.error('Failed to submit order ticket', error);
-    return callFailed(error, mayStand);
+    return callFailed(error, mayBeOpen);
   }
 
   function submit(request: ManualOrderRequest): Promise<TicketMessage> {
@@ -106,7 +106,7 @@ export function useOrderTicket(host: OrderTicketProps) {
       (reply) => judgeReply(request, reply),
       (error: unknown) => {
         const isAnswered = error instanceof ApiRequestError && error.status !== null;
-        return noteFailure(error, { mayStand: !isAnswered });
+        return logFailure(error, { mayBeOpen: !isAnswered });
       },
     );
   }
@@ -129,7 +129,7 @@ export function useOrderTicket(host: OrderTicketProps) {
         const { quantity, cancelled } = plan;
         return submitAndNameExits({ ...request, quantity }, cancelled);
       },
-      (error: unknown) => noteFailure(error),
+      (error: unknown) => logFailure(error),
     );
     return hasCancelled && message.tone === 'error' ? leftUnprotected(message) : message;
   }
@@ -202,7 +202,7 @@ export function useOrderTicket(host: OrderTicketProps) {
 
     setIsSending(true);
     const message = await (orderToEdit ? sendChange(orderToEdit, price) : sendNewOrder()).catch(
-      (error: unknown) => noteFailure(error),
+      (error: unknown) => logFailure(error),
     );
     track(message.tone === 'error' ? 'error' : 'success');
     change({ message: message.tone === 'error' ? { ...message, symbol } : message });

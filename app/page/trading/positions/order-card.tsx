@@ -72,8 +72,8 @@ export function OpenOrderCard({
           second: describeExit(twin),
         })
       : t('portfolio.confirmCancel', { id, symbol });
-    const losesExits = hasExits && filled > 0;
-    const warning = losesExits ? `\n\n${t('portfolio.confirmCancelPartlyFilled')}` : '';
+    const cancelsExits = hasExits && filled > 0;
+    const warning = cancelsExits ? `\n\n${t('portfolio.confirmCancelPartlyFilled')}` : '';
     if (!window.confirm(question + warning)) return;
     setIsCancelling(true);
     const reason = await cancelOrder(orderId);

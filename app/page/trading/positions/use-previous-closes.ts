@@ -44,12 +44,12 @@ export function usePreviousCloses(
   { previousClosesBySymbol: closes, fetchPreviousClose }: PreviousCloseSources,
 ): (position: BrokerPosition) => number | null {
   const [fetched, setFetched] = useState<ReadonlyMap<string, FetchedClose>>(new Map());
-  const underway = useRef(new Set<string>());
+  const pending = useRef(new Set<string>());
 
   // A failed fetch is retried when the dependencies change.
   useEffect(() => {
     async function ask(symbol: string) {
-      underway.current.add(symbol);
+      pending.current.add(symbol);
       try {
         const close = positive((await fetchPreviousClose(symbol))?.close);
         const day = readDay();
@@ -57,12 +57,12 @@ export function usePreviousCloses(
       } catch (error) {
         logger.error(`Failed to fetch previous close for ${symbol}:`, error);
       } finally {
-        underway.current.delete(symbol);
+        pending.current.delete(symbol);
       }
     }
     for (const position of positions) {
       const symbol = symbolOf(position);
-      if (underway.current.has(symbol) || findClose(position, closes, fetched)) continue;
+      if (pending.current.has(symbol) || findClose(position, closes, fetched)) continue;
       void ask(symbol);
     }
   }, [positions, closes, fetched, fetchPreviousClose]);

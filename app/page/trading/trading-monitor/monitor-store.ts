@@ -32,7 +32,7 @@ export interface MonitorState {
   monthlyError: string | null;
 }
 
-const openingState: MonitorState = {
+const initialState: MonitorState = {
   summary: undefined,
   selectedDate: '',
   selectedMonth: '',
@@ -70,7 +70,7 @@ type PerformanceCalls = Pick<
 
 /** State and actions of the trading monitor; one store per mounted screen. */
 export function createMonitorStore(api: PerformanceCalls) {
-  const { get, set: change, subscribe } = createStore(openingState);
+  const { get, set: change, subscribe } = createStore(initialState);
 
   /** Of several pending requests of one kind, only the newest may change the state. */
   function newestOnly() {

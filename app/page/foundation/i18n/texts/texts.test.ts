@@ -2,7 +2,9 @@ import { expect, it } from 'vitest';
 import type { Entry } from '../define-texts';
 import { texts } from './index';
 
-/** What stays in Latin letters in a Hebrew text: names, and what users type or find so written. */
+/**
+ * Words that stay in Latin letters in Hebrew texts: names, and what users type or read that way.
+ */
 const names = new Set(
   `Nimbrel Strategy Lab Copilot Agent Paper Live
   Alpaca Markets Interactive Brokers IB Gateway Trader Workstation API Key Keys Secret
@@ -23,7 +25,7 @@ function faultIn(entry: Entry): string | undefined {
   return foreign.find((word) => !names.has(word) && word !== word.toUpperCase());
 }
 
-it('has a finished text in both languages for every key', () => {
+it('every key has a complete text in both languages', () => {
   const faults = Object.entries<Entry>(texts).map(([key, entry]) => [key, faultIn(entry)]);
   expect(faults.filter(([, fault]) => fault)).toEqual([]);
 });
