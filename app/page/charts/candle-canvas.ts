@@ -42,10 +42,15 @@ function toVwapPoints(bars: MarketBar[]): Point[] {
   return toCloses(toCandles(traded.map((bar) => ({ ...bar, close: vwap.add(bar) }))));
 }
 
-/** Farther from the bars than this share of the price, a level would flatten the candles. */
+/**
+ * Levels farther from the bars than this share of the price are ignored, as they would flatten the
+ * candles.
+ */
 const MAX_LEVEL_DISTANCE = 0.05;
 
-/** Widens the price scale to the levels near the bars; by itself it ignores price lines. */
+/**
+ * Widens the price scale to include levels near the bars. The library itself ignores price lines.
+ */
 function scaleToLevels(levels: LevelLine[]): AutoscaleInfoProvider {
   return (original) => {
     const info = original();
@@ -64,14 +69,14 @@ function scaleToLevels(levels: LevelLine[]): AutoscaleInfoProvider {
   };
 }
 
-/** The drawing half of `LiveCandleChart`. The caller removes it. */
+/** The drawing part of `LiveCandleChart`. The caller must remove it. */
 export function createCandleCanvas(
   place: HTMLElement,
   { showsSeconds, showVwap, showVolume, onHover }: CandleCanvasOptions,
 ) {
   const chart = createMarketChart(place, {
     timeScale: { secondsVisible: showsSeconds },
-    // The chart stands in scrolling content, which keeps the wheel.
+    // The mouse wheel scrolls the page around the chart, not the chart.
     handleScroll: { mouseWheel: false },
     handleScale: { mouseWheel: false },
   });

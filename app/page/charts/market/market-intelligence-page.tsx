@@ -45,7 +45,10 @@ const MAX_LIVE_AGE_MS = 20 * 60_000;
 const priceStatus = (stocks: ScannerRow[]) =>
   Date.now() - (newestPriceTime(stocks) ?? 0) < MAX_LIVE_AGE_MS ? 'live' : 'lastSession';
 
-/** Today's Market: a rule-based reading of the scanner's rows, under the overview and the AI story. */
+/**
+ * Today's Market: a rule-based summary of the scanner's rows, combined with the market overview and
+ * the AI story.
+ */
 export function MarketIntelligencePage({
   stocks,
   loading,

@@ -3,7 +3,7 @@ import type { MarketStory, MarketWatchItem } from '../../../shared/market-story'
 
 export type MarketRegime = MarketStory['regime'];
 
-/** A scanner row with a neutral default for every missing figure, so that the rules can rank it. */
+/** A scanner row with neutral defaults for missing figures, so that it can be ranked. */
 export interface MarketRow {
   symbol: string;
   name: string;
@@ -23,7 +23,7 @@ export interface MarketRow {
 }
 
 export interface MarketHero extends MarketStory {
-  /** How many segments of the confidence meter are lit. */
+  /** The number of lit segments of the confidence meter. */
   confidenceSegments: number;
 }
 
@@ -51,7 +51,7 @@ export interface IndexQuote {
   changePct: number;
 }
 
-/** The rule-based reading of the market. Its texts are English, and translated on display. */
+/** The rule-based market summary. Its texts are English, and translated when displayed. */
 export interface MarketIntelligenceModel {
   hero: MarketHero;
   capitalFlow: CapitalFlowGroup[];

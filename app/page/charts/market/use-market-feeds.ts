@@ -9,7 +9,7 @@ const MAX_WIRE_ITEMS = 8;
 
 const logger = createLogger('MarketOverview');
 
-/** Polls the market overview. A failed poll leaves the last one in place. */
+/** Polls the market overview. A failed poll keeps the previous one. */
 export function useMarketOverview() {
   const [overview, setOverview] = useState<MarketOverviewReply | null>(null);
   const [overviewAttempted, setOverviewAttempted] = useState(false);

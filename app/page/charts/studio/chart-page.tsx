@@ -14,7 +14,7 @@ function FullScreenChart({ symbol, date, mode }: ChartQuery) {
   return <FullScreenChartShell studio={studio} />;
 }
 
-/** The screen at `/chart?symbol=&date=&mode=`. Without a symbol it takes the watchlist's. */
+/** The screen at `/chart?symbol=&date=&mode=`. The symbol defaults to the watchlist's. */
 export function ChartPage() {
   const [query] = useSearchParams();
   return (

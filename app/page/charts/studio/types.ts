@@ -8,33 +8,33 @@ export type ChartLiveStatus = 'idle' | 'connecting' | 'streaming' | 'error';
 export type IndicatorKey = 'vwap' | 'sma9' | 'sma20' | 'sma50' | 'ema9' | 'ema21' | 'bb' | 'rsi';
 export type IndicatorFlags = Record<IndicatorKey, boolean>;
 
-/** What the page's address asks for. An empty date means the last trading day before today. */
+/** The parameters in the page's URL. An empty date means the last trading day before today. */
 export interface ChartQuery {
   symbol: string;
   date: string;
   mode: ChartMode;
 }
 
-/** What the live feed is for. */
+/** The configuration of the live feed. */
 export interface ChartLiveConfig {
   symbol: string;
   barSize: string;
 }
 
 export interface ChartLiveSubscription extends ChartLiveConfig {
-  /** Null until the server names one. */
+  /** Null until the server reports one. */
   provider: string | null;
 }
 
-/** Describes the bars on screen. Each load makes a new one; live updates keep it. */
+/** Describes the displayed bars. Each load creates a new object; live updates keep it. */
 export interface LoadedChartInfo {
   symbol: string;
   mode: 'historical' | 'live' | 'test' | 'aggregate';
-  /** As served, which may differ from what was requested. */
+  /** As returned by the server, which may differ from the request. */
   barSize: string;
   rthOnly?: boolean;
   range: DateRange;
-  /** ISO 8601. When the last of these bars had its last price; null without bars, and for days. */
+  /** ISO 8601 time of the last price in these bars; null without bars and for daily bars. */
   lastPriceAt: string | null;
 }
 
@@ -43,7 +43,7 @@ export interface CoverageNotice {
   detail: string;
 }
 
-/** What the user sets. Dates are YYYY-MM-DD, and times are Eastern Time. */
+/** The user's inputs. Dates are YYYY-MM-DD, and times are Eastern Time. */
 export interface StudioControls {
   symbol: string;
   startDate: string;
@@ -74,7 +74,7 @@ export interface StudioState extends StudioControls {
   coverageNotice: CoverageNotice | null;
   liveConfig: ChartLiveConfig | null;
   liveStatus: ChartLiveStatus;
-  /** ISO 8601. When the last live price came. */
+  /** ISO 8601 time of the last live price. */
   lastLiveUpdate: string | null;
 }
 

@@ -11,7 +11,7 @@ const PREFERENCES_KEY = 'qelt_research_preferences';
 const RECENT_KEY = 'qelt_research_recent_tickers';
 const AGENT_KEY = 'strategy_ai_authoring_provider';
 
-/** A request that waits until the test replies. */
+/** A request that is pending until the test replies. */
 interface Call {
   url: string;
   body: unknown;
@@ -20,7 +20,7 @@ interface Call {
 
 let root: Root;
 let calls: Call[];
-/** The page's delayed agent runs, which start only when the test says so. */
+/** The page's delayed agent runs, started by the test. */
 let delayedSteps: Map<number, { step: () => void; delayMs: number }>;
 
 beforeEach(() => {
@@ -67,7 +67,7 @@ const click = (name: string) => page.getByRole('button', { name, exact: true }).
 const showTab = (name: string) => page.getByRole('tab', { name }).click();
 const sees = (text: string) => expect.poll(() => document.body.textContent).toContain(text);
 
-/** Replies to the waiting requests to a path, and returns the body of the last one. */
+/** Replies to the pending requests to a path, and returns the body of the last one. */
 async function reply(path: string, answer: object | string, status = 200): Promise<unknown> {
   await expect.poll(() => callsTo(path)).not.toEqual([]);
   const answered = callsTo(path);
@@ -115,7 +115,7 @@ const endOfJob = (briefingMarkdown: string, citations: object[] = [], extra = {}
   return `event: end\ndata: ${JSON.stringify({ job })}\n\n`;
 };
 
-it('shows only the last of five symbols whose replies come in reverse, despite a refresh', async () => {
+it('ignores late replies for previously selected symbols', async () => {
   const symbols = ['AA', 'BB', 'CC', 'DD', 'EE'];
   open('/ai-research');
   for (const symbol of symbols) await select(symbol);
@@ -146,7 +146,7 @@ it('shows only the last of five symbols whose replies come in reverse, despite a
   expect(callsTo('news-catalyst')).toMatchObject([{ body: { symbol: 'EE' } }]);
 });
 
-it('waits for the three loads before it writes a briefing, and names what is missing', async () => {
+it('starts the briefing once three loads have finished, and lists missing data', async () => {
   open('/ai-research/AA');
   await showTab('AI Brief');
   runDelayedSteps(2_000);
@@ -163,7 +163,7 @@ it('waits for the three loads before it writes a briefing, and names what is mis
   await sees('\u2066About AA\u2069');
   await expect.element(page.getByRole('article')).toHaveAttribute('dir', 'rtl');
 
-  // The longest wait passes, but there is a briefing already.
+  // The maximum delay passes, but a briefing already exists.
   runDelayedSteps(30_000);
   await select('BB');
   runDelayedSteps(30_000);
@@ -173,7 +173,7 @@ it('waits for the three loads before it writes a briefing, and names what is mis
   });
 });
 
-it("drops the previous symbol's job and saved briefing", async () => {
+it("ignores late replies to the previous symbol's job and saved briefing", async () => {
   open('/ai-research/aa');
   await showTab('AI Brief');
   await click('Generate Briefing');
@@ -192,7 +192,7 @@ it("drops the previous symbol's job and saved briefing", async () => {
   expect(callsTo('stream/of-aa')).toEqual([]);
 });
 
-it('renders no HTML or script link, and keeps the briefing when a stream is cut off', async () => {
+it('renders no HTML or script links, and keeps the briefing when a stream breaks off', async () => {
   open('/ai-research/AA');
   await showTab('AI Brief');
   await click('Generate Briefing');
@@ -210,7 +210,7 @@ it('renders no HTML or script link, and keeps the briefing when a stream is cut 
   await expect.element(page.getByRole('button', { name: 'Regenerate' })).toBeEnabled();
 });
 
-it('opens a saved Hebrew briefing without storing its language', async () => {
+it('opens a saved Hebrew briefing without changing the stored language', async () => {
   open('/ai-research/AA');
   await showTab('AI Brief');
   await click('History');
@@ -222,7 +222,7 @@ it('opens a saved Hebrew briefing without storing its language', async () => {
   expect(readStored(PREFERENCES_KEY)).toBeNull();
 });
 
-it("shows each source's failure in the server's words", async () => {
+it("shows the server's error message for each source", async () => {
   open('/ai-research/AA');
   await reply('historical-bars', { error: 'Feed down' }, 502);
   await reply('/snapshot', { error: 'SEC down' }, 500);
@@ -243,7 +243,7 @@ it("shows each source's failure in the server's words", async () => {
   }
 });
 
-it("doesn't say that there are no filings when the SEC didn't reply", async () => {
+it("shows the SEC's error instead of an empty list", async () => {
   open('/ai-research/AA');
   const warnings = ['SEC data unavailable: HTTP 403 from the SEC'];
   await reply('/snapshot', { ...snapshotOf('AA'), cache: { sec: null }, warnings });
@@ -254,7 +254,7 @@ it("doesn't say that there are no filings when the SEC didn't reply", async () =
   }
 });
 
-it('sets analyst targets against the price and names the actions', async () => {
+it('shows analyst targets relative to the price, and rating actions as text', async () => {
   open('/ai-research/AA');
   await reply('historical-bars', barsAt(200));
   await reply('research-fundamentals', {
@@ -277,7 +277,7 @@ it('sets analyst targets against the price and names the actions', async () => {
   expect(parseFloat(page.getByTitle('Current').element().style.left)).toBeCloseTo(17.6, 1);
 });
 
-it('starts over with another news agent, from damaged preferences', async () => {
+it('recovers from invalid preferences, and stores the selected news agent', async () => {
   writeStoredText(PREFERENCES_KEY, '{"language":7,"provider":"claude","newsProvider":[]}');
   writeStoredText(AGENT_KEY, 'gemini');
   open('/ai-research/AA');
@@ -290,7 +290,7 @@ it('starts over with another news agent, from damaged preferences', async () => 
   expect(await reply('news-catalyst', {}, 500)).toMatchObject({ provider: 'claude' });
 });
 
-it('keeps eight recent tickers, and the symbol when the address has none', async () => {
+it('keeps eight recent tickers, and the current symbol when the URL has none', async () => {
   writeStoredText(RECENT_KEY, JSON.stringify([null, { a: 1 }, ...'ABCDEFGHIJ']));
   open('/ai-research');
   await click('C');

@@ -11,7 +11,7 @@ export function AiResearchPage() {
   return (
     <div
       lang="en"
-      // English words keep their direction in a Hebrew workspace.
+      // Keeps English text left-to-right in a Hebrew workspace.
       data-app-text-direction="ltr"
       className="mx-auto flex min-h-full max-w-[1400px] flex-col gap-4 px-6 py-5"
     >

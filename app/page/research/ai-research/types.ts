@@ -9,9 +9,9 @@ export type ResearchTabId =
 export type NewsProviderId = Exclude<AiProviderId, 'gemini'>;
 
 export interface ResearchPreferences {
-  /** Of the briefing. The page itself is always in English. */
+  /** The briefing's language. The page itself is always in English. */
   language: Language;
-  /** Writes the briefing. */
+  /** The agent that writes the briefing. */
   provider: AiProviderId;
   newsProvider: NewsProviderId;
 }
@@ -20,7 +20,7 @@ export interface TimeframeSeries {
   label: string;
   /** Oldest first. */
   bars: MarketBar[] | null;
-  /** Trading days that no provider has. */
+  /** Trading days for which no provider has data. */
   missingDates?: string[] | undefined;
   loading: boolean;
   error: string | null;

@@ -11,7 +11,7 @@ const dismissedKey = 'stock_scanner_dismissed_alerts';
 export const loadDismissedSymbols = (): string[] =>
   readList(readStored(dismissedKey)).filter((symbol) => typeof symbol === 'string');
 
-/** A dismissal is for good: the symbols stay out of the alerts in later visits too. */
+/** Dismissals are permanent: these symbols are excluded from alerts in later visits too. */
 export function dismissAlerts(store: ScannerStore, symbols: string[]): void {
   store.set(({ alerts, dismissedSymbols }) => ({
     alerts: alerts.filter(({ symbol }) => !symbols.includes(symbol)),
@@ -20,12 +20,12 @@ export function dismissAlerts(store: ScannerStore, symbols: string[]): void {
   writeStored(dismissedKey, store.get().dismissedSymbols);
 }
 
-/** A known symbol keeps its place; a new one goes to the end. */
+/** Updates a known symbol in place, and appends a new one. */
 function mergeAlerts(known: ScannerRow[], fresh: ScannerRow[]): ScannerRow[] {
   return [...new Map([...known, ...fresh].map((row) => [row.symbol, row])).values()];
 }
 
-/** Follows the server's alerts while the page is shown, and sounds new ones. */
+/** Subscribes to the server's alerts while the page is mounted, and plays a sound for new ones. */
 export function useScannerAlerts(store: ScannerStore): void {
   const dismissedSymbols = useStore(store, (state) => state.dismissedSymbols);
   const isSoundOn = useStore(store, (state) => state.isSoundOn);
@@ -41,7 +41,7 @@ export function useScannerAlerts(store: ScannerStore): void {
         const fresh = rows.filter(isWanted);
         if (fresh.length === 0) return;
         store.set(({ alerts }) => ({ alerts: mergeAlerts(alerts, fresh) }));
-        // Browsers refuse playback before the user's first click.
+        // Browsers block playback before the user's first click.
         if (isSoundOn) sound.play().catch(() => {});
       },
     });

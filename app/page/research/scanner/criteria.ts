@@ -5,7 +5,7 @@ import type { ScanCriteria } from './types';
 
 const criteriaKey = 'stock_scanner_settings';
 
-/** Each field that is missing or unusable takes its default. */
+/** Missing or invalid fields get their defaults. */
 export function loadCriteria(): ScanCriteria {
   const value = readStored(criteriaKey);
   const stored = readRecord(value);

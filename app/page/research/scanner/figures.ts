@@ -1,4 +1,4 @@
-/** How the scanner writes and colours figures. A missing one is a dash, and has no colour. */
+/** The scanner's number formats and colours. A missing figure is a dash without colour. */
 import { MARKET_TIME_ZONE } from '../../../shared/market-time';
 import {
   absentFigure,
@@ -13,7 +13,7 @@ import { localeForLanguage, pickByLanguage, type Language } from '../../foundati
 export const formatFigure = (value: Figure, decimals = 0, unit = ''): string =>
   isFigure(value) ? formatFixed(value, decimals) + unit : absentFigure;
 
-/** With a plus only above zero. */
+/** Has a plus only above zero. */
 export const formatRise = (value: Figure, decimals: number, unit = ''): string =>
   (isFigure(value) && value > 0 ? '+' : '') + formatFigure(value, decimals, unit);
 
@@ -43,7 +43,7 @@ export function rsiState(rsi: Figure): 'oversold' | 'overbought' | 'neutral' | n
 export const rsiColor = (rsi: Figure): string =>
   ({ oversold: 'text-gain', overbought: 'text-loss', neutral: '' })[rsiState(rsi) ?? 'neutral'];
 
-/** The local time of day, with the date unless that is today. */
+/** The local time, with the date unless it is today. */
 export function formatScanTime(time: number, language: Language): string {
   const date = new Date(time);
   const locale = localeForLanguage(language);
@@ -57,7 +57,7 @@ export function formatScanTime(time: number, language: Language): string {
       });
 }
 
-/** `Thu, Dec 24, 4:00 PM ET`: names the session that a price belongs to. */
+/** The session of a price: `Thu, Dec 24, 4:00 PM ET`. */
 export const formatPriceTime = (time: number, language: Language): string =>
   `${new Date(time).toLocaleString(localeForLanguage(language), {
     weekday: 'short',
@@ -68,7 +68,7 @@ export const formatPriceTime = (time: number, language: Language): string =>
     timeZone: MARKET_TIME_ZONE,
   })} ET`;
 
-/** `59m`, `1h`, `3d`; empty for what isn't a time. */
+/** `59m`, `1h`, `3d`; empty if the time is invalid. */
 export function formatRelativeAge(time: string | null, language: Language): string {
   const minutes = Math.max(0, Math.floor((Date.now() - Date.parse(time ?? '')) / 60_000));
   if (!isFigure(minutes)) return '';

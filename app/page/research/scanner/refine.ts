@@ -38,7 +38,7 @@ export const listSectors = (rows: ScannerRow[]): string[] =>
     .filter((sector) => sector && sector !== 'N/A')
     .sort();
 
-/** Rows without the figure don't compete; a tie goes to the earlier row. */
+/** Skips rows without the figure; on a tie the earlier row wins. */
 function findHighest(
   rows: ScannerRow[],
   read: (row: ScannerRow) => Figure,
@@ -46,7 +46,7 @@ function findHighest(
   return rows.filter((row) => isFigure(read(row))).sort((a, b) => read(b)! - read(a)!)[0];
 }
 
-/** The counts and highlights, which cover all rows whatever the filters. */
+/** Counts and highlights of all rows, regardless of the filters. */
 export function summarizeRows(rows: ScannerRow[]) {
   const scores = rows.map((row) => row.opportunityScore).filter(isFigure);
   return {

@@ -14,7 +14,7 @@ function resultBucket(count: number): string {
   return count <= 20 ? '6_20' : 'gt_20';
 }
 
-/** In the user's language: the server writes English. */
+/** Translates the server's English error message. */
 function explainFailure(reason: string, strings: ScannerStrings): string {
   if (mentionsRateLimit(reason)) return strings.scanRateLimited;
   if (reason.includes('Yahoo Finance')) return strings.yahooFailed;
@@ -26,7 +26,7 @@ function reasonOf(error: unknown): string {
   return readText(body['details']) || requestErrorMessage(error, '');
 }
 
-/** Old rows keep their age, whether the server or the page holds on to them. */
+/** Old rows keep their time, whether they come from the server's cache or the page. */
 function applyReply(
   store: ScannerStore,
   reply: ScannerScanReply,
@@ -39,8 +39,8 @@ function applyReply(
     if (store.get().rows.length > 0) return;
   } else if (cache?.stale) {
     const reason = explainFailure(warnings.at(-1) ?? '', strings);
-    const isSaid = reason === strings.scanRateLimited;
-    store.set({ error: isSaid ? reason : `${reason} ${strings.lastScanShown}` });
+    const isRateLimit = reason === strings.scanRateLimited;
+    store.set({ error: isRateLimit ? reason : `${reason} ${strings.lastScanShown}` });
   }
   const fetchedAt = toMilliseconds(reply.timestamp ?? reply.serverTimestamp);
   store.set({
@@ -54,7 +54,7 @@ function applyReply(
   });
 }
 
-/** Scans with the current criteria. A failure keeps the rows, and shows on the error line. */
+/** Scans with the current criteria. A failure keeps the rows and sets the error message. */
 export async function runStockScan(
   store: ScannerStore,
   strings: ScannerStrings,

@@ -7,13 +7,13 @@ import { noFilters } from './refine';
 import type { ScannerStrings } from './strings';
 import type { ScanCriteria, ScannerState, ScanResult } from './types';
 
-/** The state of one visit to the scanner page. */
+/** State of the scanner page; one store per mount. */
 export type ScannerStore = Store<ScannerState>;
 
 export function createScannerStore(): ScannerStore {
   return createStore<ScannerState>({
     rows: [],
-    // The page scans as it opens.
+    // The page scans on mount.
     isScanning: true,
     error: null,
     lastScan: null,
@@ -41,12 +41,14 @@ export function findRow(
   return [...rows, ...alerts].find((row) => row.symbol === symbol);
 }
 
-/** Opens nothing for a symbol that is neither a row nor an alert, also not after a later scan. */
+/**
+ * Does nothing for a symbol that is neither a row nor an alert, so that a later scan can't open it.
+ */
 export function openSymbol(store: ScannerStore, symbol: string): void {
   if (findRow(store.get(), symbol)) store.set({ selectedSymbol: symbol });
 }
 
-/** Other rows keep their identity: an open row requests its detail again whenever it changes. */
+/** Other rows keep their identity, since the open row reloads its detail when it changes. */
 export function mergeScanDetail(store: ScannerStore, detail: ScannerRow): void {
   const merge = (row: ScanResult): ScanResult =>
     row.symbol === detail.symbol

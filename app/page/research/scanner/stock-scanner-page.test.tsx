@@ -16,7 +16,7 @@ vi.mock(import('../../foundation/api/api-socket'), () => ({
     }) as unknown as ApiSocket,
 }));
 
-/** A row that lacks every figure that a row can lack. */
+/** A row without any optional figures. */
 const bareRow = (symbol: string, fields: object = {}) => ({
   ...{ symbol, name: `${symbol} Inc.`, sector: 'N/A', price: 10, opportunityScore: 50 },
   ...{ signal: 'NEUTRAL', alertLevel: 'LOW', change: null, changePercent: null, volumeRatio: null },
@@ -59,7 +59,7 @@ const streamOf = (event: object) =>
     headers: { 'Content-Type': 'text/event-stream' },
   });
 
-/** What the server replies, by the end of the path. Anything else fails. */
+/** The server's replies by the end of the path. Other requests fail. */
 let replies: Record<string, unknown>;
 let requests: { url: URL; body: unknown }[];
 let root: Root;
@@ -114,24 +114,27 @@ async function openGrid() {
 }
 
 describe("Today's Market", () => {
-  it.each([1, 200])('reads %i bare rows by rules when all other sources fail', async (count) => {
-    replies['/scan'] = scanOf(Array.from({ length: count }, (_, index) => bareRow(`S${index}`)));
-    open();
-    await expect.poll(() => requestsTo('/market-story')).toHaveLength(1);
-    await see('Rule-based');
-    await see(`Scanner sample (${count})`);
-    expect(page.getByText('Waiting for ETF data').all()).toHaveLength(7);
-    expect(pageText()).not.toMatch(/NaN|undefined|source is down/);
-  });
+  it.each([1, 200])(
+    'summarizes %i minimal rows by rules when all other sources fail',
+    async (count) => {
+      replies['/scan'] = scanOf(Array.from({ length: count }, (_, index) => bareRow(`S${index}`)));
+      open();
+      await expect.poll(() => requestsTo('/market-story')).toHaveLength(1);
+      await see('Rule-based');
+      await see(`Scanner sample (${count})`);
+      expect(page.getByText('Waiting for ETF data').all()).toHaveLength(7);
+      expect(pageText()).not.toMatch(/NaN|undefined|source is down/);
+    },
+  );
 
-  it('asks for no story without rows', async () => {
+  it('requests no story without rows', async () => {
     replies['/scan'] = scanOf([]);
     open();
     await see('No validated scanner rows yet');
     expect(requestsTo('/market-story')).toEqual([]);
   });
 
-  it('says that the scan failed, and stops loading', async () => {
+  it('shows a failed scan, and stops loading', async () => {
     replies['/scan'] = undefined;
     open();
     await see('The source is down');
@@ -139,7 +142,7 @@ describe("Today's Market", () => {
     expect(pageText()).not.toMatch(/is loading|Market Confidence/);
   });
 
-  it('draws the overview, and keeps the story through a failed refresh', async () => {
+  it('shows the overview, and keeps the story when a refresh fails', async () => {
     replies['/market-story'] = storyOf('Earnings lead');
     replies['/realtime-news-feed'] = {
       items: [{ itemUid: '1', title: 'Fed holds', publishedAtUtc: '2026-03-05T14:35:00Z' }],
@@ -175,7 +178,7 @@ describe("Today's Market", () => {
     await see('constructor');
   });
 
-  it('drops a story in the former language', async () => {
+  it('ignores a late story in the previous language', async () => {
     let finishStory = (_story: object) => {};
     replies['/market-story'] = new Promise((resolve) => (finishStory = resolve));
     open();
@@ -187,8 +190,8 @@ describe("Today's Market", () => {
   });
 });
 
-describe('the scanner', () => {
-  it('scans with the usable stored criteria, and again only on request', async () => {
+describe('scanner', () => {
+  it('scans with the valid stored criteria, and again only on request', async () => {
     localStorage.setItem(
       'stock_scanner_settings',
       '{"minPrice":7,"sortBy":{},"symbols":3,"minVolumeRatio":2}',
@@ -207,7 +210,7 @@ describe('the scanner', () => {
     expect(localStorage.getItem('stock_scanner_settings')).toContain('"minPrice":50');
   });
 
-  it('refines the grid, and invents no missing figure', async () => {
+  it('filters the grid, and shows dashes for missing figures', async () => {
     await openGrid();
     expect(pageText()).toContain('BBBBBB Inc.$10.00—————50Neutral');
     expect(pageText()).not.toContain('Oversold');
@@ -219,7 +222,7 @@ describe('the scanner', () => {
     await see('2/2 results');
   });
 
-  it('lets old rows keep their age and criteria', async () => {
+  it('shows the original time of stale rows', async () => {
     const timestamp = new Date(2020, 2, 5, 11, 15).toISOString();
     const priced = rows.map((row) => ({ ...row, timestamp: '2020-03-04T21:00:01Z' }));
     replies['/scan'] = scanOf(priced, {
@@ -266,7 +269,7 @@ describe('the scanner', () => {
     await see('Yahoo Finance לא עונה');
   });
 
-  it('sounds new alerts, but none of a dismissed symbol', async () => {
+  it('plays a sound for new alerts, but not for dismissed symbols', async () => {
     const play = vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue();
     const announce = (symbol: string) =>
       socketListeners.get('scanner-new-alerts')!([bareRow(symbol, { alertLevel: 'HIGH' })]);
@@ -282,7 +285,7 @@ describe('the scanner', () => {
     expect(play).toHaveBeenCalledTimes(2);
   });
 
-  it('reports a symbol as added only when it was stored', async () => {
+  it('reports a symbol as added only if it was saved', async () => {
     await openGrid();
     const setItem = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
       throw new Error('Full');
@@ -298,8 +301,8 @@ describe('the scanner', () => {
   });
 });
 
-describe('the detail', () => {
-  it('is requested once, and links only web addresses', async () => {
+describe('detail window', () => {
+  it('loads the detail once, and links only http addresses', async () => {
     const news = [
       { title: 'Plain', link: 'javascript:alert(1)' },
       { title: 'Linked', link: 'https://example.com/' },
@@ -322,7 +325,7 @@ describe('the detail', () => {
     expect(requestsTo('/detail/AAA')).toHaveLength(1);
   });
 
-  it('stays closed when a later scan finds the symbol of a dismissed alert', async () => {
+  it('stays closed when a later scan returns the symbol of a dismissed alert', async () => {
     await openGrid();
     socketListeners.get('scanner-alerts-snapshot')!([bareRow('CCC', { alertLevel: 'HIGH' })]);
     await page.getByText('CCC').click();
@@ -333,7 +336,7 @@ describe('the detail', () => {
     expect(page.getByRole('dialog').query()).toBeNull();
   });
 
-  it("keeps another symbol's bars out of an AI Read, and shows a failed refresh", async () => {
+  it("never uses another symbol's bars for an AI Read, and shows a failed refresh", async () => {
     const bar = { date: '2026-03-05T14:30:00Z', open: 9, high: 11, low: 9, close: 10 };
     replies['/scan'] = scanOf([bareRow('EEE'), bareRow('FFF')]);
     replies['/ohlc-data/EEE'] = { success: true, data: [bar, bar] };

@@ -13,7 +13,7 @@ import { runStockScan } from './run-scan';
 import { createScannerStore, findRow, openSymbol, type ScannerStore } from './scanner-store';
 import { useScannerStrings } from './strings';
 
-/** Scans on opening, on a change of language, and on a timer while that is switched on. */
+/** Scans on mount, when the language changes, and on a timer if auto-refresh is on. */
 function useScans(store: ScannerStore): void {
   const strings = useScannerStrings();
   const isAutoScanOn = useStore(store, (state) => state.isAutoScanOn);
@@ -27,7 +27,10 @@ function useScans(store: ScannerStore): void {
   }, [store, strings, isAutoScanOn]);
 }
 
-/** The screen of `/stock-scanner`: Today's Market or the scanner's grid, and a row's detail over both. */
+/**
+ * The screen of `/stock-scanner`: Today's Market or the scanner's grid, with the detail window of a
+ * row.
+ */
 export function StockScannerPage() {
   const { language, textDir } = useI18n();
   const [store] = useState(createScannerStore);
@@ -41,7 +44,7 @@ export function StockScannerPage() {
   useScannerAlerts(store);
   useScans(store);
   useEffect(() => abortAiStockRead, []);
-  // The detail closes when its row is gone, and must not pop up again when a scan brings it back.
+  // The detail closes when its row disappears, and must not reopen when a later scan returns it.
   useEffect(() => {
     if (!selectedRow) store.set({ selectedSymbol: null });
   }, [store, selectedRow]);
@@ -71,7 +74,7 @@ export function StockScannerPage() {
           onBack={() => showView('today')}
         />
       )}
-      {/* The detail is modal, so it shows the notices itself. The key keeps bars with their symbol. */}
+      {/* The detail is modal, so it shows the notices itself. The key remounts it for each symbol. */}
       {selectedRow ? (
         <ScanResultDetail
           key={`${selectedRow.symbol} ${language}`}

@@ -5,7 +5,7 @@ export interface ScanResult extends ScannerRow {
   extendedDataLoaded?: boolean;
 }
 
-/** What the server scans. */
+/** The universe and sort order of a scan. */
 export interface ScanCriteria {
   /** In dollars; 0 for any. */
   minMarketCap: number;
@@ -14,11 +14,11 @@ export interface ScanCriteria {
   sortBy: ScannerSortKey;
   /** Comma-separated; empty for the whole market. */
   symbols: string;
-  /** No control sets it; a stored one is passed on. */
+  /** Has no control; a stored value is passed on. */
   minVolumeRatio?: number;
 }
 
-/** Narrows the rows on the page, without a scan. */
+/** Filters the displayed rows, without a new scan. */
 export interface RefineFilters {
   signal: 'ALL' | 'BULLISH' | 'BEARISH';
   /** "ALL", or a sector's name. */
@@ -27,12 +27,12 @@ export interface RefineFilters {
   alertsOnly: boolean;
 }
 
-/** The scan that the rows came from. Times are milliseconds since 1970. */
+/** The scan that produced the rows. Times are epoch milliseconds. */
 export interface LastScan {
   criteria: ScanCriteria;
-  /** When the reply came; for a stale reply, the time of its data. */
+  /** The time of the reply; for a stale reply, the time of its data. */
   scannedAt: number | null;
-  /** Of the newest price. */
+  /** Time of the newest price. */
   dataTime: number | null;
   fromCache: boolean;
 }

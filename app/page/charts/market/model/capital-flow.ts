@@ -16,7 +16,7 @@ const capitalFlowGroups = [
   { key: 'consumer', label: 'Consumer', symbols: ['XLY', 'XLP'] },
 ];
 
-/** The groups as they show until the market overview fills them. */
+/** Placeholders shown until the market overview has loaded. */
 export function capitalFlowPlaceholders(): CapitalFlowGroup[] {
   return capitalFlowGroups.map(({ key, label, symbols }) => ({
     key,
@@ -37,7 +37,7 @@ export function capitalFlowPlaceholders(): CapitalFlowGroup[] {
   }));
 }
 
-/** Returns null for an entry that isn't usable. The placeholder supplies the fallbacks. */
+/** Returns null for an invalid entry. Missing fields come from the placeholder. */
 export function normalizeCapitalFlowEntry(
   entry: Partial<CapitalFlowGroup> | undefined,
   placeholder: CapitalFlowGroup,

@@ -33,7 +33,7 @@ function detectRegime(rows: MarketRow[]): MarketRegime {
   const weak = groups.filter(({ net }) => net < -0.3).length;
   if (strong >= 4 && shareOf(rows, isBuy) > 0.6) return 'broad_rally';
   if (strong >= 2 && weak >= 2) return 'sector_rotation';
-  // The signals follow the trend, which one day of losses doesn't turn.
+  // Signals follow the trend, so a single day of losses doesn't change them.
   if (weak >= 4) return 'risk_off';
 
   const energy = measureGroup(rows, sectorMatchers.energy);
@@ -46,7 +46,7 @@ function detectRegime(rows: MarketRow[]): MarketRegime {
 }
 
 function scoreConfidence(rows: MarketRow[]): number {
-  // A sell signal is no reason for confidence, however well its row scores.
+  // A sell signal never adds confidence, whatever the row's score.
   const meanScore = meanOf(rows, (row) => (isBearishSignal(row) ? 0 : row.opportunityScore));
   return Math.round(clamp(38 + 0.45 * meanScore + 24 * shareOf(rows, isBuy), 8, 99));
 }

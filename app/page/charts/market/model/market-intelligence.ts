@@ -19,7 +19,7 @@ function breadthFromSample(rows: MarketRow[]): MarketBreadth {
   };
 }
 
-/** Reads the market from the scanner's rows alone, by fixed rules. */
+/** Summarizes the market from the scanner's rows alone, by fixed rules. */
 export function buildMarketIntelligence(scannerRows: unknown): MarketIntelligenceModel {
   const rows = normalizeRows(scannerRows);
   return {

@@ -13,7 +13,7 @@ import type { IndexQuote, MarketIntelligenceModel } from '../types';
 import { normalizeCapitalFlowEntry } from './capital-flow';
 import { textOr } from './rows';
 
-/** The market data on screen: the overview's, or else what the scanner's rows give. */
+/** The displayed market data: from the overview, or else derived from the scanner's rows. */
 export interface MarketData {
   indices: IndexQuote[];
   breadth: MarketBreadth;
@@ -52,7 +52,7 @@ export function mergeOverview(
         changePct,
       })),
     breadth: readBreadth(overview?.breadth) ?? model.breadth,
-    // Until today's first sample, the breadth is that of the earlier day itself.
+    // Until today's first sample, the breadth is the previous day's.
     breadthTrend: breadthTrend?.samples
       ? { ...breadthTrend, previous: breadthTrend.samples.length ? breadthTrend.previous : null }
       : null,

@@ -22,27 +22,35 @@ const inSectors = (changes: number[], buys = 0) =>
   );
 const [sell, energy] = [{ signal: 'SELL' }, { sector: 'Oil & Gas' }];
 
-describe('the hero', () => {
+describe('hero', () => {
   it.each([
     [
-      'mostly sells, however wild',
+      'mostly sells, even with large moves',
       [row('A', -9, sell), row('B', -9, sell), row('C', 9)],
       'risk_off',
     ],
-    ['half sells and wild', [row('A', -9, sell), row('B', 9)], 'volatility'],
+    ['half sells and large moves', [row('A', -9, sell), row('B', 9)], 'volatility'],
     ['four strong groups and buys', inSectors([1, 1, 1, 1, 1], 4), 'broad_rally'],
     ['a buy share of exactly 0.6', inSectors([1, 1, 1, 1, 1], 3), 'ai_infrastructure'],
     ['two strong and two weak groups', inSectors([1, 1, -1, -1]), 'sector_rotation'],
-    ['four weak groups, however many buys', inSectors([-1, -1, -1, -1, -1], 5), 'risk_off'],
+    ['four weak groups, even with many buys', inSectors([-1, -1, -1, -1, -1], 5), 'risk_off'],
     ['two rising energy rows', [row('A', 1.2, energy), row('B', 1.2, energy)], 'energy'],
     ['a single energy row', [row('A', 3, energy)], 'ai_infrastructure'],
-    ['leading chips', [row('INTC', 0.8), row('TXN', 0.8), row('MSFT', 0.5)], 'semiconductors'],
-    ['chips behind AI', [row('INTC', 0.8), row('TXN', 0.8), row('MSFT', 1)], 'ai_infrastructure'],
-  ])('reads %s', (_name, rows, regime) => {
+    [
+      'chip stocks ahead of AI stocks',
+      [row('INTC', 0.8), row('TXN', 0.8), row('MSFT', 0.5)],
+      'semiconductors',
+    ],
+    [
+      'chip stocks behind AI stocks',
+      [row('INTC', 0.8), row('TXN', 0.8), row('MSFT', 1)],
+      'ai_infrastructure',
+    ],
+  ])('derives the regime from %s', (_name, rows, regime) => {
     expect(buildMarketIntelligence(rows).hero.regime).toBe(regime);
   });
 
-  it('scores its confidence from the mean score and the share of buys', () => {
+  it('computes its confidence from the mean score and the share of buys', () => {
     const { hero } = buildMarketIntelligence([
       row('A', 1, { opportunityScore: '50', signal: 'STRONG_BUY' }),
       row('B', 1, { opportunityScore: 70 }),
@@ -66,14 +74,14 @@ describe('the hero', () => {
       { headline: [''], narrative: ['n'] },
       { themeLabel: 'AI Infrastructure', narrative: ['n'] },
     ],
-  ])('takes over the story %j', (story, expected) => {
+  ])('uses the valid parts of the story %j', (story, expected) => {
     const { hero } = buildMarketIntelligence([row('A', 1)]);
     expect(overlayStory(hero, story as Partial<MarketStory>)).toMatchObject(expected);
   });
 });
 
-describe('picks and watch items', () => {
-  it('go to different symbols, each by its own rule', () => {
+describe('opportunities and watch items', () => {
+  it('select different symbols, each by its own rule', () => {
     const { opportunities, aiWatch, breadth } = buildMarketIntelligence([
       row('TOP', 0, { opportunityScore: 90, distanceFromHigh: -9, indicators: { rsi: 68 } }),
       row('MOM', 3, { distanceFromHigh: -5, indicators: { momentum: 9, rsi: 60 } }),
@@ -102,7 +110,7 @@ describe('picks and watch items', () => {
     });
   });
 
-  it('make do with one usable row, and name no resistance at $0', () => {
+  it('work with a single valid row, without a resistance at $0', () => {
     const model = buildMarketIntelligence([
       null,
       { symbol: ' ' },
@@ -114,7 +122,7 @@ describe('picks and watch items', () => {
     ]);
   });
 
-  it('never praise a sell, however much it trades, and leave out what fits no row', () => {
+  it('exclude sell signals from the positive categories, and stay empty if no row fits', () => {
     const crash = { signal: 'STRONG_SELL', volumeRatio: 4, opportunityScore: 99 };
     const { hero, opportunities, aiWatch } = buildMarketIntelligence([
       row('CRASH', -9, { ...crash, indicators: { rsi: 22, momentum: 12 } }),
@@ -128,7 +136,7 @@ describe('picks and watch items', () => {
     expect(hero).toMatchObject({ regime: 'risk_off', confidence: 38 });
   });
 
-  it('praise no buy on the day of its sell-off', () => {
+  it('treat a buy signal as weak on the day of a sell-off', () => {
     const signal = {
       signal: 'STRONG_BUY',
       volumeRatio: 1.5,
@@ -141,7 +149,7 @@ describe('picks and watch items', () => {
   });
 });
 
-it('merges only the usable parts of the overview', () => {
+it('merges only the valid parts of the overview', () => {
   const model = buildMarketIntelligence([row('A', 1)]);
   const merge = (overview: object) => mergeOverview(model, overview);
   const flow = { source: 'ETF_PRICE_VOLUME_PROXY', direction: 'inflow' };

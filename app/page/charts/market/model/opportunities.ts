@@ -11,10 +11,10 @@ interface CategoryRule {
   reasons: (row: MarketRow) => [string, string];
 }
 
-/** Farther below its 52-week high a stock isn't near it. */
+/** A stock farther below its 52-week high doesn't count as near it. */
 const MAX_BREAKOUT_DISTANCE_PERCENT = 5;
 
-/** In the order of the cards, which is also the order in which they claim symbols. */
+/** In display order, which is also the order in which categories pick their symbols. */
 const categoryRules: CategoryRule[] = [
   {
     key: 'momentum',
@@ -76,8 +76,8 @@ const categoryRules: CategoryRule[] = [
 ];
 
 /**
- * One pick for each category that has a fitting row, of different symbols as far as those allow.
- * A row with a sell signal fits none.
+ * One pick per category that has a matching row, with different symbols as far as possible. Rows
+ * with a sell signal never match.
  */
 export function pickTopOpportunities(rows: MarketRow[]): OpportunityPick[] {
   const candidates = rows.filter((row) => !isBearishSignal(row));

@@ -8,7 +8,7 @@ export const textOr = (value: unknown, fallback: string): string =>
 
 const numberOr = (value: unknown, fallback: number) => toAmountOrNull(value) ?? fallback;
 
-/** Keeps the scanner's order, and drops whatever has no symbol. */
+/** Keeps the scanner's order, and drops rows without a symbol. */
 export function normalizeRows(rows: unknown): MarketRow[] {
   return readList(rows).flatMap((value) => {
     const row = readRecord(value);
@@ -34,20 +34,23 @@ export function normalizeRows(rows: unknown): MarketRow[] {
   });
 }
 
-/** Volume that is heavy for the stock. */
+/** From this ratio to the average, a stock's volume counts as heavy. */
 const HEAVY_VOLUME_RATIO = 1.5;
 
-/** A buy signal of the trend. It outlasts the first day of a sell-off, but isn't one then. */
+/**
+ * Whether the row has a buy signal that still applies: signals lag behind the first day of a
+ * sell-off.
+ */
 export const isBuy = (row: MarketRow): boolean =>
   isBullishSignal(row) && !(row.changePercent < 0 && row.volumeRatio >= HEAVY_VOLUME_RATIO);
 
-/** Whether the row may be praised as a strong one. */
+/** Whether the row may be presented as strong. */
 export const favoursBuyer = (row: MarketRow): boolean =>
   isBuy(row) || (row.opportunityScore >= 60 && !isBearishSignal(row));
 
 type Rank = (row: MarketRow) => number;
 
-/** Sorts a copy, highest first. Remaining ties keep the scanner's order. */
+/** Returns a copy sorted in descending order. Ties keep the scanner's order. */
 export function rankBy(rows: MarketRow[], rank: Rank, tieBreak: Rank = () => 0): MarketRow[] {
   return rows.toSorted((a, b) => rank(b) - rank(a) || tieBreak(b) - tieBreak(a));
 }

@@ -4,15 +4,15 @@ import { favoursBuyer, rankBy } from './rows';
 
 const MAX_ITEMS = 5;
 
-/** The round price that a trader would name for this level. */
+/** Rounds the level as traders quote it. */
 function roundLevel(price: number): number {
   if (price >= 200) return Math.round(price / 5) * 5;
   return price >= 50 ? Math.round(price) : Math.round(price * 10) / 10;
 }
 
 /**
- * Each symbol appears once, with the first insight that applies to it. A row with a sell signal gets
- * only warnings.
+ * Lists each symbol once, with the first insight that applies. Rows with a sell signal get only
+ * warnings.
  */
 export function buildAiWatchList(rows: MarketRow[]): AiWatchItem[] {
   const items: AiWatchItem[] = [];
@@ -24,7 +24,7 @@ export function buildAiWatchList(rows: MarketRow[]): AiWatchItem[] {
   }
 
   const rising = rows.filter((row) => row.changePercent >= 0 && !isBearishSignal(row));
-  // A row without a 52-week high has no resistance to name.
+  // Without a 52-week high there is no resistance level.
   const [nearHigh] = rankBy(
     rising.filter((row) => row.fiftyTwoWeekHigh > 0),
     (row) => row.distanceFromHigh,

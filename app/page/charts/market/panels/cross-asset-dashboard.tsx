@@ -4,7 +4,7 @@ import { changeColor, classNames, Panel } from '../../../foundation/ui';
 import { formatChange } from '../figures';
 import { useMarketTexts } from '../texts/localize';
 
-/** A yield moves in basis points, a price in percent. */
+/** Formats a yield's change in basis points, and a price's in percent. */
 function describeQuote({ format, value, change, changePct }: MacroQuote) {
   if (format === 'yield') {
     const basisPoints = `${change > 0 ? '+' : ''}${formatFixed(change * 100, 1)} bps`;

@@ -81,7 +81,7 @@ interface MarketMoversPanelProps {
   onOpenSymbol: (symbol: string) => void;
 }
 
-/** The story's catalysts; until there are any, the news wire. */
+/** The story's catalysts, or the latest news until there are any. */
 export function MarketMoversPanel({
   catalysts,
   aiLoading,

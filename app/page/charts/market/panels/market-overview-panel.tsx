@@ -5,7 +5,7 @@ import { changeColor, classNames, EmptyState, Panel } from '../../../foundation/
 import { formatEtStamp, toSvgPoints } from '../figures';
 import { localizeBreadthSource, useMarketTexts } from '../texts/localize';
 
-/** Keeps a wobble of one point from filling the box. */
+/** The minimum range of the chart, so that a change of one point doesn't fill it. */
 const MIN_TREND_SPAN = 6;
 
 const gaugeArc = 'M 9 70 A 61 61 0 0 1 131 70';

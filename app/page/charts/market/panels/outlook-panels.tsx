@@ -1,4 +1,4 @@
-/** What the story sees ahead: its risks and its calendar. */
+/** The story's outlook: risks and upcoming events. */
 import { CalendarDays, TriangleAlert } from 'lucide-react';
 import type { MarketCalendarItem, MarketRiskItem } from '../../../../shared/market-story';
 import { BidiText } from '../../../foundation/i18n';

@@ -7,12 +7,12 @@ import { useMarketTexts } from '../texts/localize';
 
 const periods = ['1D', '5D'] as const;
 
-/** Keeps the small moves of a quiet day pale. */
+/** The minimum scale, so that small moves stay pale on a quiet day. */
 const MIN_SCALE_PERCENT = 0.5;
 
 function heatColor(value: number | null, scale: number): string {
   if (value === null) return 'rgba(255,255,255,0.03)';
-  // At most 0.32, on which the small grey text can still be read.
+  // At most 0.32, which keeps the small grey text readable.
   const opacity = (0.06 + (0.26 * Math.abs(value)) / scale).toFixed(3);
   return `rgba(${value >= 0 ? '0,217,113' : '255,85,119'},${opacity})`;
 }

@@ -11,7 +11,7 @@ const lineColors = new Map([
   ['QQQ', 'text-info'],
 ]);
 
-/** The series as percent change from the prior close, or null when it makes no line. */
+/** The series as percent change from the previous close; null if it has too few points. */
 function toPulseSeries({ symbol, prevClose, points: closes }: PulseSeries) {
   const reference = prevClose ?? closes[0]?.c;
   if (!isFigure(reference) || reference <= 0) return null;
@@ -27,7 +27,7 @@ function toPulseSeries({ symbol, prevClose, points: closes }: PulseSeries) {
   };
 }
 
-/** A rising VIX reads as bad. */
+/** A rising VIX is shown as negative. */
 function VixReadout({ series }: { series: PulseSeries | undefined }) {
   const last = series?.points.at(-1)?.c;
   if (!isFigure(last)) return null;

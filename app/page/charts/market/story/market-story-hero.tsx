@@ -46,7 +46,7 @@ interface MarketStoryHeroProps {
   hero: MarketHero;
   asOfLabel: string | null;
   aiStatus: 'researching' | 'ai' | 'none';
-  /** Given only while a refresh is allowed. */
+  /** Absent while a refresh isn't allowed. */
   onRefreshAi?: () => void;
   onExplore: () => void;
 }

@@ -12,14 +12,15 @@ function linesOr(value: unknown, fallback: string[]): string[] {
   return lines.length > 0 ? lines.slice(0, MAX_LINES) : fallback;
 }
 
-/** The AI story over the rule-based hero, which fills whatever the story lacks. */
+/** Overlays the AI story on the rule-based hero, which supplies missing fields. */
 export function overlayStory(
   hero: MarketHero,
   story: Partial<MarketStory> | undefined,
 ): MarketHero {
   if (!story) return hero;
-  const stated = toAmountOrNull(story.confidence);
-  const confidence = stated === null ? hero.confidence : clamp(Math.round(stated), 1, 99);
+  const storyConfidence = toAmountOrNull(story.confidence);
+  const confidence =
+    storyConfidence === null ? hero.confidence : clamp(Math.round(storyConfidence), 1, 99);
   const headline = linesOr(story.headline, hero.headline);
   return {
     regime: story.regime || hero.regime,

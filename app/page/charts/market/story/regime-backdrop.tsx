@@ -68,7 +68,7 @@ function Stream({ index, palette }: { index: number; palette: Palette }) {
   );
 }
 
-/** Streams of light in the regime's colours. They stand still under reduced motion. */
+/** Animated light streams in the regime's colours. Static with `prefers-reduced-motion`. */
 export function RegimeBackdrop({ regime }: { regime: MarketRegime }) {
   const palette =
     marketRegimePalette[Object.hasOwn(marketRegimePalette, regime) ? regime : 'ai_infrastructure'];

@@ -27,7 +27,7 @@ function describeTopMovers(stocks: ScannerRow[]) {
     }));
 }
 
-/** A compact copy of what the page shows, from which the agent writes the story. */
+/** A compact copy of the page's data, which the agent uses to write the story. */
 export function buildMarketStoryContext(
   stocks: ScannerRow[],
   model: MarketIntelligenceModel,
@@ -35,7 +35,7 @@ export function buildMarketStoryContext(
 ) {
   const vix = indices.find(({ label }) => /vix/i.test(label));
   return {
-    /** The trading day of the prices: before an open, the one before. */
+    /** The trading day of the prices. Before the open it is the previous one. */
     sessionDate: etDateOf(newestPriceTime(stocks)),
     deterministicRegime: model.hero.regime,
     deterministicConfidence: model.hero.confidence,

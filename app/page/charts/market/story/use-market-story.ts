@@ -15,12 +15,12 @@ interface MarketStoryOptions {
   buildContext: () => MarketStoryContext;
 }
 
-/** The AI-written pack. A failed request changes nothing, and isn't retried. */
+/** The AI-written story. A failed request keeps the previous one, and isn't retried. */
 export function useMarketStory({ isReady, provider, buildContext }: MarketStoryOptions) {
   const { language } = useI18n();
   const [pack, setPack] = useState<MarketStoryPack | null>(null);
   const [pendingCount, setPendingCount] = useState(0);
-  /** Null once the page is left. */
+  /** Null after unmount. */
   const pageLanguage = useRef<Language | null>(null);
   const isArmed = useRef(true);
 
@@ -51,7 +51,7 @@ export function useMarketStory({ isReady, provider, buildContext }: MarketStoryO
     };
   }, [language]);
 
-  // A change of language only arms the request: it must not start an agent run by itself.
+  // A change of language alone doesn't start an agent run; it only allows the next automatic one.
   const requestIfArmed = useEffectEvent(() => {
     if (!isArmed.current) return;
     isArmed.current = false;

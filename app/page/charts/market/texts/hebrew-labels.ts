@@ -1,4 +1,4 @@
-/** Keyed by the exact English text, as the model and the market overview write it. */
+/** Keys are the exact English texts from the model and the market overview. */
 
 export const marketIntelHebrewLabels: Record<string, string> = {
   'Market Intelligence': 'מודיעין שוק',

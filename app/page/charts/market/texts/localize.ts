@@ -1,4 +1,4 @@
-/** Translates texts that arrive as English data. What no table holds stays as it is. */
+/** Translates texts that arrive as English data. Unknown texts are returned unchanged. */
 import { isHebrew, pickByLanguage, useI18n, type Language } from '../../../foundation/i18n';
 import type { MarketHero } from '../types';
 import { marketIntelHebrewLabels, marketSectorHebrewLabels } from './hebrew-labels';
@@ -17,7 +17,7 @@ export function localizeLabel(text: string | null | undefined, language: Languag
   return lookUp(marketIntelHebrewLabels, text) ?? lookUp(marketSectorHebrewLabels, text) ?? text;
 }
 
-/** For the reasons of opportunities and the insights of AI Watch. */
+/** For the reasons of opportunities and the insights of watch items. */
 export function localizeReason(text: string, language: Language): string {
   if (!isHebrew(language)) return text;
   const price = /^Approaching resistance near (\$.+)$/.exec(text)?.[1];

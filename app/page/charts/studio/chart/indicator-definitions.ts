@@ -13,7 +13,7 @@ export interface IndicatorDefinition {
   key: IndicatorKey;
   label: string;
   color: Token;
-  /** An overlay shares the price's pane; an oscillator has its own. */
+  /** An overlay is drawn in the price pane; an oscillator has its own pane. */
   group: 'overlay' | 'oscillator';
   /** Returns the values of each of its lines. */
   compute: (bars: readonly MarketBar[]) => number[][];

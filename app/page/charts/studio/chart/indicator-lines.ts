@@ -19,7 +19,7 @@ function createRsiPane(chart: MarketChart, line: ChartSeries<'Line'>): void {
   line.moveToPane(1);
   line.applyOptions({
     lastValueVisible: true,
-    // Keeps the levels in view, however calm the market.
+    // A fixed range keeps the levels visible.
     autoscaleInfoProvider: () => ({ priceRange: { minValue: 0, maxValue: 100 } }),
   });
   line.priceScale().applyOptions({ scaleMargins: { top: 0.1, bottom: 0.1 } });
@@ -36,13 +36,13 @@ function createRsiPane(chart: MarketChart, line: ChartSeries<'Line'>): void {
   sizeRsiPane(chart);
 }
 
-/** Panes share the height by proportion, so this is called again after each resize. */
+/** The library sizes panes by proportion, so this is called again after each resize. */
 export function sizeRsiPane(chart: MarketChart): void {
   const [pricePane, rsiPane] = chart.panes();
   if (!pricePane || !rsiPane) return;
   const height = chart.chartElement().parentElement!.clientHeight - chart.timeScale().height();
   const factor = Math.max(height / RSI_PANE_HEIGHT_PX - 1, 1) * rsiPane.getStretchFactor();
-  // Setting it repaints the chart, even with the same value.
+  // Setting it repaints the chart, even if the value is unchanged.
   if (factor !== pricePane.getStretchFactor()) pricePane.setStretchFactor(factor);
 }
 

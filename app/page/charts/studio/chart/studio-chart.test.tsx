@@ -12,7 +12,7 @@ import {
 } from './indicators';
 import { createStudioChart, type ChartInput } from './studio-chart';
 
-it('computes the averages, the RSI, the bands and a VWAP that restarts each day', () => {
+it('computes moving averages, RSI, Bollinger bands and a VWAP that restarts each day', () => {
   const bars = barsOf([2, 4, 12, 4]);
   expect(computeSma(bars, 2)).toEqual([NaN, 3, 8, 8]);
   expect(computeEma(bars, 3)).toEqual([NaN, NaN, 6, 5]);
@@ -61,7 +61,7 @@ async function openLiveChart(bars: ChartInput['bars']) {
 
 const risingBars = (length: number) => barsOf(Array.from({ length }, (_, index) => 100 + index));
 
-it('draws live changes without moving the view', async () => {
+it('applies live updates without moving the view', async () => {
   const bars = risingBars(101);
   const { chart, sync, pointsOf, view } = await openLiveChart(bars.slice(0, -1));
   expect(view().from).toBeCloseTo(99 - 60);
@@ -81,7 +81,7 @@ it('draws live changes without moving the view', async () => {
   expect(chart.panes()).toHaveLength(1);
 });
 
-it('keeps live indicator lines short, but never shorter than the view', async () => {
+it('limits live indicator lines to recent bars, but covers the whole view', async () => {
   const bars = risingBars(5002);
   const { chart, sync, pointsOf } = await openLiveChart(bars.slice(0, -2));
   expect(pointsOf(1).length).toBeLessThan(2000);

@@ -11,7 +11,7 @@ function cardsOf(bars: MarketBar[], previous: PreviousCloseState) {
   return cards.map(({ value, detail }) => `${value} | ${detail}`);
 }
 
-it('summarises a session that begins before the open', () => {
+it('summarizes a session that includes premarket bars', () => {
   const closes = Array.from({ length: 15 }, (_, index) => 100 + index);
   const bars = barsOf(closes, '2025-03-04T14:27:00Z');
   expect(cardsOf(bars, { close: 120, date: '2025-03-03' })).toEqual([
@@ -26,7 +26,7 @@ it('summarises a session that begins before the open', () => {
   ]);
 });
 
-it('shows dashes for what one after-hours bar without volume cannot tell', () => {
+it('shows dashes for figures that one after-hours bar without volume doesn’t have', () => {
   const bar = { ...barsOf([100], '2025-03-04T21:00:00Z')[0]!, volume: 0 };
   expect(cardsOf([bar], 'unavailable').filter((card) => card.startsWith('--'))).toEqual([
     '-- | Previous close unavailable',

@@ -6,7 +6,7 @@ import type { BarsApi } from '../state/historical-load';
 import { filterValidBars } from '../state/valid-bars';
 import type { LoadedChartInfo } from '../types';
 
-/** Reaches past any run of weekends and holidays. */
+/** Days to look back: more than any run of weekends and holidays. */
 const LOOKBACK_DAYS = 14;
 
 export type PreviousCloseState = { close: number; date: string } | 'loading' | 'unavailable';

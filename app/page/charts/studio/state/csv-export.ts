@@ -43,7 +43,7 @@ export function buildBarsCsv(state: StudioState): { fileName: string; text: stri
   };
 }
 
-/** Hands the CSV file to the browser's download. */
+/** Downloads the CSV file. */
 export function exportBarsCsv(state: StudioState): void {
   const csv = buildBarsCsv(state);
   if (!csv) return;

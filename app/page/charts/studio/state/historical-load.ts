@@ -69,7 +69,9 @@ async function fetchBars(api: BarsApi, controls: StudioControls, now: number): P
   };
 }
 
-/** Loads the chosen range. The bars on screen stay until the reply; a failure empties the chart. */
+/**
+ * Loads the selected range. The displayed bars stay until the reply; a failure clears the chart.
+ */
 export async function loadHistoricalBars(
   store: StudioStore,
   api: BarsApi,

@@ -14,14 +14,17 @@ import { describeLoad, type BarsApi } from './historical-load';
 import { matchesChartLiveBar, matchesChartLiveStatus } from './live-matching';
 import { filterValidBars } from './valid-bars';
 
-/** For the Market Feed readout: this screen follows one stream. */
+/** Reports the state of this screen's only stream to the Market Feed status. */
 const reportFeed = (feed: FeedHealth) => streamHealth.set({ feed });
 
-/** Loads the day's bars, those of the last session while the market is closed, and continues them with at most one live subscription. */
+/**
+ * Loads the current or last session's bars, then updates them through at most one live
+ * subscription.
+ */
 export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => number) {
   let socket: ApiSocket | null = null;
   let subscription: ChartLiveSubscription | null = null;
-  /** The configuration whose bars are on screen. No other may be subscribed. */
+  /** The configuration of the displayed bars; only it may be subscribed. */
   let loadedConfig: ChartLiveConfig | null = null;
 
   function subscribeLiveFeed({ symbol, barSize }: ChartLiveConfig): void {
@@ -36,15 +39,15 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
       if (answer.success) {
         held.provider = answer.provider;
       } else {
-        loseFeed();
+        failFeed();
         store.set({ error: answer.error || 'Unable to start live feed.' });
       }
     });
   }
 
-  function loseFeed(): void {
+  function failFeed(): void {
     subscription = null;
-    // No stream is followed now, so the readout must recover with the server.
+    // Without a stream the status depends only on the server connection.
     reportFeed('unknown');
     store.set({ liveStatus: 'error' });
   }
@@ -76,7 +79,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
     try {
       const reply = await api.getTradingMonitorOhlc(symbol, day, { barSize, extendedHours: true });
       if (!reply.success) throw new Error(reply.details ?? reply.error);
-      // Live bars are merged by the larger volume, which takes a number.
+      // Live bars are merged by the larger volume, so it must be a number.
       const bars = filterValidBars(reply.data).map((bar) => ({ ...bar, volume: bar.volume || 0 }));
       logger.info(`Loaded ${bars.length} historical bars`);
       const info = {
@@ -123,7 +126,7 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
     if (provider) subscription.provider = provider;
     if (status === 'streaming') reportFeed('working');
     else if (status === 'error' || status === 'stopped') reportFeed('down');
-    // An error without a provider means that the server has given the subscription up.
+    // An error without a provider means that the server has dropped the subscription.
     if (status === 'stopped' || (status === 'error' && !provider)) {
       store.set({ liveStatus: 'error' });
     } else if (status === 'connecting' || status === 'streaming') {
@@ -131,15 +134,15 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
     }
   }
 
-  /** Listens on the socket. Returns the function that ends the feed and closes the socket. */
+  /** Adds the socket listeners. Returns the function that stops the feed and closes the socket. */
   function connect(opened: ApiSocket): () => void {
     socket = opened;
     opened.on('connect', () => logger.info('Socket connected:', opened.id));
     opened.on('connect_error', (error) => logger.error('Socket connection error:', error));
     opened.on('disconnect', (reason) => logger.info('Socket disconnected:', reason));
     const stopListening = listen(opened, {
-      // The server forgets a connection's subscriptions with it.
-      disconnect: () => subscription && loseFeed(),
+      // The server drops a connection's subscriptions when it closes.
+      disconnect: () => subscription && failFeed(),
       'live-bar': handleLiveBar,
       'live-tick': handleLiveTick,
       'live-bar-status': handleLiveBarStatus,

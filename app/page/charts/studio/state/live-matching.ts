@@ -1,4 +1,4 @@
-/** Decides whether a socket event belongs to the subscription that is held. */
+/** Decides whether a socket event belongs to the current subscription. */
 import type { LiveBarStatusEvent } from '../../../../shared/live-bars';
 import type { ChartLiveSubscription } from '../types';
 
@@ -13,7 +13,7 @@ export function matchesChartLiveBar(event: Event, held: Held): boolean {
   return isSamePair(event, held) && (!held.provider || event.provider === held.provider);
 }
 
-/** Also accepts a status without a provider, and one from the provider that takes over. */
+/** Also accepts a status without a provider, and one from the fallback provider. */
 export function matchesChartLiveStatus(event: Event, held: Held): boolean {
   if (!isSamePair(event, held)) return false;
   return (

@@ -7,7 +7,7 @@ import { readText } from '../../../../shared/value-readers';
 import type { CoverageNotice, StudioControls } from '../types';
 import { describeRange, isCalendarDate } from './date-range';
 
-/** A rejected request is answered with the reason alone. */
+/** A rejected request's reply has only the reason. */
 type Reply = Partial<HistoricalBarsPayload>;
 type Request = Pick<StudioControls, 'symbol' | 'startDate' | 'endDate' | 'barSize' | 'rthOnly'>;
 
@@ -15,7 +15,7 @@ const MAX_NAMED_DAYS = 3;
 
 const countMissingDates = (reply: Reply) => reply.cache?.missingDates?.length ?? 0;
 
-/** A range that starts on a weekend or a holiday has lost nothing by starting after it. */
+/** A range that starts on a weekend or holiday isn't incomplete if its bars start later. */
 function firstTradingDay(date: string): string {
   return isTradingDay(date) ? date : firstTradingDay(addDays(date, 1));
 }

@@ -14,8 +14,8 @@ it.each([
   ['5/3/0025', null],
 ])('parses the date %s', (text, date) => expect(parseDisplayDate(text)).toBe(date));
 
-describe('a historical load', () => {
-  it('switches to the shortest bar size that the range allows', () => {
+describe('historical load', () => {
+  it('selects the shortest bar size that the range allows', () => {
     const { studio, state } = openStudio();
     studio.setControls({ barSize: '1 min', startDate: '2024-02-29', endDate: '2025-02-28' });
     expect(state().barSize).toBe('1 min');
@@ -27,13 +27,13 @@ describe('a historical load', () => {
     ['abc', 'Enter both dates'],
     ['2025-03-04', 'End date must be the same as or after start date.'],
     ['2019-01-02', 'limited to 2 years. Select an end date on or before 2021-01-02.'],
-  ])('requests nothing from %s', async (startDate, error) => {
+  ])('sends no request for the start date %s', async (startDate, error) => {
     const { run, server } = openStudio();
     expect((await run({ startDate })).error).toContain(error);
     expect(server.requests).toEqual([]);
   });
 
-  it('sends the seconds window only outside regular hours', async () => {
+  it('sends the extended-hours window for seconds bars only outside regular hours', async () => {
     const { run, server } = openStudio();
     await run({ barSize: '5 secs' });
     await run({ rthOnly: false });
@@ -43,7 +43,7 @@ describe('a historical load', () => {
     ]);
   });
 
-  it('reports missing days but not a weekend, and empties the chart on a failure', async () => {
+  it('reports missing trading days but no weekends, and clears the chart on a failure', async () => {
     const { run, server } = openStudio();
     const data = barsOf([1], '2025-03-03T14:30:00Z');
     const coverage = { firstBar: data[0]!.date, lastBar: data[0]!.date };
@@ -59,7 +59,7 @@ describe('a historical load', () => {
     expect(failed).toMatchObject({ bars: [], loadedInfo: null, loading: false });
   });
 
-  it('exports each valid bar once, under the loaded symbol, filtered by edited times only', async () => {
+  it('exports each valid bar once, under the loaded symbol, filtered only by edited times', async () => {
     const monday = barsOf([5, 6, 7], '2025-03-03T20:00:00Z');
     const [tuesday] = barsOf([1e-7], '2025-03-04T16:15:00Z');
     const untidy = [{ ...tuesday!, volume: undefined as never }, ...monday, monday[0]!];
@@ -79,7 +79,7 @@ describe('a historical load', () => {
   });
 });
 
-describe('the live feed', () => {
+describe('live feed', () => {
   const pair = { symbol: 'SOXL', barSize: '1 hour', provider: 'ib' };
   const tick = (close: number) => ({ date: '2025-03-04T15:10:00Z', close });
 
@@ -91,7 +91,7 @@ describe('the live feed', () => {
     return opened;
   }
 
-  it('continues the loaded bar, and follows a fallback provider', async () => {
+  it('updates the last loaded bar, and switches to a fallback provider', async () => {
     const { server, state } = await start();
     server.emit('live-tick', { ...pair, tick: tick(12) });
     server.emit('live-tick', { ...pair, provider: 'yf', tick: tick(99) });
@@ -100,14 +100,14 @@ describe('the live feed', () => {
     server.emit('live-bar-status', { ...fallback, fallbackFrom: 'ib', status: 'connecting' });
     server.emit('live-bar', { ...fallback, bar: { ...barsOf([10.5])[0], volume: 5 } });
     expect(state().bars).toMatchObject([{ open: 10, high: 12, low: 9, close: 10.5, volume: 100 }]);
-    // The bar's last price came after the tick, however early the bar began.
+    // The bar's last price is newer than the tick, although the bar started earlier.
     const lastLiveUpdate = '2025-03-04T15:29:59.999Z';
     expect(state()).toMatchObject({ liveStatus: 'streaming', lastLiveUpdate });
   });
 
   it.each([
     ['a Saturday', '2025-03-08T18:00:00Z', 'SOXL', '2025-03-07'],
-    ['a Saturday, for a pair', '2025-03-08T18:00:00Z', 'BTC-USD', '2025-03-08'],
+    ['a Saturday, for a crypto pair', '2025-03-08T18:00:00Z', 'BTC-USD', '2025-03-08'],
     ['Good Friday', '2025-04-18T18:00:00Z', 'SOXL', '2025-04-17'],
   ])('loads the last session on %s', async (_, time, symbol, date) => {
     const { run, server } = openStudio([], time);
@@ -115,7 +115,7 @@ describe('the live feed', () => {
     expect(server.requests).toMatchObject([{ date }]);
   });
 
-  it('resumes after Historical, unless other bars were loaded there', async () => {
+  it('resumes when the mode changes back, unless other bars were loaded meanwhile', async () => {
     const { studio, server, run } = await start();
     studio.setControls({ mode: 'historical' });
     studio.setControls({ mode: 'realtime' });
@@ -148,13 +148,13 @@ describe('the live feed', () => {
     ['disconnect', 'transport close'],
     ['live-bar-status', { ...pair, status: 'stopped' }],
     ['live-bar-status', { ...pair, provider: undefined, status: 'error' }],
-  ])('is lost after %s %j', async (name, event) => {
+  ])('shows an error status after %s %j', async (name, event) => {
     const { server, state } = await start();
     server.emit(name, event);
     expect(state().liveStatus).toBe('error');
   });
 
-  it('marks the feed as down from an error until the next price, or until it leaves', async () => {
+  it('reports the feed as down from an error until the next price, or until it stops', async () => {
     const { studio, server } = await start();
     const steps = [
       () => server.emit('live-bar-status', { ...pair, status: 'error' }),
@@ -169,7 +169,7 @@ describe('the live feed', () => {
     expect(seen).toEqual(['down', 'working', 'down', 'unknown']);
   });
 
-  it('shows a refusal, but not that of a former subscription', async () => {
+  it('shows a failed subscription, but ignores a late reply to an earlier one', async () => {
     const { studio, server, state } = await start();
     studio.setControls({ mode: 'historical' });
     studio.setControls({ mode: 'realtime' });

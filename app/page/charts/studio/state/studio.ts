@@ -10,17 +10,17 @@ import { createLiveFeed } from './live-feed';
 
 export type Studio = ReturnType<typeof createStudio>;
 
-/** One load or live start runs at a time. */
+/** Only one load or live start runs at a time. */
 export function canRunChartAction(state: StudioState): boolean {
   if (state.loading || !state.symbol.trim()) return false;
   if (state.mode === 'historical') return Boolean(state.startDate && state.endDate);
-  // A feed without trades can stay "connecting" for good; a different one may still be started.
+  // A feed without trades can stay "connecting" indefinitely, so a different one may be started.
   const { liveStatus, liveConfig, symbol, barSize } = state;
   const isSameFeed = symbol.trim() === liveConfig?.symbol && barSize === liveConfig.barSize;
   return liveStatus !== 'connecting' || !isSameFeed;
 }
 
-/** The state of one open chart page, and the operations on it. Nothing loads by itself. */
+/** State and actions of one chart page. Creating it loads nothing. */
 export function createStudio(query: ChartQuery, api: BarsApi, now: () => number = Date.now) {
   const today = etDateOf(now())!;
 
@@ -53,7 +53,9 @@ export function createStudio(query: ChartQuery, api: BarsApi, now: () => number 
   });
   const feed = createLiveFeed(store, api, now);
 
-  /** Keeps the bar size within what the dates allow, and the feed in step with the mode. */
+  /**
+   * Adjusts the bar size to the date range, and starts or stops the live feed to match the mode.
+   */
   function setControls(change: Partial<StudioControls>): void {
     const before = store.get();
     const next = { ...before, ...change };
@@ -68,7 +70,7 @@ export function createStudio(query: ChartQuery, api: BarsApi, now: () => number 
     if (!canRunChartAction(state)) return;
     const symbol = state.symbol.trim().toUpperCase();
     if (state.mode === 'realtime') return feed.startLiveFeed({ symbol, barSize: state.barSize });
-    // Resumed later, the former feed would put its bars among the loaded ones.
+    // Resuming the previous feed would mix its bars with the loaded ones.
     feed.endLiveFeed();
     return loadHistoricalBars(store, api, { ...state, symbol }, now());
   }

@@ -10,7 +10,7 @@ function actionLabel({ mode, loading, liveConfig }: StudioState): string {
   return liveConfig ? 'Reconnect Live' : 'Start Live';
 }
 
-/** Beside the title: in the toolbar's row they would take a third one in a small window. */
+/** Next to the title, since in a small window the toolbar would need a third row for them. */
 export function ChartActions({ studio, state }: StudioProps) {
   const ExportChevron = state.exportPanelOpen ? ChevronUp : ChevronDown;
   return (

@@ -7,7 +7,7 @@ import { ChartCanvas } from './chart-canvas';
 
 const onHover = () => {};
 
-it('keeps the chart for live updates, and starts a new one for another symbol', async () => {
+it('keeps the chart instance for live updates, and creates a new one for another symbol', async () => {
   const { server, run, state } = openStudio(barsOf([10]));
   const place = document.body.appendChild(document.createElement('div'));
   const root = createRoot(place);

@@ -13,7 +13,7 @@ export function ChartCanvas({ state, onHover }: ChartCanvasProps) {
   const place = useRef<HTMLDivElement>(null);
   const chart = useRef<ReturnType<typeof createStudioChart>>(null);
 
-  // Each load gets a new chart: replacing the data series by series takes nearly twice as long.
+  // Each load creates a new chart: replacing the data of every series takes nearly twice as long.
   useEffect(() => {
     chart.current = createStudioChart(place.current!, chartType, onHover);
     return chart.current.remove;
@@ -25,7 +25,7 @@ export function ChartCanvas({ state, onHover }: ChartCanvasProps) {
 
   return (
     <>
-      {/* Even sizes: the library rounds to them, and paints a new chart twice if it had to. */}
+      {/* Even sizes: the library rounds odd ones, and then paints a new chart twice. */}
       <div ref={place} className="absolute inset-0 isolate size-[round(down,100%,2px)]" />
       {indicators.rsi && (
         <span className="pointer-events-none absolute bottom-36 left-3 text-xs font-medium text-violet">

@@ -50,7 +50,7 @@ function LoadingOverlay({ state }: { state: StudioState }) {
   );
 }
 
-/** Everything that lies over the chart. */
+/** All messages shown over the chart. */
 export function ChartMessages({ state }: { state: StudioState }) {
   const { error, coverageNotice, loading } = state;
   if (loading) return <LoadingOverlay state={state} />;
@@ -65,7 +65,7 @@ export function ChartMessages({ state }: { state: StudioState }) {
   return (
     <div role="status" className="pointer-events-none absolute inset-0 grid place-items-center">
       {coverageNotice && (
-        // Translucent, since it stays over the highest bars.
+        // Translucent, since it covers the highest bars.
         <div className={`${boxClasses} border-warn/40 bg-page/60 text-sm text-warn`}>
           <p className="font-semibold">{coverageNotice.title}</p>
           <p>{coverageNotice.detail}</p>

@@ -30,7 +30,7 @@ export function DateInput({ value, onChange, min = '', max, ariaLabel }: DateInp
   }
 
   function onKeyDown({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) {
-    // Leaving the field commits, so the draft must be gone by then.
+    // Blur commits the draft, so it must be cleared first.
     if (key === 'Escape') flushSync(() => setDraft(null));
     if (key === 'Escape' || key === 'Enter') currentTarget.blur();
   }

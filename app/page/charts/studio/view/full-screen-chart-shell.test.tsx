@@ -19,7 +19,7 @@ function open(...bars: Parameters<typeof openStudio>) {
 
 const see = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible();
 
-it('says what to press first, and that a load has failed', async () => {
+it('shows what to do first, and why a load has failed', async () => {
   const { run, server } = open();
   await see('Press Load Chart to see SOXL on 2025-03-03.');
   await run();
@@ -30,7 +30,7 @@ it('says what to press first, and that a load has failed', async () => {
   expect(page.getByText('No price data').elements()).toHaveLength(0);
 });
 
-it('names what is loaded, and counts the day from the close before the last bar', async () => {
+it('shows the loaded symbol, and the change from the previous day’s close', async () => {
   const days = [
     ...barsOf([50], '2025-03-03T15:00:00Z'),
     ...barsOf([99, 100], '2025-03-04T17:58:00Z'),

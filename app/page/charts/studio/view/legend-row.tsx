@@ -8,7 +8,7 @@ import type { StudioState } from '../types';
 const dollars = (price?: number) => `$${price?.toFixed(2) ?? ABSENT}`;
 const directionClass = (isDown: boolean) => (isDown ? 'text-loss' : 'text-gain');
 
-/** The bar under the crosshair. The row keeps its place without one, so the chart doesn't jump. */
+/** The bar under the crosshair. Without one the row keeps its height, so the chart doesn't move. */
 export function LegendRow({ state, index }: { state: StudioState; index: number | null }) {
   const { bars, mode, loadedInfo } = state;
   const [previous, bar] = index === null ? [] : [bars[index - 1], bars[index]];

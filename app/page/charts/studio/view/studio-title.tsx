@@ -34,7 +34,7 @@ function describeFeed({ liveStatus, lastLiveUpdate }: StudioState): [Tone, strin
 export function StudioTitle({ state }: { state: StudioState }) {
   const isLive = state.mode === 'realtime';
   const [feedTone, feedText] = describeFeed(state);
-  // What is typed names the chart only once it is loaded.
+  // Shows the loaded symbol, not the one being typed.
   const symbol = state.loadedInfo?.symbol ?? state.symbol;
   return (
     <div className="flex items-center gap-3">

@@ -26,7 +26,7 @@ function TimeField({ stepSeconds, ...field }: TimeFieldProps) {
   );
 }
 
-/** The part of each day to load, for seconds bars outside regular hours. */
+/** The time window to load on each day, for seconds bars outside regular hours. */
 export function SecondsWindowRow({ studio: { setControls }, state }: StudioProps) {
   if (state.mode !== 'historical' || state.rthOnly || !isSecondsBarSize(state.barSize)) return null;
   return (
@@ -49,7 +49,7 @@ export function SecondsWindowRow({ studio: { setControls }, state }: StudioProps
 }
 
 export function ExportPanel({ studio: { setControls }, state }: StudioProps) {
-  // Live mode has no Export button to close it with.
+  // In live mode there is no Export button to close it with.
   if (!state.exportPanelOpen || state.mode !== 'historical') return null;
   const [first, last] = [state.bars[0], state.bars.at(-1)];
   return (

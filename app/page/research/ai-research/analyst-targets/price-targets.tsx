@@ -81,7 +81,7 @@ function RangeBar({ low, median, mean, high, current }: PriceTargetsProps) {
   );
 }
 
-/** The analysts' targets against the current price, as tiles and on a bar. */
+/** Analyst price targets relative to the current price, as tiles and on a bar. */
 export function PriceTargets(props: PriceTargetsProps) {
   const { low, median, mean, high, current } = props;
   return (

@@ -1,4 +1,4 @@
-/** The first pattern that matches decides. */
+/** The first matching pattern wins. */
 type Rules = readonly (readonly [pattern: RegExp, className: string])[];
 
 const classOf = (rules: Rules, text: string, fallback: string) =>
@@ -17,7 +17,7 @@ const consensusTints: Rules = [
   [/sell|underperform/i, 'bg-loss/10'],
 ];
 
-/** Each firm has its own grades, so ambiguous words count only as the whole grade. */
+/** Firms use different grades, so ambiguous words match only as the whole grade. */
 const gradeTexts: Rules = [
   [/buy|^(?:outperform|overweight)$/i, 'text-gain'],
   [/hold|equal|^(?:neutral|market perform|sector perform)$/i, 'text-warn'],

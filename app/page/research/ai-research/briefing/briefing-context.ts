@@ -18,7 +18,7 @@ function summarizeSeries(bars: MarketBar[]): string {
 
 export type ResearchBriefingContext = ReturnType<typeof buildBriefingContext>;
 
-/** The page's three loads that have given nothing, or not yet. */
+/** Names of the page's data that is missing or still loading. */
 function listMissingData({ quote, snapshot, augmentation }: CompanyData): string[] {
   const sources = {
     'the price and bars': quote,
@@ -28,7 +28,7 @@ function listMissingData({ quote, snapshot, augmentation }: CompanyData): string
   return Object.entries(sources).flatMap(([name, data]) => (data ? [] : name));
 }
 
-/** What the agent is told about the symbol: as much as has loaded so far. */
+/** The symbol's data for the agent, as far as it has loaded. */
 export function buildBriefingContext(data: CompanyData, news: NewsCatalystReply | null) {
   const { quote, series, snapshot, augmentation } = data;
   const fundamentals = snapshot?.fundamentals ?? null;

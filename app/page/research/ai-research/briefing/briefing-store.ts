@@ -18,15 +18,15 @@ const BRIEFINGS_PATH = '/api/ai/research-briefing';
 const START_TIMEOUT_MS = 30_000;
 
 interface BriefingState {
-  /** The briefing on screen. It stays until another replaces it. */
+  /** The displayed briefing. It stays until another replaces it. */
   record: ResearchBriefingRecord | null;
   citations: BriefingCitation[];
-  /** Marked in the history. */
+  /** Id of the selected history entry. */
   selectedId: string | null;
   /** A job is running, or a saved briefing is being fetched. */
   loading: boolean;
   phase: ResearchBriefingJob['phase'] | null;
-  /** The agent of the latest job, whatever the user has chosen since. */
+  /** The agent of the latest job, which may differ from the current selection. */
   jobProvider: AiProviderId | null;
   error: string | null;
   historyOpen: boolean;
@@ -38,7 +38,10 @@ interface BriefingState {
 interface BriefingOptions {
   symbol: string;
   choices: ResearchChoices;
-  /** Aborted when the user leaves the symbol. The server still finishes and saves a running job. */
+  /**
+   * Aborted when the user selects another symbol. The server still finishes and saves a running
+   * job.
+   */
   signal: AbortSignal;
   readContext: () => ResearchBriefingContext;
 }
@@ -123,7 +126,7 @@ export function createBriefing({ symbol, choices, signal, readContext }: Briefin
     }
   }
 
-  /** For the start without a click: does nothing once there is a job or a saved briefing. */
+  /** For the automatic start: does nothing if there is already a job or a saved briefing. */
   function generateFirstBriefing(): void {
     const { loading, phase, record } = store.get();
     if (!signal.aborted && !loading && !phase && !record) void generateResearchBriefing();
@@ -151,7 +154,7 @@ export function createBriefing({ symbol, choices, signal, readContext }: Briefin
       );
       if (!isCurrent()) return;
       show(record);
-      // For this visit only: reading an old briefing doesn't change the stored preferences.
+      // Not stored: opening an old briefing doesn't change the preferences.
       choices.set(({ provider, language }) => ({
         provider: record.provider || provider,
         language: record.language || language,

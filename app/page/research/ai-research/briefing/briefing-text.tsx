@@ -19,7 +19,7 @@ async function copyToClipboard(text: string): Promise<void> {
 }
 
 interface BriefingTextProps {
-  /** A saved one may lack fields. */
+  /** Fields may be missing in a saved briefing. */
   record: Partial<ResearchBriefingRecord>;
   citations: BriefingCitation[];
 }

@@ -15,7 +15,7 @@ function parseLine(line: string): MarkdownBlock {
 /** Splits a briefing into headings, lists and paragraphs. Any other Markdown stays plain text. */
 export function parseMarkdownBlocks(markdown: string): MarkdownBlock[] {
   const blocks: MarkdownBlock[] = [];
-  /** The block that the next line may continue. */
+  /** The block that the next line may extend. */
   let open: MarkdownBlock | undefined;
   // Agents sometimes escape their line breaks twice.
   for (const line of markdown.split(/\\n|\n/).map((text) => text.trim())) {

@@ -79,7 +79,7 @@ function TimelineEntry({ filing }: { filing: ResearchFiling }) {
 interface EarningsTimelinePanelProps {
   snapshot: ResearchSnapshot | null;
   loading: boolean;
-  /** Why there is no SEC data. */
+  /** The reason if there is no SEC data. */
   failure: string | null;
 }
 

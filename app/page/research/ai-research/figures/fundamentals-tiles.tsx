@@ -31,7 +31,7 @@ export const sourceLabelOf = ({ source }: FundamentalsAugmentation): string =>
 
 interface MarketTilesProps {
   market: ResearchMarketSnapshot;
-  /** Of the valuation. */
+  /** From the valuation data. */
   marketCap: Figure;
   sharesOutstanding: Figure;
 }

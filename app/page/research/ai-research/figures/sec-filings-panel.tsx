@@ -17,7 +17,7 @@ interface SecFilingsPanelProps {
   symbol: string;
   snapshot: ResearchSnapshot | null;
   loading: boolean;
-  /** Why there is no SEC data. */
+  /** The reason if there is no SEC data. */
   failure: string | null;
 }
 

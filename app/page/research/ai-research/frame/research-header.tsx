@@ -8,7 +8,7 @@ const MAX_HEADER_CHIPS = 5;
 interface ResearchHeaderProps {
   symbol: string | null;
   recentTickers: string[];
-  /** Returns false for what is no ticker. */
+  /** Returns false if the text is no valid ticker. */
   onSelect: (text: string) => boolean;
 }
 

@@ -26,7 +26,7 @@ export function SymbolView({ research, choices, xSetup, tab, onSelectTab }: Symb
   const { symbol, company, briefing, news } = research;
   const data = useStore(company.store);
   const { series, quote, snapshot, augmentation } = data;
-  // A snapshot without SEC data names the reason first.
+  // If the snapshot has no SEC data, its first warning is the reason.
   const secFailure = snapshot && !snapshot.cache.sec ? snapshot.warnings[0] : null;
   const filingsProps = {
     symbol,

@@ -67,7 +67,7 @@ export function NewsCatalystPanel({ news, companyName, choices, xSetup }: NewsCa
       }
     >
       {xSetup.setup && xSetup.setup.state !== 'connected' && (
-        // The one part of the page that follows the app's language.
+        // The only part of the page that uses the app's language.
         <div lang={language} data-app-text-direction={textDir}>
           <RealtimeNewsSetupCard
             compact

@@ -6,7 +6,7 @@ import type { NewsProviderId } from '../types';
 const MAX_NEWS_ITEMS = 6;
 
 interface NewsState {
-  /** Stays on screen while a refresh runs, and after one has failed. */
+  /** Kept during a refresh, and if one fails. */
   result: NewsCatalystReply | null;
   loading: boolean;
   error: string | null;

@@ -5,7 +5,7 @@ import { ApiRequestError, requestErrorMessage, tradingApi } from '../../../found
 
 export type XSetup = ReturnType<typeof useXSetup>;
 
-/** The state of the news feed's X session, read once for each visit, and the login. */
+/** The login state of the news feed's X session, loaded once per visit, and the login action. */
 export function useXSetup() {
   const [setup, setSetup] = useState<RealtimeNewsSetupStatus | null>(null);
   const [busy, setBusy] = useState(false);
@@ -17,7 +17,7 @@ export function useXSetup() {
     });
   }, []);
 
-  /** A failed login reports the session's state too. */
+  /** The reply to a failed login also has the session's state. */
   function adoptSetup(reply: unknown): void {
     if (isRecord(reply) && reply.setup) setSetup(reply.setup as RealtimeNewsSetupStatus);
   }

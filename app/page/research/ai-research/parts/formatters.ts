@@ -21,7 +21,7 @@ function formatInSteps(value: Figure, steps: readonly CompactStep[]): string {
   return (value / divisor).toFixed(decimals) + letter;
 }
 
-/** Adds the dollar sign to a formatted number, after its minus, and leaves a dash alone. */
+/** Adds a dollar sign after the minus of a formatted number. A dash stays unchanged. */
 export const withDollar = (text: string): string =>
   text === absentFigure ? text : text.replace(/^-?/, '$&$$');
 
@@ -45,7 +45,7 @@ export function formatFixedNumber(value: Figure, decimals = 2): string {
 export const formatDollars = (value: Figure, decimals = 2): string =>
   withDollar(formatFixedNumber(value, decimals));
 
-/** `Jun 05, 2024`, the same day in every time zone. Text that is no date is returned unchanged. */
+/** `Jun 05, 2024`, the same day in every time zone. Invalid dates are returned unchanged. */
 export function formatFilingDate(
   text: string | null | undefined,
   day: 'numeric' | '2-digit' = '2-digit',
@@ -56,15 +56,17 @@ export function formatFilingDate(
   return formatCalendarDate(date, { month: 'short', day, year: 'numeric' });
 }
 
-/** `Dec 31` for the SEC's `1231`. */
+/** Formats the SEC's fiscal year end: `1231` becomes `Dec 31`. */
 export function formatYearEnd(monthAndDay: string): string {
-  // Any leap year has all the days.
+  // A leap year, so that February 29 is valid.
   const date = monthAndDay.replace(/^(\d\d)(\d\d)$/, '2024-$1-$2');
   if (parseCalendarDate(date) === null) return monthAndDay;
   return formatCalendarDate(date, { month: 'short', day: 'numeric' });
 }
 
-/** A date-time text; by default with date and time, in the user's locale and time zone. */
+/**
+ * Formats a date-time string, by default with date and time, in the user's locale and time zone.
+ */
 export function formatInstant(
   text: string | null,
   options?: Intl.DateTimeFormatOptions,
@@ -74,6 +76,6 @@ export function formatInstant(
   return time === null ? absentFigure : new Date(time).toLocaleString(locale, options);
 }
 
-/** Joins the parts that are present with dots. */
+/** Joins the non-empty parts with dots. */
 export const joinFacts = (...parts: (string | false | null | undefined)[]): string =>
   parts.filter(Boolean).join(' · ');

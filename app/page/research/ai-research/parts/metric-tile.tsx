@@ -3,7 +3,7 @@ import { isFigure, type Figure } from '../../../foundation/format';
 import { classNames } from '../../../foundation/ui';
 import { Caption } from './tab-panel';
 
-/** Zero counts as positive; a missing number is neither. */
+/** Zero counts as positive, and a missing number as neutral. */
 export const isPositive = (value: Figure): boolean | undefined =>
   isFigure(value) ? value >= 0 : undefined;
 

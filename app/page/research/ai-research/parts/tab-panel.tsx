@@ -58,7 +58,7 @@ export function Notice({ tone, text }: { tone: keyof typeof noticeTones; text: s
   );
 }
 
-/** Stands in for content that is missing or still loading. */
+/** A placeholder for missing or loading content. */
 export function Placeholder({ loading, children }: { loading?: boolean; children: ReactNode }) {
   return (
     <p className={classNames('py-8 text-center text-muted', loading && 'animate-pulse')}>
@@ -89,7 +89,7 @@ export function Section({ caption, children }: { caption: string; children: Reac
   );
 }
 
-/** Chips for the texts that are present. Unlike a badge, a long one wraps. */
+/** Chips for the non-empty texts. Unlike badges, long ones wrap. */
 export function Tags(props: { tags: (string | null | undefined)[]; className?: string }) {
   const present = [...new Set(props.tags)].filter(Boolean);
   if (present.length === 0) return null;

@@ -14,7 +14,7 @@ it.each<[Partial<IbFundamentalsReply>, boolean, string | null]>([
   [{ analystTargetMedian: 5, notes: routine }, false, 'Supplemental valuation data unavailable.'],
   [{ success: false, beta: 1, error: 'Unknown symbol' }, false, 'Unknown symbol'],
   [{ success: false }, false, 'IB fundamentals unavailable.'],
-])('reads the reply %j', (fields, hasFigures, warning) => {
+])('extracts figures and warning from the reply %j', (fields, hasFigures, warning) => {
   const read = readAugmentation({ success: true, ...fields } as IbFundamentalsReply);
   expect([read.augmentation !== null, read.augmentationWarning]).toEqual([hasFigures, warning]);
 });

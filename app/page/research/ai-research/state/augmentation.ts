@@ -4,7 +4,7 @@ import {
 } from '../../../../shared/ib-fundamentals';
 import type { FundamentalsAugmentation } from '../types';
 
-/** Most accounts get no reports from IB, so these notes are no cause for a warning. */
+/** Routine notes that aren't shown as a warning: most accounts get no reports from IB. */
 const routineNotes = [
   /empty\s+(?:ib\s+fundamental|reportsnapshot|reportratios)\s+response/i,
   /ib fundamentals were unavailable; valuation fields loaded from yfinance/i,
@@ -37,7 +37,7 @@ function toAugmentation(reply: IbFundamentalsReply): FundamentalsAugmentation {
   };
 }
 
-/** Splits a fundamentals reply into the figures to show and the warning to show with them. */
+/** Splits a fundamentals reply into figures and a warning. */
 export function readAugmentation(reply: IbFundamentalsReply): {
   augmentation: FundamentalsAugmentation | null;
   augmentationWarning: string | null;

@@ -3,13 +3,13 @@ import { createStore, type Store } from '../../../foundation/store';
 import type { ResearchPreferences } from '../types';
 import { loadResearchPreferences, saveResearchPreferences } from './preferences';
 
-/** What the user has chosen or typed. It lasts for the visit, across symbols. */
+/** The user's selections and inputs. Kept across symbols until the page is closed. */
 export type ResearchChoices = Store<ResearchPreferences & { focusText: string }>;
 
 export const createResearchChoices = (): ResearchChoices =>
   createStore({ ...loadResearchPreferences(), focusText: '' });
 
-/** Applies and stores a preference. A chosen agent also becomes the app-wide default. */
+/** Applies and stores a preference. A selected agent also becomes the app-wide default. */
 export function choosePreference(
   choices: ResearchChoices,
   change: Partial<ResearchPreferences>,

@@ -20,14 +20,14 @@ import { deriveResearchQuote } from './quote';
 const DESCRIPTION_TIMEOUT_MS = 60_000;
 
 const researchTimeframes = [
-  // Reaches past a long weekend to the last session.
+  // Long enough to include the last session after a long weekend.
   { label: '1D · 5m bars', daysBack: 4, barSize: '5 mins', isLastDayOnly: true },
   { label: '5D · 30m bars', daysBack: 5, barSize: '30 mins', isLastDayOnly: false },
   { label: '1M · 1d bars', daysBack: 30, barSize: '1 day', isLastDayOnly: false },
 ];
 
 export interface CompanyData {
-  /** One for each of `researchTimeframes`. */
+  /** One entry per item of `researchTimeframes`. */
   series: TimeframeSeries[];
   quote: ResearchQuote | null;
   snapshot: ResearchSnapshot | null;

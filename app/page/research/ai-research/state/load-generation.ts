@@ -1,6 +1,6 @@
 /**
- * Orders the loads of one kind. Each call starts a new generation and returns whether that is still
- * the current one; none is once `signal` is aborted.
+ * Detects outdated replies. Each call starts a new generation and returns a function that tells
+ * whether it is still the current one, and `signal` isn't aborted.
  */
 export function createLoadGeneration(signal: AbortSignal): () => () => boolean {
   let current = 0;

@@ -11,7 +11,7 @@ const MAX_RECENT_TICKERS = 8;
 export const briefingProviders: readonly AiProviderId[] = ['codex', 'claude', 'gemini'];
 export const newsProviders: readonly NewsProviderId[] = ['codex', 'claude'];
 
-/** The app-wide agent preference wins over the one stored for this page. */
+/** The app-wide agent preference overrides the one stored for this page. */
 function resolveProvider<Id extends AiProviderId>(supported: readonly Id[], stored: unknown): Id {
   return (readAiAuthoringProvider(supported, 'codex') ??
     supported.find((id) => id === stored) ??

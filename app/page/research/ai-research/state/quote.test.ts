@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { MarketBar } from '../../../../shared/market-bars';
 import { deriveResearchQuote } from './quote';
 
-/** At a time of March 2025 in New York, before daylight saving began on the 9th. */
+/** `time` is a day and time of March 2025 in New York, before daylight saving began on the 9th. */
 function bar(time: string, close: number, volume = 0): MarketBar {
   const date = new Date(`2025-03-${time}-05:00`).toISOString();
   return { date, open: close - 1, high: close, low: close - 1, close, volume };
@@ -16,7 +16,7 @@ const quoteOf = (...series: (MarketBar[] | null)[]) =>
 
 const untilThursday = [bar('05T09:30', 80), bar('06T09:30', 100)];
 const untilFriday = [...untilThursday, bar('07T09:30', 110)];
-// After 19:00 in New York the next day has begun in UTC.
+// After 19:00 in New York it is the next day in UTC.
 const thursdayEvening = bar('06T19:55', 101, 5_000);
 const premarket = bar('07T08:00', 102, 10);
 const noon = bar('07T12:00', 110, 200);
@@ -24,10 +24,10 @@ const evening = bar('07T19:55', 95, 3);
 
 it.each([
   ['before the open', [thursdayEvening, premarket], untilThursday, 102, 2, 10],
-  ['in the session', [thursdayEvening, premarket, noon], untilFriday, 110, 10, 210],
+  ['during the session', [thursdayEvening, premarket, noon], untilFriday, 110, 10, 210],
   ['in the evening', [thursdayEvening, premarket, noon, evening], untilFriday, 95, -5, 213],
 ])(
-  "measures one day against the previous day's close %s",
+  "computes the change from the previous day's close %s",
   (_, day, month, last, change, volume) => {
     expect(quoteOf(day, [], month)).toEqual({
       lastPrice: last,
@@ -40,14 +40,14 @@ it.each([
   },
 );
 
-it('uses the last day of the week on a Sunday', () => {
+it('uses the last day of the 5D series on a Sunday', () => {
   const week = [thursdayEvening, premarket, noon];
   expect(quoteOf([], week, untilFriday)).toMatchObject({ change: 10, volume: 210 });
   expect(quoteOf([], week, null)).toMatchObject({ previousClose: premarket.open });
   expect(quoteOf([], null, untilFriday)).toBeNull();
 });
 
-it("has no change when the previous day's prices are lost", () => {
+it("has no change when the previous day's bars are missing", () => {
   const series = [[noon], [], untilThursday.slice(0, 1)].map((bars, index) => ({
     label: '',
     bars,
@@ -58,7 +58,7 @@ it("has no change when the previous day's prices are lost", () => {
   expect(deriveResearchQuote('AAPL', series)).toMatchObject({ previousClose: null, change: null });
 });
 
-it('measures a pair against its price of 24 hours ago', () => {
+it('computes a crypto pair’s change from its price 24 hours ago', () => {
   const bars = [bar('06T11:55', 70, 1), bar('06T12:05', 81, 2), bar('07T12:00', 90, 3)];
   const week = { label: '', bars, loading: false, error: null };
   expect(deriveResearchQuote('BTC-USD', [{ ...week, bars: null }, week, week])).toMatchObject({
@@ -68,7 +68,7 @@ it('measures a pair against its price of 24 hours ago', () => {
   });
 });
 
-it('has no percent change from a previous close of zero', () => {
+it('has no percent change when the previous close is zero', () => {
   const quote = quoteOf([noon], [], [bar('06T09:30', 0)]);
   expect(quote).toMatchObject({ change: 110, changePercent: null });
 });

@@ -12,15 +12,15 @@ export function deriveResearchQuote(
   symbol: string,
   [day, week, month]: TimeframeSeries[],
 ): ResearchQuote | null {
-  // The week stands in for a day that failed to load.
+  // Falls back to the 5D series if the 1D series failed to load.
   const bars = day?.bars?.length ? day.bars : barsOfLastDay(symbol, week?.bars ?? []);
   const [first] = bars;
   const last = bars.at(-1);
   if (!first || !last) return null;
 
-  // A pair's change counts over 24 hours, from the first bar.
+  // A crypto pair's change covers 24 hours, from the first bar.
   const daily = isCryptoPair(symbol) ? undefined : month;
-  // Chosen by date, not by position: before the open there is no daily bar of today yet.
+  // Found by date, not by position: before the open there is no daily bar for today yet.
   const previousDay = daily?.bars?.findLast((bar) => dayOf(bar) < dayOf(last));
   const isPreviousDayMissing = daily?.missingDates?.some(
     (date) => date < dayOf(last) && date > (previousDay ? dayOf(previousDay) : ''),

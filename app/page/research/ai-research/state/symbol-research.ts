@@ -4,17 +4,19 @@ import { createNews } from '../news/news-store';
 import type { ResearchChoices } from './choices';
 import { createCompanyData } from './company-data';
 
-/** Agent runs cost time and tokens, so they start only if the user stays on the symbol. */
+/**
+ * Agent runs cost time and tokens, so they start only if the user stays on the symbol this long.
+ */
 const BRIEFING_DELAY_MS = 2_000;
-/** Then the briefing starts with what has loaded. */
+/** After this time the briefing starts with whatever has loaded. */
 const MAX_BRIEFING_WAIT_MS = 30_000;
 const NEWS_DELAY_MS = 3_000;
 
 export type SymbolResearch = ReturnType<typeof startSymbolResearch>;
 
 /**
- * Starts loading everything about a symbol, into stores of its own: a late reply can never reach
- * the next symbol's screen. Aborting `signal` cancels the delayed steps and closes the stream.
+ * Starts loading a symbol's data into stores of its own, so that a late reply can't affect the next
+ * symbol. Aborting `signal` cancels the delayed steps and closes the stream.
  */
 export function startSymbolResearch(symbol: string, choices: ResearchChoices, signal: AbortSignal) {
   const company = createCompanyData(symbol, signal);

@@ -12,7 +12,7 @@ interface View {
   tab: ResearchTabId;
 }
 
-/** The state of one visit to the page. The address selects the symbol. */
+/** The page's state from mount to unmount. The URL selects the symbol. */
 export function useResearch() {
   const navigate = useNavigate();
   const [choices] = useState(createResearchChoices);
@@ -20,12 +20,12 @@ export function useResearch() {
   const [view] = useState(() => createStore<View>({ research: null, tab: 'overview' }));
   const { research, tab } = useStore(view);
 
-  // An address without a symbol keeps the one on screen.
+  // Without a symbol in the URL, the current one stays.
   const addressSymbol = useParams().symbol?.toUpperCase();
   const symbol = addressSymbol ?? research?.symbol;
   const newsProvider = useStore(choices, (state) => state.newsProvider);
 
-  // Before the paint, so that the welcome view doesn't flash. A new news provider starts over too.
+  // A layout effect, so that the welcome view doesn't flash. A new news agent also reloads.
   useLayoutEffect(() => {
     if (!symbol) return;
     const controller = new AbortController();
@@ -36,7 +36,7 @@ export function useResearch() {
     return () => controller.abort();
   }, [symbol, newsProvider, choices, view]);
 
-  /** Returns false for what is no ticker. */
+  /** Returns false if the text is no valid ticker. */
   function selectResearchSymbol(text: string): boolean {
     const ticker = text.trim().toUpperCase();
     if (!isShareTicker(ticker)) return false;

@@ -19,7 +19,7 @@ export function AiReadPanel({ loading, error, analysis, cachedAtLabel, onRun }: 
   );
   return (
     <Panel title={strings.aiRead} note={cachedAtLabel && `· ${cachedAtLabel}`} actions={button}>
-      {/* Above an older analysis too, which must not pass for the new one. */}
+      {/* Also shown above an older analysis, so that it isn't mistaken for the new one. */}
       {error && (
         <div
           role="alert"

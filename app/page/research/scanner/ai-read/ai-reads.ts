@@ -1,4 +1,7 @@
-/** AI Reads outlive the detail window: one runs at a time, and each result is kept for the session. */
+/**
+ * AI Reads continue when the detail window closes. One runs at a time, and results are kept for the
+ * session.
+ */
 import { useState } from 'react';
 import type { AiProviderId } from '../../../../shared/ai-providers';
 import type { MarketBar } from '../../../../shared/market-bars';
@@ -12,7 +15,7 @@ import { resolveScannerAiProvider, scannerAiCacheTtlMs } from '../config';
 import { scannerStrings, type ScannerStrings } from '../strings';
 import { buildAiReadContext } from './context';
 
-/** Times are milliseconds since 1970. */
+/** Times are epoch milliseconds. */
 interface AiReads {
   cache: Record<string, { analysis: StockAnalysis; storedAt: number }>;
   running: { key: string; controller: AbortController } | null;
@@ -65,7 +68,10 @@ export interface AiRead {
   onRun: () => void;
 }
 
-/** The read of an open row. Freshness is judged at opening, so a shown read never vanishes. */
+/**
+ * The AI Read of the open row. Expiry is checked only on opening, so a displayed one never
+ * disappears.
+ */
 export function useAiRead(row: ScannerRow, bars: MarketBar[]): AiRead {
   const { language } = useI18n();
   const { cache, running, failure } = useStore(aiReads);

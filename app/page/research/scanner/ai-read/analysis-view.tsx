@@ -24,7 +24,7 @@ const styleOf = (bias: Bias) => aiBiasStyles[bias] ?? aiBiasStyles.neutral;
 const localizeBias = (bias: Bias, language: Language) =>
   pickByLanguage(language, ...styleOf(bias).label);
 
-/** The context's factors, then the momentum's evidence; of repeats the first spelling stays. */
+/** The context's factors and the momentum's evidence, without duplicates. */
 function listDrivers({ marketContext, momentum }: StockAnalysis): string[] {
   const texts = [...marketContext.factors, ...momentum.evidence].map((text) => text.trim());
   const keys = texts.map((text) => text.toLowerCase());

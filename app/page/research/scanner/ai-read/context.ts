@@ -53,7 +53,7 @@ function describeTriggers({ indicators, volumeRatio, ...row }: ScannerRow) {
   };
 }
 
-/** The row and its bars in the shape of the copilot's workspace context. Missing figures stay null. */
+/** Converts the row and its bars to the copilot's workspace context. Missing figures stay null. */
 export function buildAiReadContext(row: ScannerRow, bars: MarketBar[]) {
   const { symbol, opportunityScore, signal, alertLevel } = row;
   const generatedAt = new Date().toISOString();

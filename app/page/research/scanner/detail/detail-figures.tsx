@@ -46,7 +46,7 @@ function Line({ label, children }: { label: string; children: ReactNode }) {
   );
 }
 
-/** A second figure in brackets; nothing when it is missing. */
+/** A secondary figure in brackets; empty if it is missing. */
 function Aside({ text, color = 'text-muted' }: { text: string; color?: string }) {
   return text !== absentFigure && <span className={color}> ({text})</span>;
 }

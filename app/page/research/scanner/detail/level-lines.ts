@@ -10,7 +10,7 @@ const ideaLines = [
   { kind: 'target', title: 'Target', lineStyle: LineStyle.Dashed },
 ] as const;
 
-/** The key levels and the trade idea of an AI Read, as lines for the chart. */
+/** Converts the key levels and trade idea of an AI Read to chart lines. */
 export function buildAnalysisLevelLines({ keyLevels, tradeIdea }: StockAnalysis): LevelLine[] {
   const levels = keyLevels.map(({ kind, price, label }, index) => ({
     id: `kl-${index}-${kind}`,

@@ -16,7 +16,7 @@ import { useIntradayBars, useScanDetail } from './use-detail-data';
 
 const CHART_HEIGHT_PX = 440;
 
-/** One row at full depth. Mount it again for each symbol, so that no bars carry over. */
+/** All details of one row. Needs a `key` by symbol, so that no bars carry over. */
 export function ScanResultDetail({ store, result }: { store: ScannerStore; result: ScanResult }) {
   const strings = useScannerStrings();
   const detail = useScanDetail(store, result);

@@ -9,8 +9,8 @@ import { useScannerStrings } from '../strings';
 import type { ScanResult } from '../types';
 
 /**
- * Requests the detail of a summary row, and again when a scan replaces the row. A late detail is
- * still merged into its own row.
+ * Loads the detail of a summary row, and reloads it when a scan replaces the row. A late reply is
+ * merged into its own row.
  */
 export function useScanDetail(store: ScannerStore, row: ScanResult) {
   const strings = useScannerStrings();
@@ -39,7 +39,7 @@ interface IntradayBars {
   bars: MarketBar[];
 }
 
-/** Loads the latest session's bars once. The caller mounts again for another symbol. */
+/** Loads the latest session's bars once. The caller must remount for another symbol. */
 export function useIntradayBars(symbol: string): IntradayBars {
   const [intraday, setIntraday] = useState<IntradayBars>({ status: 'loading', bars: [] });
 

@@ -22,7 +22,8 @@ export function RefineBar({ store }: { store: ScannerStore }) {
   const change = (fields: Partial<RefineFilters>) =>
     store.set({ filters: { ...filters, ...fields } });
   const activeCount = countActiveFilters(filters);
-  // The chosen sector stays on offer after a scan without it, since it still filters.
+  // The selected sector stays listed even if the latest scan has no row of it, since it still
+  // filters.
   const sectors = [...new Set(['ALL', ...listSectors(rows), filters.sector])];
 
   return (

@@ -12,7 +12,7 @@ import { useScannerStrings } from '../strings';
 interface ScannerHeaderProps {
   store: ScannerStore;
   summary: RowSummary;
-  /** How many rows the refine filters leave. */
+  /** The number of rows after filtering. */
   shownCount: number;
   asOfLabel: string | null;
   onBack: () => void;

@@ -27,7 +27,7 @@ interface PriceFieldProps {
   onChange: (price: number) => void;
 }
 
-/** Shows the text as typed for as long as it means the price, so that the field can be emptied. */
+/** Keeps the text as typed while it equals the price, so that the field can be cleared. */
 function PriceField({ label, price, onChange }: PriceFieldProps) {
   const [typed, setTyped] = useState(String(price));
   return (
@@ -46,7 +46,7 @@ function PriceField({ label, price, onChange }: PriceFieldProps) {
   );
 }
 
-/** The criteria of the next scan. No change here runs one. */
+/** The criteria of the next scan. Changing them doesn't start one. */
 export function UniverseBar({ store }: { store: ScannerStore }) {
   const strings = useScannerStrings();
   const criteria = useStore(store, (state) => state.criteria);
