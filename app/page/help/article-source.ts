@@ -1,4 +1,4 @@
-/** Reads an article's Markdown source. The page and the content build share these rules. */
+/** Parses an article's Markdown source. Shared by the page and the content build. */
 
 export const FRONT_MATTER = /^---\r?\n([^]*?)\r?\n---(?:\r?\n|$)/;
 
@@ -12,7 +12,7 @@ export function stripArticleFrontMatter(text: string): string {
     .trim();
 }
 
-/** Returns a heading's anchor. Letters of every script stay. */
+/** Returns a heading's anchor. Keeps letters of every script. */
 export function slugifyHeading(text: string): string {
   return text
     .toLowerCase()

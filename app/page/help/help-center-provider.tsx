@@ -13,7 +13,7 @@ function isHelpKey({ key, defaultPrevented, metaKey, ctrlKey, altKey, target }: 
   return !target.isContentEditable && !target.matches('input, textarea, select');
 }
 
-/** Offers the help center to its children and on the "?" key. Nothing loads before it first opens. */
+/** Provides the help center, also through the "?" key. Nothing is loaded before it first opens. */
 export function HelpCenterProvider({ children }: { children: ReactNode }) {
   const [isOpen, setOpen] = useState(false);
   const [navigation] = useState(createHelpNavigation);

@@ -29,13 +29,15 @@ test.each([
   ['\uFEFF---\r\ntitle: A\r\n---\r\n\r\n# A\r\n\r\nBody\r\n', 'Body'],
   ['\n\n# A\nBody\n\n---\n\nMore', 'Body\n\n---\n\nMore'],
   ['#A\nBody', '#A\nBody'],
-])('the body of %j', (text, body) => expect(stripArticleFrontMatter(text)).toBe(body));
+])('strips front matter and title from %j', (text, body) =>
+  expect(stripArticleFrontMatter(text)).toBe(body),
+);
 
 test.each([
   ["What's new?", 'whats-new'],
   ['A & `B_c`', 'a-bc'],
   ['שלב 1: חיבור - Alpaca', 'שלב-1-חיבור-alpaca'],
-])('the anchor of "%s"', (text, slug) => expect(slugifyHeading(text)).toBe(slug));
+])('slugifies the heading "%s"', (text, slug) => expect(slugifyHeading(text)).toBe(slug));
 
 test.each([
   ['../04-lab/01-lab.md', { kind: 'article', path: '04-lab/01-lab.md', anchor: null }],
@@ -44,7 +46,9 @@ test.each([
   ['#100%', { kind: 'anchor', anchor: '100%' }],
   ['https://a.example/b.md', { kind: 'external', href: 'https://a.example/b.md' }],
   ['guide.pdf', { kind: 'external', href: 'guide.pdf' }],
-])('the link %s', (href, target) => expect(classifyLink(href, '06-help/01.md')).toEqual(target));
+])('classifies the link %s', (href, target) =>
+  expect(classifyLink(href, '06-help/01.md')).toEqual(target),
+);
 
 test.each([
   ['https://youtu.be/abcdefghijk', true],
@@ -53,15 +57,18 @@ test.each([
   ['https://youtube.com/watch?v=abcdefghij', false],
   ['https://youtube.com.example/embed/abcdefghijk', false],
   ['abcdefghijk', false],
-])('%s is a video: %s', (href, isVideo) => {
+])('for %s, toYouTubeEmbedUrl finds a video: %s', (href, isVideo) => {
   expect(toYouTubeEmbedUrl(href)).toBe(
     isVideo ? 'https://www.youtube.com/embed/abcdefghijk' : null,
   );
 });
 
-test.each(['he', 'constructor'])('the language "%s" without content gives way', (code) => {
-  expect(resolveHelpLanguage(manifest, code)).toBe('en');
-});
+test.each(['he', 'constructor'])(
+  'the language "%s" without content falls back to the default',
+  (code) => {
+    expect(resolveHelpLanguage(manifest, code)).toBe('en');
+  },
+);
 
 test.each([
   ['CHARTS', ['Charts 132', 'Live charts 26', 'Orders 8']],
@@ -72,7 +79,7 @@ test.each([
   ['basics', ['Charts 6', 'Live charts 6', 'Orders 6']],
   ['  ', []],
   ['(*[', []],
-])('the search for "%s"', (query, expected) => {
+])('ranks the search results for "%s"', (query, expected) => {
   const content = contentOf(
     article('Orders', {
       keywords: ['stop loss'],
@@ -86,10 +93,10 @@ test.each([
   expect(results.map(({ article, score }) => `${article.title} ${score}`)).toEqual(expected);
 });
 
-describe('the loader', () => {
+describe('help loader', () => {
   afterEach(() => vi.unstubAllGlobals());
 
-  /** Like the app's server, it returns the entry document for a missing file. */
+  /** Like the app's server, returns the entry document for missing files. */
   function serve(files: Record<string, string>, baseUrl: string | null = null): string[] {
     const requested: string[] = [];
     vi.stubGlobal('localStorage', { getItem: () => baseUrl });
@@ -101,7 +108,7 @@ describe('the loader', () => {
     return requested;
   }
 
-  test('shares a load, and fetches a missing article again', async () => {
+  test('shares pending and finished loads, and retries failed ones', async () => {
     const files: Record<string, string> = {};
     const requested = serve(files);
     const { loadHelpArticle } = createHelpLoader();
@@ -118,19 +125,22 @@ describe('the loader', () => {
   test.each([
     ['broken', '{"languages":[],"content":{"en":{}}}', []],
     ['incomplete', JSON.stringify(manifest), ['https://help.example/en/faq.md']],
-  ])('falls back to its own copy of a hosted bundle that is %s', async (_, hosted, tried) => {
-    const requested = serve(
-      {
-        'https://help.example/manifest.json': hosted,
-        '/help-center/manifest.json': JSON.stringify(manifest),
-        '/help-center/en/faq.md': 'Answers',
-      },
-      ' https://help.example/// ',
-    );
-    const loader = createHelpLoader();
-    expect(await loader.loadHelpManifest()).toEqual(manifest);
-    requested.length = 0;
-    await loader.loadHelpArticle(article('faq'), 'en');
-    expect(requested).toEqual([...tried, '/help-center/en/faq.md']);
-  });
+  ])(
+    'falls back to the bundled content when the hosted content is %s',
+    async (_, hosted, tried) => {
+      const requested = serve(
+        {
+          'https://help.example/manifest.json': hosted,
+          '/help-center/manifest.json': JSON.stringify(manifest),
+          '/help-center/en/faq.md': 'Answers',
+        },
+        ' https://help.example/// ',
+      );
+      const loader = createHelpLoader();
+      expect(await loader.loadHelpManifest()).toEqual(manifest);
+      requested.length = 0;
+      await loader.loadHelpArticle(article('faq'), 'en');
+      expect(requested).toEqual([...tried, '/help-center/en/faq.md']);
+    },
+  );
 });

@@ -1,4 +1,4 @@
-/** Fetches the help content, and keeps it for the lifetime of the page. */
+/** Loads the help content, and caches it until the page closes. */
 import { buildSettings } from '../foundation/build-settings';
 import { readStoredText } from '../foundation/store';
 import { stripArticleFrontMatter } from './article-source';
@@ -9,7 +9,7 @@ import {
   type HelpCenterManifest,
 } from './manifest';
 
-/** The copy that ships with the page. */
+/** The content bundled with the page. */
 const LOCAL_BASE_URL = '/help-center';
 const FETCH_TIMEOUT_MS = 10_000;
 
@@ -47,7 +47,7 @@ async function withLocalFallback<T>(base: string, load: (base: string) => Promis
   }
 }
 
-/** Shares pending and finished loads. A failed one is forgotten, so that a retry fetches again. */
+/** Shares pending and finished loads. A failed one isn't cached, so that a retry fetches again. */
 function loadOnce<T>(loads: Map<string, Promise<T>>, key: string, load: () => Promise<T>) {
   const shared =
     loads.get(key) ??
@@ -62,7 +62,7 @@ function loadOnce<T>(loads: Map<string, Promise<T>>, key: string, load: () => Pr
 export function createHelpLoader() {
   const manifests = new Map<string, Promise<HelpCenterManifest>>();
   const articles = new Map<string, Promise<HelpArticleContent>>();
-  /** Where the manifest came from. Articles must come from the same place. */
+  /** The manifest's source. Articles must come from the same one. */
   let contentBase: string | null = null;
 
   return {

@@ -1,4 +1,4 @@
-/** The part of `manifest.json` that the page reads. It may come from another server. */
+/** The fields of `manifest.json` that the page uses. It may come from another server. */
 import * as z from 'zod/mini';
 
 const headingSchema = z.object({ level: z.number(), text: z.string(), slug: z.string() });
@@ -52,7 +52,7 @@ export interface HelpArticleContent {
   body: string;
 }
 
-/** Returns the requested language when it has content, else the default, else the first one. */
+/** Returns the requested language if it has content, else the default, else the first one. */
 export function resolveHelpLanguage(
   manifest: HelpCenterManifest | null,
   requested: string,

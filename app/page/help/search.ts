@@ -37,7 +37,9 @@ function scoreHelpArticle(entry: ReturnType<typeof toSearchEntry>, token: string
   return { score: heading ? score + 12 : score, heading };
 }
 
-/** Returns the articles that match every word, best first; without any, those that match some. */
+/**
+ * Returns the articles that match all words, best first; if there are none, those that match some.
+ */
 export function searchHelpCenter(
   content: HelpContent,
   query: string,

@@ -1,4 +1,4 @@
-/** The help center's own texts. They follow its content's language, not the workspace's. */
+/** The help center's UI texts. They use the content's language, not the workspace's. */
 
 const en = {
   helpCenter: 'Help Center',

@@ -4,8 +4,8 @@ import {
   type OnboardingBrokerId,
 } from '../foundation/onboarding';
 
-/** The server trades at this broker now, so no earlier "ok" may vouch for another one. */
-export function noteBrokerSaved(broker: OnboardingBrokerId): void {
+/** Resets the other brokers' test results, since the server now uses this one. */
+export function resetOtherConnections(broker: OnboardingBrokerId): void {
   if (broker !== 'alpaca') setAlpacaConnection('idle');
   if (broker !== 'ib') setIbConnection('idle');
 }

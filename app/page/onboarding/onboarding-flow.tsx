@@ -42,11 +42,11 @@ export function OnboardingFlow({ onComplete }: { onComplete: () => void }) {
   const Screen = onboardingStepScreens[step];
   const isSaving = ib.connection.isSaving || alpaca.connection.isSaving;
   return (
-    // Once the server has saved the broker, "Back" would no longer leave all as it was.
+    // Inert while the server saves the broker, since "Back" couldn't undo that.
     <div inert={isSaving} className="contents">
       <Backdrop hasArcs={step !== 'mission' && step !== 'ready'} />
       {step !== 'welcome' && <OnboardingHeader />}
-      {/* Keyed, so that each step begins scrolled to the top. */}
+      {/* The key resets the scroll position for each step. */}
       <main key={step} className="relative flex min-h-0 flex-1 overflow-x-hidden overflow-y-auto">
         <Screen onEnter={onComplete} />
       </main>

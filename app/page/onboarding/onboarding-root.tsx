@@ -1,7 +1,7 @@
 import { OnboardingFlow } from './onboarding-flow';
 import { OnboardingPersistenceProvider } from './persistence-provider';
 
-/** The first-run wizard. It fills the window and runs before sign-in. */
+/** The first-run wizard. Fills the window, and runs before sign-in. */
 export function OnboardingRoot({ onComplete }: { onComplete: () => void }) {
   return (
     <OnboardingPersistenceProvider>

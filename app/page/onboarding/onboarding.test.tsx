@@ -42,7 +42,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Opens the wizard as after a restart with this state. */
+/** Opens the wizard with this saved state, as after a restart. */
 function restore(state: Partial<OnboardingState>): void {
   const completed = ['welcome', 'mission', 'ai', 'ib'];
   const stored = { ...createDefaultOnboardingState(), completed, ...state };
@@ -57,7 +57,7 @@ function restore(state: Partial<OnboardingState>): void {
   );
 }
 
-/** The latest request to this route. Strict mode sends those of a step's entry twice. */
+/** The latest request to this route. React's strict mode sends those on mount twice. */
 const takeRequest = (route: string) =>
   vi.waitFor(() => {
     const request = requests.findLast((one) => one.address.endsWith(route) && !one.signal.aborted);
@@ -73,7 +73,7 @@ const alpacaWith = (status: 'ok' | 'verifying'): OnboardingState['alpaca'] => ({
   connection: { status },
 });
 
-it('stays on the step until the switch to the simulation has succeeded', async () => {
+it('doesn’t advance until the switch to the simulation has succeeded', async () => {
   restore({ step: 'ib', alpaca: alpacaWith('ok') });
   await button('Continue').click();
   (await takeRequest('simulation/apply')).answer({ error: 'Read-only folder.' }, 400);
@@ -86,7 +86,7 @@ it('stays on the step until the switch to the simulation has succeeded', async (
   expect(getOnboardingState().alpaca.connection).toEqual({ status: 'idle' });
 });
 
-it.each(['Back', 'Skip for now'])('"%s" gives up a running IB test', async (name) => {
+it.each(['Back', 'Skip for now'])('"%s" aborts a running IB test', async (name) => {
   restore({ step: 'connect', broker: { selected: 'ib' } });
   await expectText('Testing connection...');
   const { signal } = await takeRequest('ib/test');
@@ -95,7 +95,7 @@ it.each(['Back', 'Skip for now'])('"%s" gives up a running IB test', async (name
   expect(getOnboardingState().ib.connection).toEqual({ status: 'idle' });
 });
 
-it('saves IB only on "Continue", and only the account that was shown', async () => {
+it('saves IB only on "Continue", and only if the tested account responds again', async () => {
   restore({ step: 'connect', broker: { selected: 'ib' } });
   const passed = { success: true, port: 4001, sample: 'Detected port 4001 · live account' };
   async function passTest(): Promise<void> {
@@ -113,7 +113,7 @@ it('saves IB only on "Continue", and only the account that was shown', async () 
   await passTest();
   await button('Continue').click();
   const refused = await takeRequest('ib/test');
-  // Once the server has saved the broker, "Back" or a second click could not undo it.
+  // The page is inert, since "Back" or a second click couldn't undo a saved broker.
   await expect.poll(() => document.querySelector('main')!.closest('[inert]')).toBeTruthy();
   expect(refused.body).toMatchObject({ persist: true, port: 4001, sample: passed.sample });
   refused.answer({ ...passed, persisted: false });
@@ -127,7 +127,7 @@ it('saves IB only on "Continue", and only the account that was shown', async () 
   expect(getOnboardingState().ib.connection).toMatchObject({ status: 'ok', isSaved: true });
 });
 
-it('says first what to do when IB Gateway is missing', async () => {
+it('shows the solution before the errors when IB Gateway isn’t running', async () => {
   restore({ step: 'connect', broker: { selected: 'ib' } });
   const error = '7497: [Errno 111] Connect call failed | 4002: [Errno 111] Connect call failed';
   (await takeRequest('ib/test')).answer({ success: false, persisted: false, error });
@@ -138,7 +138,7 @@ it('says first what to do when IB Gateway is missing', async () => {
   await expect.element(page.getByRole('alert')).toHaveTextContent(/^הכינו קודם.*7497:/);
 });
 
-it('locks the Alpaca form only while its request runs, and stores no key', async () => {
+it('locks the Alpaca form only during the test, and stores no API keys', async () => {
   restore({ step: 'connect', broker: { selected: 'alpaca' }, alpaca: alpacaWith('verifying') });
   const secret = page.getByLabelText('Secret Key', { exact: true });
   await page.getByLabelText('API Key').fill('PKKEY');
@@ -154,13 +154,13 @@ it('locks the Alpaca form only while its request runs, and stores no key', async
   await button('Live').click();
   await expect.element(button('Skip for now')).toBeVisible();
 
-  // The last change is still waiting to be saved.
+  // The last change hasn't been saved yet.
   window.dispatchEvent(new Event('pagehide'));
   expect(localStorage.getItem(STATE_KEY)).toContain('"mode":"live"');
   expect(JSON.stringify({ ...localStorage })).not.toMatch(/hunter2|PKKEY/);
 });
 
-it('lets the user go on after a failed agent check, and selects a tool installed later', async () => {
+it('allows "Continue" after a failed agent check, and selects a tool installed later', async () => {
   restore({ step: 'ai' });
   await expect.element(button('Continue')).toBeDisabled();
   (await takeRequest('ai-agents')).answer({}, 500);

@@ -8,17 +8,17 @@ import {
 
 const SAVE_DELAY_MS = 250;
 
-/** `ready` once the stored state is restored and changes are being saved. */
+/** `ready` once the stored state is loaded and changes are being saved. */
 export const OnboardingPersistenceContext = createContext({ ready: false });
 
-/** Saves the state shortly after each burst of changes. Returns the function that flushes and stops. */
+/** Debounces saving the state. Returns the function that saves pending changes and stops. */
 function startSaver(): () => void {
   let timer: number | undefined;
   function flush(): void {
     if (timer === undefined) return;
     clearTimeout(timer);
     timer = undefined;
-    // The current state, so that a late save can't take back the wizard's completion.
+    // Reads the current state, so that a late save can't revert the wizard's completion.
     void getOnboardingPersistence().save(getOnboardingState());
   }
   const unsubscribe = subscribeOnboardingState(() => {

@@ -1,7 +1,7 @@
 import type { AiProviderId } from '../../shared/ai-providers';
 import type { BrokerId } from '../../shared/broker-records';
 
-/** Never shown, but sent back on every save so that they stay saved. */
+/** Hidden settings, sent back on every save so that they aren't lost. */
 export const hiddenSettingKeys: readonly string[] = [
   'TELEMETRY_ENABLED',
   'TELEMETRY_ERROR_ENDPOINT',

@@ -14,7 +14,7 @@ import { SettingsHeader } from './view/header';
 import { SearchBox } from './view/search-box';
 import { useActiveCategory } from './view/use-active-category';
 
-/** Edits every user setting. Unlike the workspace, it mirrors in Hebrew. */
+/** The page for all user settings. Unlike the workspace, it is mirrored in Hebrew. */
 export function SettingsPage() {
   const { t, textDir } = useI18n();
   const [form] = useState(createSettingsForm);

@@ -42,7 +42,7 @@ const ALPACA_TEST = 'POST /api/onboarding/brokers/alpaca/test';
 const X_LOGIN = 'POST /api/realtime-news-feed/x-login';
 
 let root: Root;
-/** By route. A reply with an `error` has status 400; a route without a reply never answers. */
+/** Replies by route. One with an `error` has status 400; requests without a reply stay pending. */
 let replies: Record<string, object>;
 let requests: {
   route: string;
@@ -94,7 +94,7 @@ const control = (label: string) => page.getByLabelText(label, { exact: true });
 const search = () => page.getByPlaceholder('Search settings');
 const main = () => expect.element(page.getByRole('main'));
 
-it('tests and saves without touching the stored secret or the hidden settings', async () => {
+it('tests and saves without changing the stored secret or hidden settings', async () => {
   replies[ALPACA_TEST] = { success: true, accountId: 'PA…42', latencyMs: 9 };
   open();
   await button(/^Alpaca/).click();
@@ -119,7 +119,7 @@ it('tests and saves without touching the stored secret or the hidden settings', 
   await main().not.toHaveTextContent('TELEMETRY');
 });
 
-it('keeps what is typed while a save is running', async () => {
+it('keeps edits made while a save is pending', async () => {
   delete replies[SAVE];
   open();
   await control('X Accounts To Follow').fill('CNBC');
@@ -137,7 +137,7 @@ it('keeps what is typed while a save is running', async () => {
   await expect.element(control('IB API Port')).toHaveValue('4002');
 });
 
-it('fills in the IB port that answered, and vouches for no other', async () => {
+it('fills in the detected IB port, and hides the result when the port is edited', async () => {
   replies[IB_TEST] = { success: true, port: 4001, latencyMs: 5, sample: 'live account' };
   open();
   await button('Test connection').click();
@@ -156,7 +156,7 @@ it('fills in the IB port that answered, and vouches for no other', async () => {
   await main().not.toHaveTextContent('Connection failed');
 });
 
-it('says that no order is sent while the settings cannot be read', async () => {
+it('warns that orders are blocked while the settings can’t be read', async () => {
   const error = "Your settings can't be read: EACCES: permission denied, open 'settings.env'";
   replies['GET /api/settings'] = { success: false, code: 'SETTINGS_UNREADABLE', error };
   open();
@@ -164,7 +164,7 @@ it('says that no order is sent while the settings cannot be read', async () => {
   await main().toHaveTextContent(error);
 });
 
-it('searches the fields of every broker, and lists unplaced ones under Other', async () => {
+it('searches the fields of all brokers, and lists unknown fields under Other', async () => {
   open();
   await expect
     .element(page.getByRole('region', { name: 'Other' }))
@@ -176,7 +176,7 @@ it('searches the fields of every broker, and lists unplaced ones under Other', a
   expect(button('Test connection').query()).toBeNull();
 });
 
-it('offers the default and the saved model before the catalog, and text without one', async () => {
+it('lists the default and saved model before the catalog, and shows a text field without one', async () => {
   replies['GET /api/ai-provider-config'] = {
     providers: { claude: { models: [{ id: 'opus', label: 'Opus' }] }, gemini: { models: [] } },
   };
@@ -188,7 +188,7 @@ it('offers the default and the saved model before the catalog, and text without 
   await expect.element(control('News Catalyst Gemini Model')).toHaveRole('textbox');
 });
 
-it('starts on an installed agent, and rechecks after an install until a search begins', async () => {
+it('selects an installed agent, and rechecks after an install until a search begins', async () => {
   replies[AGENTS] = { agents: [{ agent: 'gemini', status: 'ok' }] };
   replies['POST /api/onboarding/ai-agents/claude/install'] = { success: true };
   open();
@@ -207,7 +207,7 @@ it('starts on an installed agent, and rechecks after an install until a search b
   expect(sent(AGENTS)).toEqual([]);
 });
 
-it('saves edits before the X login, which a refused save stops', async () => {
+it('saves edits before the X login, and cancels the login if saving fails', async () => {
   replies[SAVE] = { error: 'Read-only folder.' };
   replies[X_LOGIN] = { message: 'Signed in.' };
   open();
@@ -223,7 +223,7 @@ it('saves edits before the X login, which a refused save stops', async () => {
   expect(sent(SAVE)[1]!.body).toMatchObject({ values: { X_FOLLOW_USERS: 'CNBC' } });
 });
 
-it('asks before a restart or a reset, and shows a failed restart', async () => {
+it('asks for confirmation before a restart or reset, and shows a failed restart', async () => {
   const restartApp = vi.fn(() => Promise.reject(new Error('Relaunch refused.')));
   const confirm = vi.fn((_question: string) => false);
   vi.stubGlobal('nimbrelUpdater', { restartApp, getAppVersion: () => Promise.resolve('1.2.3') });

@@ -3,7 +3,7 @@ import type { BrokerHealth, BrokerId } from '../../shared/broker-records';
 import type { SettingField } from '../../shared/settings';
 import type { Tone } from '../foundation/ui';
 
-/** The form's texts by setting key. An empty one means that the default applies. */
+/** The form's values by setting key. An empty one means the default. */
 export type SettingValues = Readonly<Record<string, string>>;
 
 export type EditSetting = (key: string, text: string) => void;
@@ -30,7 +30,7 @@ export interface SettingsCategory {
   subgroups: SettingsSubgroup[];
 }
 
-/** A category's fields, including those of brokers and agents that aren't selected. */
+/** A category's fields, including those of unselected brokers and agents. */
 export interface FieldCounts {
   total: number;
   edited: number;

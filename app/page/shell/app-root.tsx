@@ -20,7 +20,7 @@ const TradingMonitor = lazyPanel(
   async () => (await import('../trading/trading-monitor')).TradingMonitor,
 );
 
-/** Screens by path. All but the watchlist, where the app opens, load on their first visit. */
+/** Screens by path. All but the watchlist, which is the start screen, load on first visit. */
 const screens: Record<(typeof navigationEntries)[number]['path'], ReactNode> = {
   '/stock-scanner': <StockScannerPage />,
   '/chart': <ChartPage />,
@@ -30,7 +30,7 @@ const screens: Record<(typeof navigationEntries)[number]['path'], ReactNode> = {
   '/watchlist': <WatchlistScreen />,
 };
 
-/** Addresses that lead elsewhere leave no trace in the history. */
+/** Redirects replace the history entry, so that "Back" works. */
 export function AppRoot() {
   return (
     <OnboardingGate>

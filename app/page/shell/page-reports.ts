@@ -1,7 +1,7 @@
 import type { DesktopBridge } from '../../shared/desktop-bridge';
 import { durationBucket, reportError, trackEvent } from '../foundation/telemetry';
 
-/** Reports what goes wrong outside of rendering, here and in the desktop process. Call it once. */
+/** Reports errors outside of rendering, from the page and the desktop process. Call it once. */
 export function reportStrayErrors(): void {
   const reportCaught = (error: unknown, action: string) =>
     reportError(error, {
@@ -27,7 +27,7 @@ export function reportStrayErrors(): void {
   );
 }
 
-/** Measures how fast the page is for the user. */
+/** Reports the page's performance metrics. */
 export async function reportWebVitals(): Promise<void> {
   const { onCLS, onFCP, onFID, onLCP, onTTFB } = await import('web-vitals');
   for (const measure of [onCLS, onFID, onFCP, onLCP, onTTFB]) {

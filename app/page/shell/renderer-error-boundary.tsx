@@ -5,7 +5,7 @@ interface Props {
   children: ReactNode;
 }
 
-/** Stands outside of everything, the translation too: its screen is in English. */
+/** Outside of all providers, including translation, so its screen is in English. */
 export class RendererErrorBoundary extends Component<Props, { failed: boolean }> {
   override state = { failed: false };
 

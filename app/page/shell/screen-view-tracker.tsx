@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useLocation } from 'react-router';
 import { trackEvent } from '../foundation/telemetry';
 
-/** Counts which screens are used. */
+/** Tracks screen views. */
 export function ScreenViewTracker() {
   const { pathname } = useLocation();
   useEffect(() => {

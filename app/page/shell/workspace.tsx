@@ -4,7 +4,7 @@ import { useAuth } from '../foundation/auth';
 import { AppLayout } from '../foundation/layout';
 import { HelpCenterProvider, SupportTicket } from '../help';
 
-/** The layout with help and support, which the foundation can't import itself. */
+/** The app layout with help and support, which the foundation can't import itself. */
 export function Workspace({ children }: { children: ReactNode }) {
   const { user } = useAuth();
   const { pathname, search, hash } = useLocation();

@@ -1,4 +1,4 @@
-/** The lab's three entry points load lazily, each by itself. */
+/** The lab's three entry points are lazy, each in its own chunk. */
 import { lazyPanel } from '../foundation/ui';
 
 export { announceStrategiesChanged } from './common/events';

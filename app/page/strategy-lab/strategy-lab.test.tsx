@@ -12,7 +12,7 @@ import { StrategySignalToasts } from './signals/strategy-signal-toasts';
 import { StrategyLabModal } from './window/strategy-lab-modal';
 
 let root: Root;
-/** By method and path under the lab's routes. Anything else fails. */
+/** Replies by method and path below the lab's routes. Other requests fail. */
 let replies: Record<string, object>;
 let posted: Record<string, unknown>;
 
@@ -49,14 +49,17 @@ describe('signal toasts', () => {
     [{ side: 'sell', takeProfit: 97, stopLoss: 100.456 }, 3, 0.46],
     [{ kind: 'exit' }, null, null],
     [{ price: 0 }, null, null],
-  ])('turns the levels of %o into percentages', (fields, takeProfitPercent, stopLossPercent) => {
-    expect(buildOrderPrefill(signal('A', fields))).toMatchObject({
-      takeProfitPercent,
-      stopLossPercent,
-    });
-  });
+  ])(
+    'converts the price levels of %o to percentages',
+    (fields, takeProfitPercent, stopLossPercent) => {
+      expect(buildOrderPrefill(signal('A', fields))).toMatchObject({
+        takeProfitPercent,
+        stopLossPercent,
+      });
+    },
+  );
 
-  it('approves one signal per double click, and announces only new ones with sound', async () => {
+  it('approves only one signal per double click, and notifies only of new ones with sound on', async () => {
     const notify = vi.fn(async () => ({ ok: false }));
     vi.stubGlobal('nimbrelNotifications', { show: notify });
     for (const id of ['A', 'LOUD']) setSignalSoundEnabled(id, true);
@@ -82,7 +85,7 @@ describe('signal toasts', () => {
   });
 });
 
-describe('the lab window', () => {
+describe('lab window', () => {
   const params = { period: 14, label: '5', shorts: false, levels: [1], session_start: '8:00' };
   const saved = {
     ...{ id: 'rsi-dip-recovery-brk-b', name: 'Tuned', symbol: 'BRK.B', barSize: '1 min' },
@@ -97,7 +100,7 @@ describe('the lab window', () => {
     await page.getByRole('button', { name: 'Tuned' }).click();
   }
 
-  it('opens a starter that was saved meanwhile, and adds none without the list', async () => {
+  it('opens a starter that was saved meanwhile, and adds none if the list can’t be loaded', async () => {
     replies['GET /'] = { strategies: [] };
     openLab();
     const add = page.getByRole('article', { name: 'RSI Dip Recovery' }).getByRole('button');
@@ -111,7 +114,7 @@ describe('the lab window', () => {
     expect(posted).toEqual({});
   });
 
-  it('tests and saves edited parameters with their types, and names the first day tested', async () => {
+  it('backtests and saves edited parameters with their types, and shows the tested date range', async () => {
     await openDetail();
     await button('Adjust parameters manually').click();
     await page.getByLabelText('period').fill(' 12 ');
@@ -140,7 +143,7 @@ describe('the lab window', () => {
     expect(posted['/']).toEqual({ ...saved, symbol: 'SPY', params: edited, code: 'pass' });
   });
 
-  it('shows a failed activation where the user is looking', async () => {
+  it('scrolls a failed activation’s error into view', async () => {
     await openDetail();
     await page.getByLabelText('Check every (sec)').fill('3');
     await button('Activate').click();

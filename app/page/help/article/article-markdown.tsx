@@ -13,7 +13,7 @@ export interface ArticleMarkdownProps {
   onScrollToSlug: (slug: string) => void;
 }
 
-// A context keeps the renderers the same components across renders, so a video doesn't restart.
+// Passed by context, so that the renderers keep their identity and a video doesn't restart.
 const ArticleContext = createContext<ArticleMarkdownProps | null>(null);
 
 function textOfChildren(node: ReactNode): string {
@@ -22,7 +22,7 @@ function textOfChildren(node: ReactNode): string {
   return isValidElement<{ children?: ReactNode }>(node) ? textOfChildren(node.props.children) : '';
 }
 
-/** A paragraph that holds nothing but a link to a video becomes a player. */
+/** Renders a paragraph with nothing but a video link as a player. */
 function detectYouTubeEmbed(children: ReactNode): { src: string; title: string } | null {
   const [link, ...others] = Children.toArray(children).filter(
     (child) => typeof child !== 'string' || child.trim(),
@@ -47,7 +47,7 @@ function HelpArticleParagraph({ children }: { children?: ReactNode }) {
 
 function HelpArticleLink({ href = '', children }: { href?: string; children?: ReactNode }) {
   const article = use(ArticleContext);
-  // The sanitizer has removed an unsafe address.
+  // The sanitizer removes unsafe URLs.
   if (!article || !href.trim()) return children;
 
   const target = classifyLink(href, article.content.meta.file);

@@ -48,7 +48,7 @@ export function ArticlePane(props: ArticlePaneProps) {
     pane.current?.scrollTo({ top: 0 });
   }, [loaded]);
 
-  // The previous article stays while the next one loads, and must not get its anchor.
+  // The previous article stays until the next one has loaded, and must not get its anchor.
   useEffect(() => {
     if (!pendingAnchor || loaded?.meta.id !== article.id) return;
     scrollToSlug(pane.current, pendingAnchor);

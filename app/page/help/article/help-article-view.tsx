@@ -6,7 +6,7 @@ import type { HelpArticleMeta } from '../manifest';
 import type { HelpStrings } from '../strings';
 import { ArticleMarkdown, type ArticleMarkdownProps } from './article-markdown';
 
-/** An invalid date is shown as written, and an invalid locale gives way to the default. */
+/** An invalid date is returned unchanged; an invalid locale falls back to the default. */
 function formatReviewDate(date: string, locale: string): string {
   if (toMilliseconds(date) === null) return date;
   try {
@@ -18,7 +18,7 @@ function formatReviewDate(date: string, locale: string): string {
 
 interface HelpArticleViewProps extends ArticleMarkdownProps {
   sectionLabel: string;
-  /** The neighbours in the same section. */
+  /** The previous and next article of the section. */
   prev: HelpArticleMeta | undefined;
   next: HelpArticleMeta | undefined;
   locale: string;

@@ -12,7 +12,7 @@ function decodeAnchor(anchor: string): string {
   }
 }
 
-/** Paths are resolved against the folder of `currentFile`, even those that begin with "/". */
+/** Paths are relative to the folder of `currentFile`, even if they begin with "/". */
 export function classifyLink(address: string, currentFile: string): LinkTarget {
   const href = address.trim();
   if (href.startsWith('#')) return { kind: 'anchor', anchor: decodeAnchor(href.slice(1)) };
@@ -37,7 +37,7 @@ function findVideoId({ hostname, pathname, searchParams }: URL): string | null |
   return /^\/(?:embed|shorts)\/([^/]+)/.exec(pathname)?.[1];
 }
 
-/** Returns the player's address for a link to a YouTube video, else null. */
+/** Returns the embed URL for a YouTube link, else null. */
 export function toYouTubeEmbedUrl(href: string): string | null {
   const id = URL.canParse(href) ? findVideoId(new URL(href)) : null;
   return id && /^[\w-]{11}$/.test(id) ? `https://www.youtube.com/embed/${id}` : null;

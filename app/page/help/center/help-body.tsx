@@ -16,7 +16,7 @@ interface HelpBodyProps {
   content: HelpContent;
 }
 
-/** The sidebar beside the search results, an article or the home page. */
+/** The sidebar, and next to it the search results, an article or the home page. */
 export function HelpBody({ navigation, strings, language, content }: HelpBodyProps) {
   const { query, articleId, areTopicsOpen } = useStore(navigation.view);
   const results = useMemo(() => searchHelpCenter(content, query), [content, query]);
@@ -34,7 +34,7 @@ export function HelpBody({ navigation, strings, language, content }: HelpBodyPro
   );
 
   function renderPane() {
-    // The key scrolls each new query back to the top.
+    // The key scrolls to the top for each new query.
     if (query)
       return <HelpSearchResults key={query} {...{ strings, query, results, onOpenArticle }} />;
     if (!article || !section) return <HelpCenterHome {...{ content, strings, onOpenArticle }} />;

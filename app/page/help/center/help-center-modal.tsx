@@ -32,7 +32,7 @@ export function HelpCenterModal({ navigation, onClose }: HelpCenterModalProps) {
   const content = manifest?.content[language];
   const strings = helpStringsFor(language);
 
-  // Captured, so that nothing behind the help center acts on the same Escape.
+  // In the capture phase, so that nothing behind the help center handles the same Escape.
   useEffect(() => {
     const closeOnEscape = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return;

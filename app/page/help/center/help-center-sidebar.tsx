@@ -37,7 +37,7 @@ export function HelpCenterSidebar(props: SidebarProps) {
   );
 }
 
-/** Expands when it becomes the current section, and never collapses by itself. */
+/** Expands when it becomes the current section, and is collapsed only by the user. */
 function SidebarSection(props: SidebarProps & { section: HelpSection }) {
   const { section, currentArticleId, currentSectionId, onOpenArticle } = props;
   const isCurrent = section.id === currentSectionId;

@@ -9,7 +9,7 @@ import {
   Rocket,
 } from 'lucide-react';
 
-/** By the icon names of the manifest. */
+/** Keys are the icon names in the manifest. */
 const sectionIcons = new Map([
   ['RocketLaunch', <Rocket size={16} />],
   ['BookOpen', <BookOpen size={16} />],

@@ -1,7 +1,7 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { classNames } from '../../foundation/ui';
 
-/** A scrolling pane around a column of readable width. */
+/** A scrollable pane with a column of readable width. */
 export function ScrollPane({ children }: { children: ReactNode }) {
   return (
     <div className="min-w-0 flex-1 overflow-y-auto">

@@ -1,18 +1,18 @@
 import { createStore } from '../../foundation/store';
 
 interface HelpView {
-  /** Picked in the help center's own selector; it outranks the workspace's language. */
+  /** The language selected in the help center, which overrides the workspace's. */
   chosenLanguage: string | null;
   query: string;
   /** Null shows the home page. */
   articleId: string | null;
-  /** The heading to scroll to once the article is in place. */
+  /** The heading to scroll to once the article has loaded. */
   pendingAnchor: string | null;
-  /** The sidebar's overlay in narrow windows. */
+  /** Whether the sidebar overlay of narrow windows is open. */
   areTopicsOpen: boolean;
 }
 
-/** Where the user is in the help center. It outlives the modal, which reopens where it was left. */
+/** The help center's navigation state. Kept while the modal is closed. */
 export function createHelpNavigation() {
   const view = createStore<HelpView>({
     chosenLanguage: null,

@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { errorMessage } from '../../../shared/errors';
 
 /**
- * Runs `load` whenever it changes, and drops the replies of earlier ones. The last value stays
- * until the next one arrives or fails.
+ * Calls `load` when it changes, and ignores outdated replies. The previous value stays until the
+ * next one arrives or fails.
  */
 export function useLoaded<Value>(load: () => Promise<Value>, fallbackError: string) {
   const [value, setValue] = useState<Value | null>(null);

@@ -15,7 +15,7 @@ interface SupportTicketProps {
   onClose: () => void;
 }
 
-/** The "Report an issue" dialog, in English only. Each mount starts with an empty form. */
+/** The "Report an issue" dialog, in English only. Opens with an empty form. */
 export function SupportTicket({ route, user, onClose }: SupportTicketProps) {
   const titleId = useId();
   const [shortId, setShortId] = useState<string | null>(null);
@@ -24,7 +24,7 @@ export function SupportTicket({ route, user, onClose }: SupportTicketProps) {
       aria-labelledby={titleId}
       lang="en"
       data-app-text-direction="ltr"
-      // A stray click beside the dialog must not discard what was typed.
+      // A click outside the dialog must not discard the report.
       closedBy="closerequest"
       onClose={onClose}
       className="w-[36rem]"

@@ -11,13 +11,13 @@ import {
   type AiAgentId,
 } from '../../foundation/onboarding';
 
-/** The cards keep their states until the reply, and also when there is none. */
+/** The cards keep their state until the reply, and also if the request fails. */
 export async function recheckAgents(): Promise<void> {
   const reply = await fetchOnboardingAgents().catch(() => null);
   if (reply) applyAgentProbe(reply.agents);
 }
 
-/** Checks the agent tools when the step is shown, and opens their installers. */
+/** Detects the agent tools when the step is shown, and opens their installers. */
 export function useAgentSetup() {
   const { t } = useI18n();
   const [installing, setInstalling] = useState<AiAgentId | null>(null);
@@ -44,7 +44,7 @@ export function useAgentSetup() {
     try {
       await postAgentInstall(agent);
       setInstallStarted(agent);
-      // These outlive the step: the user may go on while the installer runs.
+      // Not cleared on unmount: the user may continue while the installer runs.
       for (const delayMs of AGENT_RECHECK_DELAYS_MS)
         setTimeout(() => void recheckAgents(), delayMs);
     } catch (failure) {

@@ -13,9 +13,9 @@ import {
 import { Button, IconButton, ResultLine, TextField } from '../../foundation/ui';
 import { trackOnboardingAction } from '../track-action';
 import { AlpacaSteps } from './alpaca-steps';
-import { giveUpConnectionTest, runAlpacaConnectionTest } from './connection-tests';
+import { cancelConnectionTest, runAlpacaConnectionTest } from './connection-tests';
 
-/** Any edit takes back the last test's result. */
+/** Any edit resets the last test's result. */
 function edit(change: Partial<OnboardingState['alpaca']>): void {
   updateOnboardingState(({ alpaca }) => ({
     alpaca: { ...alpaca, ...change, connection: { status: 'idle' } },
@@ -81,8 +81,8 @@ export function AlpacaConnectForm() {
   const isTesting = connection.status === 'verifying';
 
   useEffect(() => {
-    giveUpConnectionTest();
-    return giveUpConnectionTest;
+    cancelConnectionTest();
+    return cancelConnectionTest;
   }, []);
 
   function test(event: SyntheticEvent): void {
@@ -90,7 +90,7 @@ export function AlpacaConnectForm() {
     void runAlpacaConnectionTest(t);
   }
 
-  /** Locked while their test runs: its result must be about what the fields show. */
+  /** Disabled during the test, so that its result matches the displayed values. */
   const keyField = (value: string, endPadding?: string) =>
     ({
       value,

@@ -9,7 +9,7 @@ const steps = [
   { index: 2, icon: ClipboardCheck },
 ] as const;
 
-/** How to get a pair of keys. The first step's icon opens Alpaca's dashboard. */
+/** Instructions for creating API keys. The first step's icon opens Alpaca's dashboard. */
 export function AlpacaSteps() {
   const { t } = useI18n();
   return (

@@ -38,14 +38,14 @@ function SelectedBrokerChip({ broker }: { broker: 'alpaca' | 'ib' }) {
 
 const runTest = { alpaca: runAlpacaConnectionTest, ib: runIbConnectionTest };
 
-/** Only "Continue" makes the broker the active one. "Back" and "Skip for now" change nothing. */
+/** Only "Continue" activates the broker. "Back" and "Skip for now" change nothing. */
 function ConnectActionBar({ broker, hasPassed }: { broker: 'alpaca' | 'ib'; hasPassed: boolean }) {
   const { t } = useI18n();
   const [isSaving, setIsSaving] = useState(false);
-  // While saving, a second click must not become a skip.
+  // While saving, a second click must not trigger "Skip for now".
   const canContinue = hasPassed || isSaving;
 
-  async function saveAndMoveOn(): Promise<void> {
+  async function saveAndContinue(): Promise<void> {
     setIsSaving(true);
     const isSaved = await runTest[broker](t, { persist: true });
     setIsSaving(false);
@@ -63,7 +63,7 @@ function ConnectActionBar({ broker, hasPassed }: { broker: 'alpaca' | 'ib'; hasP
         {t('onboarding.connect.back')}
       </Button>
       {canContinue ? (
-        <ForwardButton busy={isSaving} onClick={() => void saveAndMoveOn()}>
+        <ForwardButton busy={isSaving} onClick={() => void saveAndContinue()}>
           {t('onboarding.connect.continue')}
         </ForwardButton>
       ) : (

@@ -13,7 +13,7 @@ import {
   setIbConnection,
   updateOnboardingState,
 } from '../../foundation/onboarding';
-import { noteBrokerSaved } from '../broker-status';
+import { resetOtherConnections } from '../broker-status';
 import { trackOnboardingAction } from '../track-action';
 
 const setConnection = { alpaca: setAlpacaConnection, ib: setIbConnection };
@@ -21,10 +21,10 @@ const setConnection = { alpaca: setAlpacaConnection, ib: setIbConnection };
 let runningTest: AbortController | undefined;
 
 /**
- * Aborts the running test, so that the server saves nothing, and forgets a passed one that wasn't
- * saved. Also clears such results from before a restart.
+ * Aborts the running test, so that the server saves nothing, and resets an unsaved "ok", also one
+ * from before a restart.
  */
-export function giveUpConnectionTest(): void {
+export function cancelConnectionTest(): void {
   runningTest?.abort();
   for (const broker of ['alpaca', 'ib'] as const) {
     const { status, isSaved } = getOnboardingState()[broker].connection;
@@ -44,16 +44,16 @@ interface ConnectionTest<Reply> {
   send: (signal: AbortSignal) => Promise<Reply>;
   onPassed: (reply: Reply) => void;
   onRefused: (error?: string) => Failure;
-  /** For a failed request that comes without a text. */
+  /** The fallback for a failed request without a message. */
   unreachable: string;
 }
 
-/** Returns whether the test has passed and, if wanted, saved the broker. */
+/** Returns whether the test has passed and, if requested, saved the broker. */
 async function runTest<Reply extends { success: boolean; persisted: boolean; error?: string }>(
   { broker, persist, send, onPassed, onRefused, unreachable }: ConnectionTest<Reply>,
   t: Translate,
 ): Promise<boolean> {
-  giveUpConnectionTest();
+  cancelConnectionTest();
   const { signal } = (runningTest = new AbortController());
   const track = (status: string) =>
     trackOnboardingAction('connection_test', 'connect', { broker, status });
@@ -68,9 +68,9 @@ async function runTest<Reply extends { success: boolean; persisted: boolean; err
   try {
     const reply = await send(signal);
     if (!reply.success) return fail(onRefused(reply.error));
-    // Another account answered, or a later choice was saved first.
+    // Another account responded, or a later choice was saved first.
     if (persist && !reply.persisted) return fail({ error: t('onboarding.connect.notSaved') });
-    if (persist) noteBrokerSaved(broker);
+    if (persist) resetOtherConnections(broker);
     onPassed(reply);
     track('ok');
     return true;
@@ -119,7 +119,7 @@ export function runIbConnectionTest(
         updateOnboardingState(({ ib }) => ({ ib: { ...ib, port: foundPort || ib.port } }));
         setIbConnection('ok', { latencyMs, sample, isSaved: persist });
       },
-      // The panel says first what to do: the ports' own errors say little to a newcomer.
+      // The panel begins with the solution, since the ports' errors mean little to a newcomer.
       onRefused: (error) => ({ details: formatPortErrors(error) }),
       unreachable: t('onboarding.connect.ib.connectError'),
     },

@@ -3,11 +3,11 @@ import { useState } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { updateOnboardingState, useOnboardingState } from '../../foundation/onboarding';
 import { Badge, Button, IconButton, TextField } from '../../foundation/ui';
-import { giveUpConnectionTest } from './connection-tests';
+import { cancelConnectionTest } from './connection-tests';
 
-/** A running test is given up: it would save, and vouch for, the host as it was. */
+/** Aborts a running test, whose result would apply to the previous host. */
 function editHost(host: string): void {
-  giveUpConnectionTest();
+  cancelConnectionTest();
   updateOnboardingState(({ ib }) => ({ ib: { ...ib, host, connection: { status: 'idle' } } }));
 }
 

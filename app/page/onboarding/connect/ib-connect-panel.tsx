@@ -6,7 +6,7 @@ import {
   type IbConnectionState,
 } from '../../foundation/onboarding';
 import { Button, ResultLine } from '../../foundation/ui';
-import { giveUpConnectionTest, runIbConnectionTest } from './connection-tests';
+import { cancelConnectionTest, runIbConnectionTest } from './connection-tests';
 import { IbAdvancedSettings } from './ib-advanced-settings';
 import { IbGatewayLauncher } from './ib-gateway-launcher';
 import { IbStepCard } from './ib-step-card';
@@ -46,7 +46,7 @@ export function IbConnectPanel() {
   const testOnEntry = useEffectEvent(() => runIbConnectionTest(t));
   useEffect(() => {
     void testOnEntry();
-    return giveUpConnectionTest;
+    return cancelConnectionTest;
   }, []);
 
   return (

@@ -23,7 +23,10 @@ function LaunchResult({ launch }: { launch: Launch }) {
   return null;
 }
 
-/** Starts IB Gateway through the desktop app. No test follows: the user has to sign in there first. */
+/**
+ * Starts IB Gateway through the desktop app. Doesn't start a test, since the user has to sign in
+ * first.
+ */
 export function IbGatewayLauncher() {
   const { t } = useI18n();
   const [launch, setLaunch] = useState<Launch>({ status: 'idle' });

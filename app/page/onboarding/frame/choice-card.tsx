@@ -1,4 +1,4 @@
-/** The look that the cards of missions, agents and brokers share. */
+/** The shared style of the mission, agent and broker cards. */
 import { classNames } from '../../foundation/ui';
 
 export function choiceCardClasses(isChosen: boolean): string {

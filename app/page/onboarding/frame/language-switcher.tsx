@@ -2,7 +2,7 @@ import { Languages } from 'lucide-react';
 import { supportedLanguages, useI18n } from '../../foundation/i18n';
 import { classNames } from '../../foundation/ui';
 
-/** In the header there is room for the label only in a wide window. */
+/** The header shows the label only in a wide window. */
 export function LanguageSwitcher({ labelClassName }: { labelClassName?: string }) {
   const { t, language, setLanguage } = useI18n();
   const label = t('onboarding.languageLabel');

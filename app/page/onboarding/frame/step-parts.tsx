@@ -1,10 +1,10 @@
-/** The pieces that the steps are laid out with. */
+/** Layout components of the wizard's steps. */
 import { ArrowRight, type LucideIcon } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { Button, classNames } from '../../foundation/ui';
 
-/** A centred column. Unlike the workspace, its rows mirror in Hebrew. */
+/** A centred column. Unlike the workspace, its rows are mirrored in Hebrew. */
 export function StepColumn({ className, children }: { className: string; children: ReactNode }) {
   const { textDir } = useI18n();
   return (
@@ -21,7 +21,7 @@ export function StepColumn({ className, children }: { className: string; childre
   );
 }
 
-/** So that screen readers announce the new step, and the next Tab reaches its first control. */
+/** Takes focus, so that screen readers announce the new step and Tab reaches its first control. */
 const takeFocus = (heading: HTMLElement | null) => heading?.focus({ preventScroll: true });
 
 export function AccentText({ children }: { children: ReactNode }) {
@@ -35,7 +35,7 @@ export function AccentText({ children }: { children: ReactNode }) {
 interface StepHeadingProps {
   lead: string;
   accent: string;
-  /** Shown under the headline, each on a line of its own. */
+  /** Shown below the headline, one per line. */
   lines?: string[];
 }
 
@@ -58,7 +58,7 @@ export function ForwardArrow({ size = 16 }: { size?: number }) {
   return <ArrowRight size={size} className="shrink-0 rtl:-scale-x-100" />;
 }
 
-/** The one thing to do next. */
+/** The step's primary button. */
 export function ForwardButton(props: ComponentProps<typeof Button>) {
   return (
     <Button

@@ -10,7 +10,7 @@ const grid = [
   ...[0, 1, 2, 3, 4, 5].map((column) => `M${70 + 94 * column} 0V240`),
 ].join('');
 
-/** Labels lie over the drawing, so that they keep their shape when it is stretched. */
+/** The labels are HTML over the SVG, so that they aren't distorted when it is stretched. */
 const placeAt = (x: number, y: number) => ({ left: `${x / 6.4}%`, top: `${y / 2.7}%` });
 
 export function PreviewChart() {

@@ -63,14 +63,14 @@ function PreviewQuickSteps() {
   );
 }
 
-/** A still picture of the workspace. Nothing in it is live or responds. */
+/** A static, non-interactive preview of the workspace. */
 export function WorkspacePreview() {
   return (
     <div
       dir="ltr"
       className={classNames(
         'flex w-full overflow-hidden rounded-lg border border-line-strong bg-card text-start shadow-dialog select-none',
-        // In the smallest window the button below must still show without scrolling.
+        // In the smallest window the button below must be visible without scrolling.
         'min-[761px]:h-[clamp(390px,100dvh-440px,540px)]',
       )}
     >

@@ -12,7 +12,7 @@ import {
   type OnboardingBrokerId,
 } from '../../foundation/onboarding';
 import { ResultLine } from '../../foundation/ui';
-import { noteBrokerSaved } from '../broker-status';
+import { resetOtherConnections } from '../broker-status';
 import { Footnote, ForwardButton, StepColumn, StepHeading, TrustNote } from '../frame/step-parts';
 import { trackOnboardingAction } from '../track-action';
 import { BrokerCard } from './broker-card';
@@ -37,14 +37,14 @@ export function TradingModeStep() {
     });
   }
 
-  /** After a failure the step stays: the user would take real orders for simulated ones. */
+  /** Doesn't advance after a failure: the user could mistake real orders for simulated ones. */
   async function switchToSimulation(): Promise<void> {
     setSwitchError(null);
     setIsSwitching(true);
     try {
       await postSimulationApply();
-      noteBrokerSaved('simulation');
-      // The user may have gone back, or chosen another card, in the meantime.
+      resetOtherConnections('simulation');
+      // The user may have gone back or selected another card meanwhile.
       const { step, broker } = getOnboardingState();
       if (step === 'ib' && broker.selected === 'simulation') moveOn();
     } catch (failure) {

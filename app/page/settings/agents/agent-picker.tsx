@@ -12,7 +12,9 @@ interface AiAgentPickerProps {
   onSelect: (agent: AiProviderId) => void;
 }
 
-/** Selects whose models the page shows, which is no setting. It starts on an installed agent. */
+/**
+ * Selects whose models are displayed, which isn't a setting itself. Defaults to an installed agent.
+ */
 export function AiAgentPicker({ selected, onSelect }: AiAgentPickerProps) {
   const { t } = useI18n();
   const { installed, isRechecking, installing, installNote, recheck, install } = useAgentDetection(

@@ -9,17 +9,17 @@ import {
   postAgentInstall,
 } from '../../foundation/onboarding';
 
-/** Detects the agent tools while it is mounted, and opens their installers. */
+/** Detects the agent tools while mounted, and opens their installers. */
 export function useAgentDetection(onFirstDetection: (installed: AgentProbe[]) => void) {
   const { t } = useI18n();
-  /** Null until the first detection has ended. */
+  /** Null until the first detection has finished. */
   const [installed, setInstalled] = useState<AgentProbe[] | null>(null);
   const [isRechecking, setIsRechecking] = useState(false);
   const [installing, setInstalling] = useState<AiProviderId | null>(null);
   const [installerRuns, setInstallerRuns] = useState(0);
   const [installNote, setInstallNote] = useState<{ text: string; failed: boolean } | null>(null);
 
-  /** A failed detection keeps what is known. */
+  /** A failed detection keeps the previous result. */
   function detectAgents(): Promise<void> {
     return fetchOnboardingAgents().then(
       ({ agents }) => setInstalled(agents.filter(({ status }) => status === 'ok')),

@@ -20,7 +20,7 @@ interface BrokerPickerProps {
   onChange: (broker: BrokerId) => void;
 }
 
-/** Choosing a broker is an unsaved edit: the badges keep showing which one is active. */
+/** The selection is an unsaved edit; the badges show which broker is active. */
 export function BrokerPicker({ field, selected, providers, onChange }: BrokerPickerProps) {
   return (
     <div role="group" aria-label={field.label} className="space-y-3 px-5 py-4">

@@ -1,4 +1,4 @@
-/** Tests a broker with the values on screen. Unlike the wizard's tests, these save nothing. */
+/** Tests a broker with the displayed values. Unlike the wizard's tests, these save nothing. */
 import type { TradingMode } from '../../../shared/onboarding';
 import type { Translate } from '../../foundation/i18n';
 import { formatPortErrors, postAlpacaTest, postIbTest } from '../../foundation/onboarding';
@@ -16,13 +16,13 @@ export interface TestInput {
 export interface TestResult {
   passed: boolean;
   detail: string;
-  /** Why no IB port answered, a line for each. */
+  /** The error of each IB port, one per line. */
   portErrors?: string;
-  /** Says whether a paper or a live IB account answered. */
+  /** Shows whether the IB account is paper or live. */
   sample?: string | undefined;
-  /** What still keeps live orders from being sent. */
+  /** What still prevents live orders. */
   caution?: string;
-  /** Settings that the test found out, to become unsaved edits. */
+  /** Settings detected by the test, to be applied as unsaved edits. */
   found?: SettingValues;
 }
 

@@ -13,8 +13,8 @@ export interface ConnectionTestOptions {
 }
 
 /**
- * A test vouches only for the values that it ran with. Editing one of them hides its result and,
- * like leaving the card, aborts a running test, whose port would overwrite the edit.
+ * A result is valid only for the tested values. Editing one of them hides the result and aborts a
+ * running test, whose detected port would overwrite the edit. Unmounting aborts it too.
  */
 export function useConnectionTest(options: ConnectionTestOptions) {
   const { broker, values, isSecretSaved, onFieldChange, onAfterTest } = options;

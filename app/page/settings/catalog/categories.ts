@@ -1,4 +1,4 @@
-/** Where each setting stands on the page. The texts are `settings.category.*` and `.subgroup.*`. */
+/** The layout of the settings page. The texts are `settings.category.*` and `.subgroup.*`. */
 import {
   Bot,
   ChartCandlestick,
@@ -98,7 +98,7 @@ function buildSubgroup(id: SubgroupId, fields: SettingField[], t: Translate): Se
   };
 }
 
-/** Groups the settings that the tables above don't place by the server's sections. */
+/** Groups the remaining settings by the server's sections. */
 function buildOtherSubgroups(fields: SettingField[]): SettingsSubgroup[] {
   const unplaced = fields.filter(({ key }) => !placedKeys.has(key));
   const sectionOf = ({ section }: SettingField) => section || 'Misc';
@@ -111,7 +111,7 @@ function buildOtherSubgroups(fields: SettingField[]): SettingsSubgroup[] {
   }));
 }
 
-/** Returns the translated categories with their fields, without empty ones. */
+/** Returns the translated categories with their fields, omitting empty ones. */
 export function buildCategories(fields: SettingField[], t: Translate): SettingsCategory[] {
   const placed = settingsCategories.map((category) => ({
     ...category,

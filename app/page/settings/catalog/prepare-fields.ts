@@ -1,4 +1,4 @@
-/** Turns the server's fields into the ones on screen: translated, with the agents' models. */
+/** Converts the server's fields to the displayed ones: translated, with the agents' models. */
 import type { AiProviderConfigPayload } from '../../../shared/ai-providers';
 import type { SettingField } from '../../../shared/settings';
 import { isTextKey, type Translate } from '../../foundation/i18n';
@@ -33,7 +33,7 @@ function localizeSettingField(field: SettingField, t: Translate): SettingField {
   };
 }
 
-/** The default and the saved model stay on offer, first, even when the catalog lacks them. */
+/** The default and the saved model always come first, even if the catalog lacks them. */
 function applyModelCatalog(
   field: SettingField,
   config: AiProviderConfigPayload | null,

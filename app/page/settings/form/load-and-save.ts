@@ -14,10 +14,10 @@ import { getUpdater, offerRestart } from './restart';
 import { countUnsaved, noMessages, type SettingsForm } from './store';
 import { readValues, valuesToSave } from './values';
 
-/** The form works without models, version and statuses, so failing to read them shows no error. */
-const goOnWithout = () => {};
+/** The form works without models, version and statuses, so failing to load them shows no error. */
+const ignoreError = () => {};
 
-/** Keeps what was typed since `before`, while the reply was on its way. */
+/** Keeps edits made since `before`, while the request was pending. */
 function showPayload(form: SettingsForm, { fields }: SettingsPayload, before: SettingValues): void {
   form.set(({ values }) => {
     const typed = Object.entries(values).filter(
@@ -27,7 +27,7 @@ function showPayload(form: SettingsForm, { fields }: SettingsPayload, before: Se
   });
 }
 
-/** Drops unsaved edits, unless it fails. */
+/** Discards unsaved edits, unless it fails. */
 export async function loadSettings(form: SettingsForm): Promise<void> {
   const { values } = form.get();
   form.set({ loading: true, isUnreadable: false, errorMessage: null });
@@ -46,29 +46,32 @@ export async function loadSettings(form: SettingsForm): Promise<void> {
 export function refreshBrokerStatuses(form: SettingsForm): void {
   tradingApi.getBrokerStatus().then(({ providers }) => {
     form.set({ brokerStatuses: Object.fromEntries(providers.map((one) => [one.id, one])) });
-  }, goOnWithout);
+  }, ignoreError);
 }
 
-/** Reads all that the page shows. */
+/** Loads all data of the page. */
 export function openSettingsForm(form: SettingsForm): void {
   void loadSettings(form);
   refreshBrokerStatuses(form);
   aiProviderConfigApi
     .getProviderConfig()
-    .then((providerConfig) => form.set({ providerConfig }), goOnWithout);
+    .then((providerConfig) => form.set({ providerConfig }), ignoreError);
   getUpdater()
     ?.getAppVersion()
-    .then((appVersion) => form.set({ appVersion }), goOnWithout);
+    .then((appVersion) => form.set({ appVersion }), ignoreError);
 }
 
-/** Saves the form and shows the values as the server normalized them. Throws when it refuses. */
+/**
+ * Saves the form, and shows the values as normalized by the server. Throws if the server rejects
+ * them.
+ */
 export async function writeSettings(form: SettingsForm): Promise<void> {
   const { fields, values } = form.get();
   showPayload(form, await putSettings(valuesToSave(fields, values)), values);
   refreshWorkspaceStatus();
 }
 
-/** The question blocks the page, which must first show that it has saved. */
+/** `confirm` blocks rendering, so the page must show the saved state first. */
 function afterNextPaint(run: () => void): void {
   requestAnimationFrame(() => setTimeout(run));
 }
@@ -80,7 +83,7 @@ export async function saveSettings(form: SettingsForm, t: Translate): Promise<vo
     form.set({ successMessage: t('settings.savedMessage') });
     refreshBrokerStatuses(form);
     afterNextPaint(() => {
-      // The user may be editing on.
+      // The user may have made new edits meanwhile.
       if (countUnsaved(form.get()) === 0) void offerRestart(form, t);
     });
   } catch (error) {

@@ -6,7 +6,10 @@ import { countUnsaved, type SettingsForm } from './store';
 /** Undefined in a plain browser. */
 export const getUpdater = () => (window as Partial<DesktopBridge>).nimbrelUpdater;
 
-/** Restarts the desktop app if the user agrees. `restarting` stays set: the page is about to close. */
+/**
+ * Restarts the desktop app after confirmation. `restarting` isn't reset, since the page is about to
+ * close.
+ */
 export async function offerRestart(form: SettingsForm, t: Translate): Promise<void> {
   const updater = getUpdater();
   if (!updater) return;

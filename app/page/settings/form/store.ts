@@ -5,7 +5,7 @@ import type { BrokerStatuses, SettingValues } from '../types';
 import { isEdited } from './values';
 
 interface SettingsState {
-  /** As the server last sent them, including the hidden ones. */
+  /** As last received from the server, including hidden ones. */
   fields: SettingField[];
   values: SettingValues;
   providerConfig: AiProviderConfigPayload | null;
@@ -26,7 +26,7 @@ export type SettingsForm = Store<SettingsState>;
 
 export const noMessages = { successMessage: null, errorMessage: null };
 
-/** One for each visit of the page: leaving drops unsaved edits. */
+/** State of the settings page; one store per mount, so leaving the page discards unsaved edits. */
 export function createSettingsForm(): SettingsForm {
   return createStore<SettingsState>({
     fields: [],

@@ -3,7 +3,7 @@ import type { Translate } from '../../foundation/i18n';
 import { writeSettings } from './load-and-save';
 import { countUnsaved, noMessages, type SettingsForm } from './store';
 
-/** Saves pending edits first: the login reads the saved accounts to follow. */
+/** Saves pending edits first, since the login uses the saved accounts. */
 export async function openXLogin(form: SettingsForm, t: Translate): Promise<void> {
   form.set({ xLoginBusy: true, successMessage: t('settings.xLoginMessage'), errorMessage: null });
   try {

@@ -1,8 +1,8 @@
-/** The form's values. A secret's is only ever what the user has typed since the last save. */
+/** The form's values. A secret's value is only what the user has typed since the last save. */
 import type { SettingField } from '../../../shared/settings';
 import type { SettingValues } from '../types';
 
-/** The server sends a mask in place of a stored secret. */
+/** The server sends a mask instead of a stored secret. */
 const savedValue = ({ type, value }: SettingField): string => (type === 'password' ? '' : value);
 
 export function readValues(fields: readonly SettingField[]): SettingValues {
@@ -16,7 +16,7 @@ export function isEdited(field: SettingField, values: SettingValues): boolean {
   return !isUntouchedSecret(field, values) && (values[field.key] ?? '') !== savedValue(field);
 }
 
-/** A save replaces all settings, so all are sent, except a blank secret: that would remove it. */
+/** A save replaces all settings, so all are sent, except blank secrets, which would be removed. */
 export function valuesToSave(fields: readonly SettingField[], values: SettingValues) {
   const sent = fields.filter((field) => !isUntouchedSecret(field, values));
   return Object.fromEntries(sent.map(({ key }) => [key, values[key] ?? '']));

@@ -12,7 +12,7 @@ import { MatchCount } from './search-box';
 import { Subgroup } from './subgroup';
 import { sectionId } from './use-active-category';
 
-/** Subgroups that a picker replaces, or shows only while they are selected. */
+/** Subgroups that a picker replaces, or that show only while selected. */
 const pickedSubgroups: readonly string[] = ['active', ...settingsBrokerIds, ...settingsAgentIds];
 
 function narrowToMatches(subgroups: SettingsSubgroup[], query: string): SettingsSubgroup[] {
@@ -57,7 +57,7 @@ function SectionHead({ category, counts }: Pick<SectionProps, 'category' | 'coun
   );
 }
 
-/** A search shows the matching fields of all brokers and agents, without pickers and cards. */
+/** A search shows matching fields of all brokers and agents, without pickers and cards. */
 export function SettingsCategorySection(props: SectionProps) {
   const { form, category, counts, query, selectedAgent, onSelectAgent } = props;
   const { values, brokerStatuses } = useStore(form);

@@ -8,7 +8,7 @@ interface GroupHeadingProps {
   children?: ReactNode;
 }
 
-/** Heads a subgroup, a picker or a connection card. */
+/** The heading of a subgroup, picker or connection card. */
 export function GroupHeading({ icon, title, description, children }: GroupHeadingProps) {
   return (
     <div className="flex items-center gap-3">

@@ -60,7 +60,7 @@ function HeaderActions({ form }: { form: SettingsForm }) {
   );
 }
 
-/** Stays above the scrolling form, so that "Save changes" and the banners are always in view. */
+/** Sticky, so that "Save changes" and the banners are always visible. */
 export function SettingsHeader({ form }: { form: SettingsForm }) {
   const { t } = useI18n();
   const { appVersion, successMessage, errorMessage } = useStore(form);

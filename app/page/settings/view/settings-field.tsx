@@ -25,7 +25,7 @@ function Control({ field, value, onChange }: ControlProps) {
   };
 
   if (type === 'select') {
-    // A value typed before the catalog came, or written into the file by hand, must stay visible.
+    // A value that isn't in the catalog, such as a manually edited one, must stay visible.
     const offered = !value || options.includes(value) ? options : [value, ...options];
     return (
       <select {...control} className={classNames(controlClasses, 'select')}>
@@ -53,8 +53,8 @@ function Control({ field, value, onChange }: ControlProps) {
   return (
     <input
       {...text}
-      // A number input reports "4002e" as empty, which would remove the setting. As text it reaches
-      // the server, which refuses it.
+      // A number input reports "4002e" as empty, which would remove the setting. A text input sends
+      // it to the server, which rejects it.
       type={type === 'password' ? 'password' : 'text'}
       inputMode={type === 'number' ? 'decimal' : undefined}
       autoComplete={type === 'password' ? 'new-password' : 'off'}

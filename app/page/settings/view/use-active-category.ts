@@ -9,7 +9,7 @@ const categoryForHash = (hash: string) => (hash === '#news' ? 'ai' : 'trading');
 export const sectionId = (category: string): string =>
   category === 'ai' ? 'news' : `settings-${category}`;
 
-/** The category that the side list highlights. Going to one scrolls its section to the top. */
+/** The category highlighted in the side list. Selecting one scrolls its section to the top. */
 export function useActiveCategory(loading: boolean) {
   const { hash } = useLocation();
   const [activeCategory, setActiveCategory] = useState<string>(categoryForHash(hash));

@@ -10,9 +10,9 @@ import { backtestWindows, type BacktestWindow } from './date-window';
 import { runStrategyBacktest, type BacktestRunRecord } from './run-backtest';
 
 interface BacktestPanelProps {
-  /** With the editor's symbol and parameters, saved or not. */
+  /** With the symbol and parameters from the editor, saved or not. */
   strategy: PythonStrategyMeta;
-  /** The latest run, which stays on view during the next. */
+  /** The latest run, displayed until the next one finishes. */
   run: BacktestRunRecord | null;
   onStart: () => void;
   onFinish: (run: BacktestRunRecord) => void;

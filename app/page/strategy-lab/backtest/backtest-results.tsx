@@ -60,7 +60,7 @@ function SummaryFigures({ summary }: { summary: Summary }) {
 interface BacktestResultsProps {
   run: BacktestRunRecord;
   defaultNotional: number;
-  /** A new value closes the list of trades. */
+  /** Collapses the list of trades when it changes. */
   tradesKey: number;
 }
 
@@ -71,7 +71,7 @@ export function BacktestResults({ run, defaultNotional, tradesKey }: BacktestRes
     () => result && buildBacktestEquityCurve(result, defaultNotional),
     [result, defaultNotional],
   );
-  // A source may have less history than the window asks for: Yahoo keeps 29 days of minutes.
+  // A source may have less history than requested: Yahoo has 29 days of minute bars.
   const startDate = etDateOf(result?.range?.start) ?? run.startDate;
   return (
     <div className="flex flex-col gap-3 border-t border-line pt-3">

@@ -9,11 +9,11 @@ it.each([
   ['1m', '2024-05-01'],
   ['2m', '2024-03-29'],
   ['3m', '2024-03-01'],
-] as const)('on Monday 3 June 2024 the window %s starts on %s', (period, startDate) => {
+] as const)('on Monday, June 3, 2024, the window %s starts on %s', (period, startDate) => {
   expect(backtestDateWindow(period, '2024-06-03')).toEqual({ startDate, endDate: '2024-05-31' });
 });
 
-it('builds a curve in order of exit, with one point per second', () => {
+it('builds the equity curve in order of exit, with one point per second', () => {
   const at = (seconds: number) => new Date(seconds * 1000).toISOString();
   const trade = (exit: number | null, pnl: number) =>
     ({ entryDate: at(5), exitDate: exit && at(exit), pnl }) as BacktestTrade;
@@ -34,7 +34,7 @@ it('builds a curve in order of exit, with one point per second', () => {
   expect(buildBacktestEquityCurve({ trades: [trade(null, 1)] }, 100)).toBeNull();
 });
 
-it('shows the amounts that have room', () => {
+it('labelMarkers omits amounts that would overlap', () => {
   const markers = [0, 60, 90, 150].map((time) => ({ time, isGain: true, text: `$${time}` }));
   expect(labelMarkers(markers, (time) => time)).toEqual(['$0', '', '', '$150']);
   expect(labelMarkers(markers, (time) => time * 2)).toEqual(['$0', '$60', '$90', '$150']);

@@ -4,7 +4,7 @@ import { localDateString } from '../../foundation/format';
 export const backtestWindows = ['1d', '5d', '1m', '2m', '3m'] as const;
 export type BacktestWindow = (typeof backtestWindows)[number];
 
-/** The date itself if it is a weekday. */
+/** Returns the date itself if it is a weekday. */
 function previousWeekday(date: string): string {
   return isWeekend(date) ? previousWeekday(addDays(date, -1)) : date;
 }
@@ -13,7 +13,7 @@ function subtractWeekdays(date: string, count: number): string {
   return count === 0 ? date : subtractWeekdays(previousWeekday(addDays(date, -1)), count - 1);
 }
 
-/** A day that the earlier month lacks runs on into the next month. */
+/** A day that the earlier month doesn't have overflows into the next month. */
 function subtractMonths(date: string, count: number): string {
   const day = new Date(date);
   return toCalendarDate(day.setUTCMonth(day.getUTCMonth() - count));

@@ -15,7 +15,7 @@ export function EquityCurveChart({ curve, height }: { curve: EquityCurve; height
 
   useEffect(() => {
     if (!place.current) return;
-    // The wheel scrolls the window around the chart.
+    // The mouse wheel scrolls the window around the chart, not the chart.
     const chart = createMarketChart(place.current, {
       handleScroll: { mouseWheel: false },
       handleScale: { mouseWheel: false },

@@ -2,7 +2,7 @@ import type { BacktestReply } from '../../../shared/python-strategies';
 import { toEpochSeconds } from '../../../shared/value-readers';
 import { formatMoney } from '../../foundation/format';
 
-/** Times are whole seconds since 1970, ascending. */
+/** Times are whole epoch seconds, ascending. */
 export interface EquityCurve {
   startValue: number;
   points: { time: number; value: number }[];
@@ -15,7 +15,7 @@ interface TradeMarker {
   text: string;
 }
 
-/** Room that an amount takes, in pixels. */
+/** The width reserved for an amount, in pixels. */
 const LABEL_WIDTH = 48;
 
 /** Returns the text of each marker, empty where it would overlap its neighbours. */
@@ -37,7 +37,7 @@ function keepFirst<Item>(items: Item[], keyOf: (item: Item) => unknown): Item[] 
   return items.filter((item) => !seen.has(keyOf(item)) && seen.add(keyOf(item)));
 }
 
-/** The account's value after each closed trade. Null without one. */
+/** The account's value after each closed trade. Null if there is none. */
 export function buildBacktestEquityCurve(
   { summary, trades = [], range }: Partial<BacktestReply>,
   defaultNotional: number,

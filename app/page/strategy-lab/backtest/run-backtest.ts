@@ -32,7 +32,8 @@ export async function runStrategyBacktest(
       extendedHours: sessionNeedsExtendedHours(sessionStart, sessionEnd),
       params: {
         ...strategy.params,
-        // Those of the activation form, which proposes other hours for a pair than its starter.
+        // The session from the activation form, since a starter's default hours don't suit crypto
+        // pairs.
         ...(isCryptoPair(strategy.symbol ?? '') && {
           session_start: sessionStart,
           session_end: sessionEnd,

@@ -4,7 +4,7 @@ import { useI18n } from '../../foundation/i18n';
 
 interface ActivityLogProps {
   strategyId: string;
-  /** Without it the log is read once. */
+  /** The poll interval; if absent, the log is read once. */
   pollMs?: number;
   /** A new value reloads the log. */
   reloadKey?: number;
@@ -29,7 +29,7 @@ export function ActivityLog({ strategyId, pollMs, reloadKey }: ActivityLogProps)
     };
   }, [strategyId, pollMs, reloadKey]);
 
-  // The newest line is the last: follow it, unless the user has scrolled up.
+  // Scrolls to the newest line, unless the user has scrolled up.
   const box = useRef<HTMLPreElement>(null);
   const isAtEnd = useRef(true);
   useLayoutEffect(() => {

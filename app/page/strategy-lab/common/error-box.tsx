@@ -1,4 +1,4 @@
-/** Renders nothing without a text. Python's and the server's messages are English. */
+/** Renders nothing without a text. Messages from Python and the server are in English. */
 export function ErrorBox({ text }: { text: string | null }) {
   if (!text) return null;
   return (

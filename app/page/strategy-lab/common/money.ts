@@ -5,7 +5,7 @@ export const formatUsd = (amount: number) => formatMoney(Math.abs(amount));
 
 export const formatSignedUsd = (amount: number) => formatMoney(amount, true);
 
-/** Follows the sign that is written, so that what rounds to zero is neutral. */
+/** Uses the sign of the rounded amount, so that $0.00 is neutral. */
 export function toneOfPnl(amount: number) {
   const cents = roundHalfAwayFromZero(amount);
   if (cents === 0) return 'neutral';

@@ -23,7 +23,7 @@ export function runOnceResultText(
   });
 }
 
-/** Evaluates a strategy now, then reads its performance, which may be missing. Never rejects. */
+/** Evaluates a strategy now, then loads its performance, which may be missing. Never rejects. */
 export async function runOnce(
   strategyId: string,
 ): Promise<{ outcome: RunOutcome; performance?: StrategyPerformanceView }> {

@@ -11,7 +11,7 @@ interface StatCellProps {
   subTone?: StatTone;
 }
 
-/** One figure of a `<dl>`. */
+/** A figure inside a `<dl>`. */
 export function StatCell({
   label,
   value,

@@ -2,7 +2,7 @@ import { TriangleAlert } from 'lucide-react';
 import { NO_BARS, type PythonStrategyMeta } from '../../../shared/python-strategies';
 import { BidiText, useI18n } from '../../foundation/i18n';
 
-/** Why an active strategy's latest evaluation failed. Renders nothing while it works. */
+/** Shows why an active strategy's latest evaluation failed. Renders nothing if it succeeded. */
 export function StrategyProblem({ strategy: { problem } }: { strategy: PythonStrategyMeta }) {
   const { t } = useI18n();
   if (!problem) return null;

@@ -12,18 +12,18 @@ export const defaultDeployConfig = {
 
 export const isActive = ({ deployment }: PythonStrategyMeta) => deployment?.active === true;
 
-/** Checks the form only: 25:70 passes. */
+/** Checks only the format: 25:70 passes. */
 function parseHhMm(value: unknown): string | null {
   const text = typeof value === 'string' ? value.trim() : '';
   return /^\d{1,2}:\d{2}$/.test(text) ? text : null;
 }
 
-/** The session of the params, else that of the last deployment; either end may be missing. */
+/** The session of the params, or else of the last deployment. Either end may be missing. */
 export function findSession({ symbol, params, deployment }: PythonStrategyMeta) {
   const start = parseHhMm(params['session_start']) ?? deployment?.sessionStart;
   const end = parseHhMm(params['session_end']) ?? deployment?.sessionEnd;
   const { sessionStart, sessionEnd } = REGULAR_SESSION;
-  // The starters come with the stock market's hours. Nobody chose them for a pair.
+  // Starters have stock market hours by default, which don't apply to crypto pairs.
   const isCopied = !deployment && start === sessionStart && end === sessionEnd;
   if (!isCopied) return { start, end };
   const session = defaultSession(symbol);
@@ -41,7 +41,10 @@ export function defaultBacktestNotional({ params }: PythonStrategyMeta): number 
   return Number.isFinite(notional) && notional > 0 ? notional : DEFAULT_NOTIONAL;
 }
 
-/** Cleans what is typed into one of the lab's symbol fields. CL=F stays, to be refused as a whole. */
+/**
+ * Cleans text typed into a symbol field. Keeps characters as in CL=F, so that the whole symbol is
+ * rejected.
+ */
 export function sanitizeStarterSymbol(text: string): string {
   return text
     .toUpperCase()

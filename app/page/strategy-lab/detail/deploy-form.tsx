@@ -10,7 +10,7 @@ const MIN_CADENCE_SECS = 5;
 
 export function initialSession(strategy: PythonStrategyMeta) {
   const { sessionStart, sessionEnd } = sessionOrDefault(strategy);
-  // A time field shows nothing for 9:30.
+  // A time input needs two digits for the hour: 9:30 would show as empty.
   return { sessionStart: sessionStart.padStart(5, '0'), sessionEnd: sessionEnd.padStart(5, '0') };
 }
 

@@ -15,7 +15,7 @@ function SoundToggle({ strategyId }: { strategyId: string }) {
   function toggle(): void {
     setSignalSoundEnabled(strategyId, !isOn);
     setIsOn(!isOn);
-    // Audio may only start on a click, and a signal brings none.
+    // Browsers allow audio only after a click, so it is unlocked before the first signal.
     const context = isOn ? null : getSharedAudioContext();
     if (context?.state === 'suspended') context.resume().catch(() => {});
   }
@@ -44,7 +44,7 @@ export function DetailHeader({ strategy, actions, onBack, onEditWithCopilot }: D
   const { id, name } = strategy;
   const [isConfirming, setIsConfirming] = useState(false);
 
-  // "Activate" is at the far end of the screen, where its error would go unseen.
+  // The error shows here, far from the "Activate" button, so it is scrolled into view.
   const header = useRef<HTMLElement>(null);
   useEffect(() => {
     if (actions.error) header.current?.scrollIntoView({ block: 'nearest' });

@@ -5,7 +5,10 @@ import { useNow } from '../common/use-now';
 const EXPECTED_SECS = 90;
 const MAX_PERCENT = 95;
 
-/** Stands in for the infographic button while the image is created. Progress is estimated by time. */
+/**
+ * Replaces the infographic button while the image is being created. The progress is estimated from
+ * the elapsed time.
+ */
 export function InfographicProgress({ startedAt }: { startedAt: number }) {
   const { t } = useI18n();
   const elapsed = Math.max(0, useNow(250) - startedAt) / 1000;

@@ -59,7 +59,7 @@ interface StrategyBriefCardProps {
   onInfographicSaved: (saved: PythonStrategyMeta) => void;
 }
 
-/** What a strategy does and how it is set up, with its infographic. */
+/** A strategy's description and settings, with its infographic. */
 export function StrategyBriefCard({
   strategy,
   backtest,

@@ -47,19 +47,22 @@ interface StrategyDetailProps extends StrategyListeners {
   onEditWithCopilot?: (prompt: string) => void;
 }
 
-/** Tunes, tests, activates and watches one strategy. Key it by the strategy's id. */
+/**
+ * The screen to edit, backtest, activate and monitor one strategy. Needs a `key` by strategy id.
+ */
 export function StrategyDetail(props: StrategyDetailProps) {
   const { strategy, codexAvailable, onBack, onChanged, onEditWithCopilot } = props;
   const { t } = useI18n();
   const actions = useStrategyActions(strategy.id, props);
   const editor = useStrategyEditor(strategy, onChanged, actions.setError);
   const [backtest, setBacktest] = useState<BacktestRunRecord | null>(null);
-  // Kept here, so that the fields survive an activation.
+  // State of the form lives here, so that it survives an activation.
   const [deployFields, setDeployFields] = useState(() => initialDeployFields(strategy));
   const isPair = isCryptoPair(strategy.symbol ?? '');
   const [wasPair, setWasPair] = useState(isPair);
   if (wasPair !== isPair) {
-    // Pairs and shares trade at different hours. Other changes keep what the user has typed.
+    // Crypto pairs and shares have different hours, so these reset; other fields keep the user's
+    // input.
     setWasPair(isPair);
     setDeployFields({ ...deployFields, ...initialSession(strategy) });
   }

@@ -2,10 +2,10 @@ import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 
 type Params = PythonStrategyMeta['params'];
 
-/** What the user has typed, by parameter key. */
+/** The edited texts by parameter key. */
 export type ParamEdits = ReadonlyMap<string, string>;
 
-/** Not listed in the editor: the session and the trade size have their own fields. */
+/** Excluded from the editor, since the session and the trade size have their own fields. */
 const hiddenStrategyParams = [
   'session_start',
   'session_end',
@@ -21,7 +21,7 @@ export function editableParamKeys(params: Params): string[] {
   );
 }
 
-/** An edit keeps the stored value's type if its text reads as one. */
+/** Converts the text to the stored value's type if possible. */
 function readEdit(text: string, stored: unknown): unknown {
   const word = text.trim().toLowerCase();
   if (typeof stored === 'number' && word && Number.isFinite(Number(text))) return Number(text);

@@ -3,7 +3,7 @@ import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import { postStrategyInfographic, requestErrorMessage } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
 
-/** A strategy's infographic and its generation. The image is always the record's. */
+/** Generates a strategy's infographic. The image itself is stored in the strategy's record. */
 export function useInfographic(
   { id, infographic }: PythonStrategyMeta,
   onSaved: (saved: PythonStrategyMeta) => void,

@@ -12,7 +12,7 @@ import {
 import { reloadPendingSignals } from '../../foundation/live';
 import { runOnce, type RunOutcome } from '../common/run-once';
 
-/** The fields of a strategy that have changed. */
+/** The changed fields of a strategy. */
 export type StrategyChange = Partial<PythonStrategyMeta> & { id: string };
 
 export interface StrategyListeners {
@@ -20,7 +20,7 @@ export interface StrategyListeners {
   onDeleted: () => void;
 }
 
-/** Delete, activate, deactivate and run now, of which one runs at a time. */
+/** The actions delete, activate, deactivate and run now. Only one runs at a time. */
 export function useStrategyActions(id: string, { onChanged, onDeleted }: StrategyListeners) {
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -31,13 +31,13 @@ export function useStrategyActions(id: string, { onChanged, onDeleted }: Strateg
     setError(null);
     await action().catch((failure: unknown) => setError(requestErrorMessage(failure, fallback)));
     setIsBusy(false);
-    // The strategy's entry signal is dropped on the server.
+    // The server may have dropped the strategy's entry signal.
     reloadPendingSignals();
   }
 
   return {
     isBusy,
-    /** The screen's error line, which the parameter editor and the backtest share. */
+    /** The screen's error message, shared with the parameter editor and the backtest. */
     error,
     setError,
     lastRun,

@@ -7,7 +7,7 @@ import { editedStrategyParams, type ParamEdits } from './strategy-params';
 
 const noEdits: ParamEdits = new Map();
 
-/** The symbol and parameters as the user has typed them. A new record drops unsaved parameters. */
+/** The edited symbol and parameters. A new record discards unsaved parameters. */
 export function useStrategyEditor(
   strategy: PythonStrategyMeta,
   onSaved: (saved: PythonStrategyMeta) => void,
@@ -32,7 +32,7 @@ export function useStrategyEditor(
     setIsSaving(true);
     setError(null);
     try {
-      // A save needs the code, which the list's records lack.
+      // Saving requires the code, which the records of the list don't have.
       const code = (await fetchPythonStrategy(id))?.code;
       if (!code) throw new Error(fallback);
       onSaved(await postPythonStrategy({ id, name, symbol, barSize, params, description, code }));
@@ -44,7 +44,7 @@ export function useStrategyEditor(
   }
 
   return {
-    /** The strategy with the edits, saved or not. */
+    /** The strategy including the edits, saved or not. */
     edited,
     symbolText,
     edits,

@@ -6,9 +6,9 @@ import { runOnce, type RunOutcome } from '../common/run-once';
 
 interface MonitorState {
   deployments: PythonStrategyMeta[];
-  /** The row whose run or deactivation is in flight. */
+  /** The strategy whose run or deactivation is pending. */
   runningId: string | null;
-  /** The row that asks to confirm its deactivation. */
+  /** The strategy whose deactivation awaits confirmation. */
   confirmingId: string | null;
   logOpenId: string | null;
   /** By strategy id. */
@@ -28,7 +28,7 @@ export function createMonitor() {
     store.set(({ runResults }) => ({ runResults: new Map(runResults).set(id, outcome) }));
   }
 
-  /** A failed refresh keeps the list. */
+  /** A failed refresh keeps the previous list. */
   async function refresh(): Promise<void> {
     const deployments = await fetchDeployments().catch(() => null);
     if (deployments) store.set({ deployments });

@@ -2,7 +2,7 @@ import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import type { Translate } from '../../foundation/i18n';
 import { formatSignalPrice, getSharedAudioContext, showDesktopNotification } from '../../trading';
 
-/** An exponential ramp can't reach zero. */
+/** The gain at the end of the beep: an exponential ramp can't reach zero. */
 const SILENCE = 0.0001;
 
 async function beep(): Promise<void> {
@@ -41,7 +41,7 @@ function describe(signal: StrategySignal, t: Translate): string {
   return parts.filter(Boolean).join(' · ');
 }
 
-/** Raises a desktop notification for each signal, and beeps once if any was shown. */
+/** Shows a desktop notification for each signal, and beeps once if any was shown. */
 export async function notifyStrategySignals(
   signals: StrategySignal[],
   t: Translate,

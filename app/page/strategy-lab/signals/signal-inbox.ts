@@ -4,7 +4,7 @@ import { addSignal, followPendingSignals, reloadPendingSignals } from '../../fou
 import { createStore } from '../../foundation/store';
 import { isSignalSoundEnabled } from '../../trading';
 
-/** The pending signals that the user hasn't handled, newest first. */
+/** The pending signals that haven't been handled in this window, newest first. */
 export function createSignalInbox() {
   const store = createStore<{ signals: StrategySignal[] }>({ signals: [] });
   const handledIds = new Set<string>();
@@ -21,7 +21,10 @@ export function createSignalInbox() {
   return {
     store,
 
-    /** Announces each signal once, except those of the first load. Returns the stop function. */
+    /**
+     * Notifies the user of each new signal once, except those of the first load. Returns the stop
+     * function.
+     */
     follow: (announce: (signals: StrategySignal[]) => void) =>
       followPendingSignals({
         onLoad(pending) {

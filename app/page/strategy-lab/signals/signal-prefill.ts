@@ -2,13 +2,13 @@ import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import { isFigure, roundHalfAwayFromZero } from '../../foundation/format';
 import { strategySignalSource, type OrderPrefill } from '../../trading';
 
-/** Turns an approved signal into the ticket's order. The ticket takes exits as percentages. */
+/** Converts an approved signal to a prefill of the order ticket, with exits in percent. */
 export function buildOrderPrefill(signal: StrategySignal): OrderPrefill {
   const { kind, price } = signal;
   const side = signal.side === 'sell' ? 'sell' : 'buy';
   const profitDirection = side === 'buy' ? 1 : -1;
 
-  /** Null for a level on the wrong side of the price. */
+  /** Null if the level is on the wrong side of the price. */
   function percentTo(level: number | null, direction: number): number | null {
     if (kind !== 'entry' || !isFigure(level) || !isFigure(price) || price <= 0) return null;
     const percent = roundHalfAwayFromZero(((direction * (level - price)) / price) * 100);

@@ -25,14 +25,16 @@ function Countdown({ leftMs }: { leftMs: number }) {
   );
 }
 
-/** The second half of a double click would hit the card that has moved into this one's place. */
+/**
+ * Ignores the second half of a double click, which would hit the next card after this one is gone.
+ */
 const onSingleClick = (act: () => void) => (event: MouseEvent) => {
   if (event.detail <= 1) act();
 };
 
 interface StrategySignalToastProps {
   signal: StrategySignal;
-  /** The first card carries the stack's header. */
+  /** The first card has the stack's header. */
   isFirst: boolean;
   pendingCount: number;
   now: number;

@@ -12,7 +12,10 @@ import { StrategySignalToast } from './strategy-signal-toast';
 
 const MAX_CARDS = 4;
 
-/** The pending signals of Python strategies. Approving one only fills in the order ticket. */
+/**
+ * Toasts for the pending signals of Python strategies. Approving one only prefills the order
+ * ticket.
+ */
 export function StrategySignalToasts({
   onApprove,
   className,

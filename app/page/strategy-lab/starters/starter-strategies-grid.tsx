@@ -15,7 +15,7 @@ interface StarterStrategiesGridProps {
   onAdd: (template: StarterStrategy, symbol: string) => void;
 }
 
-/** A card's symbol follows the workspace's until the user types another. */
+/** A card's symbol follows the workspace until the user enters another. */
 function useCardSymbol(template: StarterStrategy, workspaceSymbol: string) {
   const [symbol, setSymbol] = useState(workspaceSymbol || template.symbol);
   const [followed, setFollowed] = useState(workspaceSymbol);

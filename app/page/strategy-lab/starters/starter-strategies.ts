@@ -7,7 +7,7 @@ import vwapReclaim from './vwap_reclaim.py?raw';
 
 export interface StarterStrategy {
   key: 'orb' | 'vwapReclaim' | 'rsiDip';
-  /** Saved in English in every language, like the description. */
+  /** Saved in English regardless of the UI language, like the description. */
   name: string;
   symbol: string;
   barSize: string;
@@ -52,7 +52,10 @@ export const starterStrategies: readonly StarterStrategy[] = [
 export const starterStrategyName = ({ name }: StarterStrategy, symbol: string) =>
   `${name} (${symbol})`;
 
-/** Returns the saved strategy that is this starter for the symbol, or that adding would overwrite. */
+/**
+ * Returns the saved strategy that matches the starter and symbol, or that adding it would
+ * overwrite.
+ */
 export function findAddedStarter(
   strategies: PythonStrategyMeta[],
   template: StarterStrategy,
@@ -60,7 +63,7 @@ export function findAddedStarter(
 ): PythonStrategyMeta | undefined {
   const name = starterStrategyName(template, symbol).toLowerCase();
   const ids = [toStrategySlug(name)];
-  // The example that the server saves into an empty lab.
+  // The example strategy that the server creates in an empty lab.
   if (template.key === 'vwapReclaim' && symbol === 'SOXL') ids.push('vwap-reclaim-demo');
   return strategies.find(
     (saved) => ids.includes(saved.id) || saved.name?.trim().toLowerCase() === name,

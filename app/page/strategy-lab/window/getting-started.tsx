@@ -3,7 +3,7 @@ import { useI18n } from '../../foundation/i18n';
 import { Button, IconButton } from '../../foundation/ui';
 import { StepNumber } from '../common/step-number';
 
-/** Each button is shown only with its handler. */
+/** Each button is shown only if its handler is set. */
 export function GettingStarted({
   onDismiss,
   onBrowse,

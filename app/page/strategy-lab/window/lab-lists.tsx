@@ -51,7 +51,7 @@ export function LabLists({ lab, defaultSymbol }: { lab: Lab; defaultSymbol: stri
 
   return (
     <Tabs
-      // Reaches over the dialog's padding, so that the tabs stay in place while the list scrolls.
+      // Extends over the dialog's padding, so that the tabs stay sticky while the list scrolls.
       className="-m-5 h-[calc(100%+2.5rem)]"
       label={t('strategyLab.title')}
       selected={tab}

@@ -21,14 +21,14 @@ interface LabState {
   loading: boolean;
   errorText: string | null;
   tab: 'mine' | 'starters';
-  /** The strategy in the detail screen. */
+  /** The strategy shown in the detail screen. */
   selectedId: string | null;
   addingKey: StarterStrategy['key'] | null;
   codexAvailable: boolean;
   gettingStartedDismissed: boolean;
 }
 
-/** The lab window's state and actions. It outlives each opening of the window. */
+/** The lab window's state and actions. Kept while the window is closed. */
 export function createLab() {
   const store = createStore<LabState>({
     strategies: [],
@@ -41,7 +41,7 @@ export function createLab() {
     gettingStartedDismissed: readStoredText(DISMISSED_KEY) === '1',
   });
 
-  /** Returns null after a failure, which is shown. */
+  /** Returns null after a failure, and sets the error message. */
   async function load(): Promise<PythonStrategyMeta[] | null> {
     store.set({ loading: true, errorText: null });
     try {
@@ -73,12 +73,12 @@ export function createLab() {
   return {
     store,
 
-    /** Starts one opening of the window. Returns the function that ends it. */
+    /** Called when the window opens. Returns the cleanup function for its close. */
     open: () => {
       let isOpen = true;
       const tabBefore = store.get().tab;
       void load().then((strategies) => {
-        // The user may have chosen a tab meanwhile.
+        // The user may have selected a tab meanwhile.
         if (!isOpen || !strategies || store.get().tab !== tabBefore) return;
         store.set({ tab: strategies.length === 0 ? 'starters' : 'mine' });
       });
@@ -98,7 +98,7 @@ export function createLab() {
     addStarter: async (template: StarterStrategy, symbol: string) => {
       store.set({ addingKey: template.key });
       try {
-        // The list on screen may be stale, and saving would overwrite a tuned copy.
+        // The displayed list may be stale, and saving would overwrite an edited copy.
         const strategies = await load();
         if (!strategies) return;
         const { id } =

@@ -16,7 +16,7 @@ interface StrategyLabModalProps {
   onEditWithCopilot?: (prompt: string) => void;
 }
 
-/** The window in which Python strategies are added, tuned, tested and activated. */
+/** The window to add, edit, backtest and activate Python strategies. */
 export function StrategyLabModal({
   open,
   onClose,
