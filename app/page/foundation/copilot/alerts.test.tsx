@@ -78,7 +78,7 @@ describe('loading alerts', () => {
   it('fills missing texts with defaults, and drops entries that are no alerts', () => {
     const missing = { title: null, triggerSummary: undefined, firedSummary: ' ' };
     const stored = makeAlert({ requiredConditions: ['', 'close > 200'] });
-    localStorage.setItem(key, JSON.stringify([null, 'x', { ...stored, ...untold }]));
+    localStorage.setItem(key, JSON.stringify([null, 'x', { ...stored, ...missing }]));
     expect(loadCopilotAlerts()).toEqual([
       {
         ...stored,
