@@ -1,4 +1,4 @@
-import { formatInteger } from '../../../foundation/format';
+import { formatCount } from '../../../foundation/format';
 import type { Tone } from '../../../foundation/ui';
 import {
   ABSENT,
@@ -87,7 +87,7 @@ export function buildSessionInsightCards(
     {
       label: 'Avg bar range',
       value: percent(stats.averageBarRangePct),
-      detail: `${formatInteger(stats.barCount)} bars`,
+      detail: formatCount(stats.barCount, 'bar'),
       tone: 'info',
     },
   ];

@@ -1,4 +1,4 @@
-import { isFigure } from '../../../foundation/format';
+import { formatCount, isFigure } from '../../../foundation/format';
 import { classNames } from '../../../foundation/ui';
 import { formatFixedNumber } from '../parts/formatters';
 import { Caption, Section } from '../parts/tab-panel';
@@ -60,7 +60,7 @@ export function ConsensusCard(props: { rating: string; ibAug: FundamentalsAugmen
         </p>
         <p className="flex gap-4 text-sm text-soft">
           {isFigure(score) && <span>Score: {formatFixedNumber(score)} / 5</span>}
-          {isFigure(analysts) && <span>Based on {analysts} analysts</span>}
+          {isFigure(analysts) && <span>Based on {formatCount(analysts, 'analyst')}</span>}
         </p>
       </div>
       <RatingBreakdown counts={ibAug.ratingBreakdown} />
