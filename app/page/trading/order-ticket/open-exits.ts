@@ -1,6 +1,8 @@
 import type { BrokerOrder } from '../../../shared/broker-records';
 import type { OrderSide } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
+import type { OrderEditRequest } from '../types';
+import { movablePriceOf } from '../working-orders';
 import type { TicketHost } from './order-logic';
 
 /**
@@ -33,4 +35,20 @@ export function findOpenExits(
     .filter(({ parentId }, index) => parentId === null || parents.indexOf(parentId) === index)
     .reduce((sum, { remaining }) => sum + remaining, 0);
   return shares > Math.abs(position) - quantity ? exits : [];
+}
+
+/** Returns the exits of a waiting entry that don't fit its new price, such as a stop above a buy. */
+export function findPassedExits(
+  openOrders: BrokerOrder[],
+  { orderId, action }: Pick<OrderEditRequest, 'orderId' | 'action'>,
+  entryPrice: number,
+): BrokerOrder[] {
+  return openOrders.filter((order) => {
+    const price = movablePriceOf(order);
+    if (order.parentId !== orderId || !price) return false;
+    const isAbove = price >= entryPrice;
+    return order.role === 'stop-loss'
+      ? isAbove === (action === 'BUY')
+      : isAbove !== (action === 'BUY');
+  });
 }

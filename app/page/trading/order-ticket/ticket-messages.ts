@@ -95,6 +95,15 @@ export function modified(edit: OrderEditRequest, price: number, quantity: number
   };
 }
 
+/** Adds to a changed entry that its exits don't fit the new price. */
+export function exitsPassed({ write }: TicketMessage, exits: BrokerOrder[]): TicketMessage {
+  const names = exits.map(describeExit).join(', ');
+  return {
+    tone: 'warning',
+    write: (t) => `${write(t)}\n${t('tradingOrders.exitsPassed', { exits: names })}`,
+  };
+}
+
 export function accountChanged({ label: account, kind }: TradingAccount): TicketMessage {
   const { text } = accountKinds[kind ?? 'unknown'];
   return failure((t) => t('tradingOrders.accountChanged', { account, kind: t(text) }));

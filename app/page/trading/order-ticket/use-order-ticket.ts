@@ -17,12 +17,13 @@ import {
   type Ticket,
   type TicketHost,
 } from './order-logic';
-import { findOpenExits } from './open-exits';
+import { findOpenExits, findPassedExits } from './open-exits';
 import { hasSentEntry } from './signal-entry';
 import { prepareSignalExit } from './signal-exit';
 import {
   accountChanged,
   callFailed,
+  exitsPassed,
   failure,
   judgeReply,
   leftUnprotected,
@@ -158,11 +159,14 @@ export function useOrderTicket(host: OrderTicketProps) {
 
   async function sendChange(edit: OrderEditRequest, price: number): Promise<TicketMessage> {
     const changed = await findChange();
-    const message = changed
+    const passed = findPassedExits(host.openOrders, edit, price);
+    const answer = changed
       ? accountChanged(changed)
       : await changeOrder(edit, price, figures.quantity);
+    const message =
+      answer.tone === 'success' && passed.length > 0 ? exitsPassed(answer, passed) : answer;
     // Another order may have the same id in the other account.
-    const isOver = changed !== null || message.tone === 'success';
+    const isOver = changed !== null || message.tone !== 'error';
     const { current } = latestHost;
     if (isOver && current.orderToEdit === edit) current.onOrderEditComplete();
     return message;

@@ -135,6 +135,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Exits still open: {{exits}}. Cancel them in Portfolio, under Orders: one that fills after the position is closed opens a new one.',
     he: 'פקודות יציאה שעדיין פתוחות: {{exits}}. בטלו אותן בלשונית תיק, תחת פקודות: פקודה שתתבצע אחרי סגירת הפוזיציה תפתח פוזיציה חדשה.',
   },
+  'tradingOrders.exitsPassed': {
+    en: 'The new price has passed its exits: {{exits}}. Move them too, in Portfolio under Orders, or they won’t protect the position.',
+    he: 'המחיר החדש עבר את פקודות היציאה: {{exits}}. הזיזו גם אותן בלשונית תיק, תחת פקודות, אחרת הן לא יגנו על הפוזיציה.',
+  },
   'tradingOrders.signalAlreadySent': {
     en: 'Not sent: the broker already has the order for this signal.',
     he: 'הפקודה לא נשלחה: הפקודה של איתות זה כבר נמצאת אצל הברוקר.',
