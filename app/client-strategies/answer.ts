@@ -5,7 +5,7 @@ import { toApiErrorReply } from '../shared/errors';
 
 const logger = createLogger('ClientStrategies');
 
-/** Replies with what the route returns, or with the reason of its failure. */
+/** Wraps a route: replies with its result, or with its error. */
 export function answerWith(
   makeReply: (request: Parameters<RequestHandler>[0]) => Promise<object>,
 ): RequestHandler {

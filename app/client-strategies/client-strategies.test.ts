@@ -18,7 +18,7 @@ const clock = { now: () => Date.parse(time(30)) };
 
 const infographic = { imagePath: '/a.png' } as ClientStrategyDocument['infographic'];
 
-test('a saved strategy is the newest, in the next version, with its infographic and first day', async () => {
+test('saving a strategy raises its version and keeps its infographic and creation date', async () => {
   const file = newFile();
   const store = createStrategyStore({ file, ...clock });
   const first = await store.save('a', { id: 'other', name: 'A', version: 7 });
@@ -32,7 +32,7 @@ test('a saved strategy is the newest, in the next version, with its infographic 
   await store.saveStrategyInfographic('a', infographic!);
   const later = createStrategyStore({ file, now: () => Date.parse(time(40)) });
   await later.save('b', { id: 'b' });
-  // What the new one doesn't hold is gone, but for the infographic.
+  // Fields missing in the saved document are removed, except the infographic.
   const saved = await later.save('a', { id: 'a', version: 1, updatedAt: time(1) });
   expect(saved).toEqual({
     id: 'a',
@@ -52,12 +52,32 @@ test('a saved strategy is the newest, in the next version, with its infographic 
 });
 
 test.each<[string, Partial<ClientStrategyDocument>, Partial<ClientStrategyDocument>, boolean]>([
-  ['a later change', { updatedAt: time(1), version: 9 }, { updatedAt: time(2), version: 1 }, true],
-  ['an earlier change', { updatedAt: time(2) }, { updatedAt: time(1), version: 9 }, false],
-  ['the same time', { updatedAt: time(1), version: 2 }, { updatedAt: time(1), version: 2 }, false],
-  ['a higher version', { updatedAt: time(1) }, { updatedAt: time(1), version: 1 }, true],
-  ['no readable time', { updatedAt: 'soon', version: 2 }, { updatedAt: time(1) }, false],
-])('of two strategies from different places, %s decides', async (_, held, incoming, isTaken) => {
+  [
+    'a later updatedAt wins',
+    { updatedAt: time(1), version: 9 },
+    { updatedAt: time(2), version: 1 },
+    true,
+  ],
+  ['an earlier updatedAt loses', { updatedAt: time(2) }, { updatedAt: time(1), version: 9 }, false],
+  [
+    'the same updatedAt and version changes nothing',
+    { updatedAt: time(1), version: 2 },
+    { updatedAt: time(1), version: 2 },
+    false,
+  ],
+  [
+    'at the same updatedAt, a higher version wins',
+    { updatedAt: time(1) },
+    { updatedAt: time(1), version: 1 },
+    true,
+  ],
+  [
+    'without a valid updatedAt, the higher version wins',
+    { updatedAt: 'soon', version: 2 },
+    { updatedAt: time(1) },
+    false,
+  ],
+])('when merging two copies of a strategy: %s', async (_, held, incoming, isTaken) => {
   const store = createStrategyStore({ file: newFile(), ...clock });
   const heldOne = { id: 'a', infographic: infographic, ...held };
   await store.merge([heldOne]);
@@ -67,14 +87,14 @@ test.each<[string, Partial<ClientStrategyDocument>, Partial<ClientStrategyDocume
   expect(stats).toEqual({ added: 0, updated: Number(isTaken), unchanged: Number(!isTaken) });
 });
 
-test('strategies that are saved at the same time are all kept', async () => {
+test('concurrent saves lose no strategy', async () => {
   const store = createStrategyStore({ file: newFile() });
   const ids = Array.from({ length: 20 }, (_, index) => `s${index}`);
   await Promise.all(ids.map((id) => store.save(id, { id })));
   expect((await store.readAll()).map(({ id }) => id).sort()).toEqual(ids.sort());
 });
 
-test('an unreadable file of strategies is kept aside when a new one takes its place', async () => {
+test('a damaged strategies file is backed up before it is replaced', async () => {
   const file = newFile();
   writeFileSync(file, '[{"id":"a"');
   const store = createStrategyStore({ file, ...clock });
@@ -96,7 +116,7 @@ const line = (entry: Partial<StrategyExecutionLogEntry>): StrategyExecutionLogEn
   ...entry,
 });
 
-test('a line of the log that is no record stays where it is', async () => {
+test('invalid lines of the execution log are skipped and preserved', async () => {
   const file = newFile();
   writeFileSync(file, '{"half":\n\n{"strategyId":"s","id":"1"}\n17');
   const log = createExecutionLog({ file, ...clock });
@@ -123,7 +143,7 @@ test('a line of the log that is no record stays where it is', async () => {
   );
 });
 
-test('a log without one readable line is damaged, for readers and writers', async () => {
+test('reading or appending to a log without any valid line throws', async () => {
   const file = newFile();
   expect(await createExecutionLog({ file }).readAll()).toEqual([]);
   writeFileSync(file, '\0\0\0\0\n');
@@ -133,34 +153,34 @@ test('a log without one readable line is damaged, for readers and writers', asyn
   expect(readFileSync(file, 'utf8')).toBe('\0\0\0\0\n');
 });
 
-test('one evaluation leads to one order a day, and a strategy to one a minute', async () => {
+test('allows one order per evaluation and day, and one per strategy, symbol and minute', async () => {
   let now = Date.parse(time(1));
   const log = createExecutionLog({ file: newFile(), now: () => now });
   const order = line({ id: '1', status: 'submitting', evaluationKey: '1 min|15:01' });
-  const tell = (changes: Partial<StrategyExecutionLogEntry>) =>
+  const append = (changes: Partial<StrategyExecutionLogEntry>) =>
     log.append({ ...order, ...changes });
-  await tell({ status: 'pending_manual' });
-  // From two windows.
-  await expect(Promise.allSettled([tell({}), tell({ id: '2' })])).resolves.toMatchObject([
+  await append({ status: 'pending_manual' });
+  // Simultaneous requests from two windows.
+  await expect(Promise.allSettled([append({}), append({ id: '2' })])).resolves.toMatchObject([
     { status: 'fulfilled' },
     { status: 'rejected', reason: { httpStatus: 409 } },
   ]);
-  await tell({ status: 'live_submitted' });
-  await tell({ symbol: 'MSFT' });
-  await tell({ strategyId: 't' });
+  await append({ status: 'live_submitted' });
+  await append({ symbol: 'MSFT' });
+  await append({ strategyId: 't' });
 
   const next = { evaluationKey: '1 min|15:02', createdAt: time(2) };
   now += 59_999;
-  await expect(tell(next)).rejects.toThrow('less than a minute ago');
+  await expect(append(next)).rejects.toThrow('less than a minute ago');
   now += 1;
-  await tell(next);
+  await append(next);
   now += 23 * 3_600_000;
-  await expect(tell({ createdAt: time(3) })).rejects.toThrow('led to an order already');
-  await tell({ createdAt: '2026-03-03T15:01:00.000Z' });
+  await expect(append({ createdAt: time(3) })).rejects.toThrow('led to an order already');
+  await append({ createdAt: '2026-03-03T15:01:00.000Z' });
   expect(await log.readAll()).toHaveLength(7);
 });
 
-test('the day of an evaluation’s order begins at midnight in New York', async () => {
+test('the limit of one order per evaluation resets at midnight ET', async () => {
   let now = 0;
   const log = createExecutionLog({ file: newFile(), now: () => now });
   const send = (createdAt: string) => {
@@ -172,7 +192,7 @@ test('the day of an evaluation’s order begins at midnight in New York', async 
   await send('2026-03-03T05:01:00.000Z');
 });
 
-test('a clock that was set back holds no order up', async () => {
+test('a clock that was set back does not block new orders', async () => {
   let now = Date.parse(time(1));
   const log = createExecutionLog({ file: newFile(), now: () => now });
   const order = line({ id: '1', status: 'submitting', evaluationKey: '1' });
@@ -182,7 +202,7 @@ test('a clock that was set back holds no order up', async () => {
   await expect(log.append({ ...order, id: '3', evaluationKey: '3' })).rejects.toThrow('a minute');
 });
 
-test('an order is refused as sent before, but not an exit of further shares', async () => {
+test('a repeated exit gets the code ORDER_SENT_BEFORE, unless it would close more shares', async () => {
   const log = createExecutionLog({ file: newFile(), ...clock });
   const exitOf = (quantity: number, held: number) => ({
     payload: { intent: 'exit', side: 'sell', quantity } as StrategyExecutionLogEntry['payload'],
@@ -195,7 +215,7 @@ test('an order is refused as sent before, but not an exit of further shares', as
   await expect(send(exitOf(50, 50))).rejects.toMatchObject({ httpStatus: 409, code: undefined });
 });
 
-test('only a strategy that is held as active may send orders', async () => {
+test('assertActive throws for paused, deleted and unreadable strategies', async () => {
   const file = newFile();
   const store = createStrategyStore({ file, ...clock });
   await store.save('a', { id: 'a', status: 'active' });
@@ -208,7 +228,7 @@ test('only a strategy that is held as active may send orders', async () => {
   await expect(store.assertActive('a')).rejects.toThrow(`${file} is damaged`);
 });
 
-test('the results of a strategy count each execution once, and no order that is on its way', () => {
+test('the performance counts each execution once and ignores pending orders', () => {
   const payload = { side: 'buy', quantity: 3, limitPrice: 9, capturedPrice: null } as never;
   const won = { id: '1', pnl: 100, exitPrice: 12, closedAt: time(9), payload };
   const entries = [

@@ -4,7 +4,7 @@ import { resolveRuntimeDataPath } from '../python-runtime';
 export const STRATEGIES_FILE = resolveRuntimeDataPath('data', 'strategies.json');
 export const EXECUTIONS_FILE = resolveRuntimeDataPath('data', 'strategy_executions.jsonl');
 
-/** How Codex draws a strategy's infographic. Empty texts leave the choice to the tool. */
+/** The Codex options for drawing an infographic. Empty strings use Codex's own defaults. */
 export interface InfographicConfig {
   timeoutMs: number;
   model: string;

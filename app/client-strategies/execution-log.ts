@@ -1,6 +1,6 @@
 /**
- * What strategies did: one line of JSON for each change of an execution's status. The limits on the
- * day's trades and losses are counted from it, so a log that can't be read is never an empty one.
+ * The log of strategy executions: one line of JSON for each status change. The daily trade and loss
+ * limits are computed from it, so an unreadable log must never count as an empty one.
  */
 import { appendLine, DamagedFileError, readTextFile, updateFile } from '../platform/files';
 import { AppError, NotFoundError } from '../shared/errors';
@@ -14,11 +14,11 @@ import { EXECUTIONS_FILE } from './config';
 
 type Entry = StrategyExecutionLogEntry;
 
-/** How a trade ended, as far as it is known. */
+/** The result of a closed trade. Null where unknown. */
 export interface TradeOutcome {
   exitPrice: number | null;
   pnl: number | null;
-  /** ISO 8601; now when null. */
+  /** ISO 8601. Null means now. */
   closedAt: string | null;
 }
 
@@ -27,7 +27,7 @@ export interface ExecutionLogOptions {
   now?: () => number;
 }
 
-/** Null for a line that holds no record. It stays in the file as it is. */
+/** Returns null for an invalid line, which stays in the file unchanged. */
 function parseLine(line: string): Entry | null {
   return parseJsonRecord(line) as Entry | null;
 }
@@ -42,18 +42,22 @@ function readLines(file: string, text: string | null): string[] {
 
 const joinLines = (lines: string[]) => lines.map((line) => `${line}\n`).join('');
 
-/** The day on which the clocks are set back. */
+/** The longest day, on which daylight saving time ends. */
 const MAX_DAY_MS = 25 * 3_600_000;
 
-/** The code tells a page that another one has sent the order, unless it would close more. */
+/**
+ * `ORDER_SENT_BEFORE` tells a page that another one has sent this order. It is omitted for an exit
+ * that would close more shares than the earlier one.
+ */
 function refuseOrder(message: string, earlier: Entry, order: Entry): never {
   const isSent = order.payload?.intent !== 'exit' || coversExit(earlier, order);
   throw new AppError(message, { httpStatus: 409, code: isSent ? 'ORDER_SENT_BEFORE' : undefined });
 }
 
 /**
- * An order goes out only after its `submitting` line is written. So this holds for all windows of
- * the app, and for a page that was loaded anew while the answer to an order was on its way.
+ * Throws when this would be a second order for the same signal. Pages send an order only after its
+ * `submitting` line is written, so this also covers several windows, and a page that was reloaded
+ * while an order was being submitted.
  */
 function refuseSecondOrder(lines: string[], order: Entry): void {
   const { status, strategyId, symbol, evaluationKey } = order;
@@ -89,7 +93,7 @@ export function createExecutionLog({
   const currentTime = () => new Date(now()).toISOString();
 
   return {
-    /** In the order of their arrival. */
+    /** Oldest first. */
     async readAll(): Promise<Entry[]> {
       return readLines(file, await readTextFile(file))
         .map(parseLine)
@@ -105,7 +109,7 @@ export function createExecutionLog({
       });
     },
 
-    /** Adds the outcome to every line of the execution, which its id or its key names. */
+    /** Adds the outcome to every line of the execution. `id` is its id or its key. */
     async close(id: string, { exitPrice, pnl, closedAt }: TradeOutcome): Promise<void> {
       await updateFile(file, (text) => {
         let isFound = false;

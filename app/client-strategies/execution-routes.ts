@@ -31,7 +31,7 @@ function timeOf({ createdAt, serverReceivedAt }: StrategyExecutionLogEntry): num
   return toMilliseconds(createdAt) ?? toMilliseconds(serverReceivedAt) ?? 0;
 }
 
-/** A result that is no number would disappear from the day's loss. */
+/** Rejects values that aren't numbers: they would be missing from the daily loss. */
 function readAmount(body: Record<string, unknown>, name: string): number | null {
   const value = body[name] ?? null;
   const amount = typeof value === 'boolean' ? null : toFiniteNumberOrNull(value);
@@ -39,7 +39,10 @@ function readAmount(body: Record<string, unknown>, name: string): number | null 
   return amount;
 }
 
-/** Null when the field is absent or empty. A record without a valid time drops out of its day. */
+/**
+ * Returns null for an absent or empty field. Rejects invalid times, since such a record would be
+ * missing from its day.
+ */
 function readTime(body: Record<string, unknown>, name: string): string | null {
   const value = body[name] ?? '';
   const time = typeof value === 'number' ? safeIsoDate(value) : readDateText(value);
@@ -56,10 +59,13 @@ function readOutcome(value: unknown): TradeOutcome {
   };
 }
 
-/** The page builds keys and cards from these, and an object would make it throw at every load. */
+/**
+ * The page builds keys and cards from these fields, and an object would make it crash at every
+ * load.
+ */
 const SCALAR_FIELDS = ['id', 'strategyId', 'strategyName', 'evaluationKey', 'summary', 'error'];
 
-/** A record stays in the log for good, so what later reads compute with is checked here. */
+/** Validates everything that later reads compute with, since a record stays in the log for good. */
 function readLogEntry(body: unknown): StrategyExecutionLogEntry {
   if (!isRecord(body) || !body['strategyId']) {
     throw new InvalidInputError('strategyId is required.');
@@ -75,7 +81,7 @@ function readLogEntry(body: unknown): StrategyExecutionLogEntry {
   return record as unknown as StrategyExecutionLogEntry;
 }
 
-/** Behind the sign-in. */
+/** These routes require a signed-in user. */
 export function registerExecutionRoutes(
   application: Express,
   log: ExecutionLog,
@@ -85,7 +91,7 @@ export function registerExecutionRoutes(
     '/api/client-strategy-executions',
     answerWith(async ({ body }) => {
       const entry = readLogEntry(body);
-      // An order goes out only after this line is written.
+      // Pages send an order only after this line is written.
       if (entry.status === 'submitting') await store.assertActive(entry.strategyId);
       await log.append(entry);
       return { success: true };

@@ -5,7 +5,7 @@ import { registerInfographicFileRoute, registerInfographicRoute } from './infogr
 import { registerStrategyRoutes } from './strategy-routes';
 import { createStrategyStore } from './strategy-store';
 
-/** The strategies that the page runs, what became of their signals, and their infographics. */
+/** The strategies that run in the page, the log of their executions, and their infographics. */
 export function registerClientStrategyRoutes(application: Express): void {
   const store = createStrategyStore();
   registerInfographicFileRoute(application);

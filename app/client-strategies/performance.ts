@@ -6,7 +6,7 @@ import type {
 type Entry = StrategyExecutionLogEntry;
 type Trade = ClientStrategyPerformance['trades'][number];
 
-/** To cents, halves upward. What stands behind the 15th digit is a trace of the calculation. */
+/** Rounds to cents, halves up. `toPrecision` removes floating-point error first. */
 function roundUpFromHalf(value: number): number {
   return Math.round(Number((value * 100).toPrecision(15))) / 100 + 0;
 }
@@ -31,7 +31,7 @@ function toTrade(entry: Entry, pnl: number): Trade {
   };
 }
 
-/** An execution has a line for each status, but was closed once. */
+/** Returns one trade per execution, which has a log line for each of its statuses. */
 function listTrades(entries: Entry[]): Trade[] {
   const trades = new Map<unknown, Trade>();
   for (const entry of entries) {
@@ -40,7 +40,7 @@ function listTrades(entries: Entry[]): Trade[] {
   return [...trades.values()];
 }
 
-/** The mean result as a multiple of how much the results vary. */
+/** The mean P&L per trade divided by its standard deviation. */
 function sharpeRatioOf(results: number[]): number | null {
   const mean = meanOf(results);
   if (mean === null || results.length < 2) return null;
@@ -92,12 +92,12 @@ function summarize(strategyId: string, entries: Entry[]): ClientStrategyPerforma
   };
 }
 
-/** An order on its way gets a line of its own, which the line of its outcome follows. */
+/** A pending order has a `submitting` line of its own, followed by the line of its outcome. */
 export function isSignal({ status }: Entry): boolean {
   return status !== 'submitting';
 }
 
-/** The results of each strategy, or of one; those with the most signals first. */
+/** Returns the performance of each strategy, or of one, those with the most signals first. */
 export function aggregatePerformance(
   entries: Entry[],
   strategyId?: string,

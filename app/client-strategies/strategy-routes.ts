@@ -12,7 +12,7 @@ import { answerWith } from './answer';
 import { deleteInfographic } from './infographics/files';
 import type { StrategyStore } from './strategy-store';
 
-/** Behind the sign-in. */
+/** These routes require a signed-in user. */
 export function registerStrategyRoutes(application: Express, store: StrategyStore): void {
   application.get(
     '/api/client-strategies',

@@ -1,4 +1,4 @@
-/** The user's strategies: one JSON list, newest change first. */
+/** The user's strategies: one JSON list, most recently changed first. */
 import { copyFile } from 'node:fs/promises';
 import { DamagedFileError, readTextFile, updateFile } from '../platform/files';
 import { createLogger } from '../platform/logger';
@@ -26,7 +26,7 @@ export interface StrategyStoreOptions {
   now?: () => number;
 }
 
-/** Null when the text is no list of strategies. */
+/** Returns null when the text isn't a list of strategies. */
 function parseStrategies(text: string | null): Strategies | null {
   if (text === null) return [];
   try {
@@ -39,7 +39,7 @@ function parseStrategies(text: string | null): Strategies | null {
   }
 }
 
-/** A strategy that comes without a word about its infographic keeps the one that it has. */
+/** Keeps the stored infographic if the incoming strategy has no such field. */
 function preserveExistingInfographic(
   incoming: ClientStrategyDocument,
   held: ClientStrategyDocument | undefined,
@@ -48,7 +48,7 @@ function preserveExistingInfographic(
   return { ...incoming, infographic: held.infographic };
 }
 
-/** Puts a strategy in the place of the one with its id, or first. */
+/** Replaces the strategy with the same id, or inserts a new one at the start. */
 function place(strategies: Strategies, strategy: ClientStrategyDocument): Strategies {
   const isHeld = strategies.some(({ id }) => id === strategy.id);
   if (!isHeld) return [strategy, ...strategies];
@@ -61,20 +61,20 @@ export function createStrategyStore({
 }: StrategyStoreOptions = {}) {
   const currentTime = () => new Date(now()).toISOString();
 
-  /** `edit` gets the whole list and answers the new one; nothing else changes it meanwhile. */
+  /** Replaces the whole list with the result of `edit`. Changes run one at a time. */
   async function change(edit: (strategies: Strategies) => Strategies): Promise<Strategies> {
     let changed: Strategies = [];
     await updateFile(file, async (text) => {
       const strategies = parseStrategies(text);
       changed = sortStrategiesByUpdatedAt(edit(strategies ?? []));
-      // Perhaps somebody can still save what the old file holds.
+      // Keep the damaged file, which may still be recoverable.
       if (!strategies) await copyFile(file, `${file}.damaged-${now()}`);
       return `${JSON.stringify(changed, null, 2)}\n`;
     });
     return changed;
   }
 
-  /** Stores what `update` makes of the strategy that is held under the id, if any. */
+  /** Stores the result of `update`, which gets the stored strategy with this id, if any. */
   async function store(
     id: string,
     update: (held: ClientStrategyDocument | undefined) => ClientStrategyDocument,
@@ -97,8 +97,8 @@ export function createStrategyStore({
     },
 
     /**
-     * Throws unless the strategy is held as active. Pages keep copies of strategies, and go on
-     * running those that were paused or deleted here.
+     * Throws unless the stored strategy is active. Pages keep copies of strategies, and may go on
+     * running one that was paused or deleted here.
      */
     async assertActive(id: string): Promise<void> {
       const strategies = parseStrategies(await readTextFile(file));
@@ -111,7 +111,7 @@ export function createStrategyStore({
       });
     },
 
-    /** A user's change: it is the newest and gets the next version. */
+    /** Stores a change by the user, with a new `updatedAt` and the next version. */
     save(id: string, strategy: ClientStrategyDocument): Promise<ClientStrategyDocument> {
       return store(id, (held) => ({
         ...preserveExistingInfographic(strategy, held),
@@ -122,7 +122,7 @@ export function createStrategyStore({
       }));
     },
 
-    /** Takes a strategy over as it stands elsewhere, with its own time and version. */
+    /** Stores a copy from elsewhere, keeping its own `updatedAt` and version. */
     adopt(strategy: ClientStrategyDocument): Promise<ClientStrategyDocument> {
       return store(strategy.id, (held) => ({
         ...preserveExistingInfographic(strategy, held),
@@ -132,7 +132,7 @@ export function createStrategyStore({
       }));
     },
 
-    /** Undefined when the strategy has been deleted meanwhile. */
+    /** Returns undefined if the strategy has been deleted meanwhile. */
     async saveStrategyInfographic(
       id: string,
       infographic: StrategyInfographic,
@@ -147,7 +147,7 @@ export function createStrategyStore({
       return changed.find((strategy) => strategy.id === id);
     },
 
-    /** Answers the strategy that is gone. */
+    /** Returns the deleted strategy. */
     async remove(id: string): Promise<ClientStrategyDocument> {
       let removed: ClientStrategyDocument | undefined;
       await change((strategies) => {
@@ -158,7 +158,10 @@ export function createStrategyStore({
       return removed!;
     },
 
-    /** Of each strategy that is held twice, the newer one stays, with its own time and version. */
+    /**
+     * Merges copies from elsewhere. The newer copy of a strategy wins and keeps its `updatedAt` and
+     * version.
+     */
     async merge(incoming: readonly unknown[]): Promise<MergeResult> {
       const stats = { added: 0, updated: 0, unchanged: 0 };
       const strategies = await change((held) =>

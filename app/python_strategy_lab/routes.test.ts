@@ -20,11 +20,11 @@ afterEach(() => void vi.useRealTimers().unstubAllEnvs());
 const code = 'def evaluate(bars, position, params): pass';
 const save = async (fields: object) => (await call('', { code, ...fields })).body['strategy'];
 
-test('an empty lab gets the example', async () => {
+test('an empty lab is seeded with the example strategy', async () => {
   expect((await call('')).body).toMatchObject({ strategies: [{ id: 'vwap-reclaim-demo' }] });
 });
 
-test('a save keeps what it leaves out, and a deployment', async () => {
+test('a save keeps the fields it omits, and the deployment', async () => {
   const first = { name: 'My Strategy!!', symbol: ' soxl$ ', description: 'Old', params: { a: 1 } };
   expect(await save(first)).toMatchObject({ id: 'my-strategy', symbol: 'SOXL', status: 'draft' });
   await call('/my-strategy/deploy', { sessionStart: '4:00', evaluateEverySecs: -5 });
@@ -66,13 +66,13 @@ test.each([
   ['/vwap-reclaim-demo/run-once', {}, 400, 'Strategy is not deployed.'],
   ['/signals/none/ack', { status: 'expired' }, 400, 'status must be "approved" or "dismissed".'],
   ['/signals/none/ack', { status: 'approved' }, 404, 'Signal not found.'],
-])('POST %s with %j answers %i', async (address, body, status, error) => {
+])('POST %s with %j returns %i', async (address, body, status, error) => {
   const reply = await call(address, body);
   expect(reply).toMatchObject({ status, body: { success: false } });
   expect(reply.body['error']).toContain(error);
 });
 
-test('the scoreboard tallies closed trades until the next deploy', async () => {
+test('the scoreboard sums up closed trades and is reset by the next deploy', async () => {
   await save({ id: 'tally' });
   const trade = { entryPrice: 10, quantity: 1, reason: '', entryDate: null, exitDate: null };
   for (const exitPrice of [5, 13, 9, 10, null]) {
@@ -88,7 +88,7 @@ test('the scoreboard tallies closed trades until the next deploy', async () => {
   });
 });
 
-test('signals supersede and expire, and a damaged file is kept aside', async () => {
+test('signals are superseded or expire, and a damaged signals file is backed up', async () => {
   writeFileSync(SIGNALS_FILE, '[{"id": "sig_');
   vi.useFakeTimers({ toFake: ['Date'] });
   const first = appendSignal({ strategyId: 'a', barSize: '1 min' });
@@ -105,7 +105,7 @@ test('signals supersede and expire, and a damaged file is kept aside', async () 
   expect(readFileSync(path.join(folder, aside), 'utf8')).toBe('[{"id": "sig_');
 });
 
-test('a full store drops its oldest signal, but not one whose orders may be open', () => {
+test('a full signal store drops the oldest signals, except approved ones', () => {
   const ids = Array.from({ length: 500 }, (_, index) => `old${index}`);
   const stored = ids.map((id) => ({ id, status: id === 'old0' ? 'approved' : 'superseded' }));
   writeFileSync(SIGNALS_FILE, JSON.stringify(stored));
@@ -114,7 +114,7 @@ test('a full store drops its oldest signal, but not one whose orders may be open
   expect(kept.reverse()).toEqual(['old0', ...ids.slice(2), newest.id]);
 });
 
-test('an infographic is drawn from the prompt and stored with the strategy', async () => {
+test('generates an infographic and stores it with the strategy', async () => {
   const codex = path.join(dataRoot, 'codex');
   const saveThePrompt = `prompt=$(cat); echo "$prompt" > "$(echo "$prompt" | sed -n 's/^Save image to: //p')"`;
   writeFileSync(codex, `#!/bin/sh\n${saveThePrompt}\n`);

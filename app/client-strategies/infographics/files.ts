@@ -1,4 +1,4 @@
-/** Where strategies' infographics lie, and under which names the page finds them. */
+/** Finds, lists and deletes the image files of infographics. */
 import { readdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { createLogger } from '../../platform/logger';
@@ -26,7 +26,7 @@ export function publicPathOf(filename: string): string {
   return `${GENERATED_INFOGRAPHIC_URL_BASE}/${encodeURIComponent(filename)}`;
 }
 
-/** A name made of small letters, digits and hyphens, for files. */
+/** Converts a name to lower-case letters, digits and hyphens, for use in file names. */
 export function slugifyStrategyName(text: string): string {
   const slug = text
     .toLowerCase()
@@ -46,8 +46,8 @@ function lastSegmentOf(address: unknown): string {
 }
 
 /**
- * The infographic's file, by whichever of its fields tells it. Never a file outside the folder, however
- * the strategy's document came to name it.
+ * Returns the infographic's file, from the first of its fields that names a valid one. Never
+ * returns a file outside the folder, whatever the strategy's document contains.
  */
 export function findInfographicFile(infographic: Partial<StrategyInfographic>): string | undefined {
   const { imagePath, filename, publicPath, imageUrl } = infographic;
@@ -61,7 +61,7 @@ export function findInfographicFile(infographic: Partial<StrategyInfographic>): 
     );
 }
 
-/** Answers whether there was a file to delete. */
+/** Returns whether a file was deleted. */
 export async function deleteInfographic({
   id,
   infographic,
@@ -81,7 +81,7 @@ export async function deleteInfographic({
   return true;
 }
 
-/** The newest infographic that was written since then, under a name that isn't taken. */
+/** Returns the newest infographic written since `sinceMs`, except those that are taken. */
 export async function findNewInfographic(
   sinceMs: number,
   isTaken: (file: string) => boolean,

@@ -1,4 +1,4 @@
-/** One run of Codex that draws an infographic and saves it among the generated ones. */
+/** Runs Codex to draw an infographic. */
 import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -14,23 +14,23 @@ import { findNewInfographic, GENERATED_INFOGRAPHIC_DIR } from './files';
 
 const logger = createLogger('StrategyInfographic');
 
-/** Clocks of file systems are coarse. */
+/** File modification times may be rounded down. */
 const CLOCK_TOLERANCE_MS = 1000;
 
-/** Every infographic of a run, done or under way: no run may take that of another for its own. */
+/** The files of all finished and running runs, so that no run returns another one's image. */
 const taken = new Set<string>();
 
 export interface InfographicRequest {
-  /** Tells the tool the path, too. */
+  /** Must also contain the output path. */
   prompt: string;
   outputPath: string;
   config: InfographicConfig;
 }
 
 export interface GeneratedInfographic {
-  /** Another one than asked for when the tool chose a name of its own. */
+  /** Differs from `outputPath` if Codex chose another file name. */
   imagePath: string;
-  /** What the tool said at the end. May be empty. */
+  /** Codex's final message. May be empty. */
   finalMessage: string;
 }
 
@@ -48,7 +48,7 @@ function buildArguments(
     messageFile,
     ...(model ? ['-m', model] : []),
     ...(reasoningEffort ? ['-c', `model_reasoning_effort="${reasoningEffort}"`] : []),
-    // The prompt comes through the standard input.
+    // Reads the prompt from standard input.
     '-',
   ];
 }

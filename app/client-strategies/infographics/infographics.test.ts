@@ -12,7 +12,7 @@ import {
   slugifyStrategyName,
 } from './files';
 
-// The folders are fixed when the modules load.
+// The folders are resolved when the modules load.
 await vi.hoisted(async () => {
   const { mkdtempSync } = await import('node:fs');
   const { tmpdir } = await import('node:os');
@@ -43,7 +43,7 @@ function draw(name: string, prompt = `Save image to: ${inFolder(name)}`, timeout
   });
 }
 
-test('Codex draws in the data folder, as the settings say', async () => {
+test('runs Codex in the data folder with the configured options', async () => {
   expect(await draw('one.png')).toEqual({
     imagePath: inFolder('one.png'),
     finalMessage: expect.stringContaining('saved') as string,
@@ -59,7 +59,7 @@ test('Codex draws in the data folder, as the settings say', async () => {
   expect(() => readdirSync(path.dirname(answerFile))).toThrow('ENOENT');
 });
 
-test('an infographic under a name of the tool’s own is found, an old one or that of another run is not', async () => {
+test('finds an image that Codex saved under another name, but no older one or one of another run', async () => {
   writeFileSync(inFolder('old.png'), '');
   utimesSync(inFolder('old.png'), new Date(0), new Date(0));
   await draw('other-run.png');
@@ -70,7 +70,7 @@ test('an infographic under a name of the tool’s own is found, an old one or th
   expect(drawing.imagePath).toBe(inFolder('Own_name.webp'));
 });
 
-test('a run that fails, hangs or can’t start says so, also when an infographic is there', async () => {
+test('rejects when Codex fails, times out or cannot start, even if the file exists', async () => {
   writeFileSync(inFolder('there.png'), '');
   tools.behave('codex', 'rate-limit');
   await expect(draw('there.png')).rejects.toThrow(
@@ -93,14 +93,14 @@ test.each([
   [{ publicPath: '/%E0%A4%A', imageUrl: 'http://127.0.0.1/x/d.jpg?v=1' }, 'd.jpg'],
   [{ imageUrl: 'http://127.0.0.1/x/..%2F..%2Fd.jpg' }, undefined],
   [{ imagePath: 'FOLDER' }, undefined],
-])('the infographic %j lies at %s', (infographic, name) => {
+])('the file of the infographic %j is %s', (infographic, name) => {
   const given = JSON.parse(
     JSON.stringify(infographic).replace('FOLDER', GENERATED_INFOGRAPHIC_DIR),
   ) as object;
   expect(findInfographicFile(given)).toBe(name && inFolder(name));
 });
 
-test('a deleted strategy takes its infographic along, and nothing else', async () => {
+test('deletes the infographic of a strategy, but no file outside the folder', async () => {
   const outside = path.join(APP_DATA_ROOT, 'mine.png');
   writeFileSync(outside, '');
   writeFileSync(inFolder('gone.png'), '');
@@ -111,7 +111,7 @@ test('a deleted strategy takes its infographic along, and nothing else', async (
   expect(readdirSync(APP_DATA_ROOT)).toContain('mine.png');
 });
 
-test('names of files are made of a strategy’s name', () => {
+test('builds file names from strategy names, and accepts only image names', () => {
   expect(slugifyStrategyName('  RSI  Bounce / v2!')).toBe('rsi-bounce-v2');
   expect(slugifyStrategyName('!?')).toBe('strategy');
   expect(slugifyStrategyName('x'.repeat(99))).toHaveLength(80);

@@ -22,7 +22,7 @@ import { buildStrategyInfographicPrompt, titleOf } from './strategy-prompt';
 
 const logger = createLogger('StrategyInfographic');
 
-/** For everyone: the page shows them as ordinary images. */
+/** Public, since the page loads the images with plain <img> elements. */
 export function registerInfographicFileRoute(application: Express): void {
   application.get('/src/images/generated/:filename', (request, reply, next) => {
     const { filename } = request.params;
@@ -38,7 +38,7 @@ export function registerInfographicFileRoute(application: Express): void {
   });
 }
 
-/** The record to store for a generated image, with its address as the caller reaches it. */
+/** Returns the record to store for a generated image. Its URL uses the host of the request. */
 export function describeInfographic(request: Request, imagePath: string): StrategyInfographic {
   const filename = path.basename(imagePath);
   const publicPath = publicPathOf(filename);
@@ -52,11 +52,14 @@ export function describeInfographic(request: Request, imagePath: string): Strate
   };
 }
 
-/** Behind the sign-in. */
+/** This route requires a signed-in user. */
 export function registerInfographicRoute(application: Express, store: StrategyStore): void {
   const config = readInfographicConfig();
 
-  /** One that comes along is stored first: the tool reads it from the file. */
+  /**
+   * A strategy in the request body is stored first, because Codex reads it from the strategies
+   * file.
+   */
   async function findStrategy(id: string, body: unknown): Promise<ClientStrategyDocument> {
     const given = isRecord(body) ? body['strategy'] : undefined;
     const strategy =

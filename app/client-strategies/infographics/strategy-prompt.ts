@@ -7,7 +7,7 @@ export function titleOf({ name, summary, id }: ClientStrategyDocument): string {
   return readText(name) || readText(summary) || readText(id);
 }
 
-/** The tool reads what the strategy does from the file of all strategies. */
+/** Codex reads the strategy's description from the strategies file. */
 export function buildStrategyInfographicPrompt(
   strategy: ClientStrategyDocument,
   outputPath: string,

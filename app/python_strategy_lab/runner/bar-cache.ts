@@ -11,7 +11,7 @@ import type { StrategyFeedRequest } from './types';
 const MAX_BARS = 5000;
 const RETENTION_BUFFER_DAYS = 1;
 const DAY_MS = 86_400_000;
-/** A longer hole before a live bar means that the stream was away, as during sleep. */
+/** A longer gap before a live bar means that the stream was interrupted, for example by sleep. */
 const MAX_GAP_MS = 5 * 60_000;
 
 /** History has the beginning of a bar that was forming; the live stream may have only its end. */
@@ -62,7 +62,7 @@ export class BarCache {
     const cached = this.bars.findLast(({ date }) => date === bar.date);
     if (isDeepStrictEqual(cached, bar)) return null;
 
-    // An earlier one that the stream passed over saw no further trade.
+    // The stream has moved on to a later bar, so this one had no further trades.
     const passedOver = this.heldBack.filter(
       (held) => held.date < bar.date && !this.bars.some(({ date }) => date === held.date),
     );

@@ -45,7 +45,7 @@ function openFeed() {
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }));
 afterEach(() => void vi.useRealTimers());
 
-test('a bar that was forming at the load is held back and joined with its live end', async () => {
+test('a bar still forming in the history is withheld and merged with the live bar', async () => {
   const { feed, history, stream, readAt } = openFeed();
   history.mockReturnValue([bar('09:29'), bar('09:30'), bar('09:31', [10, 15, 9, 11, 500])]);
   await readAt('09:31:40');
@@ -59,7 +59,7 @@ test('a bar that was forming at the load is held back and joined with its live e
   expect(closed).toEqual([bar('09:31', [10, 15, 8, 12, 500])]);
 });
 
-test('history is retried until it has bars, and loaded again after a hole', async () => {
+test('history is retried until it has bars, and reloaded after a gap in the live bars', async () => {
   const { history, stream, readAt } = openFeed();
   await readAt('10:00:10');
   stream(bar('10:00'));
@@ -74,7 +74,7 @@ test('history is retried until it has bars, and loaded again after a hole', asyn
   expect(await readAt('10:14:00')).toEqual(['09:59', '10:00', '10:06', '10:10', '10:13']);
 });
 
-test('a lost subscription is renewed, and none outlives its feed', async () => {
+test('a lost subscription is renewed, and removing a feed unsubscribes it', async () => {
   const { feed, listeners, readAt } = openFeed();
   await readAt('10:00');
   listeners.clear();

@@ -6,7 +6,7 @@ import { isWithinScheduledFireWindow, msUntilNextScheduledFire, withinSession } 
 const monday = (time: string) => etToInstant('2026-03-02', time)!;
 const sunday = (time: string) => etToInstant('2026-03-01', time)!;
 
-test('a session includes both ends, and no weekend', () => {
+test('a session includes its start and end minute, but no weekend except for crypto pairs', () => {
   const deployment = { sessionStart: '9:30', sessionEnd: '16:00' };
   const session = { symbol: 'SOXL', deployment } as DeployedStrategy;
   const pair = { ...session, symbol: 'BTC-USD' };
@@ -29,11 +29,11 @@ test.each([
   [{ signal_hour: 9 }, '09:00:00', false],
   [{ signal_hour: '9', signal_minute: 45, signal_second: 10 }, '09:45:09', false],
   [{ signal_hour: '9', signal_minute: 45, signal_second: 10 }, '09:45:10', true],
-])('the fire window of %j at %s: %s', (params, time, isOpen) => {
+])('%j at %s is within the fire window: %s', (params, time, isOpen) => {
   expect(isWithinScheduledFireWindow({ symbol: 'SOXL', params }, monday(time))).toBe(isOpen);
 });
 
-test('the next fire time is the nearest one that is still ahead today', () => {
+test('msUntilNextScheduledFire returns the delay to the next fire time of the day, or null', () => {
   const deployments = [{ symbol: 'SOXL', params: { signal_times: ['10:01', '10:00'] } }];
   const moments = [monday('10:00') - 21, monday('10:00') - 20, monday('10:02'), sunday('09:00')];
   const delays = moments.map((now) => msUntilNextScheduledFire(deployments, now));

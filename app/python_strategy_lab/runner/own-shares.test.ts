@@ -3,7 +3,9 @@ import { flatRuntimeState } from '../storage/runtime-state';
 import type { DeployedStrategy } from '../types';
 import { findOwnShares } from './own-shares';
 
-/** `ignored` are the user's shares before; undefined for a default deployment. */
+/**
+ * `ignored` is what the user held before the deployment; undefined without `ignoreOpenPosition`.
+ */
 test.each<
   [
     string,
@@ -18,17 +20,25 @@ test.each<
     },
   ]
 >([
-  ['the user held shares before', 300, { reported: 400, others: 100, held: 0 }],
+  ['the user held shares before the deployment', 300, { reported: 400, others: 100, held: 0 }],
   ["another strategy's fill isn't in the account yet", 0, { reported: 0, others: 100, held: 0 }],
-  ["a short balances another strategy's shares", -100, { reported: 0, others: 100, held: -100 }],
-  ['its stop filled unseen', 0, { ignored: 300, reported: 300, held: 100 }],
-  ['the user buys more', 100, { ignored: 300, reported: 450, traded: 50, held: 100 }],
+  [
+    "its short position offsets another strategy's shares",
+    -100,
+    { reported: 0, others: 100, held: -100 },
+  ],
+  [
+    'its stop filled and the fill was never reported',
+    0,
+    { ignored: 300, reported: 300, held: 100 },
+  ],
+  ['the user buys more shares', 100, { ignored: 300, reported: 450, traded: 50, held: 100 }],
   [
     'the user sells their own shares',
     100,
     { ignored: 300, reported: 100, traded: -300, held: 100 },
   ],
-  ['the user sells all', 0, { ignored: 300, reported: 0, traded: -400, held: 100 }],
+  ['the user sells all shares', 0, { ignored: 300, reported: 0, traded: -400, held: 100 }],
   ['the user is short', 100, { ignored: -300, reported: -200, held: 100 }],
   [
     "another strategy takes over the user's shares",
@@ -42,7 +52,7 @@ test.each<
     { ignored: 0, reported: 0, others: -100, tradedByOthers: -100, held: 100 },
   ],
 ])(
-  '%s: %i',
+  'when %s, the strategy holds %i shares',
   (_, expected, { ignored, reported, others = 0, traded = 0, tradedByOthers = 0, held }) => {
     const deployment = { ignoreOpenPosition: ignored !== undefined };
     const state = { ...flatRuntimeState(), ignoredBrokerPosition: ignored ?? null };

@@ -23,7 +23,7 @@ const [FIRST, SECOND, EXIT, FOREIGN] = signals.map(({ id }) => `PYSTRAT-${id}`);
 mkdirSync(path.dirname(SIGNALS_FILE), { recursive: true });
 writeFileSync(SIGNALS_FILE, JSON.stringify(signals));
 
-/** The minute is also the order's id. A negative quantity sells. */
+/** The minute is also the order's id. A negative quantity is a sale. */
 const fill = (minute: number, shares: number, price: number, orderRef?: string) =>
   ({
     orderId: minute,
@@ -122,7 +122,7 @@ test.each<[string, Partial<BrokerTrades>, [string, number][]]>([
     { completedOrders: [order(fill(20, -10, 95, `${FIRST}-SL`))] },
     [['broker_stop_loss', -40]],
   ],
-])('%s', (_, reported, expected) => {
+])('reconciles %s', (_, reported, expected) => {
   resetPerformance('s');
   const trades: BrokerTrades = {
     broker: 'ib',
