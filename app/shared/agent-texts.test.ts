@@ -9,14 +9,14 @@ import {
   requireAllProperties,
 } from './agent-texts';
 
-test('a long text is cut with a note of how much is too much', () => {
+test('clipText truncates long text and appends the number of characters removed', () => {
   const clipped = clipText('x'.repeat(5000), 4000);
   expect(clipped).toBe(`${'x'.repeat(3880)}\n\n[truncated 1000 chars]`);
   expect(clipped.length).toBeLessThanOrEqual(4000);
   expect(clipText('x'.repeat(4000), 4000)).toHaveLength(4000);
 });
 
-test('a template takes values literally, one after the other', () => {
+test('fillTemplate replaces placeholders in order and inserts values literally', () => {
   const values = [
     ['{A}', '{B}'],
     ['{B}', '$& cost'],
@@ -25,7 +25,7 @@ test('a template takes values literally, one after the other', () => {
   expect(fillTemplate('{A}.', [['{A}', null]])).toBe('.');
 });
 
-test('what a tool answers is read as text, list, ticker and effort', () => {
+test('cleans up tool output and parses text lists, tickers and reasoning efforts', () => {
   expect(removeTerminalColors('\u001b[1;32mdone\u001b[0m [2m')).toBe('done [2m');
   expect(readTextList([' a ', '', null, 7, 'b'], 2)).toEqual(['a', '7']);
   expect(readTextList('a', 2)).toEqual([]);
@@ -35,14 +35,14 @@ test('what a tool answers is read as text, list, ticker and effort', () => {
   expect([' XHigh', 'low" x="y', undefined].map(readReasoningEffort)).toEqual(['xhigh', '', '']);
 });
 
-test('every object of a schema requires all of its properties, also below lists and choices', () => {
+test('requireAllProperties covers objects nested in arrays and anyOf', () => {
   const schema = {
     properties: {
       rows: { type: 'array', items: { type: ['object', 'null'], properties: { a: {}, b: {} } } },
       either: {
         anyOf: [{ type: 'object', properties: { c: {} }, required: [] }, { type: 'null' }],
       },
-      // A list isn't made to require anything, whatever it carries.
+      // An array schema gets no `required`, even if it has properties.
       odd: { type: 'array', properties: { d: {} } },
     },
   };

@@ -66,7 +66,8 @@ export function readReasoningEffort(value: unknown): string {
 }
 
 /**
- * A copy of a JSON schema in which every object requires all of its properties, as Codex demands.
+ * Returns a copy of a JSON schema in which every object requires all of its properties, as Codex
+ * demands.
  */
 export function requireAllProperties(schema: unknown): unknown {
   if (Array.isArray(schema)) return schema.map(requireAllProperties);

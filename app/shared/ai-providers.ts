@@ -1,4 +1,4 @@
-/** The agent tools that answer the AI questions. */
+/** The agent tools that can answer AI requests. */
 export type AiProviderId = 'codex' | 'claude' | 'gemini';
 
 export interface AiReasoningLevel {

@@ -20,7 +20,7 @@ test.each([
     `const self = this; const { high: top } = context.session; [1].map((parent) => parent + top);
     return { debug: { self, eval: sdk.top, isFunction: sdk instanceof Function } };`,
   ),
-])('passes: %s', (code) => {
+])('accepts: %s', (code) => {
   expect(validate(code)).toBeNull();
 });
 
@@ -32,7 +32,7 @@ test.each([
   ['setTimeout(() => {})', 'Timers are'],
   ['clearInterval(1)', 'Timers are'],
   ['new Function("")', 'Dynamic Function() creation is'],
-])('refuses %s before it looks for the export', (code, what) => {
+])('rejects %s before checking the export', (code, what) => {
   expect(validate(code)).toBe(`${what} not allowed inside alert code.`);
 });
 
@@ -48,7 +48,7 @@ test.each([
   ['(0, eval)("1")', 'eval'],
   ['const { eval: run } = self;', 'self'],
   ['return { top };', 'top'],
-])('refuses %s', (body, name) => {
+])('rejects %s', (body, name) => {
   expect(validate(alertWith(body))).toBe(`"${name}" is not allowed inside alert code.`);
 });
 
@@ -69,6 +69,6 @@ test.each([
   [`${alertWith('')} module.exports = {};`, noExport],
   ['module.exports.evaluate = () => {}; module.exports = {};', noExport],
   ['module.exports = {}; exports.evaluate = () => {};', noExport],
-])('refuses: %s', (code, finding) => {
+])('rejects: %s', (code, finding) => {
   expect(validate(code)).toContain(finding);
 });

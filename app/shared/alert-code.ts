@@ -13,7 +13,7 @@ import { findForbiddenName } from './forbidden-names';
 const DOES_NOT_COMPILE = 'Alert code does not compile.';
 
 const otherAction = /sdk\.actions\.(?!(?:alert|log)(?![\w$]))[A-Za-z_$]/;
-/** Also searched in strings, which is how an action names its type. */
+/** Also searched in strings, since an action names its type in one. */
 const orderRoutingWord =
   /manual_approval|paper_order|live_order|cancel_order|close_position|submit_order|orderPayload/i;
 
@@ -40,12 +40,12 @@ export function validateWatchlistCopilotAlertCode(code: string): string | null {
   }
 }
 
-/** Parses the code as the function body that the engine makes of it. Lines keep their numbers. */
+/** Parses the code as the function body that the alert engine runs. Line numbers are preserved. */
 function parseModule(code: string): BlockStatement {
   const parameters = ['module', 'exports', ...HIDDEN_GLOBALS].join();
   const source = `function alert(${parameters}) { "use strict"; ${code}\n}`;
   const [wrapper, ...outside] = parse(source, { ecmaVersion: 'latest' }).body;
-  // Code that closes the wrapper's brace parses here, but is no function body.
+  // Code that closes the wrapper's brace parses here, but isn't a valid function body.
   if (wrapper?.type !== 'FunctionDeclaration' || outside.length > 0) {
     throw new SyntaxError(DOES_NOT_COMPILE);
   }
@@ -94,7 +94,7 @@ function listAssignments(node: AnyNode): AssignmentExpression[] {
   return [...inner, { ...node, right: inner.at(-1)?.right ?? node.right }];
 }
 
-/** The dotted name of a variable or member, such as `module.exports`. */
+/** Returns the dotted name of a variable or member, such as `module.exports`. */
 function pathOf(node: AnyNode): string {
   if (node.type === 'Identifier') return node.name;
   if (node.type !== 'MemberExpression') return '';

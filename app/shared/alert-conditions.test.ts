@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { sanitizeAlertConditions } from './alert-conditions';
 
-it('keeps the first conditions on the market, in their order', () => {
+it('keeps the first valid conditions in order, and drops those about the selected symbol', () => {
   const onMarket = Array.from({ length: 14 }, (_, index) => `Close above ${100 + index}`);
   const conditions = ['  ', null, 'Price of the Selected Symbol crosses VWAP', ...onMarket];
   expect(sanitizeAlertConditions(conditions, 12)).toEqual(onMarket.slice(0, 12));
@@ -13,6 +13,6 @@ it.each([
   ['במסך מופיע הסימול', false],
   ['הסימול חייב לסגור מעל המחיר שנקבע ורק אז נבחר', true],
   ['סגירה מעל 200', true],
-])('knows a condition on the selection in Hebrew: %s', (condition, kept) => {
+])('recognizes Hebrew conditions about the selected symbol: %s', (condition, kept) => {
   expect(sanitizeAlertConditions([condition], 12)).toEqual(kept ? [condition] : []);
 });

@@ -1,4 +1,4 @@
-/** Builders of the JSON schemas in which agents must answer. */
+/** Builders for the JSON schemas of agent replies. */
 
 export const text = { type: 'string' };
 export const number = { type: 'number' };

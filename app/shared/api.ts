@@ -8,7 +8,7 @@ export interface ApiErrorReply {
   details?: string | Record<string, unknown>;
 }
 
-/** The code of whatever fails because no Python is installed. */
+/** The error code of anything that fails because Python isn't installed. */
 export const PYTHON_MISSING = 'PYTHON_MISSING';
 
 export interface SuccessReply {

@@ -27,7 +27,7 @@ test.each([
   ['5 constructor', null, '5 constructor'],
   ['', null, '1 min'],
   [undefined, null, '1 min'],
-])('%j lasts %j seconds and is written %j', (barSize, seconds, text) => {
+])('the bar size %j has %j seconds and the canonical spelling %j', (barSize, seconds, text) => {
   expect(barSizeToSeconds(barSize)).toBe(seconds);
   expect(normalizeBarSize(barSize)).toBe(text);
 });
@@ -46,11 +46,11 @@ test.each([
   ['1.5 hours', null],
   ['', null],
   [null, null],
-])('strategies take %j as %j', (text, expected) => {
+])('the strategy bar size for %j is %j', (text, expected) => {
   expect(resolveCanonicalBarSize(text)).toBe(expected);
 });
 
-test('bar sizes sort by length, unknown ones last', () => {
+test('bar sizes sort by length, invalid ones last', () => {
   expect(['1 day', 'soon', '5 secs', '1h', '2 mins'].sort(compareBarSizes)).toEqual([
     '5 secs',
     '2 mins',

@@ -78,7 +78,7 @@ const strategyUnits = new Map([
 ]);
 const countAndUnit = /\b(\d+) ?([a-z]+)\b/g;
 
-/** The supported bar size that a text such as `5m`, `1_day` or `15-min` means. */
+/** Returns the supported bar size for a text such as `5m`, `1_day` or `15-min`, else null. */
 export function resolveCanonicalBarSize(text: string | null | undefined): SupportedBarSize | null {
   const words = (text ?? '')
     .toLowerCase()

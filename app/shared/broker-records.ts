@@ -13,9 +13,9 @@ export interface BrokerHealth extends BrokerMeta {
   id: BrokerId;
   label: string;
   configured: boolean;
-  /** Calls may be sent to it: it is configured, though perhaps not connected. */
+  /** Whether requests can be sent: it is configured, though perhaps not connected. */
   available: boolean;
-  /** It works right now. */
+  /** Whether it is working at the moment. */
   operational: boolean;
   missingCredentials: string[];
   status: 'ok' | 'disconnected' | 'missing_credentials';
@@ -53,7 +53,7 @@ export interface BrokerOrder {
   /** `MKT`, `LMT`, `STP LMT`, `STP`, or another type of the broker's. */
   orderType: string;
   totalQuantity: number;
-  /** Dollars of an order by amount, at Alpaca: its quantity is no number of shares. */
+  /** The dollar amount of an Alpaca order by amount, whose quantity isn't a number of shares. */
   notional?: number | null;
   lmtPrice: number | null;
   /** Stop price. */
@@ -79,7 +79,7 @@ export interface BrokerOrder {
 }
 
 /**
- * An order that the broker had accepted and refused later, such as an exit whose entry has just
+ * An order that the broker accepted and later rejected, such as an exit whose entry has just
  * filled.
  */
 export interface RefusedOrder {
@@ -88,7 +88,7 @@ export interface RefusedOrder {
   action: OrderAction;
   quantity: number;
   role: OrderRole;
-  /** In the broker's words; null at Alpaca, which gives none. */
+  /** The broker's message. Null at Alpaca, which gives none. */
   reason: string | null;
 }
 
@@ -111,7 +111,7 @@ export interface BrokerExecution {
 
 export interface BrokerPosition {
   symbol: string;
-  /** Signed: below 0 is short. */
+  /** Negative for a short position. */
   position: number;
   marketPrice: number | null;
   marketValue: number | null;
@@ -165,13 +165,13 @@ export interface DailyTradesSnapshot extends BrokerMeta {
   completedOrders: BrokerOrder[];
   completedCount: number;
   executions: BrokerExecution[];
-  /** Today's. Not of the simulation, which accepts what it takes. */
+  /** Today's. Missing for the simulation, which never rejects an accepted order. */
   refusedOrders?: RefusedOrder[];
   /** Simulation only. */
   epochId?: string;
 }
 
-/** A broker that couldn't be read. The lists are empty where a route adds them. */
+/** The reply for a broker that couldn't be read. The lists are empty where a route adds them. */
 export interface BrokerReadFailure extends Partial<BrokerMeta> {
   success: false;
   error: string;
@@ -180,7 +180,7 @@ export interface BrokerReadFailure extends Partial<BrokerMeta> {
 export type AccountReply = AccountSnapshot | BrokerReadFailure;
 export type DailyTradesReply = DailyTradesSnapshot | BrokerReadFailure;
 
-/** One order made by a submission. */
+/** One of the orders created by a submission. */
 export interface SubmittedOrder {
   orderId: OrderId;
   brokerOrderId: OrderId | null;

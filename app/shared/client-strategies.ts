@@ -1,7 +1,7 @@
 import type { OrderSide, OrderType } from './manual-orders';
 import type { DecisionIrSpec } from './strategy-decisions';
 
-/** On which symbols a strategy runs: the selected one, the watchlist's, or its own. */
+/** The symbols on which a strategy runs: the selected one, those of the watchlist, or its own. */
 export type RunScope = 'current' | 'watchlist' | 'symbols';
 
 export type StrategyExecutionMode = 'alert' | 'manual' | 'live';
@@ -79,11 +79,11 @@ export interface ClientStrategyDocument {
   status?: 'draft' | 'active' | 'paused';
   symbols?: string[];
   runScope?: RunScope;
-  /** Further symbols whose bars it reads. */
+  /** Additional symbols whose bars the strategy reads. */
   contextSymbols?: string[];
   horizon?: string;
   archetype?: string;
-  /** Where the logic is: `irSpec`, nowhere yet, or `code`, which is the default. */
+  /** Where the logic is stored: `irSpec`, nowhere yet, or `code` (the default). */
   source?: 'ir' | 'document' | 'code';
   irSpec?: DecisionIrSpec;
   code?: string;

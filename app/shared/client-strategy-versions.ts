@@ -1,14 +1,14 @@
 import type { ClientStrategyDocument } from './client-strategies';
 import { toFiniteNumberOrNull, toMilliseconds } from './value-readers';
 
-/** 0 for a strategy that never got a version. */
+/** Returns 0 for a strategy without a version. */
 export function versionOf({ version }: ClientStrategyDocument): number {
   return toFiniteNumberOrNull(version) ?? 0;
 }
 
 /**
- * Whether an incoming strategy replaces the stored one: the later update wins, or the higher
- * version when the times don't decide.
+ * Whether an incoming strategy replaces the stored one: the later update wins. If the times are
+ * equal or missing, the higher version wins.
  */
 export function shouldUseIncomingStrategy(
   incoming: ClientStrategyDocument,

@@ -39,7 +39,7 @@ export type PortfolioIntent =
 
 interface PortfolioDraft {
   warnings: string[];
-  /** Nothing is missing: the user may confirm it. */
+  /** The proposal is complete, so the user can confirm it. */
   readyToConfirm: boolean;
 }
 
@@ -50,7 +50,7 @@ export interface PortfolioImportDraft extends PortfolioDraft {
     averageCost: number | null;
     warnings: string[];
   }[];
-  /** Null leaves the cash as it is. */
+  /** Null leaves the cash balance unchanged. */
   cashBalance: number | null;
 }
 
@@ -62,7 +62,7 @@ export interface PortfolioCashDraft extends PortfolioDraft {
   cashBalance: number | null;
 }
 
-/** An alert as the copilot proposes it. */
+/** An alert proposed by the copilot. */
 export interface CopilotAlertDraft {
   symbol: string;
   title: string;

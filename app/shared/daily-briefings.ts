@@ -42,7 +42,7 @@ export interface DailyBriefingJob extends BriefingJob<DailyBriefingRecord> {
 export interface DailyBriefingLatestReply {
   success: true;
   phaseInfo: DailyBriefingPhaseInfo;
-  /** The latest of the day when there is none for this phase. */
+  /** The latest brief of the day if this phase has none. */
   briefing: DailyBriefingRecord | null;
   isCurrentPhase: boolean;
 }

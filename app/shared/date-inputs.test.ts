@@ -13,6 +13,6 @@ test.each([
   ['soon', null],
   ['', null],
   [undefined, null],
-])('%j is the date %j', (input, date) => {
+])('normalizeDateInput(%j) returns %j', (input, date) => {
   expect(normalizeDateInput(input)).toBe(date);
 });

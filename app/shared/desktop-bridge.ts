@@ -55,9 +55,9 @@ export interface IBGatewayActionResult {
 export interface DesktopNotificationRequest {
   title: string;
   body?: string;
-  /** Silent unless exactly false. */
+  /** Plays no sound only if exactly false. */
   silent?: boolean;
-  /** Names the event; the desktop process ignores it, a browser uses it. */
+  /** Identifies the event. Used by a browser, ignored by the desktop process. */
   tag?: string;
 }
 

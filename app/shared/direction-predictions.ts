@@ -4,7 +4,7 @@ export type DirectionProvider = 'codex' | 'claude';
 export type DirectionContextMode = 'bars_only_ohlcv' | 'edge_signal_pack';
 export type DirectionVerdict = 'up_first' | 'down_first' | 'no_edge' | 'insufficient_data';
 
-/** A symbol at one moment, as direction predictions and the copilot get to see it. */
+/** The state of a symbol at one moment, as sent to direction predictions and the copilot. */
 export interface DirectionContext {
   generatedAt: string;
   generatedAtEt: string;
@@ -17,7 +17,7 @@ export interface DirectionContext {
   recentBarsCsv: string;
 }
 
-/** Which target does the price reach first? The body of POST `/api/ai/direction-prediction`. */
+/** Asks which target the price reaches first. The body of POST `/api/ai/direction-prediction`. */
 export interface DirectionPredictionRequest {
   symbol: string;
   /** Its `lastPrice` must be known. */

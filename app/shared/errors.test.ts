@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { AppError, errorMessage, InvalidInputError, toApiErrorReply } from './errors';
 
-test('an error tells the caller its status, text, code and details', () => {
+test('toApiErrorReply returns the message and code of an AppError', () => {
   const cause = new Error('socket closed');
   const error = new InvalidInputError('Symbol is required.', { code: 'NO_SYMBOL', cause });
   expect(error).toBeInstanceOf(AppError);
@@ -14,7 +14,7 @@ test('an error tells the caller its status, text, code and details', () => {
   expect(new InvalidInputError('No.', { httpStatus: 422 }).httpStatus).toBe(422);
 });
 
-test('anything thrown has a text', () => {
+test('errorMessage reads any thrown value, and falls back without a message', () => {
   const thrown = [new Error('broken'), 'broken', { message: 'broken' }];
   expect(thrown.map((error) => errorMessage(error, 'Failed.'))).toEqual(Array(3).fill('broken'));
   for (const silent of [new Error(), '', null, undefined, 7, {}, { message: 7 }]) {

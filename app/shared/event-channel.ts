@@ -10,7 +10,10 @@ import type {
 import type { StrategySignal } from './python-strategy-signals';
 import type { ScannerRow } from './scanner';
 
-/** What the page sends. The server can't rely on the types: other local callers connect too. */
+/**
+ * Events sent by the page. The server can't rely on the types, since other local clients connect
+ * too.
+ */
 export interface PageToServerEvents {
   'subscribe-live-bars': (
     request: LiveBarsRequest,

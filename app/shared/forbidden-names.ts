@@ -1,9 +1,11 @@
-/** Finds names in strategy and alert code that lead from any value to the page's own functions. */
+/** Finds names in strategy and alert code that give access to the page's own functions. */
 import type { AnyNode } from 'acorn';
 import { describeForbidden, type CodeKind } from './code-screen';
 
 const forbiddenNames = ['constructor', '__proto__', 'prototype'];
-/** Run text as code, or are the window by another name. Code may declare variables of these names. */
+/**
+ * These run text as code or are aliases of `window`. Code may declare variables with these names.
+ */
 const forbiddenGlobals = ['eval', 'Function', 'self', 'top', 'parent', 'frames'];
 
 function isNode(value: unknown): value is AnyNode {
@@ -14,7 +16,7 @@ export function listChildNodes(node: AnyNode): AnyNode[] {
   return (Object.values(node).flat() as unknown[]).filter(isNode);
 }
 
-/** The text that an expression always has, such as `"con" + "structor"`, else null. */
+/** Returns the constant string value of an expression such as `"con" + "structor"`, else null. */
 function readConstantText(node: AnyNode): string | null {
   if (node.type === 'Literal') return typeof node.value === 'string' ? node.value : null;
   if (node.type === 'TemplateElement') return node.value.cooked ?? null;
@@ -27,7 +29,7 @@ function readConstantText(node: AnyNode): string | null {
   return parts.includes(null) ? null : parts.join('');
 }
 
-/** The constructor that a class declares is no forbidden one. */
+/** Returns the first forbidden name. A constructor declared in a class is allowed. */
 function findName(node: AnyNode): string | null {
   if (node.type === 'MethodDefinition' && node.kind === 'constructor') return findName(node.value);
   const name = node.type === 'Identifier' ? node.name : readConstantText(node);
@@ -39,7 +41,7 @@ function findName(node: AnyNode): string | null {
   return null;
 }
 
-/** Adds the variables that a piece of code reads, and those that it declares anywhere. */
+/** Collects the variables that a piece of code reads, and those that it declares anywhere. */
 function collectVariables(
   node: AnyNode,
   variables: Record<'used' | 'declared', Set<string>>,
@@ -48,7 +50,7 @@ function collectVariables(
   if (node.type === 'Identifier') variables[role].add(node.name);
   const isComputed = 'computed' in node && node.computed;
   for (const [field, value] of Object.entries(node)) {
-    // The names of members and labels are no variables.
+    // Member and label names aren't variables.
     if (['property', 'key', 'label'].includes(field) && !isComputed) continue;
     const isTypeTest = 'operator' in node && node.operator === 'instanceof' && field === 'right';
     const declares = ['id', 'params', 'param'].includes(field);
@@ -66,8 +68,8 @@ function findGlobal(node: AnyNode): string | undefined {
 }
 
 /**
- * Returns the message for the first forbidden name, also for a text that could serve as one, or for
- * the first forbidden global.
+ * Returns the message for the first forbidden name, including strings with that value, or for the
+ * first forbidden global.
  */
 export function findForbiddenName(node: AnyNode, kind: CodeKind): string | null {
   const name = findName(node) ?? findGlobal(node) ?? null;

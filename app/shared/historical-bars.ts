@@ -51,7 +51,10 @@ export interface HistoricalBarsCache {
   unresolvedDates?: string[];
   cacheMissDates?: string[];
   skippedDates?: string[];
-  /** The unresolved days whose prices the provider has lost: it has those before and after them. */
+  /**
+   * The unresolved days for which the provider has no prices, although it has those before and
+   * after.
+   */
   lostDates?: string[];
   cacheStore?: string;
 }
@@ -64,7 +67,7 @@ export interface HistoricalBarsCoverage {
   daysReturned: number;
 }
 
-/** The code of a failure for which no provider is to blame: `error` says what the symbol is. */
+/** The error code when no provider is at fault. `error` describes the problem with the symbol. */
 export const UNSUPPORTED_SYMBOL = 'UNSUPPORTED_SYMBOL';
 
 /** A provider's response, before the router adds the provider's id. */
@@ -87,7 +90,9 @@ export interface ProviderBarsPayload {
 }
 
 export interface HistoricalBarsPayload extends ProviderBarsPayload {
-  /** Ids joined by "+" when the bars of several providers were merged, null when none answered. */
+  /**
+   * Ids joined by "+" when bars of several providers were merged. Null when no provider responded.
+   */
   provider: string | null;
   /** Labels joined by " + " likewise. */
   providerLabel: string | null;

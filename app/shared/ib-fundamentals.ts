@@ -46,7 +46,7 @@ export interface IbFundamentalsRecord {
 
 /** The reply of GET `/api/ai/research-fundamentals/:symbol`. */
 export interface IbFundamentalsReply extends IbFundamentalsRecord {
-  /** Why a stored copy is served in place of a fresh one. */
+  /** Why a stored copy is returned instead of a fresh one. */
   warning?: string;
   cache: { fromCache: boolean; isStale: boolean };
 }
@@ -68,7 +68,7 @@ const SUPPLEMENTAL_FIELDS = [
   'analystRatingScale',
 ] as const;
 
-/** Whether the record holds any figure worth showing or storing. */
+/** Whether the record has any value worth showing or storing. */
 export function hasSupplementalFundamentalValues(record: Partial<IbFundamentalsRecord>): boolean {
   return SUPPLEMENTAL_FIELDS.some((field) => (record[field] ?? null) !== null);
 }

@@ -16,7 +16,7 @@ export function parseJsonRecord(text: string): Record<string, unknown> | null {
   return isRecord(value) ? value : null;
 }
 
-/** Cuts the outermost braces out of a text that may wrap its JSON in a code fence or in prose. */
+/** Extracts the text from the first to the last brace, for JSON in a code fence or in prose. */
 export function extractLikelyJsonObject(text: string): string {
   const start = text.indexOf('{');
   const end = text.lastIndexOf('}');

@@ -30,21 +30,21 @@ export interface LiveBarEvent extends MarketDataSource {
 export interface LiveTickEvent extends MarketDataSource {
   symbol: string;
   barSize: string;
-  /** The same update also went into the bars. */
+  /** Whether the same update is also included in the bars. */
   aggregateBar: boolean;
   tick: MarketTick;
 }
 
 export type LiveBarStatus = 'connecting' | 'streaming' | 'idle' | 'error' | 'stopped';
 
-/** Without a source when a subscription couldn't be renewed. */
+/** Has no source when a subscription couldn't be renewed. */
 export interface LiveBarStatusEvent extends Partial<MarketDataSource> {
   symbol: string;
   barSize: string;
   status: LiveBarStatus;
-  /** With the status `error` only. */
+  /** Only with the status `error`. */
   error?: string;
-  /** Only when the subscription moves: the provider that served it before. */
+  /** The previous provider. Only set when the subscription switches to another one. */
   fallbackFrom?: MarketDataProviderId;
   fallbackChain?: MarketDataProviderId[];
 }

@@ -3,22 +3,25 @@
  * The server embeds it in the entry document as JSON, in a script element.
  */
 export interface LocalCloud {
-  /** The page's Firebase library is pointed here, as at an emulator. */
+  /** The URL that the page's Firebase library uses, as with an emulator. */
   url: string;
   firebaseOptions: { apiKey: string; authDomain: string; projectId: string; appId: string };
   /** The OAuth client id for the desktop sign-in. */
   googleClientId: string;
   /** A POST returns a Google credential, `{ idToken, accessToken }`, for a page in a browser. */
   googleCredentialUrl: string;
-  /** Where its documents are kept, such as support tickets; none when they end with the process. */
+  /**
+   * Where documents are stored, such as support tickets. Undefined if they are lost when the
+   * process ends.
+   */
   file?: string | undefined;
-  /** The user that this computer signs in. Without it, the sign-in is that of the demo. */
+  /** The local user of this computer. Without it, the demo sign-in is used. */
   userName?: string | undefined;
-  /** A new user's watchlist, in place of the default three symbols. */
+  /** The watchlist of a new user, instead of the default three symbols. */
   firstWatchlist?: string[] | undefined;
-  /** The page begins at the sign-in, unless its address asks for the first-run wizard. */
+  /** The page starts at the sign-in, unless its URL asks for the first-run wizard. */
   skipsOnboarding?: boolean | undefined;
 }
 
-/** The id of the script element. It is missing wherever a Firebase project serves the page. */
+/** The id of the script element, which is missing when a Firebase project is configured. */
 export const LOCAL_CLOUD_ELEMENT_ID = 'nimbrel-local-cloud';

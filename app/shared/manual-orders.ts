@@ -12,7 +12,7 @@ export type OrderType = (typeof ORDER_TYPES)[number];
 export const isOrderType = (value: unknown): value is OrderType =>
   ORDER_TYPES.some((type) => type === value);
 
-/** What brokers and traders call them. */
+/** The labels used by brokers and traders. */
 export const orderTypeLabels: Readonly<Record<OrderType, string>> = {
   market: 'MKT',
   limit: 'LMT',
@@ -34,7 +34,7 @@ export interface StopLossRequest {
   quantityMultiplier?: number | null;
 }
 
-/** The body of POST `/api/manual-orders`, as our own page writes it. */
+/** The body of POST `/api/manual-orders`, as sent by the page. */
 export interface ManualOrderRequest {
   symbol: string;
   side: OrderSide;
@@ -75,7 +75,7 @@ export interface ManualOrderPayload {
   lockCapturedPrice: boolean;
   outsideRth: boolean;
   tif: string;
-  // The legs, null when switched off.
+  // Exit prices, null when the exit is disabled.
   takeProfitPercent: number | null;
   takeProfitPrice: number | null;
   stopLossPercent: number | null;
@@ -88,11 +88,11 @@ export interface ManualOrderPayload {
 
 /** How the prices of an order were derived. */
 export interface ManualOrderSummary {
-  /** The price from which the legs were computed. */
+  /** The price on which the exits are based. */
   entryPrice: number | null;
   capturedPrice: number | null;
   lockCapturedPrice: boolean;
-  /** A locked market order that was turned into a limit order. */
+  /** Whether a price-locked market order was converted to a limit order. */
   syntheticLimitFromMarket: boolean;
   takeProfitEnabled: boolean;
   takeProfitPrice: number | null;

@@ -4,13 +4,16 @@ export interface MarketStatusReply {
   /** YYYY-MM-DD in Eastern Time, like the weekday. */
   date: string;
   weekday: string;
-  /** The fallback is the offline calendar too, after Finnhub had failed. */
+  /** `offline-fallback` is the offline calendar after a failed Finnhub request. */
   source: 'finnhub' | 'offline' | 'offline-fallback';
   /** ISO 8601 UTC. */
   checkedAt: string;
-  /** From Finnhub: whether the regular session was open at `checkedAt`. Else: a trading day. */
+  /**
+   * From Finnhub, whether the regular session was open at `checkedAt`. From the calendar, whether
+   * it is a trading day.
+   */
   isOpen: boolean;
-  /** No trading on the whole day. */
+  /** Closed for the whole day. */
   closed: boolean;
   reason: string | null;
   earlyClose: boolean;

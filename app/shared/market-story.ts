@@ -68,7 +68,7 @@ export interface MarketStoryReply extends MarketStoryPack {
   success: true;
   newsUpdatedAt: string | null;
   generatedAt: string | null;
-  /** Of this request, like `contextHash`, also when an older pack is served. */
+  /** The hash of this request, like `contextHash`, even when an older pack is returned. */
   phaseInfo: DailyBriefingPhaseInfo;
   provider: AiProviderId;
   language: 'en' | 'he';

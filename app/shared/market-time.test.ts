@@ -9,7 +9,7 @@ import {
   parseClock,
 } from './market-time';
 
-test('every half hour of ten years reads as the time-zone database has it', () => {
+test('matches the time-zone database for every half hour of ten years', () => {
   const expected = new Intl.DateTimeFormat('sv-SE', {
     timeZone: 'America/New_York',
     dateStyle: 'short',
@@ -24,7 +24,7 @@ test('every half hour of ten years reads as the time-zone database has it', () =
   expect(wrong).toEqual([]);
 });
 
-test('the parts of one moment agree, whatever form it comes in', () => {
+test('all functions accept ISO strings, milliseconds and dates, and return null for invalid times', () => {
   const text = '2025-07-15T04:00:05.999Z';
   for (const instant of [text, Date.parse(text), new Date(text)]) {
     expect(formatEtTimestamp(instant)).toBe('2025-07-15 00:00:05 ET');
@@ -44,18 +44,18 @@ test.each([
   ['2025-01-15', '09:30', '2025-01-15T14:30:00.000Z'],
   ['2025-07-15', '9:30:15', '2025-07-15T13:30:15.000Z'],
   ['2025-07-15', undefined, '2025-07-15T04:00:00.000Z'],
-  // The clocks go forward at 02:00 on March 10 and back at 02:00 on November 3.
+  // Daylight saving time starts at 02:00 on March 10 and ends at 02:00 on November 3.
   ['2024-03-10', '01:59:59', '2024-03-10T06:59:59.000Z'],
   ['2024-03-10', '02:30', '2024-03-10T07:30:00.000Z'],
   ['2024-03-10', '03:00', '2024-03-10T07:00:00.000Z'],
   ['2024-11-03', '00:59', '2024-11-03T04:59:00.000Z'],
   ['2024-11-03', '01:30', '2024-11-03T05:30:00.000Z'],
   ['2024-11-03', '02:00', '2024-11-03T07:00:00.000Z'],
-])('%s %s in Eastern Time is %s', (date, time, expected) => {
+])('%s %s ET is %s', (date, time, expected) => {
   expect(new Date(etToInstant(date, time) ?? NaN).toISOString()).toBe(expected);
 });
 
-test('what is no date or no time of day gives no instant', () => {
+test('invalid dates and times return null', () => {
   expect(etToInstant('2025-02-29', '09:30')).toBeNull();
   expect(etToInstant('15.1.2025', '09:30')).toBeNull();
   expect(['24:00', '09:60', '09:30:60', '0930', '', '9'].map(parseClock)).toEqual(

@@ -30,7 +30,7 @@ export interface NewsCatalystReply {
   items: NewsCatalystItem[];
   primaryCatalystSummary: string;
   riskFlags: string[];
-  /** Who did the research. */
+  /** The agent that did the research. */
   tool: string;
   model: string;
   fetchedAtEt: string;

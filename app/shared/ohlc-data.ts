@@ -6,13 +6,13 @@ import type { MarketDataMode, MarketDataProviderId } from './market-data-provide
 export interface OhlcData {
   success: true;
   symbol: string;
-  /** YYYY-MM-DD in Eastern Time; null when no single day was asked for. */
+  /** YYYY-MM-DD in Eastern Time. Null when the request was for no single day. */
   date: string | null;
-  /** As served, which may differ from what was asked for. */
+  /** The returned value, which may differ from the requested one. */
   barSize: string;
-  /** As asked for; the bars are always those of the whole day. */
+  /** The requested duration. The bars always cover the whole day. */
   duration: string;
-  /** `aggregate` asks the user to choose a symbol and a day. */
+  /** With `aggregate`, the user must choose a symbol and a day. */
   mode: 'live' | 'test' | 'aggregate';
   provider?: string | null;
   providerLabel?: string | null;
@@ -20,7 +20,7 @@ export interface OhlcData {
   /** Seconds. */
   dataDelay?: number | null;
   fallbackChain?: MarketDataProviderId[];
-  /** Empty while the session hasn't begun. */
+  /** Empty before the session starts. */
   data: MarketBar[];
   count: number;
   warnings?: string[];

@@ -31,12 +31,14 @@ export interface AgentInstallReply extends SuccessReply {
 }
 
 interface ConnectionTestReply {
-  /** False, even with an OK status, when the broker refused. */
+  /** False when the broker rejected the request, even with HTTP status 200. */
   success: boolean;
   status: 'ok' | 'hard_fail';
   latencyMs?: number;
   error?: string;
-  /** The settings were saved. False after a passed test when a later choice was saved first. */
+  /**
+   * Whether the settings were saved. False after a passed test if a later choice was saved first.
+   */
   persisted: boolean;
   restartRequired: false;
 }
@@ -44,7 +46,7 @@ interface ConnectionTestReply {
 /** The body of POST `/api/onboarding/brokers/alpaca/test`. */
 export interface AlpacaTestRequest {
   apiKey: string;
-  /** Left out, the server uses the one that it keeps. */
+  /** If omitted, the server uses the stored one. */
   secretKey?: string;
   mode: TradingMode;
   /** Saves the settings after a passed test. */
@@ -63,11 +65,14 @@ export interface AlpacaTestReply extends ConnectionTestReply {
 /** The body of POST `/api/onboarding/brokers/ib/test`. */
 export interface IbTestRequest {
   host: string;
-  /** Tried first. With 0 or none, the server only looks for one. */
+  /** Tried first. With 0 or null, the server only searches for a port. */
   port?: number;
   clientId: number;
   persist: boolean;
-  /** Saves only what an earlier test described so: another account may answer by now. */
+  /**
+   * The `sample` of an earlier test. Settings are saved only if this test returns the same one,
+   * since another account may respond by now.
+   */
   sample?: string;
 }
 
@@ -75,7 +80,7 @@ export interface IbTestReply extends ConnectionTestReply {
   /** The port that responded. */
   port?: number;
   attemptedPorts: number[];
-  /** What was found, in a line. */
+  /** A one-line summary of the result. */
   sample?: string;
   /** The interpreter that ran the probe. */
   python?: string;

@@ -1,4 +1,4 @@
-/** Brokers quote an option for one share and trade it in contracts of, mostly, 100. */
+/** Brokers quote an option per share, but trade contracts of usually 100 shares. */
 
 /** The asset class of a position in option contracts. */
 export const OPTION_CLASS = 'us_option';

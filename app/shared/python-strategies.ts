@@ -10,7 +10,7 @@ export interface StrategyDeployment {
   extendedHours: boolean;
   sessionStart: string;
   sessionEnd: string;
-  /** A position that exists at the start isn't the strategy's. */
+  /** Whether shares held before the deployment are excluded from the strategy's position. */
   ignoreOpenPosition: boolean;
   deployedAt: string;
   updatedAt: string;
@@ -36,7 +36,7 @@ export interface ClosedTradeEntry {
   recordedAt: string;
 }
 
-/** What a deployment has earned so far. */
+/** The realized P&L of a deployment. */
 export interface StrategyPerformanceView {
   trades: number;
   wins: number;
@@ -55,7 +55,7 @@ export interface StrategyPerformanceView {
   recent: ClosedTradeEntry[];
 }
 
-/** The `problem` of a strategy whose symbol has no bars of its size in its hours. */
+/** The `problem` of a strategy whose symbol has no bars of its size during its session. */
 export const NO_BARS = 'no bars';
 
 export interface PythonStrategyMeta {
@@ -73,7 +73,7 @@ export interface PythonStrategyMeta {
   infographic?: StrategyInfographic;
   /** Only in lists, while it is deployed. */
   performance?: StrategyPerformanceView;
-  /** Likewise: why its latest evaluation failed, or `NO_BARS`. */
+  /** Only in lists, while it is deployed: why its latest evaluation failed, or `NO_BARS`. */
   problem?: string | null;
   /** Only when a single strategy is requested. */
   code?: string;
@@ -135,7 +135,7 @@ export interface StrategySignalReply {
 
 /** One evaluation on the latest closed bar. */
 export interface RunOnceReply {
-  /** False, even with an OK status, when the strategy failed. */
+  /** False when the strategy failed, even with HTTP status 200. */
   success: boolean;
   strategyId: string;
   evaluated?: true;
@@ -187,7 +187,7 @@ export interface BacktestReply {
     maxDrawdown: number;
     sharpeRatio: number | null;
     avgQuantity: number;
-    /** The average position's real value at its entry, on which `totalPnlPct` counts. */
+    /** The average market value of a position at its entry, the base of `totalPnlPct`. */
     positionNotional: number;
   };
   trades: BacktestTrade[];

@@ -3,10 +3,12 @@ import { canonicalSymbol } from './symbols';
 
 export type StrategySignalStatus = 'pending' | 'approved' | 'dismissed' | 'expired' | 'superseded';
 
-/** What orders have filled, by order id. Signed shares, below 0 when sold. */
+/** Signed shares by order id, negative for sales. */
 export type FilledShares = Record<string, number>;
 
-/** A deployed Python strategy's signal, which waits for the user. Times are ISO 8601 UTC. */
+/**
+ * A signal of a deployed Python strategy, pending until the user decides. Times are ISO 8601 UTC.
+ */
 export interface StrategySignal {
   id: string;
   status: StrategySignalStatus;
@@ -23,7 +25,7 @@ export interface StrategySignal {
   quantity: number | null;
   stopLoss: number | null;
   takeProfit: number | null;
-  /** Date of the bar that raised it. */
+  /** The date of the bar that caused the signal. */
   barDate: string | null;
   reason: string | null;
   kind: 'entry' | 'exit';
@@ -39,7 +41,10 @@ export interface StrategySignal {
   acknowledgedAt?: string;
 }
 
-/** Names a symbol in one account. The same symbol in another account holds other shares. */
+/**
+ * Returns the key of a symbol in one account. The same symbol in another account is another
+ * position.
+ */
 export const toHoldingKey = (
   { broker, accountId }: { [Field in 'broker' | 'accountId']: AccountSnapshot[Field] | null },
   symbol: string,
@@ -48,7 +53,7 @@ export const toHoldingKey = (
 /** How many signals the server keeps, of all strategies together. */
 export const MAX_SIGNALS = 500;
 
-/** The order reference that ties an order and its fills to a signal. */
+/** Returns the order reference that links an order and its fills to a signal. */
 export const toSignalReference = (signalId: string) => `PYSTRAT-${signalId}`;
 
 /** Interactive Brokers' bracket legs add -TP or -SL to their entry's reference. */

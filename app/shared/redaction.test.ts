@@ -13,7 +13,7 @@ test.each([
   ['HTTP error', '<symbol> error'],
   ['Request failed with status code 503', 'Request failed with status code 503'],
   ['order 12345 of BTC-USD at 187.46', 'order <num> of <symbol> at <num>'],
-  // Secrets, by their names.
+  // Secrets after a name such as `token`.
   ['password: hunter2, then', '<secret>, then'],
   ['Authorization: Bearer abc', '<secret>'],
   ['{"token":"abc","user":1}', '{"<secret>","user":1}'],
@@ -22,17 +22,17 @@ test.each([
   ['client_secret=abc&x', 'client_<secret>'],
   ['ALPACA_API_KEY_ID=PKX1', 'ALPACA_<secret>'],
   ['account DU1234567 is closed', 'account <account> is closed'],
-  // Home folders, by their owners.
+  // User names in paths.
   ['at /Users/jo/app/x.js', 'at /Users/<user>/app/x.js'],
   ['no /home/jo/.config/x', 'no /home/<user>/.config/x'],
   [String.raw`at C:\Users\jo\x.js`, String.raw`at C:\Users\<user>\x.js`],
   [String.raw`"C:\\Users\\Jo Do\\x.js"`, String.raw`"C:\\Users\\<user>\\x.js"`],
   [String.raw`no file C:\Users\JO there`, String.raw`no file C:\Users\<user> there`],
-])('%s leaves as %s', (text, expected) => {
+])('%s is redacted to %s', (text, expected) => {
   expect(redactText(text, 200)).toBe(expected);
 });
 
-test('a text is cut after its secrets are gone', () => {
+test('text is truncated only after the redaction', () => {
   expect(redactText('a token=abcdef', 10)).toBe('a <secret>');
   expect(redactText('x'.repeat(200), 96, '…')).toBe(`${'x'.repeat(95)}…`);
   expect(redactText('x'.repeat(96), 96, '…')).toBe('x'.repeat(96));
@@ -48,6 +48,6 @@ test.each([
   ['/api/python-strategies/signals?limit=20', '/api/python-strategies/signals'],
   ['', 'unknown'],
   [undefined, 'unknown'],
-])('%s is counted as %s', (url, expected) => {
+])('the endpoint group of %s is %s', (url, expected) => {
   expect(normalizeTelemetryEndpointGroup(url)).toBe(expected);
 });

@@ -1,4 +1,4 @@
-/** Keys and JSON Web Tokens without a name before them. */
+/** Matches keys and JSON Web Tokens that have no name such as `token` before them. */
 export const BARE_SECRET = /\b(?:sk-[\w-]{16,}|eyJ[\w-]+\.[\w-]+\.[\w-]*)/g;
 
 /**
@@ -24,7 +24,7 @@ const redactions: [found: RegExp, replacement: string][] = [
   [/(\/(?:Users|home)\/)[^/\s]+/g, '$1<user>'],
   // The user name may contain spaces if a backslash ends it.
   [/\b([A-Z]:\\+Users\\+)(?:[^\\/:*?"<>|\r\n]+(?=\\)|[^\\\s"']+)/gi, '$1<user>'],
-  // Ticker-like words, but not the letter of a drive.
+  // Ticker-like words, except drive letters.
   [/\b(?![A-Z]:[\\/])[A-Z]{1,5}(?:-[A-Z]{2,4})?\b/g, '<symbol>'],
   [/\b\d{4,}\b/g, '<num>'],
   [/\b\d+\.\d+\b/g, '<num>'],
@@ -41,10 +41,10 @@ export function redactText(text: string, maximumLength: number, ending = ''): st
   return redacted.slice(0, maximumLength - ending.length) + ending;
 }
 
-/** Users name these strategies, often after the symbol that they trade. */
+/** Followed by strategy ids, which users name themselves, often after the symbol. */
 const strategyId = /(\/python-strategies\/)(?!(?:signals|deployments)(?:\/|$))[^/]+/;
 
-/** The path of a call with ids and symbols replaced, so that calls can be counted by kind. */
+/** Returns the path of a request with ids and symbols replaced, to group requests by endpoint. */
 export function normalizeTelemetryEndpointGroup(url: string | null | undefined): string {
   const [path = ''] = (url || 'unknown').split('?');
   const [start, ...segments] = path.replace(strategyId, '$1:id').split('/');

@@ -20,7 +20,7 @@ export interface ResearchBriefingRecord {
   briefingMarkdown: string;
   citations: BriefingCitation[];
   requestContextSummary: unknown;
-  /** What had not loaded when the briefing was written. Older briefings don't say. */
+  /** The data that was missing when the briefing was written. Undefined in older briefings. */
   missingData?: string[];
 }
 

@@ -62,7 +62,7 @@ export interface ResearchFactRow {
 
 export interface ResearchFactPick {
   latest: ResearchFactRow | null;
-  /** A year before `latest`. */
+  /** The same period one year before `latest`. */
   previous: ResearchFactRow | null;
 }
 

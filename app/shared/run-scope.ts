@@ -14,7 +14,7 @@ export interface RunScopeOptions {
 
 type ScopedStrategy = Pick<ClientStrategyDocument, 'runScope' | 'symbols'>;
 
-/** The symbols that a strategy is to run on. */
+/** Returns the symbols on which a strategy should run. */
 export function resolveRunScopeSymbols(
   { runScope, symbols }: ScopedStrategy,
   { selectedSymbol, watchlistSymbols }: RunScopeOptions = {},

@@ -57,18 +57,18 @@ export interface ScannerRow {
   distanceFromLow: number | null;
   dayHigh: number | null;
   dayLow: number | null;
-  /** 0 to 100: how much favours a buyer. */
+  /** 0 to 100; a higher score favours buying. */
   opportunityScore: number;
   signal: ScannerSignal;
   alertLevel: ScannerAlertLevel;
   indicators: ScannerIndicators;
   /** Summary rows lack it. */
   news?: ScannerNewsItem[];
-  /** When the price was made: before an open it is that of the last session's close. */
+  /** The time of the price. Before the open it is the close of the last session. */
   timestamp: string | null;
 }
 
-/** When the newest of the prices was made, in epoch milliseconds. */
+/** The time of the newest price, in epoch milliseconds. */
 export function newestPriceTime(rows: Pick<ScannerRow, 'timestamp'>[]): number | null {
   const times = rows.flatMap(({ timestamp }) => toMilliseconds(timestamp) ?? []);
   return times.length > 0 ? Math.max(...times) : null;
@@ -86,7 +86,7 @@ export function isBearishSignal({ signal }: { signal: string }): boolean {
   return signal === 'STRONG_SELL' || signal === 'SELL';
 }
 
-/** Whether a warning or an error says that the data source is rate limiting. */
+/** Whether a warning or error message reports rate limiting by the data source. */
 export function mentionsRateLimit(text: string): boolean {
   return /too many requests|rate[ -]?limit/i.test(text);
 }
@@ -115,7 +115,7 @@ export interface ScannerCacheInfo {
   updatedAt: string | null;
 }
 
-/** What the scan, detail and overview replies all carry. */
+/** Fields shared by the scan, detail and overview replies. */
 export interface ScannerReplyMeta {
   provider: string;
   source: string;

@@ -9,15 +9,15 @@ const DAY_SECONDS = 86_400;
 const RTH_START_MINUTES = 570;
 const RTH_END_MINUTES = 960;
 
-/** Pairs such as BTC-USD trade around the clock. */
+/** Crypto pairs such as BTC-USD trade around the clock. */
 export function defaultSession(symbol: string | null | undefined) {
   return isCryptoPair(symbol ?? '') ? WHOLE_DAY : REGULAR_SESSION;
 }
 
-/** Each covers a whole trading day, so no hours apply. */
+/** Whether a bar covers a whole trading day, so that session hours don't apply. */
 export const isDailyBar = (barSize: string) => (barSizeToSeconds(barSize) ?? 0) >= DAY_SECONDS;
 
-/** Reads H:MM or HH:MM, and ignores what follows. */
+/** Parses H:MM or HH:MM, ignoring any text after it. */
 function hhmmToMinutes(text: unknown, fallback: number): number {
   const [, hour, minute] = (/^(\d{1,2}):(\d{2})/.exec(readText(text).trim()) ?? []).map(Number);
   if (hour === undefined || minute === undefined || hour > 23 || minute > 59) return fallback;
@@ -37,7 +37,7 @@ export function sessionNeedsExtendedHours(sessionStart: unknown, sessionEnd: unk
   return start < RTH_START_MINUTES || end > RTH_END_MINUTES || start > end;
 }
 
-/** The time-of-day window of a request for historical bars. */
+/** Returns the time-of-day window for a historical bars request. */
 export function barClockWindow(symbol: string, barSize: string, extendedHours: boolean) {
   if (isDailyBar(barSize) || (extendedHours && isCryptoPair(symbol))) {
     return { startTime: '00:00:00', endTime: '23:59:59' };

@@ -9,7 +9,7 @@ export interface SettingDefinition {
   type: SettingType;
   /** The allowed values of a select; the empty one means the default. */
   options?: readonly string[];
-  /** What a select shows for each option that isn't empty. */
+  /** The label of each non-empty option. */
   valueLabels?: Readonly<Record<string, string>>;
   defaultValue: string;
   placeholder?: string;
@@ -18,9 +18,7 @@ export interface SettingDefinition {
 export interface SettingField extends SettingDefinition {
   /** The saved value, empty when none is saved. */
   value: string;
-  /**
-   * The value in effect after the next start: from the environment, the settings or the default.
-   */
+  /** The value in effect, from the environment, the settings or the default. */
   effectiveValue: string;
   isSaved: boolean;
   requiresRestart: true;
@@ -30,7 +28,7 @@ export interface SettingsPayload {
   success: true;
   settingsFile: string;
   fields: SettingField[];
-  /** What the settings file holds, without secrets. */
+  /** The text of the settings file, without secrets. */
   envText: string;
   restartRequired: true;
 }

@@ -1,4 +1,4 @@
-/** Ties the day's orders and fills to the Python strategies' signals that they came from. */
+/** Links the day's orders and fills to the Python strategy signals that caused them. */
 import type { BrokerOrder, DailyTradesSnapshot } from './broker-records';
 import { readSignalReference, type StrategySignal } from './python-strategy-signals';
 import { isSameSymbol } from './symbols';
@@ -8,13 +8,16 @@ type Trades = Pick<DailyTradesSnapshot, 'openOrders' | 'completedOrders' | 'exec
 /** What one order has filled today. */
 export interface OwnedFill {
   orderId: string;
-  /** Below 0 when sold. */
+  /** Negative for a sale. */
   quantity: number;
-  /** Undefined for an order that no signal caused. */
+  /** Undefined for an order that wasn't caused by a signal. */
   signal: StrategySignal | undefined;
 }
 
-/** The order's own reference names its signal, or that of its entry does: Alpaca's exits have none. */
+/**
+ * Returns the signal id from the order's own reference, or from that of its entry, because Alpaca's
+ * exits have none.
+ */
 export function createSignalFinder(
   { openOrders, completedOrders }: Omit<Trades, 'executions'>,
   signals: StrategySignal[],
@@ -35,7 +38,7 @@ export function createSignalFinder(
   };
 }
 
-/** One record for each order in the symbol. */
+/** Returns one record for each order in the symbol. */
 export function listOwnedFills(
   symbol: string,
   trades: Trades,

@@ -37,7 +37,7 @@ export interface StockAnalysisLevel {
   strength: 'weak' | 'medium' | 'strong';
 }
 
-/** A mark for the chart: a price, or a zone between two. */
+/** A price level or zone to draw on the chart. */
 export interface StockAnalysisAnnotation {
   kind: 'support_zone' | 'resistance_zone' | 'level' | 'target' | 'stop';
   price: number | null;

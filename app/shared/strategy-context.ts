@@ -66,7 +66,10 @@ interface SymbolFigures {
   recentBars: MarketBar[];
   bars: MarketBar[];
   barSeries: StrategyBarSeries;
-  /** By bar size: why its history isn't there yet. Its bars are left out of `barSeries`. */
+  /**
+   * By bar size, the reason why its history isn't loaded yet. Such bars are missing from
+   * `barSeries`.
+   */
   missingBars: Record<string, string>;
   price: number | null;
   currentPrice: number | null;
@@ -81,7 +84,7 @@ export interface StrategySymbolContext extends SymbolFigures {
   symbol: string;
 }
 
-/** Brokers name the entry price differently; a strategy finds it under each of these. */
+/** Brokers use different names for the entry price, so all of them are set. */
 export interface StrategyPosition extends BrokerPosition {
   averageEntryPrice?: number | null;
   avgEntryPrice?: number | null;
@@ -95,7 +98,7 @@ export interface StrategyPosition extends BrokerPosition {
  */
 export interface StrategyContext extends SymbolFigures {
   symbol: string;
-  /** A table of the recent bars with their indicators; empty where it wasn't asked for. */
+  /** A table of the recent bars with their indicators. Empty if it wasn't requested. */
   recentBarsCsv: string;
   priorClose: number | null;
   previousRegularSessionClose: number | null;
@@ -185,7 +188,7 @@ export interface StrategyContext extends SymbolFigures {
     dailyPnL: number | null;
     baseCurrency: string | null;
   };
-  /** The strategy's parameters by key, under both names. */
+  /** The strategy's parameters by key, available under two names. */
   params: Record<string, unknown>;
   parameters: Record<string, unknown>;
   schedule: StrategySchedule;

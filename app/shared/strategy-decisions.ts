@@ -1,4 +1,4 @@
-/** A strategy written as a list of conditions in place of code. */
+/** A strategy defined by a list of conditions instead of code. */
 export interface DecisionIrSpec {
   lane?: string;
   horizon?: string;
@@ -12,7 +12,7 @@ export interface DecisionIrSpec {
   conditionLogic?: 'all' | 'any';
   entry?: {
     direction?: 'long' | 'short';
-    /** With `signal` a match is a directional signal, else an alert. */
+    /** With `signal`, a match is a directional signal, otherwise an alert. */
     mode?: string;
   };
   alert?: { title?: string; summary?: string };
@@ -38,7 +38,7 @@ export type IrOperand =
   | {
       type: 'price';
       timeframe?: string;
-      /** Bars back from the newest. */
+      /** The number of bars back from the latest one. */
       offset?: number;
       field: BarField;
     }

@@ -51,7 +51,7 @@ export interface StrategyEvaluationReport {
   nextState: Record<string, unknown>;
   /** Only when the run failed. */
   error?: string;
-  /** It ran after the window of its trigger, because its bars or the account came late. */
+  /** Whether it ran after its trigger window, because its bars or the account were loaded late. */
   isLate?: boolean;
 }
 
@@ -60,7 +60,7 @@ export interface LateRun {
   dateEt: string;
   /** H:MM or H:MM:SS. */
   at: string;
-  /** The session has ended, so it won't run any more. */
+  /** The session has already ended, so this run won't take place. */
   isMissed: boolean;
   missing: 'prices' | 'account';
 }
@@ -79,7 +79,7 @@ export interface StrategyConsoleEvent {
   details?: unknown;
 }
 
-/** Why a strategy or an alert isn't evaluated: its code fails, or it waits for data. */
+/** Why a strategy or alert isn't evaluated: its code fails, or its data isn't loaded. */
 export interface StrategyProblem {
   kind: 'failed' | 'waiting';
   reason: string;
@@ -92,9 +92,9 @@ export interface ClientStrategyEvaluation {
   /** The last run; null before the first, and when the strategy doesn't compile. */
   report: StrategyEvaluationReport | null;
   compilationError: string | null;
-  /** Why it isn't evaluated for now: the account or the history of its bars isn't there yet. */
+  /** Why it isn't evaluated at the moment: the account or its bar history isn't loaded yet. */
   waitsFor: string | null;
-  /** ISO 8601: when that began. */
+  /** ISO 8601: since when. */
   waitsSince: string | null;
   lateRun: LateRun | null;
   lastEvaluatedAt: string | null;

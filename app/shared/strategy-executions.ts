@@ -1,11 +1,11 @@
 import type { BrokerMeta } from './broker-records';
 import type { ManualOrderReply, ManualOrderRequest } from './manual-orders';
 
-/** The order that follows from a match, ready to be sent as a manual order. */
+/** The order that results from a match, in the form of a manual order. */
 export interface StrategyOrderIntent extends ManualOrderRequest {
   /** `entry`, `exit`, or the strategy's own word. */
   intent: string;
-  /** The amount of money by which a strategy sized the order. */
+  /** The cash amount from which the strategy computed the quantity. */
   positionCash?: number | null;
 }
 
@@ -25,7 +25,7 @@ export type StrategyAccount = Pick<BrokerMeta, 'broker' | 'brokerLabel' | 'tradi
 
 /** The outcome of one match of a strategy. */
 export interface StrategyExecutionRecord {
-  /** The same as `executionKey`. */
+  /** Same value as `executionKey`. */
   id: string;
   executionKey: string;
   /** Identifies the evaluation; each leads to at most one order a day. */
@@ -52,7 +52,7 @@ export interface StrategyExecutionRecord {
 export interface StrategyExecutionLogEntry extends Partial<StrategyExecutionRecord> {
   strategyId: string;
   serverReceivedAt: string;
-  // After the trade was closed.
+  // Set once the trade is closed.
   exitPrice?: number;
   pnl?: number;
   closedAt?: string;
@@ -66,7 +66,7 @@ export interface StrategyExecutionListReply {
   total: number;
 }
 
-/** Results of one strategy, from the log. Amounts are rounded to two decimals. */
+/** The performance of one strategy, computed from the log. Amounts are rounded to two decimals. */
 export interface ClientStrategyPerformance {
   strategyId: string;
   strategyName: string;

@@ -1,14 +1,20 @@
-/** Rules for strategies' orders that several places apply. */
+/** Rules for strategy orders that server and page share. */
 import type { BrokerId } from './broker-records';
 import type { ManualOrderRequest } from './manual-orders';
 import type { StrategyExecutionRecord } from './strategy-executions';
 import { isCryptoPair } from './symbols';
 import { isRegularSession } from './trading-calendar';
 
-/** How long a strategy waits on a symbol after an order: its position may not show it sooner. */
+/**
+ * How long a strategy waits after an order in the same symbol, because the position may not include
+ * the fill any sooner.
+ */
 export const ORDER_COOLDOWN_MS = 60_000;
 
-/** Once the clock has been set back, an earlier order seems to lie ahead. It holds nothing up. */
+/**
+ * Whether an order was sent less than the cooldown ago. Orders with a later time, as after the
+ * clock was set back, are ignored.
+ */
 export function isCoolingDown(orderedAt: number, now: number): boolean {
   return orderedAt <= now && now - orderedAt < ORDER_COOLDOWN_MS;
 }
@@ -21,7 +27,7 @@ function sharesLeft({ payload, position }: Exit): number | null {
   return Math.abs(position.quantity) - payload.quantity;
 }
 
-/** Whether an earlier exit already closes what a later one would. */
+/** Whether an earlier exit already closes everything that a later one would. */
 export function coversExit(earlier: Exit, later: Exit): boolean {
   const [left, wanted] = [sharesLeft(earlier), sharesLeft(later)];
   const isSameSide = earlier.payload?.side === later.payload?.side;

@@ -7,11 +7,11 @@ test.each([
   ['BTC-USD', 'BTC-USD'],
   ['BAC-PL', 'BAC-PL'],
   ['aapl', 'AAPL'],
-])('the key of %j is %s', (symbol, key) => {
+])('the canonical form of %j is %s', (symbol, key) => {
   expect(canonicalSymbol(symbol)).toBe(key);
 });
 
-test('the two spellings of a share class are one symbol, two classes are not', () => {
+test('BRK-B and BRK.B are the same symbol, but BRK-A is another one', () => {
   expect(isSameSymbol('BRK-B', 'BRK.B')).toBe(true);
   expect(isSameSymbol('BRK-A', 'BRK.B')).toBe(false);
   expect(isSameSymbol('BTC-USD', 'BTC.USD')).toBe(false);

@@ -1,12 +1,15 @@
 import { readText } from './value-readers';
 
 /**
- * Futures (CL=F), currencies and indices (^VIX) have no charts or orders here. Without the sign they
- * would name another company.
+ * Futures (CL=F), currencies and indices (^VIX) have no charts or orders here. Without these
+ * characters they would be the tickers of other companies.
  */
 export const isUnsupportedSymbol = (text: string): boolean => /[=^\p{Cc}]/u.test(text);
 
-/** Upper-cases and strips the characters that no ticker has. Empty for an unsupported symbol. */
+/**
+ * Converts to upper case and removes characters that can't be part of a ticker. Returns an empty
+ * string for an unsupported symbol.
+ */
 export function normalizeSymbol(value: unknown): string {
   const text = readText(value).trim().toUpperCase();
   return isUnsupportedSymbol(text) ? '' : text.replace(/[^A-Z0-9._-]/g, '');
@@ -19,12 +22,12 @@ export function normalizeSymbolList(symbols: unknown): string[] {
   return [...new Set(normalized)].filter(Boolean);
 }
 
-/** Pairs such as BTC-USD trade around the clock. */
+/** Crypto pairs such as BTC-USD trade around the clock. */
 export function isCryptoPair(symbol: string): boolean {
   return /^[A-Z0-9]+-(USD|USDT|USDC|BTC|ETH|EUR|GBP|JPY)$/i.test(symbol.trim());
 }
 
-/** Letters, with dots or hyphens among them, so it is safe as a file name. */
+/** Letters with dots or hyphens between them, so the symbol is safe as a file name. */
 export function isShareTicker(symbol: string): boolean {
   return /^(?=.*[A-Z])[A-Z.-]{1,15}$/.test(symbol);
 }
@@ -40,7 +43,7 @@ export function canonicalSymbol(symbol: string): string {
     .replace(/^([A-Z0-9]+)-([A-Z])$/, '$1.$2');
 }
 
-/** Whether two symbols name the same security, however each spells its share class. */
+/** Whether two symbols are the same security, regardless of the spelling of its share class. */
 export function isSameSymbol(first: string, second: string): boolean {
   return canonicalSymbol(first) === canonicalSymbol(second);
 }

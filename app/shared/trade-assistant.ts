@@ -8,13 +8,13 @@ export interface TradeAssistantTurn {
 /** The body of POST `/api/ai/trade-assistant` and `/api/ai/symbol-overview`. */
 export interface TradeAssistantRequest {
   symbol: string;
-  /** Prices, levels, indicators and facts of the session. */
+  /** Prices, levels, indicators and session data. */
   context: Record<string, unknown>;
   language?: 'en' | 'he';
   provider?: Exclude<AiProviderId, 'claude'>;
   mode?: 'initial' | 'follow_up';
   customText?: string;
-  /** Needed with `follow_up`. */
+  /** Required for `follow_up`. */
   followUpText?: string;
   history?: TradeAssistantTurn[];
 }

@@ -9,14 +9,14 @@ import {
   sessionPhase,
 } from './trading-calendar';
 
-// As the exchange published them.
+// The dates published by the exchange.
 test.each([
   [2021, '01-01 01-18 02-15 04-02 05-31 07-05 09-06 11-25 12-24'],
   [2022, '01-17 02-21 04-15 05-30 06-20 07-04 09-05 11-24 12-26'],
   [2024, '01-01 01-15 02-19 03-29 05-27 06-19 07-04 09-02 11-28 12-25'],
   [2026, '01-01 01-19 02-16 04-03 05-25 06-19 07-03 09-07 11-26 12-25'],
   [2027, '01-01 01-18 02-15 03-26 05-31 06-18 07-05 09-06 11-25 12-24'],
-])('the exchange is closed on the holidays of %i', (year, expected) => {
+])('lists the market holidays of %i', (year, expected) => {
   const days = Array.from({ length: 366 }, (_, day) =>
     new Date(Date.UTC(year, 0, 1 + day)).toISOString().slice(0, 10),
   );
@@ -24,7 +24,7 @@ test.each([
   expect(holidays.map((day) => day.slice(5)).join(' ')).toBe(expected);
 });
 
-test('holidays carry their names, and Juneteenth began in 2022', () => {
+test('names the holidays, with Juneteenth from 2022 on', () => {
   expect([...marketHolidaysForYear(2025).values()]).toEqual([
     "New Year's Day",
     'Martin Luther King Jr. Day',
@@ -50,14 +50,14 @@ test.each([
   [2025, ['07-03', '11-28', '12-24']],
   [2026, ['11-27', '12-24']],
   [2027, ['11-26']],
-])('trading ends early on these days of %i', (year, expected) => {
+])('lists the early closes of %i', (year, expected) => {
   const days = Array.from({ length: 365 }, (_, day) =>
     new Date(Date.UTC(year, 0, 1 + day)).toISOString().slice(0, 10),
   );
   expect(days.filter(marketEarlyClose).map((day) => day.slice(5))).toEqual(expected);
 });
 
-test('the phase of the session changes at its minute', () => {
+test('sessionPhase returns the phase of the trading day', () => {
   const phases = ['03:59', '04:00', '09:29', '09:30', '10:29', '10:30', '22:00'].map((time) =>
     sessionPhase(`2025-01-15T${time}:00-05:00`),
   );
@@ -73,7 +73,7 @@ test('the phase of the session changes at its minute', () => {
   expect(sessionPhase(null)).toBe('intraday');
 });
 
-test('the regular session is open on trading days until its close', () => {
+test('the regular session lasts from 09:30 to the close on trading days', () => {
   const cases: [date: string, time: string, isOpen: boolean][] = [
     ['2026-12-23', '09:29', false],
     ['2026-12-23', '09:30', true],

@@ -28,7 +28,7 @@ function dateOf(year: number, month: number, day: number): string {
   return `${year}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`;
 }
 
-/** The first such weekday on or after a date. */
+/** Returns the first such weekday on or after a date. */
 function weekdayFrom(date: string, weekday: number): string {
   return addDays(date, (weekday - weekdayOf(date) + 7) % 7);
 }
@@ -80,7 +80,9 @@ function findHolidays(year: number): Map<string, string> {
 
 const holidaysOfYears = new Map<number, ReadonlyMap<string, string>>();
 
-/** The days without trading on the New York Stock Exchange, each with its name. */
+/**
+ * Returns the dates on which the New York Stock Exchange is closed, each with its holiday's name.
+ */
 export function marketHolidaysForYear(year: number): ReadonlyMap<string, string> {
   const holidays = holidaysOfYears.get(year) ?? findHolidays(year);
   holidaysOfYears.set(year, holidays);
@@ -88,8 +90,8 @@ export function marketHolidaysForYear(year: number): ReadonlyMap<string, string>
 }
 
 /**
- * The name of the holiday on a date, or null. A New Year's Day on a Saturday closes no day: the
- * Friday before belongs to the year that ends.
+ * Returns the name of the holiday on a date, or null. When New Year's Day is a Saturday, the Friday
+ * before is a normal trading day, because it belongs to the previous year.
  */
 export function marketHoliday(date: string): string | null {
   return marketHolidaysForYear(Number(date.slice(0, 4))).get(date) ?? null;
@@ -109,22 +111,25 @@ export function nextTradingDay(date: string): string {
   return isTradingDay(date) ? date : nextTradingDay(addDays(date, 1));
 }
 
-/** Why the regular session ends at 13:00 on a date, or null when it doesn't. */
+/** Returns why the regular session ends at 13:00 on a date, or null when it doesn't. */
 export function marketEarlyClose(date: string): string | null {
   if (!isTradingDay(date)) return null;
   const year = Number(date.slice(0, 4));
   if (date === addDays(thanksgiving(year), 1)) return 'Day after Thanksgiving';
-  // On a Friday, either day is the observed holiday itself.
+  // If July 3 or December 24 is a Friday, it is the observed holiday itself.
   if (date === dateOf(year, 7, 3)) return 'Day before Independence Day';
   return date === dateOf(year, 12, 24) ? 'Christmas Eve' : null;
 }
 
-/** When the regular session of a trading day ends, in minutes after midnight in Eastern Time. */
+/**
+ * Returns the end of the regular session of a trading day, in minutes after midnight in Eastern
+ * Time.
+ */
 export function regularCloseOn(date: string): number {
   return marketEarlyClose(date) ? sessionMinutes.earlyClose : sessionMinutes.regularClose;
 }
 
-/** Whether the regular session is open, by the calendar of holidays and early closes. */
+/** Whether the regular session is open, according to the calendar of holidays and early closes. */
 export function isRegularSession(instant: Instant): boolean {
   const date = etDateOf(instant);
   const minutes = etMinutesOfDay(instant);

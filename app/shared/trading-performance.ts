@@ -8,7 +8,7 @@ export interface TradeRecord {
   side: 'BUY' | 'SELL';
   /** YYYY-MM-DD in Eastern Time. */
   tradeDate: string;
-  /** Signed: below 0 for a sale. */
+  /** Negative for a sale. */
   quantity: number;
   absQuantity: number;
   price: number;
@@ -157,7 +157,7 @@ export interface TradingPerformanceSummaryReply extends PerformanceReport {
   benchmarkSourceDate: string | null;
 }
 
-/** Averages are 0 where there is nothing to divide by. */
+/** Averages are 0 when there are no trades to divide by. */
 export interface TradeAggregate {
   netPnl: number;
   grossPnl: number;

@@ -24,22 +24,22 @@ test.each([
   [null, null],
   [undefined, null],
   [[5], null],
-])('%j reads as the number %j', (value, expected) => {
+])('toFiniteNumberOrNull(%j) returns %j', (value, expected) => {
   expect(toFiniteNumberOrNull(value)).toBe(expected);
 });
 
-test('flags and blanks are no amounts', () => {
+test('toAmountOrNull returns null for booleans and blank strings', () => {
   const values = [true, ' ', '', null, ' 5 ', 0];
   expect(values.map(toAmountOrNull)).toEqual([null, null, null, null, 5, 0]);
 });
 
-test('the first key that is there decides, even with a value that says nothing', () => {
+test('firstPresent returns the value of the first existing key, even if empty', () => {
   expect(firstPresent({ open: '', o: 10 }, ['open', 'o'])).toBe('');
   expect(firstPresent({ open: null, o: 0 }, ['open', 'o'])).toBe(0);
   expect(firstPresent({}, ['open', 'o'])).toBeNull();
 });
 
-test('flags and settings read their words', () => {
+test('parses boolean flags and boolean settings', () => {
   expect(['TRUE ', 'False', '0', 'no', '', 0, 1, null].map(toBooleanFlag)).toEqual([
     true,
     false,
@@ -65,22 +65,22 @@ test('flags and settings read their words', () => {
   expect(parseBooleanSetting('maybe', false)).toBe(false);
 });
 
-test('times are written in one form', () => {
+test('safeIsoDate returns ISO 8601 UTC, or null for an invalid time', () => {
   expect(safeIsoDate('2024-01-02T09:30:00-05:00')).toBe('2024-01-02T14:30:00.000Z');
   expect(safeIsoDate(1_700_000_000_000)).toBe('2023-11-14T22:13:20.000Z');
   expect([null, '', 'soon', new Date(NaN)].map(safeIsoDate)).toEqual([null, null, null, null]);
-  // As a stored record may hold it.
+  // Stored records may contain any JSON value.
   expect(safeIsoDate({} as Date)).toBeNull();
 });
 
-test('symbols keep only what a ticker can hold', () => {
+test('normalizeSymbol removes invalid characters and rejects unsupported symbols', () => {
   expect([' btc-usd\n', 'brk b', '$aapl', null].map(normalizeSymbol)).toEqual([
     'BTC-USD',
     'BRKB',
     'AAPL',
     '',
   ]);
-  // Without the sign, CL=F would be Cleveland-Cliffs.
+  // Without "=F", CL=F would be the ticker of Cleveland-Cliffs.
   expect(['CL=F', '^VIX', 'AA\0PL', 'A\nB'].map(normalizeSymbol)).toEqual(['', '', '', '']);
   expect(normalizeSymbolList([' msft', 'AAPL', '', 'MSFT', null, 'aapl '])).toEqual([
     'MSFT',
@@ -95,7 +95,7 @@ test('symbols keep only what a ticker can hold', () => {
   ]);
 });
 
-test('a strategy without a scope runs on its own symbols, if it has any', () => {
+test('a strategy without a scope runs on its own symbols if it has any, else on the selected one', () => {
   expect(normalizeRunScope('watchlist', ['AAPL'])).toBe('watchlist');
   expect(normalizeRunScope('everywhere', ['AAPL'])).toBe('symbols');
   expect(normalizeRunScope(undefined, [' '])).toBe('current');

@@ -12,12 +12,12 @@ export function readText(value: unknown): string {
     : '';
 }
 
-/** Anything but a plain object reads as an empty one. */
+/** Returns an empty object for anything but a plain object. */
 export function readRecord(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : {};
 }
 
-/** Anything but a list reads as an empty one. */
+/** Returns an empty array for anything but an array. */
 export function readList(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }
@@ -33,7 +33,7 @@ export function toFiniteNumberOrNull(value: unknown): number | null {
   return Number.isFinite(number) ? number : null;
 }
 
-/** A port that a server can be reached on. */
+/** Whether a value is a valid TCP port. */
 export function isPort(number: number): boolean {
   return Number.isInteger(number) && number >= 1 && number <= 65_535;
 }
@@ -73,8 +73,8 @@ export function parseBooleanSetting(value: unknown, fallback: boolean): boolean 
 }
 
 /**
- * Returns the value of the first key that is present, even if invalid: later keys are no fallback
- * for it.
+ * Returns the value of the first existing key, even if it is invalid: later keys are not a
+ * fallback.
  */
 export function firstPresent(record: Record<string, unknown>, keys: readonly string[]): unknown {
   for (const key of keys) {

@@ -1,8 +1,8 @@
 import { readText } from './value-readers';
 
 /**
- * Reads X handles from a text or a list, one per line or separated by commas, with or without "@".
- * Of handles that differ only in case the first is kept.
+ * Parses X handles from a text or a list, one per line or separated by commas, with or without "@".
+ * Of handles that differ only in case, the first is kept.
  */
 export function parseRealtimeNewsXHandles(value: unknown): {
   handles: string[];
