@@ -1,4 +1,4 @@
-/** Refuses an import that closes a circle between areas, also one of types alone. */
+/** Reports imports that create a cycle between areas, including type-only imports. */
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 
@@ -6,7 +6,7 @@ const generatedFolders = new Set(['dist', 'build', 'run']);
 const relativeImport = /\b(?:from|import)\s*\(?'(\.[^']*)'/g;
 const isSource = (file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$/.test(file);
 
-/** The area of a path below `app/`: `broker`, or `page/watchlist` on the page. */
+/** Returns the area of a path below `app/`, such as `broker` or `page/watchlist`. */
 function areaOf(file) {
   const segments = file.replace(/\.tsx?$/, '').split(path.sep);
   return segments.slice(0, segments[0] === 'page' ? 2 : 1).join('/');
@@ -36,7 +36,7 @@ function readAreaGraph(appFolder) {
   return graph;
 }
 
-/** The shortest chain of imports from one area to another, or null when there is none. */
+/** Returns the shortest import chain from one area to another, or null. */
 export function findImportChain(graph, from, to) {
   const chains = new Map([[from, [from]]]);
   for (const [area, chain] of chains) {

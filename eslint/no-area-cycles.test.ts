@@ -12,6 +12,6 @@ test.each([
   ['trade-store', 'shared', ['trade-store', 'ib-connection', 'shared']],
   ['ib-connection', 'broker', null],
   ['broker', 'market_data', null],
-])('the chain of imports from %s to %s', (from, to, chain) => {
+])('finds the import chain from %s to %s', (from, to, chain) => {
   expect(findImportChain(graph, from, to)).toEqual(chain);
 });

@@ -11,7 +11,7 @@ import path from 'node:path';
 const electronPackages = /^electron(-updater|-log)?(\/|$)/;
 const pageShells = new Set(['shell', 'main', 'main.tsx', 'main.ts']);
 
-/** The place of a file below `app/`, as path segments, or null for files elsewhere. */
+/** Returns the path segments of a file below `app/`, or null for files elsewhere. */
 function placeInApp(root, file) {
   const relative = path.relative(path.join(root, 'app'), file);
   return relative.startsWith('..') ? null : relative.split(path.sep);
@@ -21,7 +21,7 @@ function withoutEnding(name) {
   return name.replace(/\.(ts|tsx|js|json)$/, '');
 }
 
-/** Says what is wrong with an import, or answers null. Places are path segments below `app/`. */
+/** Returns the problem with an import, or null. The arguments are path segments below `app/`. */
 export function judgeImport(from, to) {
   const [fromArea, fromSecond] = from;
   const [toArea, toSecond] = to;

@@ -3,7 +3,7 @@ import { judgeImport } from './one-way-imports.js';
 
 const places = (text: string) => text.split('/');
 
-describe('imports between the parts of the app', () => {
+describe('one-way imports', () => {
   it.each([
     ['shared/bars', 'shared/market-time'],
     ['market_data/router', 'shared/bars'],

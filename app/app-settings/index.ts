@@ -8,12 +8,12 @@ export type { AppSettings } from './store';
 
 let settings: AppSettings | undefined;
 
-/** The settings of this process. Where they lie is fixed at the first call. */
+/** The settings of this process. The location of the file is resolved at the first call. */
 export function openAppSettings(): AppSettings {
   settings ??= createAppSettings({
     settingsFile: resolveSettingsFile(),
     projectEnvFile: findProjectEnvFile(),
-    // The demo has entries of its own, so that it never meets the user's keys.
+    // The demo uses its own keychain entries, so that it never touches the user's keys.
     secretStore: createKeychainSecretStore(process.env['NIMBREL_CREDENTIAL_SERVICE'] || 'Nimbrel'),
   });
   return settings;

@@ -10,8 +10,8 @@ const logger = createLogger('Settings');
 const FILE_NAME = 'settings.env';
 
 /**
- * Where the settings file lies or will lie. The file of the app's earlier name is taken over once;
- * when it can't be copied, it stays in use.
+ * Returns the path of the settings file, which may not exist yet. The file of the app's former name
+ * is copied once; if that fails, it stays in use.
  */
 export function resolveSettingsFile(machine: Machine = thisMachine): string {
   const { QELT_SETTINGS_FILE: chosenFile, QELT_SETTINGS_DIR: chosenFolder } = machine.env;

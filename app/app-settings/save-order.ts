@@ -1,12 +1,12 @@
 interface PendingSave {
-  /** True once a save that began later has been written. */
+  /** True if a save that started later has already been written. */
   isOvertaken: () => boolean;
   markWritten: () => void;
 }
 
 /**
- * Orders the user's saves by when they began, not by when they end: a slow connection test must not
- * undo a choice that was made while it ran. Returns the function that begins a save.
+ * Orders saves by when they started, not by when they finish: a slow connection test must not undo
+ * a choice made while it ran. Returns the function that starts a save.
  */
 export function createSaveOrder(): () => PendingSave {
   let lastBegun = 0;

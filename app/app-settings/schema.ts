@@ -1,4 +1,4 @@
-/** Every setting that the user can change, in the order of the settings page and file. */
+/** All settings that the user can change, in the order of the settings page and of the file. */
 import { DEFAULT_X_ACCOUNTS, type SettingDefinition } from '../shared/settings';
 
 type Row = Omit<SettingDefinition, 'section'>;
@@ -284,7 +284,7 @@ export const SETTING_KEYS: ReadonlySet<string> = new Set(
   SETTINGS_DEFINITIONS.map(({ key }) => key),
 );
 
-/** The settings that the system's keychain holds, never the file. */
+/** The settings stored in the system keychain, never in the file. */
 export const SECRET_SETTING_KEYS: readonly string[] = SETTINGS_DEFINITIONS.filter(
   ({ type }) => type === 'password',
 ).map(({ key }) => key);

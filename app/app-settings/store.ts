@@ -1,4 +1,4 @@
-/** The user's settings: a text file, with secrets in the system's keychain instead. */
+/** The user's settings, stored in a text file. Secrets are in the system keychain instead. */
 import { isDemoRun } from '../platform/demo';
 import { fillUnsetVariables, parseEnvText, readEnvFile, readEnvText } from '../platform/env-file';
 import { replaceFileSync } from '../platform/files';
@@ -23,12 +23,13 @@ import {
 
 const logger = createLogger('Settings');
 
-/** Names the settings that the user's own environment holds. */
+/** Lists the settings that were set in the environment before the app added its own. */
 const GIVEN_SETTINGS = 'NIMBREL_GIVEN_SETTINGS';
 
 /**
- * An emptied one takes its default at once. The first two decide whether Alpaca orders are live; the
- * simulation's are no more than numbers. Another broker must not become active in that way.
+ * When cleared, these return to their defaults at once instead of at the next start. The first two
+ * decide whether Alpaca orders are live; those of the simulation are only numbers. The active
+ * broker isn't among them: clearing a field must not switch it.
  */
 const RESET_AT_ONCE_KEYS = [
   'ALPACA_TRADING_MODE',
@@ -36,12 +37,14 @@ const RESET_AT_ONCE_KEYS = [
   ...[...SETTING_KEYS].filter((key) => key.startsWith('SIM_')),
 ];
 
-/** The demo is started with its stand-in's address in these, and no save replaces it. */
+/**
+ * The demo starts with its stand-in's address in these variables, which saves must not override.
+ */
 const DEMO_PINNED_KEYS = ['IB_HOST', 'IB_PORT'];
 
 export interface AppSettingsOptions {
   settingsFile: string;
-  /** Gives what neither the environment nor the settings hold. */
+  /** Provides defaults for what neither the environment nor the settings define. */
   projectEnvFile: string;
   secretStore: SecretStore;
   env?: NodeJS.ProcessEnv;
@@ -59,11 +62,11 @@ export function createAppSettings({
   secretStore,
   env = process.env,
 }: AppSettingsOptions) {
-  /** What was last told of the keychain: it is asked again and again. */
+  /** The last keychain error, kept to log it only once. */
   let complaint = '';
-  /** The settings that the process was started with. */
+  /** The settings found in the environment when the process started. */
   let givenValues: SettingValues = {};
-  /** The settings couldn't be read when they were last applied. */
+  /** Whether the settings file was unreadable when it was last applied. */
   let isBlind = false;
 
   function readHeldSecret(key: string): string {
@@ -77,7 +80,7 @@ export function createAppSettings({
     }
   }
 
-  /** Why the file can't be read although it exists; null when it can, or is missing. */
+  /** Returns an error if the file exists but can't be read, else null. */
   function findReadError(): AppError | null {
     try {
       readEnvText(settingsFile);
@@ -92,8 +95,9 @@ export function createAppSettings({
   }
 
   /**
-   * Throws while the settings exist but can't be read, since they name the broker. Once they can, they
-   * are applied, and the user must see the account before an order goes there.
+   * Throws while the settings file is unreadable, since it names the broker. Once it is readable
+   * again, the first call applies it and throws too, so that the user checks the account before
+   * sending an order.
    */
   function assertInForce(): void {
     const error = findReadError();
@@ -105,11 +109,11 @@ export function createAppSettings({
     );
   }
 
-  /** By key, secrets in clear: for the server only. */
+  /** Returns the values by key, with secrets in clear text: for use in the server only. */
   function readSavedSettings(): Record<string, string> {
     const saved = pickSettings(readEnvFile(settingsFile));
     for (const key of SECRET_SETTING_KEYS) {
-      // A file that was edited by hand may hold one in clear, until the next write.
+      // A file edited by hand may contain a secret in clear text until the next write.
       const secret = readHeldSecret(key) || saved[key];
       if (secret) saved[key] = secret;
       else delete saved[key];
@@ -120,7 +124,7 @@ export function createAppSettings({
   const readProjectEnvSettings = (): Record<string, string> =>
     pickSettings(readEnvFile(projectEnvFile));
 
-  /** Only an empty text removes a secret: whoever leaves it out or sends the mask doesn't know it. */
+  /** Only an empty string removes a secret. A missing value or the mask keeps it. */
   function writeSecret(key: string, given: unknown, secret: string, clearSecret: string): void {
     if (given == null || secret === SECRET_VALUE_MASK) {
       if (clearSecret && !secretStore.get(key)) secretStore.set(key, clearSecret);
@@ -138,12 +142,12 @@ export function createAppSettings({
   }
 
   /**
-   * Replaces all saved settings, except secrets that aren't given, and returns what is saved now.
-   * Throws with nothing changed when a value is invalid or the keychain or the file refuses.
+   * Replaces all saved settings, except secrets that aren't given, and returns the new ones. Throws
+   * and changes nothing when a value is invalid, or the keychain or the file can't be written.
    */
   function writeSavedSettings(values: Readonly<Record<string, unknown>>): Record<string, string> {
     const saved: Record<string, string> = { ...normalizeSettings(values) };
-    // Fails when the file is there but can't be read: it would be lost with all that it holds.
+    // Throws for an existing but unreadable file, which would otherwise be overwritten.
     const old = parseEnvText(readEnvText(settingsFile) ?? '');
     const oldSecrets = SECRET_SETTING_KEYS.map((key) => [key, readHeldSecret(key)] as const);
     for (const key of SECRET_SETTING_KEYS) {
@@ -152,7 +156,7 @@ export function createAppSettings({
     try {
       replaceFileSync(settingsFile, formatSettings(saved), { mode: 0o600 });
     } catch (error) {
-      // The file still names the old key id, which the new secret doesn't fit.
+      // The file still has the old key id, which doesn't match the new secret.
       for (const [key, secret] of oldSecrets) restoreSecret(key, secret);
       throw error;
     }
@@ -164,8 +168,8 @@ export function createAppSettings({
   }
 
   /**
-   * A restarted app inherits the environment of the one before it, with all that its settings had
-   * given it. Without this a removed secret would stay in use.
+   * Removes settings inherited from a previous run. A restarted app inherits the environment of the
+   * old process, including the settings applied there, so a removed secret would stay in use.
    */
   function forgetInheritedSettings(): void {
     const given = env[GIVEN_SETTINGS]?.split(',') ?? [...SETTING_KEYS].filter((key) => env[key]);
@@ -186,9 +190,9 @@ export function createAppSettings({
   }
 
   /**
-   * Gives the environment the saved settings, then the project's. At the start, variables that are
-   * set win; after a save the settings do (`override`). A removed setting stays until a restart,
-   * except for `RESET_AT_ONCE_KEYS`.
+   * Copies the saved settings and then the project's `.env` to the environment. At the start,
+   * existing variables take precedence; after a save (`override`) the settings do. A removed
+   * setting stays until a restart, except for `RESET_AT_ONCE_KEYS`.
    */
   function applySavedSettingsToEnv({ override = false } = {}): Record<string, string> {
     const saved = readSavedSettings();
@@ -200,15 +204,15 @@ export function createAppSettings({
     }
     fillUnsetVariables(env, readProjectEnvSettings());
     isBlind = findReadError() !== null;
-    // Without the user's choice no real account is the active one.
+    // Never trade with a real account that the user didn't choose.
     if (isBlind) fillUnsetVariables(env, { BROKER_PROFILE: 'simulation' });
     return saved;
   }
 
-  /** Saves some values beside the saved ones and applies them. A blank value clears nothing. */
+  /** Adds some values to the saved settings and applies them. Blank values are ignored. */
   function mergeAndWriteSettings(values: SettingValues): void {
     const changes = Object.entries(values).filter(([, value]) => value.trim());
-    // Left out, a held secret is kept without a write to the keychain, which may refuse.
+    // Omitting a stored secret keeps it without a write to the keychain, which might fail.
     const kept = Object.entries(raiseToMinima(readSavedSettings())).filter(
       ([key]) => !SECRET_SETTING_KEYS.includes(key),
     );
@@ -216,7 +220,7 @@ export function createAppSettings({
     applySavedSettingsToEnv({ override: true });
   }
 
-  /** Throws while the settings can't be read: an empty form would hide that. */
+  /** Throws while the settings file is unreadable; an empty form would hide the problem. */
   function getSettingsPayload(): SettingsPayload {
     const error = findReadError();
     if (error) throw error;

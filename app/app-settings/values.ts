@@ -1,4 +1,4 @@
-/** Checks setting values and writes them as the text of the settings file. */
+/** Validates settings and formats the settings file. */
 import { formatEnvValue } from '../platform/env-file';
 import { InvalidInputError } from '../shared/errors';
 import type { SettingDefinition } from '../shared/settings';
@@ -7,7 +7,7 @@ import { SETTINGS_DEFINITIONS } from './schema';
 
 export type SettingValues = Readonly<Record<string, string>>;
 
-/** The lowest value that the simulation can work with. */
+/** The lowest valid values of the simulation's settings. */
 const MINIMA: Readonly<Record<string, number>> = {
   SIM_ACCOUNT_STARTING_CASH: 0,
   SIM_BUYING_POWER_MULTIPLIER: 1,
@@ -44,7 +44,7 @@ function readText({ label }: SettingDefinition, value: unknown): string {
   throw new InvalidInputError(`${label} must be a text.`);
 }
 
-/** The value as it is saved; an empty one means that nothing is saved. */
+/** Returns the value to save, or an empty string to save nothing. */
 function normalizeSettingValue(definition: SettingDefinition, value: unknown): string {
   const text = readText(definition, value);
   if (!text) return '';
@@ -53,7 +53,7 @@ function normalizeSettingValue(definition: SettingDefinition, value: unknown): s
   return definition.type === 'textarea' ? splitAccounts(text) : text;
 }
 
-/** The values that are settings and not empty. Throws for the first one that is invalid. */
+/** Returns the non-empty values of known settings. Throws for the first invalid one. */
 export function normalizeSettings(values: Readonly<Record<string, unknown>>): SettingValues {
   const normalized = SETTINGS_DEFINITIONS.map((definition) => [
     definition.key,
@@ -62,7 +62,10 @@ export function normalizeSettings(values: Readonly<Record<string, unknown>>): Se
   return Object.fromEntries(normalized.filter(([, value]) => value)) as SettingValues;
 }
 
-/** Older versions saved lower values, and the simulation ran with the minimum. */
+/**
+ * Raises values below their minimum, which older versions could save. The simulation treated them
+ * as the minimum.
+ */
 export function raiseToMinima(values: SettingValues): SettingValues {
   const tooLow = Object.entries(MINIMA).filter(
     ([key, minimum]) => values[key] && Number(values[key]) < minimum,
@@ -70,7 +73,7 @@ export function raiseToMinima(values: SettingValues): SettingValues {
   return { ...values, ...Object.fromEntries(tooLow.map(([key, value]) => [key, String(value)])) };
 }
 
-/** Leaves out values that can't be saved, as a file edited by hand may hold. */
+/** Omits invalid values, which a file edited by hand may contain. */
 export function keepValidSettings(values: SettingValues): SettingValues {
   const isValid = (definition: SettingDefinition) => {
     try {
@@ -84,7 +87,7 @@ export function keepValidSettings(values: SettingValues): SettingValues {
   return Object.fromEntries(valid) as SettingValues;
 }
 
-/** The text of the settings file: the given values without secrets, in sections. */
+/** Returns the text of the settings file: the values by section, without secrets. */
 export function formatSettings(values: Readonly<Record<string, unknown>>): string {
   const normalized = normalizeSettings(values);
   const lines = [

@@ -43,7 +43,7 @@ function write(name: string, content: string): string {
 const create = (options: BetaAllowlistOptions) =>
   createBetaAllowlist({ envEmails: '', remoteUrl: '', enforcedFlag: false, logger, ...options });
 
-test('any configured source enforces the list, and so does the flag alone', () => {
+test('the allow-list is enforced by any configured source or by the flag', () => {
   const empty = write('empty.json', '{}');
   expect(create({}).isEnforced()).toBe(false);
   expect(create({ envEmails: ' no-address ' }).isEnforced()).toBe(false);
@@ -61,7 +61,7 @@ test('any configured source enforces the list, and so does the flag alone', () =
   expect(requests).toBe(0);
 });
 
-test('addresses come from the environment and the first file that can be read', () => {
+test('combines the addresses of the environment and of the first readable file', () => {
   const missing = path.join(folder, 'missing.json');
   const broken = write('broken.json', '{"allowedEmails":');
   const good = write('good.json', '{"allowedEmails":[" Carol@X.example ", "nobody", 7, null]}');
@@ -91,7 +91,7 @@ test('addresses come from the environment and the first file that can be read', 
   ]);
 });
 
-test('the remote list is fetched in the background, at most once in five minutes', async () => {
+test('fetches the remote list in the background, at most once every five minutes', async () => {
   let time = 1_000_000;
   answer = (request, response) => {
     expect(request.headers.accept).toBe('application/json');
@@ -105,7 +105,7 @@ test('the remote list is fetched in the background, at most once in five minutes
   expect(list.isEmailAllowed('a@x.example')).toBe(true);
   expect(list.describe()).toMatchObject({ remoteUrl, remoteEntries: 1 });
 
-  // A failure leaves the last good list in force, and isn't tried again sooner.
+  // A failed refresh keeps the last list and isn't retried before the interval ends.
   answer = (_request, response) => response.writeHead(500).end();
   time += 5 * 60_000 - 1;
   list.isEmailAllowed('a@x.example');
@@ -117,7 +117,7 @@ test('the remote list is fetched in the background, at most once in five minutes
   expect(list.isEmailAllowed('a@x.example')).toBe(true);
   expect(requests).toBe(2);
 
-  // A document of another kind revokes everybody.
+  // A valid response without addresses revokes all of them.
   answer = (_request, response) => response.end('"closed"');
   time += 5 * 60_000;
   list.isEmailAllowed('a@x.example');

@@ -9,14 +9,14 @@ const fetchTimeoutMs = 10_000;
 
 export interface BetaAllowlistOptions {
   envEmails?: string;
-  /** The first of these files that can be read counts. */
+  /** Only the first readable file is used. */
   filePaths?: readonly string[];
-  /** A document that grants and revokes access without a new release. */
+  /** A JSON document, so that access can be granted or revoked without a release. */
   remoteUrl?: string;
-  /** Lets nobody in without an entry, even when no list is configured. */
+  /** Enforces the list even when no source is configured, which lets nobody in. */
   enforcedFlag?: boolean;
   refreshIntervalMs?: number;
-  /** Null turns the remote list off. */
+  /** Null disables the remote list. */
   fetch?: typeof globalThis.fetch | null;
   logger?: Logger;
   now?: () => number;
@@ -55,10 +55,10 @@ export function createBetaAllowlist(options: BetaAllowlistOptions = {}): BetaAll
     }
   }
 
-  /** The interval counts from the start of the last refresh, also of one that failed. */
+  /** Starts a refresh if the last one, successful or not, started longer than the interval ago. */
   function ensureRemoteFresh(): void {
     if (!remoteUrl || !fetch || isRefreshing) return;
-    // The distance either way: a clock that was set back must not hold up a revocation.
+    // The absolute difference, so that a clock that was set back can't delay a revocation.
     if (lastRefreshAt !== null && Math.abs(now() - lastRefreshAt) < refreshIntervalMs) return;
     lastRefreshAt = now();
     isRefreshing = true;
@@ -86,7 +86,7 @@ export function createBetaAllowlist(options: BetaAllowlistOptions = {}): BetaAll
   };
 }
 
-/** Null when no file could be read. */
+/** Returns null when no file could be read. */
 function readFileList(files: readonly string[], logger: Logger): Set<string> | null {
   for (const file of files) {
     try {

@@ -10,7 +10,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-test('the first usable configuration file counts, and a project id in the environment before it', () => {
+test('uses the first valid configuration file; a project id in the environment takes precedence', () => {
   const warnings: string[] = [];
   const logger = {
     info: () => undefined,

@@ -2,12 +2,12 @@ import path from 'node:path';
 import type { Logger } from '../platform/logger';
 import { readFirebaseConfig, type FirebaseConfig } from './firebase-config';
 
-/** Narrower than other switches: only these words open or close a door here. */
+/** Accepts fewer words than other switches, because these affect security. */
 function isSwitchedOn(text: string | undefined): boolean {
   return /^(1|true|yes)$/i.test(text?.trim() ?? '');
 }
 
-/** As the desktop process tells. */
+/** Whether the app is packaged, as set by the desktop process. */
 export function isPackagedRun(): boolean {
   return isSwitchedOn(process.env['NIMBREL_IS_PACKAGED']);
 }
@@ -20,13 +20,13 @@ export interface AuthConfig {
   firebase: FirebaseConfig;
   /** Empty when no Firebase project is configured. */
   projectId: string;
-  /** Where the allow-list may lie, best first. */
+  /** The paths to try for the allow-list, in order. */
   betaAllowlistFiles: string[];
 }
 
 /**
- * Read when the server is built; a change needs a restart. The roots are given, because the desktop
- * process uses this area before it has settled where the app's folders are.
+ * Called once at server start. The folders are parameters because the desktop process calls this
+ * before the app's folders are resolved.
  */
 export function readAuthConfig(given: {
   appFilesRoot: string;
@@ -63,12 +63,12 @@ export function readBetaSettings() {
   };
 }
 
-/** Whether calls pass without a token, as a developer may wish. No packaged app may run so. */
+/** Whether requests pass without a token, for development. See `isTokenCheckBypassed`. */
 export function isTokenCheckSwitchedOff(): boolean {
   return isSwitchedOn(process.env['FIREBASE_AUTH_BYPASS']);
 }
 
-/** The same, but fails in a packaged app. */
+/** Like `isTokenCheckSwitchedOff`, but throws in a packaged app, which must check tokens. */
 export function isTokenCheckBypassed(): boolean {
   const isBypassed = isTokenCheckSwitchedOff();
   if (isBypassed && isPackagedRun()) {
@@ -80,8 +80,9 @@ export function isTokenCheckBypassed(): boolean {
 }
 
 /**
- * Who signs a project's ID tokens, and where the keys are. The settings point an unpackaged run at
- * a local cloud; a packaged app ignores them, because they would lead around its sign-in.
+ * Returns the expected issuer of a project's ID tokens and the URL of its public keys. Environment
+ * variables can point a development run to a local stand-in. A packaged app ignores them, since
+ * they would bypass its sign-in.
  */
 export function readTokenIssuer(projectId: string): { issuer: string; keysUrl: string } {
   const env = isPackagedRun() ? {} : process.env;

@@ -8,12 +8,12 @@ function keepAddresses(texts: string[]): string[] {
   return texts.map(normalizeEmail).filter((address) => address.includes('@'));
 }
 
-/** Addresses with blanks, commas or semicolons between them. */
+/** Splits a list separated by whitespace, commas or semicolons. */
 export function parseEmailList(text: string): string[] {
   return keepAddresses(text.split(/[\s,;]+/));
 }
 
-/** The addresses of an allow-list document: a list, or a record with the list `allowedEmails`. */
+/** Returns the addresses of an allow-list document: an array, or an object with `allowedEmails`. */
 export function extractEmails(document: unknown): string[] {
   const list =
     typeof document === 'object' && document !== null && 'allowedEmails' in document

@@ -39,7 +39,7 @@ afterAll(async () => {
 
 type Options = Partial<Parameters<typeof createFirebaseAuthMiddleware>[0]>;
 
-/** A server with one guarded route, which answers who asked. */
+/** Starts a server with one protected route, which returns the identity of the caller. */
 async function serve(options: Options = {}) {
   const { application, httpServer } = createHttpApplication();
   application.use(createFirebaseAuthMiddleware({ projectId: cloud.projectId, logger, ...options }));
@@ -57,7 +57,7 @@ async function serve(options: Options = {}) {
   };
 }
 
-test('a signed-in user passes with what the token says', async () => {
+test('a valid token passes, and its claims become the identity', async () => {
   const ask = await serve();
   expect(await ask(`bearer  ${await cloud.issueIdToken()}`)).toMatchObject({
     status: 200,
@@ -78,7 +78,7 @@ test('a signed-in user passes with what the token says', async () => {
 });
 
 test.each([undefined, 'Bearer', 'Bearer ', 'Basic abc', 'Bearerabc'])(
-  'without a token (%s) nobody passes',
+  'the authorization header %j is rejected with 401',
   async (authorization) => {
     expect(await (await serve())(authorization)).toEqual({
       status: 401,
@@ -89,19 +89,19 @@ test.each([undefined, 'Bearer', 'Bearer ', 'Basic abc', 'Bearerabc'])(
 
 const refusedTokens: [string, () => string | Promise<string>, reason: RegExp][] = [
   [
-    'of another issuer',
+    'from another issuer',
     () => cloud.issueIdToken({ iss: 'https://securetoken.google.com/other' }),
     /"iss"/,
   ],
-  ['of another project', () => cloud.issueIdToken({ aud: 'other' }), /"aud"/],
+  ['for another project', () => cloud.issueIdToken({ aud: 'other' }), /"aud"/],
   ['that has expired', () => cloud.issueIdToken({ exp: seconds - 1 }), /"exp"/],
   ['that never expires', () => cloud.issueIdToken({ exp: undefined }), /"exp"/],
   ['that is not valid yet', () => cloud.issueIdToken({ nbf: seconds + 60 }), /"nbf"/],
   ['without a subject', () => cloud.issueIdToken({ sub: '' }), /missing a user subject/],
-  ['of a foreign key', () => foreignCloud.issueIdToken(), /no applicable key/],
+  ['signed with an unknown key', () => foreignCloud.issueIdToken(), /no applicable key/],
   ['without a signature', () => new UnsecuredJWT(claims()).encode(), /"alg"/],
-  ['signed with the public key as a password', () => signWithPublicKey(), /"alg"/],
-  ['that is none', () => 'abc', /Invalid Compact JWS/],
+  ['signed with the public key as an HMAC secret', () => signWithPublicKey(), /"alg"/],
+  ['that is malformed', () => 'abc', /Invalid Compact JWS/],
 ];
 
 function claims() {
@@ -116,13 +116,13 @@ function signWithPublicKey(): Promise<string> {
   return new SignJWT(claims()).setProtectedHeader(header).sign(password);
 }
 
-test.each(refusedTokens)('a token %s is refused', async (_name, makeToken, reason) => {
+test.each(refusedTokens)('a token %s is rejected', async (_name, makeToken, reason) => {
   const ask = await serve();
   expect(await ask(`Bearer ${await makeToken()}`)).toEqual({ status: 401, body: expired });
   expect(warnings).toEqual([expect.stringMatching(reason)]);
 });
 
-test('a key that was published a moment ago is accepted', async () => {
+test('accepts a token signed with a newly published key', async () => {
   const ask = await serve();
   expect(await ask(`Bearer ${await cloud.issueIdToken()}`)).toMatchObject({ status: 200 });
   const { port } = new URL(cloud.url);
@@ -132,7 +132,7 @@ test('a key that was published a moment ago is accepted', async () => {
   expect(await ask(`Bearer ${await cloud.issueIdToken()}`)).toMatchObject({ status: 200 });
 });
 
-test('without a project the answer is 503, with and without a token', async () => {
+test('returns 503 when no project is configured, with or without a token', async () => {
   const ask = await serve({ projectId: ' ' });
   const unconfigured = {
     status: 503,
@@ -145,7 +145,7 @@ test('without a project the answer is 503, with and without a token', async () =
   expect(await ask(`Bearer ${await cloud.issueIdToken()}`)).toEqual(unconfigured);
 });
 
-test('while the allow-list is enforced, only invited and verified addresses pass', async () => {
+test('while the allow-list is enforced, only listed and verified addresses pass', async () => {
   const betaAccess = createBetaAllowlist({ envEmails: 'Dana@nimbrel.example', logger });
   const ask = await serve({ betaAccess });
   const token = async (changes = {}) => `Bearer ${await cloud.issueIdToken(changes)}`;
@@ -170,7 +170,7 @@ test('while the allow-list is enforced, only invited and verified addresses pass
   expect(await open(await token({ email_verified: false }))).toMatchObject({ status: 200 });
 });
 
-test('a developer can switch the check off, but never in a packaged app', async () => {
+test('FIREBASE_AUTH_BYPASS disables the check, except in a packaged app', async () => {
   vi.stubEnv('FIREBASE_AUTH_BYPASS', ' TRUE ');
   const ask = await serve({ projectId: '' });
   expect(await ask()).toMatchObject({ status: 200, body: { uid: 'local-auth-bypass' } });
@@ -181,7 +181,7 @@ test('a developer can switch the check off, but never in a packaged app', async 
   );
 });
 
-test('a packaged app trusts only the real issuer and its keys', () => {
+test('a packaged app ignores a configured token issuer and key URL', () => {
   vi.stubEnv('FIREBASE_TOKEN_ISSUER', 'http://127.0.0.1/issuer');
   expect(readTokenIssuer('p')).toEqual({
     issuer: 'http://127.0.0.1/issuer',

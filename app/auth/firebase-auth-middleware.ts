@@ -17,14 +17,16 @@ const bypassIdentity: AuthIdentity = {
 };
 
 export interface FirebaseAuthOptions {
-  /** Without one every call is refused, because nobody could be told from anybody. */
+  /** If empty, every request gets a 503, since no token can be verified. */
   projectId: string;
   betaAccess?: BetaAllowlist;
   logger?: Logger;
   verifyToken?: typeof verifyFirebaseIdToken;
 }
 
-/** Lets only signed-in users through, during the beta only invited ones. */
+/**
+ * Rejects requests without a valid token, and during the beta those of users who aren't invited.
+ */
 export function createFirebaseAuthMiddleware(options: FirebaseAuthOptions): RequestHandler {
   const {
     betaAccess,

@@ -7,18 +7,18 @@ const text = z.string().optional().catch(undefined);
 
 const firebaseConfigSchema = z.object({
   projectId: text,
-  /** The name that Google's own files use. */
+  /** The spelling in the files that Google generates. */
   project_id: text,
   telemetryErrorEndpoint: text,
   googleOAuthClientSecret: text,
 });
 
-/** `firebase-config.json`, which ships with a configured build. */
+/** The contents of `firebase-config.json`, which is part of a configured build. */
 export type FirebaseConfig = z.output<typeof firebaseConfigSchema>;
 
 /**
- * The first candidate that can be read, or an empty record. Each reader has candidates of its own;
- * only one that gives a logger hears of unusable files.
+ * Returns the first valid candidate, or an empty object. Unusable files are logged only if a logger
+ * is given, because several callers read the same files.
  */
 export function readFirebaseConfig(candidates: readonly string[], logger?: Logger): FirebaseConfig {
   for (const file of candidates) {

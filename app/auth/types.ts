@@ -1,27 +1,27 @@
-/** The verified account behind a request. */
+/** The verified user of a request. */
 export interface AuthIdentity {
   uid: string;
   email: string | null;
   emailVerified: boolean;
   name: string | null;
   picture: string | null;
-  /** How the user signed in, such as `google.com`. */
+  /** The sign-in provider, such as `google.com`. */
   provider: string | null;
-  /** All that the token says. */
+  /** All claims of the token. */
   claims: Record<string, unknown>;
 }
 
 declare module 'express-serve-static-core' {
   interface Request {
-    /** Set behind the token check; the calls that are exempt from it have none. */
+    /** Set by the token check. Undefined on routes that are exempt from it. */
     auth?: AuthIdentity;
   }
 }
 
-/** Who may use the app during the beta. */
+/** The users who may use the app during the beta. */
 export interface BetaAllowlist {
   isEnforced(): boolean;
-  /** Answers at once, from the lists as they stand. */
+  /** Synchronous: uses the current lists, and may start a background refresh. */
   isEmailAllowed(address: string | null): boolean;
   describe(): BetaAllowlistStatus;
 }

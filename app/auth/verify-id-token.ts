@@ -2,16 +2,16 @@ import { createRemoteJWKSet, jwtVerify, type JWTPayload, type JWTVerifyGetKey } 
 import { readTokenIssuer } from './config';
 import type { AuthIdentity } from './types';
 
-/** By address, for the life of the process: they hold the fetched keys. */
+/** By URL, for the life of the process: the key sets cache the fetched keys. */
 const keySets = new Map<string, JWTVerifyGetKey>();
 
 function openKeySet(url: string): JWTVerifyGetKey {
   let keySet = keySets.get(url);
   if (!keySet) {
     keySet = createRemoteJWKSet(new URL(url), {
-      // A key that is unknown here may have been published a moment ago: ask again without a pause.
+      // Fetch again at once for an unknown key id, which may have just been published.
       cooldownDuration: 0,
-      // Known keys are kept for hours, so that a lost connection doesn't end work with a local broker.
+      // Cached for hours, so that the app keeps working with a local broker while offline.
       cacheMaxAge: 6 * 3600_000,
     });
     keySets.set(url, keySet);
@@ -19,7 +19,9 @@ function openKeySet(url: string): JWTVerifyGetKey {
   return keySet;
 }
 
-/** The account of a valid ID token of the project. Fails with the reason for any other. */
+/**
+ * Returns the identity in a valid ID token of the project. Rejects with the reason for any other.
+ */
 export async function verifyFirebaseIdToken(
   token: string,
   projectId: string,

@@ -3,7 +3,10 @@ import { readTextFileSync } from '../platform/files';
 import type { TelemetryRuntimeConfig } from '../shared/desktop-bridge';
 import { parseBooleanSetting } from '../shared/value-readers';
 
-/** The version in the app's manifest, which lies beside the app folder or, when packaged, in it. */
+/**
+ * Reads the version from the app's `package.json`, which is beside the app folder or, when
+ * packaged, inside it.
+ */
 export function readAppVersion(appRoot: string): string | null {
   for (const folder of [appRoot, path.dirname(appRoot)]) {
     const text = readTextFileSync(path.join(folder, 'package.json'));
@@ -15,11 +18,11 @@ export function readAppVersion(appRoot: string): string | null {
 
 export interface TelemetryDefaults {
   appVersion: string | null;
-  /** Of the Firebase project; the settings come before it. */
+  /** The endpoint of the Firebase project. The settings take precedence. */
   errorEndpoint: string | undefined;
 }
 
-/** Ask for it at each use: the user can switch reports off at any time. */
+/** Call this at each use: the user can disable reports at any time. */
 export function readTelemetryConfig({
   appVersion,
   errorEndpoint,
@@ -39,7 +42,8 @@ export function readTelemetryConfig({
     platform: process.platform,
     buildChannel: env['NIMBREL_UPDATE_CHANNEL'] || 'beta',
     environment: env['NODE_ENV'] || 'development',
-    // The desktop process names the folder; as a plain runtime the shell is no app of its own.
+    // Only the desktop process sets this folder. With ELECTRON_RUN_AS_NODE, Electron is a plain
+    // Node.js runtime.
     isPackaged: Boolean(env['QELT_USER_DATA_DIR']) && env['ELECTRON_RUN_AS_NODE'] !== '1',
   };
 }

@@ -5,7 +5,7 @@ import { reportRouteError } from './report-route-error';
 export { readAppVersion } from './config';
 
 interface Telemetry {
-  /** For pages without the desktop process, which has an answer of its own. */
+  /** For pages in a browser. The desktop process has its own way to return the configuration. */
   registerRoute: (application: Express) => void;
   reportRouteError: (request: Request, error: unknown) => void;
 }

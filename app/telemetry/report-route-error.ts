@@ -37,8 +37,8 @@ function buildReport(request: Request, error: unknown, config: TelemetryRuntimeC
 }
 
 /**
- * Posts an error of a route to the makers, as the user who met it. Answers at once, and a report
- * that doesn't arrive is dropped: the failed call never waits for it.
+ * Posts a route error to the telemetry endpoint with the user's token. Returns at once, and ignores
+ * failures, so that the failed request isn't delayed.
  */
 export function reportRouteError(
   request: Request,

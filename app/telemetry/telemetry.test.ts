@@ -9,7 +9,7 @@ import { createTelemetry } from './index';
 
 const defaults = { appVersion: '1.2.3', errorEndpoint: undefined };
 
-/** The makers' endpoint. */
+/** Stands in for the telemetry endpoint. */
 const endpoint = createServer();
 let endpointUrl = '';
 beforeAll(async () => {
@@ -33,12 +33,15 @@ test.each([
   ['', '', 'production', true],
   ['maybe', '', 'development', false],
   ['enabled', 'off', '', true],
-])('reports with "%s", page build "%s", in %s: %s', (own, ofBuild, environment, expected) => {
-  vi.stubEnv('TELEMETRY_ENABLED', own);
-  vi.stubEnv('VITE_TELEMETRY_ENABLED', ofBuild);
-  vi.stubEnv('NODE_ENV', environment);
-  expect(readTelemetryConfig(defaults).enabled).toBe(expected);
-});
+])(
+  'TELEMETRY_ENABLED "%s", VITE_TELEMETRY_ENABLED "%s" and NODE_ENV "%s" enable reports: %s',
+  (own, ofBuild, environment, expected) => {
+    vi.stubEnv('TELEMETRY_ENABLED', own);
+    vi.stubEnv('VITE_TELEMETRY_ENABLED', ofBuild);
+    vi.stubEnv('NODE_ENV', environment);
+    expect(readTelemetryConfig(defaults).enabled).toBe(expected);
+  },
+);
 
 test.each([
   ['https://reports.example/errors', true],
@@ -49,7 +52,7 @@ test.each([
   ['http://localhost:80@reports.example/', false],
   ['ftp://localhost/', false],
   ['', false],
-])('a token may go to "%s": %s', (address, expected) => {
+])('the endpoint "%s" may receive a token: %s', (address, expected) => {
   expect(mayReceiveToken(address)).toBe(expected);
 });
 
@@ -61,11 +64,11 @@ function failedRequest(authorization?: string): Request {
   } as Request;
 }
 
-test('a route error is reported as its user, without what is private', async () => {
+test('reports a route error with the user token and without private data', async () => {
   const telemetry = createTelemetry({ ...defaults, errorEndpoint: endpointUrl });
   const received = once(endpoint, 'request') as Promise<[IncomingMessage, { end(): void }]>;
   const error = new TypeError('Sold 300 shares of AAPL for jo@example.com');
-  // Neither of them is sent: nobody is signed in, and reports are switched off.
+  // Neither is sent: the first has no token, and for the second reports are disabled.
   telemetry.reportRouteError(failedRequest(), error);
   vi.stubEnv('TELEMETRY_ENABLED', 'false');
   telemetry.reportRouteError(failedRequest('Bearer off'), error);
