@@ -6,7 +6,7 @@ import type { BriefingServices } from './types';
 
 export { RESEARCH_CACHE_DIR, sanitizeResearchSymbol } from './research-cache';
 
-/** The long texts that agent tools write: research briefings, the daily brief, the market story. */
+/** Long texts written by agent tools: research briefings, the daily brief and the market story. */
 export function registerBriefingRoutes(
   application: Express,
   { now = Date.now, ...ai }: Omit<BriefingServices, 'now'> & Partial<BriefingServices>,

@@ -12,7 +12,7 @@ export interface BriefingServices {
 }
 
 export interface BriefingRequest {
-  /** What the page knows; goes into the prompt unchanged. */
+  /** The context sent by the page, inserted into the prompt unchanged. */
   context: Record<string, unknown>;
   language: Language;
   provider: AiProviderId;

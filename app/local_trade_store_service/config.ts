@@ -5,13 +5,13 @@ const REPORT_NAME = 'ib_activity_report.csv';
 
 export interface TradeStoreConfig {
   folder: string;
-  /** Where an activity report of Interactive Brokers may lie, the likeliest place first. */
+  /** The paths to try for an activity report of Interactive Brokers, in order. */
   reports: [string, ...string[]];
-  /** For so long after an attempt to fetch new fills the next one can wait. NaN: not at all. */
+  /** The minimum time between two syncs that aren't forced. NaN disables the limit. */
   syncStaleMs: number;
 }
 
-/** Fixed when the server starts. */
+/** Read once, when the server starts. */
 export function readTradeStoreConfig(env: NodeJS.ProcessEnv = process.env): TradeStoreConfig {
   return {
     folder: path.resolve(env['TRADE_STORE_ROOT'] || resolveRuntimeDataPath('data', 'trades')),

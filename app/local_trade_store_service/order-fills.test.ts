@@ -4,7 +4,7 @@ import { OrderFills } from './order-fills';
 
 const opened = Date.parse('2026-03-02T15:00:00Z');
 
-/** So many seconds after the market's opening. */
+/** Returns a fill this many seconds after the market's opening. */
 function fill(tradeId: string, second: number, more: Partial<TradeRecord> = {}): TradeRecord {
   const timestamp = opened + second * 1000;
   const isoTime = new Date(timestamp).toISOString();
@@ -22,7 +22,7 @@ function merge(...parts: TradeRecord[][]): TradeRecord[] {
   return fills.toTrades();
 }
 
-test('the fills of an order make one trade, whichever parts they come in', () => {
+test('merges the fills of an order into one trade, even across batches', () => {
   const half = { quantity: 50, absQuantity: 50, realizedPnl: 2.5 };
   const trades = merge(
     [fill('a', 0), fill('other', 1, { ibOrderId: '8' }), fill('b', 2, { ...half, price: 11 })],
@@ -49,12 +49,12 @@ test('the fills of an order make one trade, whichever parts they come in', () =>
 });
 
 test.each([
-  ['of no known order', { ibOrderId: '0' }, { ibOrderId: '0' }],
+  ['with order id 0', { ibOrderId: '0' }, { ibOrderId: '0' }],
   ['without an order id', { ibOrderId: '' }, { ibOrderId: '' }],
   ['of different sides', {}, { side: 'SELL', quantity: -100 }],
   ['of different days', {}, { tradeDate: '2026-03-03' }],
 ] as [string, Partial<TradeRecord>, Partial<TradeRecord>][])(
-  'fills %s stay apart',
+  'fills %s are not merged',
   (_, first, second) => {
     expect(merge([fill('a', 0, first), fill('b', 1, second)])).toMatchObject([
       { tradeId: 'a' },

@@ -1,6 +1,6 @@
 import type { TradeRecord } from '../shared/trading-performance';
 
-/** Null for a fill that belongs to no order that is known. */
+/** Returns a key for the fill's order, or null if the order is unknown. */
 function orderOf({ tradeDate, symbol, side, ibOrderId }: TradeRecord): string | null {
   const isKnown = tradeDate && symbol && ibOrderId && ibOrderId !== '0';
   return isKnown ? `${tradeDate}|${symbol}|${side}|${ibOrderId}` : null;
@@ -8,7 +8,7 @@ function orderOf({ tradeDate, symbol, side, ibOrderId }: TradeRecord): string | 
 
 interface FilledOrder {
   trade: TradeRecord;
-  /** Of all its fills: quantity by price. */
+  /** The sum of price × quantity over all fills. */
   worth: number;
 }
 
@@ -31,9 +31,8 @@ function addFill(order: FilledOrder, fill: TradeRecord): void {
 }
 
 /**
- * Makes one trade of all fills of an order on one day. It takes the fills in the order of their time
- * and a part at a time, since a hundred thousand at once would hold up the live prices. Their records
- * become the trades.
+ * Merges all fills of an order on one day into one trade. Fills must be added by time, in batches:
+ * parsing a hundred thousand at once would delay live prices. The added records are mutated.
  */
 export class OrderFills {
   private readonly trades: TradeRecord[] = [];
@@ -55,7 +54,7 @@ export class OrderFills {
     }
   }
 
-  /** In the order of their last fills. */
+  /** Returns the trades by the time of their last fill. */
   toTrades(): TradeRecord[] {
     return this.trades.sort((one, other) => (one.timestamp ?? 0) - (other.timestamp ?? 0));
   }

@@ -40,7 +40,7 @@ function createStore() {
   return { store, send, state, clock, reports };
 }
 
-test('a sync asks IB for what is new since the last one', async () => {
+test('a sync fetches the executions since the last one', async () => {
   const { store, send, clock } = createStore();
   const first = await store.syncLocalTradesFromIB();
   expect(first).toMatchObject({ success: true, ibExecutionCount: 1, upserted: 1, total: 1 });
@@ -68,7 +68,7 @@ test('a sync asks IB for what is new since the last one', async () => {
   ]);
 });
 
-test('syncs at once are one', async () => {
+test('concurrent syncs share one request', async () => {
   const { store, send } = createStore();
   const [forced, other] = await Promise.all([
     store.syncLocalTradesFromIB({ force: true }),
@@ -78,7 +78,7 @@ test('syncs at once are one', async () => {
   expect(send).toHaveBeenCalledOnce();
 });
 
-test('IB counts as lost when it fails, and not when the store does', async () => {
+test('a failed IB request marks IB as disconnected, but a failed store does not', async () => {
   const { store, send, state, clock } = createStore();
   const failures = [
     () => send.mockRejectedValueOnce(new Error('Timed out.')),
@@ -90,7 +90,7 @@ test('IB counts as lost when it fails, and not when the store does', async () =>
     const failed = { success: false, error: 'Timed out.' };
     expect(await store.bestEffortSyncLocalTrades()).toEqual(failed);
     expect(state.getStatus()).toMatchObject({ blocked: true, error: 'Timed out.' });
-    // The attempt counts, though it failed.
+    // A failed attempt also delays the next sync.
     expect(await store.bestEffortSyncLocalTrades()).toMatchObject({ skipped: true });
     state.clearError();
   }
@@ -103,7 +103,7 @@ test('IB counts as lost when it fails, and not when the store does', async () =>
   expect(state.getStatus().blocked).toBe(false);
 });
 
-test('an activity report fills an empty store, and IB is asked from its last trade on', async () => {
+test('imports an activity report into an empty store, and then syncs from its last trade on', async () => {
   const { store, send, reports } = createStore();
   expect(store.resolveFlexCsvPath()).toBe(reports[0]);
   expect((await store.loadLocalTrades('ib')).trades).toEqual([]);

@@ -1,4 +1,4 @@
-/** The user's trades at each broker, kept on this computer and brought up to date from IB. */
+/** The local store of the user's trades at each broker, synced with IB. */
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { IbConnection } from '../ib-connection';
@@ -25,9 +25,9 @@ const failureTexts: Partial<ScriptFailureTexts> = {
   unsuccessful: 'Trade store reported failure',
 };
 const SYNC_FAILED = 'IB execution sync failed';
-/** Fetched again with each sync, since IB tells some fills and most commissions late. */
+/** Each sync fetches this much again, because IB reports some fills and most commissions late. */
 const OVERLAP_SECONDS = 900;
-/** A report of the trades waits for it; who asks for nothing else has more patience. */
+/** Short, because the trading report waits for it. Forced syncs may take longer. */
 const SYNC_LIMIT_MS = 7_000;
 const FORCED_SYNC_LIMIT_MS = 20_000;
 
@@ -36,13 +36,13 @@ const logger = createLogger('TradingPerformance');
 
 export type TradeSource = 'ib' | 'simulation';
 
-/** What replies call the two parts of the store. */
+/** The `source` names in replies. */
 export const STORE_NAMES = { ib: 'local_parquet', simulation: 'simulation_parquet' };
 
-/** The last day or month that has trades, where one can be asked for. */
+/** As a date or month, selects the latest one that has trades. */
 export const NEWEST = 'NEWEST';
 
-/** Everything without one. */
+/** Selects all trades when empty. */
 export interface TradePeriod {
   /** YYYY-MM-DD. */
   date?: string;
@@ -51,11 +51,11 @@ export interface TradePeriod {
 }
 
 export interface LocalTrades {
-  /** The fills of an order make one trade. The oldest first. */
+  /** Oldest first. The fills of an order are merged into one trade. */
   trades: TradeRecord[];
-  /** All that have trades, the newest first, whatever was asked for. */
+  /** All days that have trades, newest first, regardless of the requested period. */
   days: string[];
-  /** The time until which the fills are complete; null before the first. */
+  /** The fills are complete up to this time. Null before the first sync. */
   updatedAt: string | null;
 }
 
@@ -68,7 +68,7 @@ interface StoreMeta {
 interface SavedFills {
   incoming: number;
   accepted: number;
-  /** How many were not, by the reason. */
+  /** The number of rejected fills by reason. */
   leftOut: Record<string, number>;
   upserted: number;
   total: number;
@@ -77,7 +77,7 @@ interface SavedFills {
 }
 
 export interface LocalTradeStoreOptions {
-  /** Learns too whether IB answered. A failure of the store says nothing about that. */
+  /** Also records whether IB responded. Errors of the store don't affect that. */
   ib: Pick<IbConnection, 'sendIBServiceCommand' | 'setError' | 'markResult'>;
   config?: ReturnType<typeof readTradeStoreConfig>;
   now?: () => number;
@@ -118,7 +118,7 @@ export function createLocalTradeStoreService({
     return saved;
   }
 
-  /** Gives an empty store the fills of the years before, which IB's API no longer tells. */
+  /** Imports an activity report into an empty store, since IB's API only returns recent fills. */
   async function importLegacyReport() {
     const meta = await readMeta();
     if (!meta.empty) return { skipped: true, reason: 'store_not_empty', meta };
@@ -172,7 +172,7 @@ export function createLocalTradeStoreService({
     };
   }
 
-  /** Who comes while a sync is under way gets its outcome. */
+  /** A call during a sync returns the result of that sync. */
   function syncLocalTradesFromIB({ force = false } = {}): Promise<TradeSyncResult> {
     if (syncUnderWay) return syncUnderWay;
     if (!force && now() - lastSyncAt < syncStaleMs) return describeSkippedSync();
@@ -185,11 +185,11 @@ export function createLocalTradeStoreService({
 
   return {
     localTradeStoreRoot: folder,
-    /** Where an activity report is taken from, or would be. */
+    /** Returns the path of the activity report, or the preferred path if there is none. */
     resolveFlexCsvPath: () => findReport() ?? reports[0],
     syncLocalTradesFromIB,
 
-    /** Never fails: what is known already can be shown without the newest. */
+    /** Never rejects, so that the stored trades can be shown without the latest ones. */
     async bestEffortSyncLocalTrades(): Promise<TradeSyncResult> {
       try {
         return await syncLocalTradesFromIB();

@@ -2,7 +2,7 @@ import * as z from 'zod';
 import { isWeekend } from '../shared/calendar-dates';
 import type { MarketStatusReply } from '../shared/market-status';
 
-/** The part of the answer that depends on its source. */
+/** The fields of the reply that depend on its source. */
 export type TradingStatus = Pick<
   MarketStatusReply,
   'isOpen' | 'closed' | 'reason' | 'earlyClose' | 'warning'
@@ -20,7 +20,7 @@ export interface FinnhubOptions {
   fetch: typeof globalThis.fetch;
 }
 
-/** Knows closures that no calendar can foresee. Fails when Finnhub doesn't answer. */
+/** Fetches the status from Finnhub, which includes unscheduled closures. Rejects when it fails. */
 export async function askFinnhub(
   date: string,
   { apiKey, timeoutMs, fetch }: FinnhubOptions,
@@ -41,7 +41,7 @@ export async function askFinnhub(
 
   const [status, holidays] = await Promise.all([
     ask('market-status', statusSchema),
-    // The state of today stands without the list.
+    // The holiday list is optional.
     ask('market-holiday', holidaysSchema).catch(() => ({ data: [] })),
   ]);
   const today = holidays.data.find(({ atDate }) => atDate === date);

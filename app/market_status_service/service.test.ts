@@ -15,23 +15,26 @@ test.each([
   ['2021-06-18', 'Fri', null],
   ['2021-12-31', 'Fri', null],
   ['2026-07-03', 'Fri', 'Independence Day'],
-])('without a key %s, a %s, is closed for: %s', async (date, weekday, reason) => {
-  const getToday = createMarketStatusService({ now: noon(date) });
-  expect(await getToday()).toEqual({
-    success: true,
-    date,
-    weekday,
-    source: 'offline',
-    checkedAt: `${date}T17:00:00.000Z`,
-    isOpen: reason === null,
-    closed: reason !== null,
-    reason,
-    earlyClose: false,
-    cached: false,
-  });
-});
+])(
+  'the offline calendar for %s (%s) gives the closing reason %s',
+  async (date, weekday, reason) => {
+    const getToday = createMarketStatusService({ now: noon(date) });
+    expect(await getToday()).toEqual({
+      success: true,
+      date,
+      weekday,
+      source: 'offline',
+      checkedAt: `${date}T17:00:00.000Z`,
+      isOpen: reason === null,
+      closed: reason !== null,
+      reason,
+      earlyClose: false,
+      cached: false,
+    });
+  },
+);
 
-/** Finnhub's answers by resource; an error stands for a lost connection, a number for a status. */
+/** Fakes Finnhub's two resources. An error is a lost connection, a number an HTTP status. */
 function playFinnhub(status: unknown, holidays: unknown) {
   vi.stubEnv('FINNHUB_API_KEY', 'key&1');
   return vi.fn(async (url: string | URL | Request) => {
@@ -59,28 +62,28 @@ const failed = (reason: string) => ({
 
 test.each([
   [
-    'a half day',
+    'an early close',
     { isOpen: true, holiday: null },
     halfDay,
     { isOpen: true, closed: false, earlyClose: true, reason: 'Thanksgiving (half day)' },
   ],
   [
-    'a sudden closure, without the list of holidays',
+    'an unscheduled closure without the holiday list',
     { isOpen: false, holiday: 'Day of Mourning' },
     500,
     { isOpen: false, closed: true, earlyClose: false, reason: 'Day of Mourning' },
   ],
-  ['a usual day', { isOpen: false }, { data: [] }, { source: 'finnhub', closed: false }],
-  ['a refusal', 401, halfDay, failed('HTTP 401')],
+  ['a normal day', { isOpen: false }, { data: [] }, { source: 'finnhub', closed: false }],
+  ['an HTTP error', 401, halfDay, failed('HTTP 401')],
   ['a lost connection', new Error('fetch failed'), halfDay, failed('fetch failed')],
-  ['another answer', 'Hello', halfDay, failed('unexpected answer')],
-])('Finnhub tells of %s', async (_, status, holidays, expected) => {
+  ['an invalid reply', 'Hello', halfDay, failed('unexpected answer')],
+])('handles %s from Finnhub', async (_, status, holidays, expected) => {
   const fetch = playFinnhub(status, holidays);
   const getToday = createMarketStatusService({ now: noon('2024-11-29'), fetch });
   expect(await getToday()).toMatchObject(expected);
 });
 
-test("an answer holds for a day of New York's, unless a new one is forced", async () => {
+test('caches the status for one ET day, unless a refresh is forced', async () => {
   const fetch = playFinnhub({ isOpen: true }, { data: [] });
   let time = Date.parse('2024-06-11T03:00:00Z');
   const getToday = createMarketStatusService({ now: () => time, fetch });

@@ -1,4 +1,4 @@
-/** Whether US stocks trade today: asked of Finnhub or our own calendar, once a day. */
+/** Whether the US stock market is open today, from Finnhub or an offline calendar. */
 import type { Express } from 'express';
 import { isWeekend, weekdayOf } from '../shared/calendar-dates';
 import { errorMessage, toApiErrorReply } from '../shared/errors';
@@ -10,7 +10,7 @@ import { askFinnhub, type TradingStatus } from './finnhub';
 
 const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 
-/** Knows weekends and planned holidays, but neither sudden closures nor early closes. */
+/** Covers weekends and scheduled holidays, but not unscheduled closures or early closes. */
 function askCalendar(date: string): TradingStatus {
   const reason = isWeekend(date) ? 'Weekend' : marketHoliday(date);
   return { isOpen: reason === null, closed: reason !== null, reason, earlyClose: false };
@@ -41,7 +41,7 @@ export function createMarketStatusService({
     }
   }
 
-  /** Keeps the first answer of a day in Eastern Time, unless a new one is forced. */
+  /** Caches the first result of each ET day. `force` fetches a new one. */
   return async function getMarketStatusToday({ force = false } = {}): Promise<MarketStatusReply> {
     const date = etDateOf(now())!;
     if (!force && latest?.date === date) return { ...latest, cached: true };

@@ -17,7 +17,7 @@ export function normalizeScannerSymbolParam(value: unknown): string {
 
 const toSortKey = (value: unknown) => SCANNER_SORT_KEYS.find((key) => key === value);
 
-/** Never refuses: a value that makes no sense takes its default. */
+/** Never throws: an invalid value falls back to its default. */
 export function parseScannerFilters(
   query: Record<string, unknown>,
   defaults: ScannerConfigDefaults,
@@ -50,7 +50,7 @@ export function parseScannerFilters(
   };
 }
 
-/** Filters, sorts and cuts the rows, whatever the script has done with them. */
+/** Filters, sorts and limits the rows, whether or not the script already did. */
 export function applyScannerFilters(rows: unknown[], filters: ScannerFilters): ScannerRow[] {
   const { minCap, minPrice, maxPrice, minVolumeRatio, sortBy, limit } = filters;
   const isUnset = (bound: number | null) => !bound || bound < 0;

@@ -16,7 +16,7 @@ export function isRateLimitedEmpty(document: ScannerChildResult): boolean {
 export function createScanStore(file: string, defaultLimit: number) {
   let memory: ScanEntry | null = null;
 
-  /** Also takes the filters of a stored document, which may be spelled as the script does. */
+  /** Also accepts the filters of a stored document, which may use the script's spelling. */
   function keyOf(filters: Partial<Record<keyof ScannerFilters | 'minMarketCap', unknown>>): string {
     return JSON.stringify({
       minCap: filters.minCap ?? filters.minMarketCap ?? null,

@@ -58,9 +58,9 @@ export async function runScannerScript(
       failure = errorMessage(document['error'], fallback);
     } else return { ...document, stderrTail: extractStderrTail(stderr) ?? '' };
     log(interpreter, failure);
-    // Another interpreter would only ask a refusing Yahoo again.
+    // If Yahoo refuses requests, another interpreter won't help.
     if (document?.['success'] === false) break;
   }
-  // What a run said matters more than that a later interpreter isn't installed.
+  // The error of a finished run is more useful than a missing interpreter found later.
   throw new AppError(failure || startFailure);
 }

@@ -58,7 +58,7 @@ describe('filters', () => {
     [{ symbols: ' aapl, msft ,AAPL,,br.b$' }, { symbols: 'AAPL,MSFT,BR.B' }],
   ])('%j', (query, expected) => expect(filtersOf(query)).toMatchObject(expected));
 
-  test('keep a row without a market cap, drop one without a price, sort missing values last', () => {
+  test('keep a row without a market cap, drop one without a price, and sort missing values last', () => {
     const rows = [
       { symbol: 'UNSCORED', price: 9 },
       { symbol: 'SMALL', price: 9, marketCap: 1, opportunityScore: 90 },
@@ -70,7 +70,7 @@ describe('filters', () => {
     expect(kept.map(({ symbol }) => symbol)).toEqual(['HIGH', 'LOW', 'UNSCORED']);
   });
 
-  test('the first key of the configuration counts, even when it is no number', () => {
+  test('the first existing key of the configuration wins, even with an invalid value', () => {
     const content = {
       apiDefaults: { limit: 'many', maxLimit: '300' },
       scanner: { limit: 5, min_market_cap: 7 },
@@ -85,7 +85,7 @@ describe('filters', () => {
 });
 
 describe('a scan', () => {
-  test('is cached per set of filters, across a restart, until it expires', async () => {
+  test('is cached per set of filters, also across a restart, until it expires', async () => {
     prints({ data: [row('A')] });
     await start().invoke(filtersOf());
     const scanner = start();
@@ -99,25 +99,28 @@ describe('a scan', () => {
     ['raise SystemExit(1)', 'Opportunity scanner exited with code 1', 2],
     ['print("noise")', 'Opportunity scanner returned invalid JSON', 2],
     [`print('{"success": false, "error": "Refused"}')`, 'Refused', 1],
-  ])('that fails by %s serves only its own older result', async (code, message, runs) => {
-    const scanner = start();
-    prints({ data: [] });
-    await scanner.invoke(forced);
-    script(code);
-    expect(await scanner.invoke(forced)).toMatchObject({
-      cache: { stale: true },
-      warnings: [`Fresh scanner refresh failed: ${message}`],
-    });
-    expect(countRuns()).toBe(1 + runs);
-    await expect(scanner.invoke(filtersOf({ symbols: 'B' }))).rejects.toThrow(message);
-  });
+  ])(
+    'that fails with %s returns the older result of the same filters only',
+    async (code, message, runs) => {
+      const scanner = start();
+      prints({ data: [] });
+      await scanner.invoke(forced);
+      script(code);
+      expect(await scanner.invoke(forced)).toMatchObject({
+        cache: { stale: true },
+        warnings: [`Fresh scanner refresh failed: ${message}`],
+      });
+      expect(countRuns()).toBe(1 + runs);
+      await expect(scanner.invoke(filtersOf({ symbols: 'B' }))).rejects.toThrow(message);
+    },
+  );
 
   test('that hangs is killed', async () => {
     script('import time; time.sleep(600)');
     await expect(start({ timeoutMs: 200 }).invoke(forced)).rejects.toThrow('exited with code null');
   });
 
-  test('left empty by a rate limit is never stored', async () => {
+  test('that is empty because of a rate limit is not stored', async () => {
     const scanner = start();
     prints({ data: [], warnings: ['TOO MANY REQUESTS'] });
     await scanner.invoke(filtersOf());
@@ -131,7 +134,7 @@ describe('a scan', () => {
     expect(countRuns()).toBe(2);
   });
 
-  test('announces only the alerts that the scan before had not', async () => {
+  test('emits only the alerts that the previous scan did not have', async () => {
     const scanner = start();
     const announced: string[][] = [];
     scanner.setNewAlertsListener((alerts) => announced.push(alerts.map(({ symbol }) => symbol)));
@@ -145,7 +148,7 @@ describe('a scan', () => {
   });
 });
 
-test('the breadth trend gets a sample from each fresh overview of an open market, and keeps five days', async () => {
+test('the breadth trend adds a sample for each new overview while the market is open, and keeps five days', async () => {
   clock = Date.parse('2026-03-10T00:30Z');
   const days = Object.fromEntries(
     [2, 3, 4, 5, 6].map((day) => [`2026-03-0${day}`, [{ advancingPct: day }]]),
@@ -166,7 +169,7 @@ test('the breadth trend gets a sample from each fresh overview of an open market
   expect(readFileSync(file('trend.json'), 'utf8')).not.toContain('2026-03-02');
 });
 
-test('breadth samples that are recorded at once are all kept', async () => {
+test('concurrent breadth samples are all stored', async () => {
   const overview = { breadth: { advancingPct: 50 } };
   await Promise.all([1, 2].map(() => recordBreadthSample(file('trend.json'), overview, clock)));
   expect((await readBreadthTrend(file('trend.json'), clock)).samples).toHaveLength(2);

@@ -56,7 +56,7 @@ export function createYfOpportunityScannerService(options: ScannerServiceOptions
     return withWarning({ ...base, cache: { ...base.cache, stale: true } }, warning);
   }
 
-  /** Those of the last scan. One from before a restart counts only while it is fresh. */
+  /** The alerts of the last scan. A scan from before a restart counts only while it is fresh. */
   const startedAt = now();
   const getAlerts = () => alertsOf(scans.find((scan) => scan.time >= startedAt || isFresh(scan)));
 
@@ -124,7 +124,7 @@ export function createYfOpportunityScannerService(options: ScannerServiceOptions
     invokeDetail,
     invokeMarketOverview,
     getAlerts,
-    /** Called after a fresh scan with the alerts whose symbols had none in the scan before. */
+    /** Called after a new scan with the alerts for symbols that had none in the previous scan. */
     setNewAlertsListener: (listener: typeof onNewAlerts) => void (onNewAlerts = listener),
   };
 }

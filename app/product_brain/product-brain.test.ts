@@ -19,11 +19,11 @@ test.each([
   ['how can i import my portfolio', 'learn_platform'],
   ['Where should I start', 'get_help'],
   ['a LONG-term plan', 'discover_opportunities'],
-])('"%s" means %s', (message, intent) => {
+])('"%s" has the intent %s', (message, intent) => {
   expect(buildProductBrainContext({ message }).intent).toBe(intent);
 });
 
-test("the intent's features come first, then those that the message names", () => {
+test("selects the intent's features first, then those named in the message", () => {
   const features = [
     { id: 'weak', description: 'green apples' },
     { id: 'strong', name: 'Pears', route: '/p', actions: ['peel', 'eat'] },
@@ -40,7 +40,7 @@ test("the intent's features come first, then those that the message names", () =
   expect(found.context).toContain('- faq.md (available): ');
 });
 
-test('a long capability map is clipped, and a broken one left out', () => {
+test('clips a long capability map and ignores a damaged one', () => {
   writeFeatures(JSON.stringify({ features: [{ id: 'a', description: 'x'.repeat(2000) }] }));
   const build = () => buildProductBrainContext({ message: 'hi', directory }).context;
   expect(build()).toContain('x\n[truncated for prompt size]\n\nKnowledge files');
@@ -50,7 +50,7 @@ test('a long capability map is clipped, and a broken one left out', () => {
   expect(warn.mock.calls[0]?.[1]).toBe('Failed to parse JSON:');
 });
 
-test('all documents and features ship, and the five longest features fit unclipped', () => {
+test('all documents and features exist, and the five longest features fit without clipping', () => {
   expect(readdirSync(PRODUCT_BRAIN_DIR).sort()).toEqual([...MARKDOWN_DOCS, 'features.json'].sort());
   const capabilities = readProductBrain(PRODUCT_BRAIN_DIR)!;
   const lengthOf = (...ids: string[]) => summarizeFeaturesForPrompt(capabilities, ids).length;

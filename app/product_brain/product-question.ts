@@ -1,6 +1,6 @@
 const toWords = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
-/** Of these one must be there. Both languages, since users ask in either. */
+/** At least one of these must occur. Both languages, since users ask in either. */
 const questionWords = new Set(toWords('how where איך איפה היכן'));
 const productWords = new Set(
   toWords(`
@@ -19,8 +19,8 @@ const otherWords = new Set(
 const asksForAbilities = /^\W*(?:what can you do|מה (?:אתה יכול|את יכולה) לעשות)\W*$/i;
 
 /**
- * Whether a message asks how to use the product, so that it can be answered without bars, orders and
- * signals. A single word beyond those above may be a company or a figure, which needs them.
+ * Whether a message asks how to use the product, so that it can be answered without bars, orders
+ * and signals. Any other word may be a company or a figure, which needs them.
  */
 export function isProductQuestion(message: string): boolean {
   const words = toWords(message);

@@ -8,7 +8,7 @@ import { parseRealtimeNewsXHandles } from '../shared/x-handles';
 const workerFolder = path.join(APP_FILES_ROOT, 'realtime_news');
 const dataFolder = resolveRuntimeDataPath('realtime_news');
 
-/** What ships with the app. */
+/** The folder of the files that ship with the app. */
 export const WORKER_FILES = {
   folder: workerFolder,
   script: path.join(workerFolder, 'aggregate_feeds.py'),

@@ -2,8 +2,9 @@ import type { RealtimeNewsWorkerRun } from '../shared/realtime-news';
 import { runWorker } from './run-worker';
 
 /**
- * Returns the function that runs the worker, one process at a time. A call joins the run in flight,
- * except that a login waits for a plain refresh and then runs: that refresh signs nobody in.
+ * Returns the function that runs the worker, one process at a time. A call joins the current run,
+ * except that a login waits for a plain refresh to end and then runs, because a refresh doesn't
+ * sign in.
  */
 export function createRealtimeNewsRefresh(timeoutMs: number) {
   let refresh: Promise<RealtimeNewsWorkerRun> | null = null;

@@ -30,7 +30,7 @@ test.each([
 });
 
 describe('the listing', () => {
-  test('sorts by time, filters by source, and dates the feed by all rows', async () => {
+  test('sorts by time, filters by source, and returns the time of the newest item of all sources', async () => {
     const { call } = await startNewsRoutes();
     writeNewsFile(
       ITEMS,
@@ -52,7 +52,7 @@ describe('the listing', () => {
     });
   });
 
-  test('keeps the limit between 1 and 200', async () => {
+  test('clamps the limit to 1–200', async () => {
     const { call } = await startNewsRoutes();
     writeNewsFile(ITEMS, `title\n${'news\n'.repeat(250)}`);
     for (const [text, limit] of Object.entries({ '12x': 12, 0: 30, abc: 30, '-3': 1, 900: 200 })) {
@@ -61,7 +61,7 @@ describe('the listing', () => {
     }
   });
 
-  test('fails when the feed file is there but unreadable', async () => {
+  test('returns an error when the feed file exists but is unreadable', async () => {
     const { call } = await startNewsRoutes();
     mkdirSync(path.join(newsFolder, ITEMS), { recursive: true });
     expect((await call('')).status).toBe(500);
@@ -84,13 +84,13 @@ describe('the setup', () => {
       'connected',
       { [ITEMS]: 'source_handle\nCNBC', 'last-status.json': '{"x":{"login_required":true}}' },
     ],
-  ])('is %s with %j', async (state, files) => {
+  ])('has the status %s with %j', async (state, files) => {
     const { call } = await startNewsRoutes();
     for (const [name, content] of Object.entries<string>(files)) writeNewsFile(name, content);
     expect((await call('/setup')).body['state']).toBe(state);
   });
 
-  test('saves valid handles beside the other settings, and clears the error', async () => {
+  test('saves valid handles, keeps the other settings, and clears the error', async () => {
     const { call, settings } = await startNewsRoutes({ IB_HOST: '' });
     settings.writeSavedSettings({ IB_HOST: 'gateway.local' });
     writeNewsFile('setup-status.json', '{"lastError":"It broke.","lastLoginAt":"then"}');
@@ -124,7 +124,9 @@ describe('worker runs', () => {
   const gate = path.join(newsFolder, 'gate');
   const readRuns = () => (existsSync(log) ? readFileSync(log, 'utf8').trim().split('\n') : []);
 
-  /** A shell script in place of Python. It logs the runs of the worker, and then does as told. */
+  /**
+   * A shell script in place of Python. It logs the worker's runs and then behaves as configured.
+   */
   function writeInterpreter(name: string, script: string): string {
     const file = path.join(newsFolder, name);
     mkdirSync(newsFolder, { recursive: true });
@@ -142,7 +144,7 @@ describe('worker runs', () => {
       timeoutMs,
     );
 
-  test('a failed refresh tries the next interpreter, a failed login does not', async () => {
+  test('a failed refresh is retried with the next interpreter, a failed login is not', async () => {
     const { call } = await startWith('echo broken >&2; exit 1');
     expect((await call('/x-login', {})).body).toMatchObject({
       error: 'Realtime news refresh exited with code 1',
@@ -156,7 +158,7 @@ describe('worker runs', () => {
     expect(readRuns()).toEqual(['first1', 'first', 'second']);
   });
 
-  test('a worker that hangs is killed, and not run again', async () => {
+  test('a worker that hangs is killed and not retried', async () => {
     const { call } = await startWith(`echo $$ > '${gate}'; sleep 600`, MANUAL_TIMEOUT_MS);
     const timeout = createManualTimeout();
     const refresh = call('/refresh', {});
@@ -169,7 +171,7 @@ describe('worker runs', () => {
     expect(isProcessAlive(Number(readFileSync(gate, 'utf8')))).toBe(false);
   });
 
-  test('a login waits for a refresh and then runs; the others join a run', async () => {
+  test('a login waits for a running refresh; any other call joins the current run', async () => {
     const { call, settings } = await startWith(`until [ -e '${gate}' ]; do sleep 0.05; done`);
     const calls = [call('/refresh', {}), call('/refresh', {})];
     await vi.waitFor(() => expect(readRuns()).toEqual(['first']), 30_000);

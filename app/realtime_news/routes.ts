@@ -52,7 +52,7 @@ export function registerRealtimeNewsRoutes(
     return { success: true, csvPath, updatedAt, brief, total, limit, items, setup: getSetup() };
   }
 
-  /** The failure's own message, code and status go before the route's. */
+  /** The error's own message, code and status take precedence over the route's. */
   function sendNewsFailure(
     reply: Response,
     failure: unknown,

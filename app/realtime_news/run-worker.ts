@@ -28,7 +28,7 @@ interface WorkerOptions {
 interface Failure {
   message: string;
   code: string;
-  /** Unless the code asks for a sign-in. */
+  /** Not used when the code asks for a sign-in. */
   httpStatus: number;
   details: string | null;
   /** What the setup card shows, when that isn't the message. */
@@ -63,7 +63,7 @@ export async function runWorker(options: WorkerOptions): Promise<RealtimeNewsWor
     workerError = recordFailure(failure);
     if (!failure.mayRetry) break;
   }
-  // What the worker said tells more than that a later interpreter is missing.
+  // The worker's own error is more useful than a missing interpreter found later.
   throw workerError ?? startError;
 }
 
@@ -87,7 +87,8 @@ function writeRealtimeNewsRuntimeConfig(): void {
 }
 
 async function attempt(interpreter: string, { manualLogin, timeoutMs }: WorkerOptions) {
-  // An old status must not pass for this attempt's. One that can't be deleted is overwritten.
+  // Delete the old status, so that it isn't read as this attempt's. If that fails, it is
+  // overwritten.
   await rm(NEWS_FILES.workerStatus, { force: true }).catch(() => undefined);
   const args = [
     ...['-u', WORKER_FILES.script, '--config', NEWS_FILES.runtimeConfig],

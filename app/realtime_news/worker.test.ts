@@ -23,7 +23,7 @@ async function start(env: Record<string, string> = {}) {
 }
 
 describe('without a sign-in to X', () => {
-  test('a refresh asks for one, but writes the items, the brief and the Hebrew', async () => {
+  test('a refresh reports a missing sign-in, but writes the items, the brief and the Hebrew texts', async () => {
     const { call, list, agents } = await start();
     expect(await call('/refresh', {})).toMatchObject({
       status: 409,
@@ -40,7 +40,7 @@ describe('without a sign-in to X', () => {
     expect(brief).toMatchObject({ provider: 'codex_cli', sourceCount: 5, itemCount: 25 });
     expect(brief?.overviewMarkdownHe).toMatch(/^## [א-ת]/m);
 
-    // Nothing is new, so nothing changes and no agent is asked.
+    // With no new items, nothing changes and no agent runs.
     await call('/refresh', {});
     expect((await list()).items).toEqual(items);
     const [run, ...others] = agents.readCalls();
@@ -49,7 +49,7 @@ describe('without a sign-in to X', () => {
     expect(run?.args).not.toContain('--search');
   });
 
-  test('failing feeds and agents cost no other item', async () => {
+  test('failing feeds and agents do not affect the other items', async () => {
     const { call, list, news, agents } = await start();
     news.failNextFeed({ status: 429, body: 'Too Many Requests' });
     news.failNextFeed({ status: 200, body: '<html><body>Consent</body></html>' });
@@ -64,7 +64,7 @@ describe('without a sign-in to X', () => {
     expect(await list()).toMatchObject({ total: 30, brief: { provider: 'claude_cli' } });
   });
 
-  test('a refresh that no source answers fails, and does not blame the sign-in', async () => {
+  test('a refresh fails when no source responds, and does not report a missing sign-in', async () => {
     const { call, news } = await start();
     await news.stop();
     const { status, body } = await call('/refresh', {});
@@ -72,7 +72,7 @@ describe('without a sign-in to X', () => {
     expect(body['details']).toContain('No news source answered');
   });
 
-  test('a login without a browser says so', async () => {
+  test('a login without a browser returns an error', async () => {
     const { call } = await start({ NIMBREL_BROWSER: '/no/such/browser' });
     const { status, body } = await call('/x-login', {});
     expect([status, body['code']]).toEqual([502, 'x_feed_unavailable']);
@@ -80,7 +80,7 @@ describe('without a sign-in to X', () => {
   });
 });
 
-test('the X session lasts from run to run, until X revokes it', async () => {
+test('the X session is kept between runs until X revokes it', async () => {
   const { call, list, news } = await start();
   const unreadable = await call('/x-login', { handles: ['missing_one'] });
   expect(unreadable).toMatchObject({ status: 502, body: { code: 'x_feed_unavailable' } });

@@ -1,4 +1,4 @@
-/** A few sentences on what a company does, written once by Codex and kept for 30 days. */
+/** A short description of a company, written by Codex and cached for 30 days. */
 import path from 'node:path';
 import type { RequestHandler } from 'express';
 import { RESEARCH_CACHE_DIR, sanitizeResearchSymbol } from '../briefings';

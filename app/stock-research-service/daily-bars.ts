@@ -20,7 +20,7 @@ interface BarsRequest {
 
 export interface DailyBars {
   bars: unknown[];
-  /** Trading days whose prices the source has lost. */
+  /** Trading days for which the source has no prices. */
   lostDates?: string[] | undefined;
   source: string;
   warnings: string[];

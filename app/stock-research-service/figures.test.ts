@@ -22,7 +22,7 @@ describe('fundamentals', () => {
     return buildResearchFundamentals({ facts: { 'us-gaap': Object.fromEntries(entries) } });
   };
 
-  test('compare the latest quarter with the same one a year before, as last filed', () => {
+  test('compare the latest quarter with the same one a year before, using the latest filings', () => {
     const { latestQuarter, annual } = build({
       SalesRevenueNet: [quarter(2024, 70, '2024-08-01')],
       Revenues: [
@@ -62,17 +62,20 @@ describe('fundamentals', () => {
     ['income with minorities', { Revenues: [100], ProfitLoss: [9] }, 100, 9],
     ['both incomes', { ProfitLoss: [9], NetIncomeLoss: [8] }, null, 8],
     ['a fourth quarter', { Revenues: [100, fourthQuarter], NetIncomeLoss: [8] }, 60, null],
-  ])('take revenue and income of the newest quarter: %s', (_, concepts, revenue, netIncome) => {
-    const rows = Object.entries(concepts).map(([concept, values]) => [
-      concept,
-      values.map((value) => (typeof value === 'number' ? quarter(2025, value) : value)),
-    ]);
-    const { latestQuarter } = build(Object.fromEntries(rows) as Record<string, object[]>);
-    expect(latestQuarter.revenue.latest?.value ?? null).toBe(revenue);
-    expect(latestQuarter.netIncome.latest?.value ?? null).toBe(netIncome);
-  });
+  ])(
+    'select revenue and net income of the latest quarter: %s',
+    (_, concepts, revenue, netIncome) => {
+      const rows = Object.entries(concepts).map(([concept, values]) => [
+        concept,
+        values.map((value) => (typeof value === 'number' ? quarter(2025, value) : value)),
+      ]);
+      const { latestQuarter } = build(Object.fromEntries(rows) as Record<string, object[]>);
+      expect(latestQuarter.revenue.latest?.value ?? null).toBe(revenue);
+      expect(latestQuarter.netIncome.latest?.value ?? null).toBe(netIncome);
+    },
+  );
 
-  test('measure growth by one concept where a company changes between two', () => {
+  test('compute growth within one concept when a company switches to another', () => {
     const { latestQuarter } = build({
       Revenues: [quarter(2024, 100)],
       [sales]: [quarter(2024, 50), quarter(2025, 60)],
@@ -80,7 +83,7 @@ describe('fundamentals', () => {
     expect(latestQuarter.revenueChangePct).toBe(20);
   });
 
-  test('have no latest quarter when a company went on to report yearly', () => {
+  test('have no latest quarter when a company no longer reports quarterly', () => {
     const { latestQuarter } = build({ Revenues: [quarter(2014, 40)], Assets: balance(500) });
     expect(latestQuarter).toMatchObject({ periodEnd: null, revenue: { latest: null } });
   });
@@ -97,7 +100,7 @@ describe('fundamentals', () => {
     [{ LongTermDebt: 80, ShortTermBorrowings: 5 }, 85],
     [{ LongTermDebt: 80, LongTermDebtCurrent: 10, DebtCurrent: 15 }, 85],
     [{ DebtCurrent: 15 }, null],
-  ])('count each debt of the balance sheet once: %j', (debts, totalDebt) => {
+  ])('count each debt of the balance sheet only once: %j', (debts, totalDebt) => {
     const amounts = Object.entries(debts).map(([concept, value]) => [concept, balance(value)]);
     const { balanceSheet } = build({
       Assets: balance(500),
@@ -108,7 +111,7 @@ describe('fundamentals', () => {
     expect(balanceSheet).toMatchObject({ totalDebt, netCash });
   });
 
-  test('leave what is older out of the balance sheet', () => {
+  test('omit outdated values from the balance sheet', () => {
     const { balanceSheet } = build({
       Assets: balance(500),
       StockholdersEquity: balance(90, '2015-06-30'),
@@ -117,7 +120,7 @@ describe('fundamentals', () => {
     expect(balanceSheet).toMatchObject({ equity: { latest: null }, totalDebt: null });
   });
 
-  test("don't trust a cover page that counts shares in millions", () => {
+  test('ignore a cover page that gives the shares in millions', () => {
     const shares = (val: number, end: string) => ({ units: { shares: [row('', end, val)] } });
     const { balanceSheet } = buildResearchFundamentals({
       facts: {
@@ -146,7 +149,7 @@ describe('market figures', () => {
     bar('d3', 60),
   ]);
 
-  test('skip a broken bar', () => {
+  test('skip an invalid bar', () => {
     expect(summary).toMatchObject({
       change: 10,
       changePercent: 20,
@@ -156,7 +159,7 @@ describe('market figures', () => {
     });
   });
 
-  test('have no change when the day before is lost', () => {
+  test('have no change when the previous trading day is missing', () => {
     const days = ['2026-07-13', '2026-07-14', '2026-07-16'].map((day) => bar(`${day}T13:30`, 50));
     const changeWithout = (date: string) => summarizeResearchBars(days, [date]).summary?.change;
     expect([changeWithout('2026-07-15'), changeWithout('2026-07-10')]).toEqual([null, 0]);
@@ -167,7 +170,7 @@ describe('market figures', () => {
     [200, 40, 60, 'keeping historical price'],
     [40, 10, 60, ''],
   ])(
-    'with a scanner price of %d from %d minutes ago show %d',
+    'a scanner price of %d that is %d minutes old gives the last price %d',
     (price, minutes, lastPrice, warning) => {
       const timestamp = new Date(Date.now() - minutes * 60_000).toISOString();
       const { snapshot, warnings } = mergeScannerRow(
@@ -191,6 +194,6 @@ test.each([
   ['F', 'Long $F.', true],
   ['F', 'Long $FB and $f', false],
   ['A', 'Markets: A bad day for a bank', false],
-])('%s is mentioned in "%s": %s', (symbol, text, expected) => {
+])('the symbol %s is mentioned in "%s": %s', (symbol, text, expected) => {
   expect(buildSymbolPattern(symbol).test(text)).toBe(expected);
 });

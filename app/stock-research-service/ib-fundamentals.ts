@@ -71,7 +71,7 @@ async function invokeIbFundamentalsScript(
     }
     failure = `ib_fundamentals.py exited code=${run.exitCode}${run.timedOut ? ' (timed out)' : ''}`;
     logger.warn(`${failure}:`, record?.error ?? run.stderr.trim());
-    // Another interpreter would only ask a refusing source again.
+    // If the source rejected the request, another interpreter won't help.
     if (record?.success === false) break;
   }
   throw new AppError(failure);

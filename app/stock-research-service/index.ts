@@ -6,7 +6,7 @@ import type { ResearchServices } from './types';
 
 export { readResearchConfig } from './config';
 
-/** What is known of one company: its snapshot, its valuation, and what it does. */
+/** Company research: the snapshot, the fundamentals and the description. */
 export function createStockResearchService(services: ResearchServices) {
   return {
     registerRoutes(application: Express): void {

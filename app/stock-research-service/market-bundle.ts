@@ -37,7 +37,7 @@ export async function fetchResearchMarketBundle(
     }),
   );
   const { bars, summary } = summarizeResearchBars(fetched.bars, fetched.lostDates);
-  // A pair's change counts over 24 hours, which daily bars can't tell.
+  // The change of a crypto pair covers 24 hours, which daily bars don't provide.
   if (summary && isCryptoPair(symbol)) summary.change = summary.changePercent = null;
   const { snapshot, warnings } = row
     ? mergeScannerRow(summary, row, config.scannerRowTtlMs)

@@ -10,7 +10,7 @@ export interface ResearchServices {
   readRealtimeNewsFeedItems: (request: {
     limit: number;
   }) => Pick<RealtimeNewsFeedListing, 'updatedAt' | 'items'>;
-  /** Asked at each fetch: the port may be found only while the app runs. */
+  /** Called at each fetch, because the port may be detected while the app is running. */
   getIbAddress: () => { host: string; port: number };
   getInterpreters?: () => string[];
 }

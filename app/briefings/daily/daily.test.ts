@@ -23,7 +23,7 @@ async function start() {
   return { ...routes, post, finish, latest };
 }
 
-// The clocks change on Sunday, March 9.
+// Daylight saving time starts on Sunday, March 9.
 test.each([
   ['03-07', '09:29', '03-07', 'premarket'],
   ['03-07', '09:30', '03-07', 'morning'],
@@ -34,7 +34,7 @@ test.each([
   ['03-10', '03:59', '03-07', 'afterclose'],
   ['03-10', '04:00', '03-10', 'premarket'],
   ['03-11', '00:30', '03-10', 'afterclose'],
-])('%s %s ET belongs to %s %s', (day, easternTime, tradingDay, phase) => {
+])('%s %s ET belongs to the brief of %s %s', (day, easternTime, tradingDay, phase) => {
   const info = getDailyBriefingPhaseInfo(etToInstant(`2025-${day}`, easternTime)!);
   expect(info).toEqual({ tradingDate: `2025-${tradingDay}`, phase, easternTime });
 });
@@ -57,7 +57,7 @@ test('one job writes a brief, which is then served from the cache until a refres
   expect(agent.mock.lastCall?.[0].prompt).toMatch(/"previousBrief": \{\s+"phase": "morning"/);
 });
 
-test('a brief belongs to the phase in which it was asked for', async () => {
+test('a brief is stored under the phase in which it was requested', async () => {
   const { post, finish, latest, clock, holdNextRun } = await start();
   expect(await latest()).toMatchObject({ briefing: null, isCurrentPhase: false });
   const release = holdNextRun();
@@ -83,7 +83,7 @@ test.each([
     JSON.stringify({ ...briefing, followUps: 'none' }),
     'AI output JSON is missing required briefing sections',
   ],
-])('the answer %s fails the job and keeps the stored brief', async (answer, error) => {
+])('the invalid agent reply %s fails the job and keeps the stored brief', async (answer, error) => {
   const { post, finish, latest, agent } = await start();
   await finish(await post());
   agent.mockResolvedValue(answer);

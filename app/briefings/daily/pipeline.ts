@@ -24,7 +24,7 @@ Answer with one JSON object and nothing else: {"mood": {"tone": "up|down|mixed|q
 Context JSON:
 {{CONTEXT_JSON}}`;
 
-/** Has the brief written, and files it under `phaseInfo` even when the run ends in a later phase. */
+/** Runs the agent and stores the brief under `phaseInfo`, even if the run ends in a later phase. */
 export async function runDailyBriefingPipeline(
   { aiIntegrationService, now }: BriefingServices,
   { context, language, provider }: BriefingRequest,
@@ -82,7 +82,10 @@ export async function runDailyBriefingPipeline(
   return record;
 }
 
-/** Finds the object, also in a code fence or amid prose, and checks only that its sections exist. */
+/**
+ * Extracts the JSON object, also from a code fence or surrounding text, and checks only that its
+ * sections exist.
+ */
 function parseDailyBriefingJson(text: string): DailyBriefing {
   const json = extractLikelyJsonObject(text);
   if (!json.startsWith('{') || !json.endsWith('}')) {

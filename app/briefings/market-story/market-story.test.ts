@@ -11,7 +11,7 @@ const MINUTE_MS = 60_000;
 const answer = { headline: ['Chips lead', 'a calm tape'], narrative: ['Up.'], confidence: 70 };
 const parse = (change: object) => parseMarketStoryJson(JSON.stringify({ ...answer, ...change }));
 
-describe('the answer', () => {
+describe("parsing the agent's reply", () => {
   test.each([
     [{}, { regime: 'ai_infrastructure', themeLabel: 'Chips lead', confidenceLabel: 'Elevated' }],
     [{ headline: 'a\r\n\n b\nc\nd' }, { headline: ['a', 'b', 'c'] }],
@@ -19,12 +19,12 @@ describe('the answer', () => {
     [{ confidence: 150 }, { confidence: 99 }],
     [{ confidence: '72.5' }, { confidence: 73 }],
     [{ confidence: null }, { confidence: 1, confidenceLabel: 'Low' }],
-  ])('with %j makes a story with %j', (change, story) => {
+  ])('with %j returns a story with %j', (change, story) => {
     expect(parse(change)?.story).toMatchObject(story);
   });
 
   test.each([{ headline: ['One', 2] }, { narrative: [' '] }, { confidence: undefined }])(
-    'is unusable with %j',
+    'with %j returns null',
     (change) => expect(parse(change)).toBeNull(),
   );
 
@@ -32,11 +32,11 @@ describe('the answer', () => {
     { structured_output: answer, result: 'Done.' },
     { result: answer },
     { result: `\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` },
-  ])('is found in envelope %#', (envelope) => {
+  ])('finds the story in envelope %#', (envelope) => {
     expect(parseMarketStoryJson(JSON.stringify(envelope))?.story.headline).toEqual(answer.headline);
   });
 
-  test('keeps what is usable of its lists', () => {
+  test('keeps the valid entries of its lists', () => {
     const item = { symbol: ' amd', insight: 'Up', severity: 'huge', evidence: ' ' };
     const pack = parse({
       watch: [null, { symbol: 'X' }, ...Array<object>(6).fill(item)],
@@ -53,7 +53,7 @@ describe('the answer', () => {
   });
 });
 
-describe('the route', () => {
+describe('the market story route', () => {
   const cacheFile = path.join(dataRoot, 'market_story_cache.json');
 
   async function start() {
@@ -63,7 +63,7 @@ describe('the route', () => {
     return { ...routes, ask };
   }
 
-  test('runs the agent only when no stored pack will do', async () => {
+  test('runs the agent only when no stored pack is usable', async () => {
     const { ask, clock } = await start();
     const first = await ask({ a: 1, b: { c: 2, d: 3 } }, { provider: 'other' });
     expect(first).toMatchObject({ cached: false, provider: 'claude', language: 'en' });
@@ -84,7 +84,7 @@ describe('the route', () => {
     expect(await ask({ a: 2 })).toMatchObject({ cached: false, phaseInfo: { phase: 'afternoon' } });
   });
 
-  test('keeps the newest 24 packs over a restart', async () => {
+  test('keeps the newest 24 packs across a restart', async () => {
     const { ask } = await start();
     const hashes = [];
     for (let n = 0; n < 25; n += 1) {
@@ -95,7 +95,7 @@ describe('the route', () => {
     expect((await (await start()).ask({ n: 3 }))['cached']).toBe(true);
   });
 
-  test('stores nothing of a failed run, and needs neither its file nor the news', async () => {
+  test('stores no failed run, and works without its cache file and without news', async () => {
     mkdirSync(cacheFile);
     mkdirSync(path.join(dataRoot, 'realtime_news/data/news_feed_items.csv'), { recursive: true });
     const { call, ask, agent } = await start();

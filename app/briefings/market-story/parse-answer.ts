@@ -1,4 +1,7 @@
-/** Makes a pack of a model's answer. The story must be usable; the lists keep what they can. */
+/**
+ * Parses a model's reply into a pack. The story itself must be valid; invalid list entries are
+ * dropped.
+ */
 import { clamp } from '../../shared/clamp';
 import { extractLikelyJsonObject, parseJsonRecord } from '../../shared/json';
 import {

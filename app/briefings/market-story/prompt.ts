@@ -11,7 +11,10 @@ import { LANGUAGE_NAMES } from '../request-fields';
 import type { Language } from '../types';
 import type { MarketNewsContext } from './news-context';
 
-/** In the strict form that Codex demands, which has no list lengths: the parser enforces those. */
+/**
+ * In the strict form that Codex requires, which doesn't support list lengths: the parser enforces
+ * those.
+ */
 export const MARKET_STORY_SCHEMA = objectOf({
   regime: oneOf(MARKET_STORY_REGIMES),
   themeLabel: text,
@@ -40,7 +43,7 @@ export const MARKET_STORY_SCHEMA = objectOf({
   calendar: listOf(objectOf({ label: text, type: oneOf(MARKET_CALENDAR_TYPES), timing: text })),
 });
 
-/** Names every member and value itself, because Gemini gets no schema. */
+/** Describes every field and value in the text, because Gemini gets no schema. */
 export function buildMarketStoryPrompt(
   context: Record<string, unknown>,
   news: MarketNewsContext,

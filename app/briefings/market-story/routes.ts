@@ -20,7 +20,7 @@ export function registerMarketStoryRoute(application: Express, services: Briefin
   const { now } = services;
   const cache = openMarketStoryCache(readMarketStoryConfig().cacheFile);
 
-  /** The pack of this very context at any age, else a recent one of another context. */
+  /** Returns the pack of exactly this context at any age, else a recent one of another context. */
   function findReusable(scope: string, contextHash: string): StoredMarketStory | undefined {
     const latest = cache.getLatest(scope);
     const ageMs = now() - Date.parse(latest?.generatedAt ?? '');

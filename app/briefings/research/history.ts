@@ -36,7 +36,7 @@ async function listIds(symbol: string): Promise<string[]> {
 
 export async function persistResearchBriefing(record: ResearchBriefingRecord): Promise<void> {
   await writeJsonFile(fileOf(record.symbol, record.id), record);
-  // What can't be deleted now is tried again after the next briefing.
+  // Files that can't be deleted now are retried after the next briefing.
   await trimHistory(record.symbol).catch(() => undefined);
 }
 

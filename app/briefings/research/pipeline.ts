@@ -22,7 +22,9 @@ export interface ResearchBriefingRequest extends BriefingRequest {
   customText: string;
 }
 
-/** Has a briefing written and stores it. Rejects as the agent run does; a failed write only warns. */
+/**
+ * Runs the agent and stores the briefing. Rejects if the run fails; a failed write is only logged.
+ */
 export async function runResearchBriefingPipeline(
   { aiIntegrationService, now }: BriefingServices,
   { symbol, context, language, provider, customText }: ResearchBriefingRequest,

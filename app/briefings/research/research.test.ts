@@ -34,7 +34,7 @@ test.each<[object, string]>([
   [{ language: '' }, 'language must be "en" or "he"'],
   [{ provider: 'other' }, 'provider must be "codex", "gemini", or "claude"'],
   [{ customText: 'x'.repeat(1201) }, 'customText must be <= 1200 characters'],
-])('refuses request %#', async (change, error) => {
+])('rejects the invalid request %#', async (change, error) => {
   const { call } = await startBriefings(ANSWER);
   for (const route of [PATH, `${PATH}/jobs`]) {
     const reply = await call(route, { ...request, ...change });
@@ -43,7 +43,7 @@ test.each<[object, string]>([
 });
 
 describe('a briefing', () => {
-  test('is written from the context, stored, and read back as it was returned', async () => {
+  test('is written from the context, stored, and returned unchanged when read again', async () => {
     const { call, agent } = await startBriefings(ANSWER);
     const context = { symbolSnapshot: { lastPrice: 187.2 }, signalBars: [{}, {}] };
     const choices = { language: 'HE', provider: ' Claude ', customText: ' margins $& ' };
@@ -70,7 +70,7 @@ describe('a briefing', () => {
     expect((await call(`${PATH}/AAPL/..%2FBRK.B%2F${id}`)).status).toBe(400);
   });
 
-  test('pushes the oldest one out of the history, and no other file', async () => {
+  test('replaces the oldest one of a full history, and deletes no other file', async () => {
     const { call } = await startBriefings(ANSWER);
     vi.stubEnv('AI_RESEARCH_BRIEFING_MAX_HISTORY', '3');
     mkdirSync(folder, { recursive: true });
@@ -90,7 +90,7 @@ describe('a briefing', () => {
     expect((await call(`${PATH}/history/MSFT`)).body['items']).toEqual([]);
   });
 
-  test('is returned when it cannot be stored, and a failed run is a 500', async () => {
+  test('is returned even if it cannot be stored, and a failed run returns 500', async () => {
     const { call, agent } = await startBriefings(ANSWER);
     writeFileSync(RESEARCH_CACHE_DIR, 'not a folder');
     expect((await call(PATH, request)).body['briefingMarkdown']).toBe(ANSWER);
@@ -102,7 +102,7 @@ describe('a briefing', () => {
   });
 });
 
-describe('a job', () => {
+describe('a briefing job', () => {
   type JobReply = { job: ResearchBriefingJob };
 
   async function readEvents(stream: Response): Promise<string[]> {
@@ -112,7 +112,7 @@ describe('a job', () => {
     });
   }
 
-  test('goes on when its stream is broken off, and can be followed again', async () => {
+  test('continues when its event stream is closed, and can be followed again', async () => {
     const { call, url, holdNextRun, waitForJob } = await startBriefings(ANSWER);
     const release = holdNextRun();
     const { job } = (await call<JobReply>(`${PATH}/jobs`, request)).body;
@@ -134,7 +134,7 @@ describe('a job', () => {
     expect(await readEvents(await open())).toEqual(['update done', 'end done']);
   });
 
-  test('keeps its failure, and expires only when a later job is created', async () => {
+  test('keeps its error, and expires only when a later job is created', async () => {
     const { call, agent, clock, waitForJob } = await startBriefings(ANSWER);
     agent.mockRejectedValue(new Error('Not signed in'));
     const { id } = (await call<JobReply>(`${PATH}/jobs`, request)).body.job;
