@@ -48,7 +48,7 @@ async function answerRequest(facts) {
     .map((read) => read(facts))
     .find(Boolean);
   if (!call) return answerStrategyRequest(facts);
-  const text = say(facts, 'I have prepared what you asked for.', 'הכנתי את מה שביקשת.');
+  const text = say(facts, 'I have prepared what you asked for.', 'הכנתי את מה שביקשתם.');
   const isAboutSymbol = 'symbol' in call.arguments;
   return { text: isAboutSymbol ? `${describeQuote(facts)} ${text}` : text, call };
 }

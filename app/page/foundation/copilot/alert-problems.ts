@@ -1,9 +1,6 @@
 import type { StrategyProblem } from '../../../shared/strategy-evaluations';
 import { createStore, useStore } from '../store';
 
-/** The kind selects the badge shown in place of "Watching". */
-export const alertProblemLabels = { waiting: 'Waiting', failed: "Can't be checked" } as const;
-
 type AlertProblems = Readonly<Record<string, StrategyProblem>>;
 
 /** Local to the window: each one evaluates the alerts itself while its Watch List is open. */

@@ -1,4 +1,4 @@
-export { alertProblemLabels, showAlertProblems, useAlertProblems } from './alert-problems';
+export { showAlertProblems, useAlertProblems } from './alert-problems';
 export {
   acknowledgeCopilotAlert,
   loadCopilotAlerts,

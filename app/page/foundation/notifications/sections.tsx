@@ -3,7 +3,7 @@ import { Link } from 'react-router';
 import { etTimeOf } from '../../../shared/market-time';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import type { StrategyProblem } from '../../../shared/strategy-evaluations';
-import { alertProblemLabels, detectTextDirection, type CopilotAlert } from '../copilot';
+import { detectTextDirection, type CopilotAlert } from '../copilot';
 import { absentFigure, formatFixed, isFigure } from '../format';
 import { useI18n } from '../i18n';
 import { intentTones, type StatusSummary } from '../readouts';
@@ -68,7 +68,7 @@ export function InfrastructureSection({ summaries, onFollow }: InfrastructureSec
   const { t } = useI18n();
   if (summaries.length === 0) return null;
   return (
-    <Section title="Infrastructure">
+    <Section title={t('layout.infrastructure')}>
       {summaries.map(({ kind, label, detail, intent, path = '/trading-monitor' }) => (
         <li key={kind}>
           <Link to={path} onClick={onFollow} className={linkClasses}>
@@ -174,10 +174,15 @@ function AlertEntry({ alert, aside, children }: AlertEntryProps) {
 }
 
 function ActiveAlert({ alert, problem }: { alert: CopilotAlert; problem?: StrategyProblem }) {
-  if (!problem) return <AlertEntry alert={alert} aside={<Badge>Watching</Badge>} />;
+  const { t } = useI18n();
+  if (!problem)
+    return <AlertEntry alert={alert} aside={<Badge>{t('copilot.alert.watching')}</Badge>} />;
   const tone = problem.kind === 'failed' ? 'loss' : 'neutral';
   return (
-    <AlertEntry alert={alert} aside={<Badge tone={tone}>{alertProblemLabels[problem.kind]}</Badge>}>
+    <AlertEntry
+      alert={alert}
+      aside={<Badge tone={tone}>{t(`copilot.alert.${problem.kind}`)}</Badge>}
+    >
       <p className={classNames('line-clamp-2 text-sm', toneText[tone])}>
         <WrittenText>{problem.reason}</WrittenText>
       </p>
@@ -196,9 +201,10 @@ interface AlertSectionProps {
 
 export function AlertSection(props: AlertSectionProps) {
   const { failed, fired, watching, problems, onAcknowledge } = props;
+  const { t } = useI18n();
   if (failed.length + fired.length + watching.length === 0) return null;
   return (
-    <Section title="AI Copilot Alerts">
+    <Section title={t('copilot.alert.sectionTitle')}>
       {failed.map((alert) => (
         <ActiveAlert key={alert.id} alert={alert} problem={problems[alert.id]} />
       ))}
@@ -208,12 +214,17 @@ export function AlertSection(props: AlertSectionProps) {
           alert={alert}
           aside={
             <Button size="small" onClick={() => onAcknowledge(alert.id)}>
-              Ack
+              {t('copilot.alert.acknowledge')}
             </Button>
           }
         >
-          <p className="figure text-sm text-caution">
-            {alert.symbol} fired {etTimeOf(alert.firedAt)?.slice(0, 5) ?? 'now'} ET
+          <p className="text-sm text-caution">
+            <span className="lang-text">
+              {t('copilot.alert.firedAt', {
+                symbol: alert.symbol,
+                time: etTimeOf(alert.firedAt)?.slice(0, 5) ?? t('copilot.alert.now'),
+              })}
+            </span>
           </p>
         </AlertEntry>
       ))}

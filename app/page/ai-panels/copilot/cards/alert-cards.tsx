@@ -2,12 +2,9 @@ import { Bell, BellRing, Check } from 'lucide-react';
 import type { CopilotAlertDraft } from '../../../../shared/copilot-messages';
 import { etTimeOf } from '../../../../shared/market-time';
 import { priceDecimals } from '../../../../shared/price-decimals';
-import {
-  alertProblemLabels,
-  useAlertProblems,
-  type CopilotAlert,
-} from '../../../foundation/copilot';
+import { useAlertProblems, type CopilotAlert } from '../../../foundation/copilot';
 import { formatFixed, isFigure } from '../../../foundation/format';
+import { useI18n } from '../../../foundation/i18n';
 import { Badge, Button } from '../../../foundation/ui';
 import {
   armAlertDraft,
@@ -30,6 +27,7 @@ const listTexts = (alert: CopilotAlertDraft) => [
 ];
 
 export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
+  const { t } = useI18n();
   const copilot = useCopilot();
   const isPending = useChat((state) => state.pendingAlertDraft === draft);
   const problems = validateAlertDraft(draft);
@@ -37,25 +35,29 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
   const { requiredConditions, idealConditions, warnings } = draft;
   return (
     <Card
-      title={draft.title || 'Copilot Alert'}
+      title={draft.title || t('copilot.alert.defaultTitle')}
       icon={<Bell size={15} className="text-warn" />}
-      subtitle={describeScope(draft, 'one-shot')}
-      badge={<Badge tone={isReady ? 'gain' : 'warn'}>{isReady ? 'Ready' : 'Needs review'}</Badge>}
+      subtitle={describeScope(draft, t('copilot.alert.oneShot'))}
+      badge={
+        <Badge tone={isReady ? 'gain' : 'warn'}>
+          {t(isReady ? 'copilot.alert.ready' : 'copilot.alert.needsReview')}
+        </Badge>
+      }
       texts={[...listTexts(draft), ...warnings]}
       actions={
         isPending && (
           <>
-            <Button onClick={() => cancelAlertDraft(copilot)}>Cancel</Button>
+            <Button onClick={() => cancelAlertDraft(copilot)}>{t('copilot.alert.cancel')}</Button>
             <Button tone="primary" disabled={!isReady} onClick={() => armAlertDraft(copilot)}>
-              Arm alert
+              {t('copilot.alert.arm')}
             </Button>
           </>
         )
       }
     >
-      <LabelledBox label="Trigger">{draft.triggerSummary || '-'}</LabelledBox>
+      <LabelledBox label={t('copilot.alert.trigger')}>{draft.triggerSummary || '-'}</LabelledBox>
       {requiredConditions.length > 0 && (
-        <LabelledBox label="Required">
+        <LabelledBox label={t('copilot.alert.required')}>
           {requiredConditions.map((condition, index) => (
             <p key={index} className="flex gap-1.5">
               <Check size={13} className="mt-1 shrink-0 text-gain" />
@@ -65,7 +67,7 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
         </LabelledBox>
       )}
       {idealConditions.length > 0 && (
-        <LabelledBox label="Ideal, not blocking">
+        <LabelledBox label={t('copilot.alert.ideal')}>
           <Chips texts={idealConditions} />
         </LabelledBox>
       )}
@@ -76,12 +78,15 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
 
 /** An armed alert, active or fired. */
 export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
+  const { t } = useI18n();
   const copilot = useCopilot();
   const { id, status, firedAt, firedPrice, firedSummary } = alert;
   const isFired = status === 'fired';
   const problem = useAlertProblems()[id];
   const hasFailed = !isFired && problem?.kind === 'failed';
-  const state = isFired ? `triggered ${etTimeOf(firedAt) ?? 'now'} ET` : 'active';
+  const state = isFired
+    ? t('copilot.alert.triggered', { time: etTimeOf(firedAt) ?? t('copilot.alert.now') })
+    : t('copilot.alert.active');
   return (
     <Card
       title={alert.title}
@@ -95,7 +100,7 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
       subtitle={describeScope(alert, state)}
       badge={
         <Badge tone={isFired ? 'gain' : hasFailed ? 'loss' : 'warn'}>
-          {isFired ? 'Fired' : problem ? alertProblemLabels[problem.kind] : 'Watching'}
+          {t(`copilot.alert.${isFired ? 'fired' : (problem?.kind ?? 'watching')}`)}
         </Badge>
       }
       texts={[...listTexts(alert), firedSummary]}
@@ -103,7 +108,7 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
       actions={
         status === 'active' && (
           <Button size="small" onClick={() => cancelCopilotAlert(copilot, id)}>
-            Cancel
+            {t('copilot.alert.cancel')}
           </Button>
         )
       }
@@ -116,7 +121,9 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
       )}
       {isFigure(firedPrice) && (
         <p className="text-sm text-gain">
-          Matched near {formatFixed(firedPrice, priceDecimals(firedPrice))}
+          {t('copilot.alert.matchedNear', {
+            price: formatFixed(firedPrice, priceDecimals(firedPrice)),
+          })}
         </p>
       )}
     </Card>

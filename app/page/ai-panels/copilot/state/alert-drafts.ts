@@ -101,7 +101,8 @@ export function armAlertDraft(copilot: Copilot): void {
     const alert = createAlert(draft, findLastUserText(copilot));
     writeCopilotAlerts(sortAlertsNewestFirst([alert, ...readStoredCopilotAlerts()]));
     chat.set({ pendingAlertDraft: null, errorText: null });
-    const text = `Alert armed for ${alert.symbol}. I will watch for: ${alert.triggerSummary}`;
+    const { symbol, triggerSummary: trigger } = alert;
+    const text = copilot.host.get().t('copilot.alert.armed', { symbol, trigger });
     appendMessage(copilot, 'assistant', text);
   } catch (error) {
     chat.set({ errorText: describeFailure(error, 'Failed to arm alert.') });
@@ -110,7 +111,7 @@ export function armAlertDraft(copilot: Copilot): void {
 
 export function cancelAlertDraft(copilot: Copilot): void {
   copilot.chat.set({ pendingAlertDraft: null, errorText: null });
-  appendMessage(copilot, 'assistant', 'Alert draft cancelled.');
+  appendMessage(copilot, 'assistant', copilot.host.get().t('copilot.alert.draftCancelled'));
 }
 
 /** Does nothing if the alert is no longer active. */
@@ -123,7 +124,8 @@ export function cancelCopilotAlert(copilot: Copilot, id: string): void {
   try {
     const changed = alerts.with(index, { ...alert, status: 'cancelled', updatedAt });
     writeCopilotAlerts(sortAlertsNewestFirst(changed));
-    appendMessage(copilot, 'assistant', `Alert cancelled: ${alert.title}`);
+    const { t } = copilot.host.get();
+    appendMessage(copilot, 'assistant', t('copilot.alert.cancelled', { title: alert.title }));
   } catch (error) {
     copilot.chat.set({ errorText: describeFailure(error, 'Failed to cancel alert.') });
   }

@@ -6,6 +6,7 @@ import {
   useCopilotAlerts,
   type CopilotAlert,
 } from '../../../foundation/copilot';
+import { useI18n } from '../../../foundation/i18n';
 import { MarkdownMessage } from '../../../foundation/markdown';
 import { classNames, Notice, Spinner } from '../../../foundation/ui';
 import { CopilotAlertCard } from '../cards/alert-cards';
@@ -36,6 +37,7 @@ function LiveAnswer({ text, isStreaming }: { text: string; isStreaming: boolean 
 
 /** Shows a few alerts, and collapses more into one line to keep the newest reply in view. */
 function AlertList({ alerts }: { alerts: CopilotAlert[] }) {
+  const { t } = useI18n();
   const [isUnfolded, setIsUnfolded] = useState(false);
   const firedCount = alerts.filter(({ status }) => status === 'fired').length;
   const problems = useAlertProblems();
@@ -45,7 +47,7 @@ function AlertList({ alerts }: { alerts: CopilotAlert[] }) {
   const isFoldable = alerts.length > getMaxOpenAlerts();
   const title = (
     <>
-      <Bell size={12} /> Copilot Alerts
+      <Bell size={12} /> <span className="lang-text">{t('copilot.alert.listTitle')}</span>
     </>
   );
   return (
@@ -59,8 +61,16 @@ function AlertList({ alerts }: { alerts: CopilotAlert[] }) {
             className="flex w-full items-center gap-1.5 rounded-sm border border-line bg-raised px-3 py-1.5 text-start hover:text-ink"
           >
             {title}
-            {firedCount > 0 && <span className="text-gain">{firedCount} fired</span>}
-            {failedCount > 0 && <span className="text-loss">{failedCount} can't be checked</span>}
+            {firedCount > 0 && (
+              <span className="lang-text text-gain">
+                {t('copilot.alert.firedCount', { count: firedCount })}
+              </span>
+            )}
+            {failedCount > 0 && (
+              <span className="lang-text text-loss">
+                {t('copilot.alert.failedCount', { count: failedCount })}
+              </span>
+            )}
             <ChevronDown
               size={13}
               className={classNames('ms-auto transition-transform', isUnfolded && 'rotate-180')}

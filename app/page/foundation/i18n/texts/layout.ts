@@ -1,6 +1,7 @@
 import { defineTexts } from '../define-texts';
 
 export const layoutTexts = defineTexts({
+  'layout.infrastructure': { en: 'Infrastructure', he: 'חיבורים ונתונים' },
   'layout.account': { en: 'Account', he: 'חשבון' },
   'layout.apiOffline': { en: 'API offline', he: 'ה-API לא זמין' },
   'layout.broker': { en: 'Broker', he: 'ברוקר' },

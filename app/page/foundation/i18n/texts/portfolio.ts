@@ -45,10 +45,10 @@ export const portfolioTexts = defineTexts({
     en: 'Active positions will appear here',
     he: 'פוזיציות פעילות יופיעו כאן',
   },
-  'portfolio.emptyOrdersTitle': { en: 'No submitted orders', he: 'לא נשלחו פקודות' },
+  'portfolio.emptyOrdersTitle': { en: 'No submitted orders', he: 'אין פקודות פתוחות' },
   'portfolio.emptyOrdersBody': {
     en: 'Submitted orders will appear here',
-    he: 'פקודות שנשלחו יופיעו כאן',
+    he: 'פקודות פתוחות יופיעו כאן',
   },
   'portfolio.refused.parent': {
     en: 'The broker refused an order: {{side}} {{quantity}} {{symbol}}',

@@ -121,7 +121,7 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.filled': { en: 'filled', he: 'בוצע' },
   'tradingOrders.orderSubmitted': {
     en: 'Order {{status}} ({{orderRef}}) · {{side}} {{quantity}} {{symbol}} @ {{price}}',
-    he: 'סטטוס הפקודה: {{status}} ({{orderRef}}) · {{side}} {{quantity}} {{symbol}} ב-{{price}}',
+    he: 'הפקודה נשלחה: {{side}} {{quantity}} {{symbol}} ב-{{price}} · {{orderRef}} ({{status}})',
   },
   'tradingOrders.takenWithWarning': {
     en: 'The order was taken, but check your position:',
