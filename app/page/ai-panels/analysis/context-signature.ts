@@ -1,6 +1,6 @@
 import { readRecord } from '../../../shared/value-readers';
 
-/** The fields of the workspace context that the dialog reads. All of it goes to the agent. */
+/** The fields of the workspace context that the dialog uses. The agent gets the whole context. */
 export interface AnalysisContext {
   selectedSymbol: string | null;
   chart: {

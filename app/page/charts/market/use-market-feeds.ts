@@ -47,7 +47,7 @@ export function useNewsWire(): NewsWire {
       .then(({ items, updatedAt }) =>
         setWire({ items: items.filter(({ title }) => title), updatedAt }),
       )
-      // The call logs its own failure, and the page does without the wire.
+      // The call logs its errors, and the page works without headlines.
       .catch(() => {});
   }, []);
 

@@ -16,7 +16,10 @@ export function barsOf(closes: number[], start = '2025-03-04T14:30:00Z'): Market
 
 type Listener = (event: unknown) => void;
 
-/** A connected studio, on March 4, 2025. Its server answers with `server.reply`, or throws it. */
+/**
+ * A connected studio on March 4, 2025. Its fake server returns `server.reply`, or throws it if it
+ * is an error.
+ */
 export function openStudio(data: MarketBar[] = [], time = '2025-03-04T18:00:00Z') {
   const listeners = new Map<string, Listener[]>();
   const server = {

@@ -15,7 +15,7 @@ import { toWallClock } from '../../../shared/market-time';
  */
 class MarketTimeScale extends defaultHorzScaleBehavior() {
   override fillWeightsForPoints(points: readonly Mutable<TimeScalePoint>[], startIndex: number) {
-    // The weight of a point comes from its distance to the one before.
+    // A tick's weight depends on its distance to the previous point.
     const first = Math.max(startIndex - 1, 0);
     const byWallClock = points.slice(first).map((point) => {
       const seconds = (toWallClock((point.originalTime as number) * 1000) ?? 0) / 1000;

@@ -44,7 +44,7 @@ export function toCloses(candles: readonly Candle[]): Point[] {
   return candles.map(({ time, close }) => ({ time, value: close }));
 }
 
-/** Green where the price rose or stood still, red where it fell. A missing volume is 0. */
+/** Green if the price rose or was unchanged, red if it fell. A missing volume is 0. */
 export function toVolumes(bars: readonly Volume[]): (Point & { color: string })[] {
   const [rising, falling] = [tokenColor('gain', 0.4), tokenColor('loss', 0.4)];
   return inOrder(bars, ({ open, close, volume }, time) => ({

@@ -2,7 +2,7 @@ import type { FirebaseOptions } from 'firebase/app';
 import { LOCAL_CLOUD_ELEMENT_ID, type LocalCloud } from '../../../shared/local-cloud';
 import { buildSettings } from '../build-settings';
 
-/** Without these nobody can sign in. */
+/** Required for sign-in. */
 const requiredSettings = {
   apiKey: 'VITE_FIREBASE_API_KEY',
   authDomain: 'VITE_FIREBASE_AUTH_DOMAIN',

@@ -24,7 +24,7 @@ function isolateWithin(children: ReactNode): ReactNode {
 
 interface BidiTextProps extends HTMLAttributes<HTMLElement> {
   as?: ElementType;
-  /** For a text that may be in another language than the page. */
+  /** For a text whose language may differ from the page's. */
   dir?: 'ltr' | 'rtl';
   ltrAlign?: CSSProperties['textAlign'];
   rtlAlign?: CSSProperties['textAlign'];

@@ -27,7 +27,7 @@ function followDesktop(idle: DesktopBridge['nimbrelIdle'], apply: Apply): () => 
   };
 }
 
-/** In a browser, only the tab's visibility is known. */
+/** Without the desktop app, only the tab's visibility is known. */
 function followVisibility(apply: Apply): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
 

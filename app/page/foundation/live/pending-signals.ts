@@ -35,7 +35,7 @@ export function followPendingSignals({ onLoad, onPush }: PendingSignalListeners)
         if (!isStopped) onLoad(signals);
       },
       () => {
-        // The list stays as it is until the next load.
+        // Keeps the current list until the next load.
       },
     );
   };

@@ -6,7 +6,7 @@ export interface GlossaryTerm {
   label: string;
   /** The spellings of the term. Spaces and hyphens are interchangeable. */
   phrases: readonly string[];
-  /** In plain words, for somebody who is new to trading. */
+  /** In plain language, for beginners. */
   definition: Readonly<Record<Language, string>>;
 }
 

@@ -41,7 +41,7 @@ export function UpdateReadyButton() {
     setRestarting(true);
     try {
       await nimbrelUpdater?.restartAndInstall();
-      // The app quits now.
+      // The app is quitting, so the button stays busy.
     } catch (error) {
       createLogger('Updater').warn('Failed to restart into the update:', error);
       trackRestart('error');

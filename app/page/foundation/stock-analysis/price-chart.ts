@@ -23,7 +23,9 @@ export const priceChartTypes = [
   { key: 'line', label: 'Line' },
 ] as const;
 
-/** Crypto pairs trade around the clock: for them, the last 24 hours. */
+/**
+ * The bars of the last day; for a crypto pair, which trades around the clock, of the last 24 hours.
+ */
 export function barsOfLastDay(symbol: string, bars: MarketBar[]): MarketBar[] {
   const last = bars.at(-1);
   if (!last) return [];

@@ -8,7 +8,7 @@ export interface ResearchBriefingHandlers {
   onUpdate?: (job: ResearchBriefingJob) => void;
   /** The job is over; whether it succeeded is in its status. */
   onEnd?: (job: ResearchBriefingJob) => void;
-  /** The connection was refused or lost. The job itself goes on. */
+  /** The connection was refused or lost. The job itself continues. */
   onError?: (error: Error) => void;
 }
 

@@ -20,7 +20,7 @@ function LoadFailure() {
  */
 export function lazyPanel<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
-  /** Styles an empty box that holds the panel's place meanwhile. */
+  /** The class of a placeholder shown while the panel loads. */
   placeholderClassName?: string,
 ): ComponentType<Props> {
   let loading: Promise<ComponentType<Props>> | undefined;

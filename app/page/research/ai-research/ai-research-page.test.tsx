@@ -159,7 +159,7 @@ it('starts the briefing once three loads have finished, and lists missing data',
   expect(await reply('/jobs', { job: { id: '1' } })).toMatchObject({ context: { missingData } });
   await reply('stream/1', endOfJob('About AA', [], { missingData, language: 'he' }));
   await sees('Written without SEC figures and filings.');
-  // The Latin words of a Hebrew briefing are isolated.
+  // Latin text in a Hebrew briefing is wrapped in isolate characters.
   await sees('\u2066About AA\u2069');
   await expect.element(page.getByRole('article')).toHaveAttribute('dir', 'rtl');
 

@@ -33,7 +33,7 @@ export interface ExitEntry {
   percent: string;
 }
 
-/** What a strategy's exit signal asked for, whatever the user has typed since. */
+/** The values of a strategy's exit signal, before any edits by the user. */
 export interface SignalExit {
   strategyId: string | null;
   side: OrderSide;
@@ -52,7 +52,7 @@ export interface Ticket {
   prices: Record<Exclude<OrderType, 'market'>, string>;
   /** True until the user, an edited order or a prefill sets a price. */
   followsMarket: boolean;
-  /** While the user is in the price field nothing is written there. */
+  /** The price isn't updated while its field has focus. */
   isPriceFocused: boolean;
   /** Sends a market order as a limit order at the displayed price. */
   locksPrice: boolean;
@@ -152,8 +152,9 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
 }
 
 /**
- * A market order has no price of its own; an empty price field takes the current one. In the
- * background it keeps taking it, so that the user never comes back to an old price.
+ * Fills an empty price field with the market price; market orders have no price. While the ticket
+ * is in the background it keeps following the market, so that the user never returns to a stale
+ * price.
  */
 function fillPrices(ticket: Ticket, { lastPrice, isShown }: TicketHost): Ticket {
   const { orderType, prices, edit, followsMarket, isPriceFocused } = ticket;

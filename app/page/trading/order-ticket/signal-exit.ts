@@ -1,6 +1,6 @@
 /**
- * Prepares the order of a Python strategy's exit signal. The take-profit and stop-loss of the shares
- * that it sells rest at the broker; left open, they would open a position in the opposite direction.
+ * Prepares the order of a Python strategy's exit signal. The shares' take-profit and stop-loss are
+ * working orders at the broker; left open, they would open a position in the opposite direction.
  */
 import type { BrokerId, BrokerOrder } from '../../../shared/broker-records';
 import type { ManualOrderRequest } from '../../../shared/manual-orders';
@@ -136,7 +136,7 @@ export async function prepareSignalExit(
   if (quantity <= 0) return { refusal: 'noPosition' };
 
   const strategyShares = Math.min(signalled - closedSince, held);
-  // The strategy repeats its exit on every bar, also while a limit order for those shares rests.
+  // The strategy repeats its exit on every bar, even while a limit order for those shares is open.
   const exiting = countUnfilledShares(orders.exits, exit.side);
   if (exiting > 0 && quantity + exiting > strategyShares) return { refusal: 'alreadyExiting' };
 

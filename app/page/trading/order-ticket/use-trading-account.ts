@@ -11,7 +11,7 @@ export interface TradingAccount {
   kind: BrokerMeta['tradingMode'] | 'notConnected' | null;
 }
 
-/** How often an account that can't take orders yet is asked for again. */
+/** How often an account that isn't ready for orders is polled. */
 const RETRY_MS = 10_000;
 
 const unknownAccount: TradingAccount = { broker: 'ib', label: 'Interactive Brokers', kind: null };

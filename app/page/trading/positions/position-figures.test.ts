@@ -28,7 +28,7 @@ type Case = [
 
 it.each<Case>([
   [
-    'from the live price rather than the broker’s',
+    'unrealized P&L from the live price rather than the broker’s',
     {},
     { livePrice: 49 },
     { marketValue: -4900, unrealized: { amount: 100, percent: 2 } },
@@ -85,7 +85,7 @@ it.each<Case>([
     { livePrice: 49 },
     { daily: { amount: null, percent: null } },
   ],
-])('computes %s', (_name, position, prices, expected) => {
+])('derives %s', (_name, position, prices, expected) => {
   const all = { livePrice: null, previousClose: null, now, ...prices };
   expect(computePositionFigures({ ...short, ...position }, all)).toMatchObject(expected);
 });

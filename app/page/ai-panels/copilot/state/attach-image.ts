@@ -59,7 +59,7 @@ export async function attachImage(copilot: Copilot, file: File | undefined): Pro
   if (!file || chat.get().activeAbort || chat.get().convertingImage) return;
   const isSameConversation = watchConversation(copilot);
   chat.set({ errorText: null, convertingImage: true });
-  // Reading fails for a folder, and for a file that is gone.
+  // Reading fails for a folder or a deleted file.
   const image = await readImage(file).catch(() => 'imageInvalid' as const);
   if (!isSameConversation()) return;
   chat.set({ convertingImage: false });

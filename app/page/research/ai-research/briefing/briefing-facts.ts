@@ -2,7 +2,7 @@ import { MARKET_TIME_ZONE } from '../../../../shared/market-time';
 import { isFigure, type Figure } from '../../../foundation/format';
 import { formatInstant } from '../parts/formatters';
 
-/** `03/04, 10:04` in Eastern Time, with the year if asked for. */
+/** `03/04, 10:04` in Eastern Time, optionally with the year. */
 export function formatBriefingTime(time: string | null, year?: 'numeric'): string {
   const digits = '2-digit';
   return formatInstant(

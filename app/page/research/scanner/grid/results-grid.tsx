@@ -43,7 +43,7 @@ function TwoFigures({ main, below, color }: { main: string; below: string; color
   );
 }
 
-/** Marks where the price stands between the day's low and high. */
+/** Shows the price's position between the day's low and high. */
 function DayRangeBar({ row: { dayLow, dayHigh, price, change } }: { row: ScanResult }) {
   if (!isFigure(dayLow) || !isFigure(dayHigh) || !isFigure(price)) return absentFigure;
   const percent = dayHigh > dayLow ? ((price - dayLow) / (dayHigh - dayLow)) * 100 : 50;
