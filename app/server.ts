@@ -130,7 +130,7 @@ const marketData = createMarketDataRouter({
 });
 const ibBroker = new IBBrokerProvider(ib);
 const brokers = createBrokerRouter({
-  assertSettings: () => settings.assertInForce(),
+  assertSettings: () => settings.assertSettingsReadable(),
   providers: {
     ib: ibBroker,
     alpaca: new AlpacaBrokerProvider(),

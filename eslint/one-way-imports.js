@@ -22,7 +22,7 @@ function withoutEnding(name) {
 }
 
 /** Returns the problem with an import, or null. The arguments are path segments below `app/`. */
-export function judgeImport(from, to) {
+export function checkImport(from, to) {
   const [fromArea, fromSecond] = from;
   const [toArea, toSecond] = to;
   const isDoor = (segments) =>
@@ -68,7 +68,7 @@ export default {
       let reason = null;
       if (source.startsWith('.')) {
         const to = placeInApp(context.cwd, path.resolve(path.dirname(context.filename), source));
-        if (from && to) reason = judgeImport(from, to);
+        if (from && to) reason = checkImport(from, to);
         else if (from) reason = 'What ships imports nothing from outside app/.';
       } else if (electronPackages.test(source) && from && from[0] !== 'desktop') {
         reason = 'Electron is known only to app/desktop.';

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { judgeImport } from './one-way-imports.js';
+import { checkImport } from './one-way-imports.js';
 
 const places = (text: string) => text.split('/');
 
@@ -20,7 +20,7 @@ describe('one-way imports', () => {
     ['page/shell/routes', 'page/watchlist/WatchList'],
     ['page/main.tsx', 'page/shell/AppRoot'],
   ])('%s may import %s', (from, to) => {
-    expect(judgeImport(places(from), places(to))).toBeNull();
+    expect(checkImport(places(from), places(to))).toBeNull();
   });
 
   it.each([
@@ -33,6 +33,6 @@ describe('one-way imports', () => {
     ['page/watchlist/row', 'page/trading/ticket'],
     ['page/foundation/api/client', 'page/watchlist'],
   ])('%s may not import %s', (from, to) => {
-    expect(judgeImport(places(from), places(to))).toEqual(expect.any(String));
+    expect(checkImport(places(from), places(to))).toEqual(expect.any(String));
   });
 });

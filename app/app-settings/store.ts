@@ -63,19 +63,20 @@ export function createAppSettings({
   env = process.env,
 }: AppSettingsOptions) {
   /** The last keychain error, kept to log it only once. */
-  let complaint = '';
+  let lastKeychainError = '';
   /** The settings found in the environment when the process started. */
   let givenValues: SettingValues = {};
   /** Whether the settings file was unreadable when it was last applied. */
-  let isBlind = false;
+  let wasUnreadable = false;
 
   function readHeldSecret(key: string): string {
     try {
       return secretStore.get(key) ?? '';
     } catch (error) {
       const reason = errorMessage(error, `Could not read the held ${key}.`);
-      if (reason !== complaint) logger.warn('The app goes on without saved secrets.', reason);
-      complaint = reason;
+      if (reason !== lastKeychainError)
+        logger.warn('The app goes on without saved secrets.', reason);
+      lastKeychainError = reason;
       return '';
     }
   }
@@ -99,10 +100,10 @@ export function createAppSettings({
    * again, the first call applies it and throws too, so that the user checks the account before
    * sending an order.
    */
-  function assertInForce(): void {
+  function assertSettingsReadable(): void {
     const error = findReadError();
     if (error) throw error;
-    if (!isBlind) return;
+    if (!wasUnreadable) return;
     applySavedSettingsToEnv();
     throw new AppError(
       'Your settings could be read again and are in force now. Check the account, then try again.',
@@ -203,9 +204,9 @@ export function createAppSettings({
       fillUnsetVariables(env, saved);
     }
     fillUnsetVariables(env, readProjectEnvSettings());
-    isBlind = findReadError() !== null;
+    wasUnreadable = findReadError() !== null;
     // Never trade with a real account that the user didn't choose.
-    if (isBlind) fillUnsetVariables(env, { BROKER_PROFILE: 'simulation' });
+    if (wasUnreadable) fillUnsetVariables(env, { BROKER_PROFILE: 'simulation' });
     return saved;
   }
 
@@ -224,7 +225,7 @@ export function createAppSettings({
   function getSettingsPayload(): SettingsPayload {
     const error = findReadError();
     if (error) throw error;
-    if (isBlind) applySavedSettingsToEnv();
+    if (wasUnreadable) applySavedSettingsToEnv();
     const saved = readSavedSettings();
     const ofProject = readProjectEnvSettings();
     const fields = SETTINGS_DEFINITIONS.map((definition): SettingField => {
@@ -245,7 +246,7 @@ export function createAppSettings({
   }
 
   return {
-    assertInForce,
+    assertSettingsReadable,
     readSavedSettings,
     readProjectEnvSettings,
     writeSavedSettings,

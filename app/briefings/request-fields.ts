@@ -1,4 +1,4 @@
-/** A field that is no text counts as absent; an empty text is a wrong value. */
+/** A field that isn't a string counts as absent. An empty string is an invalid value. */
 import type { AiProviderId } from '../shared/ai-providers';
 import { InvalidInputError } from '../shared/errors';
 import type { Language } from './types';

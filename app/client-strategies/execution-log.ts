@@ -46,8 +46,8 @@ const joinLines = (lines: string[]) => lines.map((line) => `${line}\n`).join('')
 const MAX_DAY_MS = 25 * 3_600_000;
 
 /**
- * `ORDER_SENT_BEFORE` tells a page that another one has sent this order. It is omitted for an exit
- * that would close more shares than the earlier one.
+ * With `ORDER_SENT_BEFORE`, a page knows that another one has sent this order. The code is omitted
+ * for an exit that would close more shares than the earlier one.
  */
 function refuseOrder(message: string, earlier: Entry, order: Entry): never {
   const isSent = order.payload?.intent !== 'exit' || coversExit(earlier, order);

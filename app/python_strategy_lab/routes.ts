@@ -29,7 +29,7 @@ const logger = createLogger('StrategyLab');
 
 interface LabOptions {
   app: Express;
-  /** Without one, run-once answers 503. */
+  /** Without it, run-once returns 503. */
   runner?: { runOnce(id: string): Promise<Omit<RunOnceReply, 'success'>> };
 }
 

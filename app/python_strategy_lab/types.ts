@@ -18,7 +18,7 @@ export interface RunnerPosition {
   stop_loss: number | null;
   take_profit: number | null;
   entry_date: string | null;
-  /** The entry signal whose broker fill this position stands for. */
+  /** The entry signal whose fill opened this position. */
   entry_signal_id?: string | null;
 }
 

@@ -58,7 +58,7 @@ export async function runWorker(options: WorkerOptions): Promise<RealtimeNewsWor
       startError = error;
       continue;
     }
-    const failure = judgeAttempt(result, readRealtimeNewsWorkerXStatus(), options);
+    const failure = findFailure(result, readRealtimeNewsWorkerXStatus(), options);
     if (!failure) return recordSuccess(interpreter, result, options);
     workerError = recordFailure(failure);
     if (!failure.mayRetry) break;
@@ -100,7 +100,7 @@ async function attempt(interpreter: string, { manualLogin, timeoutMs }: WorkerOp
 }
 
 /** Null when the attempt succeeded. */
-function judgeAttempt(
+function findFailure(
   { exitCode, endedBySignal, timedOut, stdout, stderr }: RunResult,
   x: RealtimeNewsWorkerXStatus,
   { manualLogin, timeoutMs }: WorkerOptions,

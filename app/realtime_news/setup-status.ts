@@ -57,7 +57,7 @@ export function getRealtimeNewsSetupStatus(settings: AppSettings): RealtimeNewsS
   const lastError = textOrNull(meta['lastError']) ?? worker.lastError;
   const lastErrorCode = textOrNull(meta['lastErrorCode']) ?? worker.lastErrorCode;
 
-  function judgeState(): RealtimeNewsSetupStatus['state'] {
+  function findState(): RealtimeNewsSetupStatus['state'] {
     if (xItems.length || worker.usableSourceCount > 0 || worker.itemCount > 0) return 'connected';
     if (lastErrorCode === X_LOGIN_REQUIRED || worker.loginRequired) return 'needs_login';
     if (lastError || worker.errorCount > 0) return 'error';
@@ -66,7 +66,7 @@ export function getRealtimeNewsSetupStatus(settings: AppSettings): RealtimeNewsS
 
   return {
     success: true,
-    state: judgeState(),
+    state: findState(),
     handles,
     defaultHandles: [...DEFAULT_X_ACCOUNTS],
     settingsSaved: isSaved,

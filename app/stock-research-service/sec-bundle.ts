@@ -76,7 +76,7 @@ function getLatestSecFilings({ sec }: ResearchConfig, { cik, filings }: Fields):
     .slice(0, MAX_FILINGS);
 }
 
-/** Without submissions it is the record of a symbol that the SEC doesn't know. */
+/** Without submissions, this is the record of a symbol unknown to the SEC. */
 export function describeCompany(
   symbol: string,
   listing?: { cik: string; title: string },

@@ -50,7 +50,7 @@ async function download(url: string, { userAgent, timeoutMs }: SecConfig): Promi
   return Buffer.concat(chunks).toString('utf8');
 }
 
-/** `isExpected` keeps an error object that comes with status 200 out of the cache. */
+/** `isExpected` keeps error objects that are returned with status 200 out of the cache. */
 export async function fetchJsonWithTimeout(
   url: string,
   sec: SecConfig,

@@ -1,6 +1,6 @@
 /**
- * Fundamentals from the SEC's XBRL company facts. Only `start` and `end` tell a row's period: every
- * filing repeats older ones, and a 10-Q holds the year to date beside the quarter.
+ * Fundamentals from the SEC's XBRL company facts. Only `start` and `end` identify a row's period:
+ * every filing repeats older ones, and a 10-Q contains the year to date beside the quarter.
  */
 import type {
   ResearchFactPick,
@@ -117,7 +117,10 @@ function pickFact(rows: ResearchFactRow[], end: string | null): ResearchFactPick
 const yearOnYear = ({ latest, previous }: ResearchFactPick) =>
   pctChange(latest?.value, previous?.value);
 
-/** `balanceEnd` tells old quarters from latest ones: some companies went on to report yearly. */
+/**
+ * `balanceEnd` separates current quarters from old ones, since some companies switched to yearly
+ * reports.
+ */
 function buildLatestQuarter(
   facts: unknown,
   balanceEnd: string | null,

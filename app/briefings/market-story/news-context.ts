@@ -13,7 +13,7 @@ export interface MarketNewsContext {
   updatedAt: string | null;
 }
 
-/** Never fails: a story can be told without headlines. */
+/** Never rejects: a story can be written without headlines. */
 export function buildMarketNewsContext(): MarketNewsContext {
   try {
     const { items, updatedAt } = readRealtimeNewsFeedItems({ limit: MAX_HEADLINES });

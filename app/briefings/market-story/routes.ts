@@ -82,7 +82,7 @@ export function registerMarketStoryRoute(application: Express, services: Briefin
   );
 }
 
-/** One agent run. Null when its answer is unusable. */
+/** Runs the agent once. Returns null when its reply is unusable. */
 async function writePack(
   { aiIntegrationService, aiProviders }: BriefingServices,
   { context, provider, language }: BriefingRequest,

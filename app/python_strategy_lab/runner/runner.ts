@@ -60,7 +60,7 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
         warnOfFailure(error);
         results.push({ strategyId: strategy.id, error: errorMessage(error, 'tick failed') });
       }
-      // Skipped ticks never wait, and many in a row would hold up live prices.
+      // Skipped ticks never wait, and many in a row would delay live prices.
       await nextTurn();
     }
     return results;

@@ -48,8 +48,9 @@ function readFile(): StrategySignal[] | null {
 }
 
 /**
- * Drops the oldest signals, but spares the latest approved ones: their orders may still be open, and
- * only the signal says whose they are. An unanswered exit alone adds a signal on every bar.
+ * Drops the oldest signals except the latest approved ones: their orders may still be open, and
+ * only the signal identifies the strategy. An exit that the user ignores adds a signal on every
+ * bar.
  */
 function trim(signals: StrategySignal[]): StrategySignal[] {
   const approved = signals.filter(({ status }) => status === 'approved');
@@ -121,7 +122,7 @@ export function appendSignal(draft: SignalDraft): StrategySignal {
   return signal;
 }
 
-/** When its strategy is stopped, deployed anew or deleted, nothing would close what an entry opens. */
+/** When its strategy is stopped, redeployed or deleted, nothing would close what an entry opens. */
 export function dropPendingEntries(strategyId: string): void {
   const signals = readFile() ?? [];
   const entries = signals.filter(

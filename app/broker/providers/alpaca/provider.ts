@@ -49,7 +49,7 @@ export class AlpacaBrokerProvider implements BrokerProvider {
   readonly id = 'alpaca';
   readonly label = 'Alpaca';
   private readonly request: AlpacaClient;
-  private readonly requestSoon: AlpacaClient;
+  private readonly requestBriefly: AlpacaClient;
   private readonly readDailyTrades: ReturnType<typeof createDailyTradesReader>;
   private readonly now: () => number;
   private readonly wait: (timeoutMs: number) => Promise<unknown>;
@@ -62,7 +62,7 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     this.now = now;
     this.wait = wait;
     this.request = createAlpacaClient(timeoutMs);
-    this.requestSoon = createAlpacaClient(Math.min(timeoutMs, MAX_CONFIRM_MS));
+    this.requestBriefly = createAlpacaClient(Math.min(timeoutMs, MAX_CONFIRM_MS));
     this.readDailyTrades = createDailyTradesReader(this.request, now);
   }
 
@@ -157,7 +157,7 @@ export class AlpacaBrokerProvider implements BrokerProvider {
   private async confirm({ alpaca }: BrokerConfig, accepted: AlpacaOrder): Promise<AlpacaOrder> {
     await this.wait(CONFIRM_AFTER_MS);
     try {
-      return await this.requestSoon(alpaca, {
+      return await this.requestBriefly(alpaca, {
         method: 'GET',
         path: pathOf(accepted.id),
         query: { nested: 'true' },

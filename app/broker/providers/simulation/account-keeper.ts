@@ -5,7 +5,7 @@ import { canonicalSymbol } from '../../../shared/symbols';
 import type { SimulationBrokerConfig } from '../../types';
 import { LOWEST_PRICE } from './figures';
 import { FillOutbox } from './fill-outbox';
-import { judgeOrder, matchOrders } from './matching';
+import { evaluateOrder, matchOrders } from './matching';
 import { addMissingFields } from './older-accounts';
 import { isOpen } from './order-records';
 import { takeMarketPrice } from './prices';
@@ -23,9 +23,9 @@ import { rekeyBySymbol } from './symbol-keys';
  * After a failed load, prices don't trigger another one for this long: thousands may arrive each
  * second.
  */
-const PRICES_PAUSE_MS = 30_000;
+const LOAD_RETRY_MS = 30_000;
 /** The number of prices processed before yielding to the event loop: about a millisecond's work. */
-const PRICES_AT_ONCE = 1000;
+const PRICE_BATCH_SIZE = 1000;
 
 export interface AccountKeeperOptions {
   stores: SimulationStores;
@@ -169,11 +169,11 @@ export class AccountKeeper {
   ): Promise<void> {
     if (this.batch?.events === events) this.batch = null;
     if (!this.state && this.options.now() < this.pricesPausedUntil) return;
-    this.pricesPausedUntil = this.options.now() + PRICES_PAUSE_MS;
+    this.pricesPausedUntil = this.options.now() + LOAD_RETRY_MS;
     const state = await this.load(settings);
     let hasChanged = false;
     for (const [index, event] of events.entries()) {
-      if (index > 0 && index % PRICES_AT_ONCE === 0) await yieldToEventLoop();
+      if (index > 0 && index % PRICE_BATCH_SIZE === 0) await yieldToEventLoop();
       if (this.applyPrice(state, event, settings)) hasChanged = true;
     }
     // The changes are kept even if this fails, and are saved with the next one.
@@ -189,7 +189,7 @@ export class AccountKeeper {
     const hasDayBegun = takeMarketPrice(state, event);
     this.openOrders ??= listOpenOrders(state);
     const orders = this.openOrders.get(canonicalSymbol(symbol));
-    if (!orders?.some((order) => judgeOrder(order, price))) return hasDayBegun;
+    if (!orders?.some((order) => evaluateOrder(order, price))) return hasDayBegun;
     matchOrders(state, symbol, price, this.observe(settings));
     this.openOrders = null;
     return true;

@@ -1,6 +1,6 @@
 /** The price from which each position's daily P&L is measured. */
 import { tickOf } from '../../../shared/price-decimals';
-import { withoutTrace } from './figures';
+import { removeFloatError } from './figures';
 
 type BaselineSource =
   'previous_close' | 'market' | 'trade_open' | 'trade_add' | 'trade_flip' | 'import_mark';
@@ -20,7 +20,7 @@ export const noBaseline: DailyBaseline = {
 
 export function createBaseline(price: number, date: string, source: BaselineSource): DailyBaseline {
   return {
-    dailyBaselinePrice: withoutTrace(price),
+    dailyBaselinePrice: removeFloatError(price),
     dailyBaselineDate: date,
     dailyBaselineSource: source,
   };

@@ -4,13 +4,13 @@
  */
 
 /** A double holds 15 significant decimal digits; any further ones are floating-point error. */
-export function withoutTrace(value: number): number {
+export function removeFloatError(value: number): number {
   return Number(value.toPrecision(15));
 }
 
 function roundHalfUp(unitsPerOne: number, value: number): number {
   // Adding 0 turns -0 into 0.
-  return Math.round(withoutTrace(value * unitsPerOne)) / unitsPerOne + 0;
+  return Math.round(removeFloatError(value * unitsPerOne)) / unitsPerOne + 0;
 }
 
 /** Rounds to cents. */

@@ -18,7 +18,7 @@ function isTriggered({ side, triggered, stopPrice }: SimulationOrder, price: num
  * Returns what a market price does to an order, or null for nothing. A price that triggers a stop
  * order may be beyond its limit already; the order then waits for one within the limit.
  */
-export function judgeOrder(order: SimulationOrder, price: number): 'fill' | 'trigger' | null {
+export function evaluateOrder(order: SimulationOrder, price: number): 'fill' | 'trigger' | null {
   const { status, orderType, side, limitPrice, triggered } = order;
   if (status !== 'Submitted') return null;
   switch (orderType) {
@@ -46,7 +46,7 @@ export function matchOrders(
   // A fill replaces orders later in the list, so each is read only when its turn comes.
   for (const [index, order] of state.orders.entries()) {
     if (!isSameSymbol(order.symbol, symbol)) continue;
-    const reaction = judgeOrder(order, price);
+    const reaction = evaluateOrder(order, price);
     if (reaction === 'fill') fillOrder(state, order, price, context);
     if (reaction === 'trigger') {
       state.orders[index] = { ...order, triggered: true, updatedAt: context.time };

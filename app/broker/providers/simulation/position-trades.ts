@@ -1,5 +1,5 @@
 import { createBaseline, followAddition } from './daily-baseline';
-import { roundQuantity, withoutTrace } from './figures';
+import { roundQuantity, removeFloatError } from './figures';
 import type { SimulationPosition } from './state';
 
 interface Trade {
@@ -35,7 +35,7 @@ export function tradePosition(
       ...position,
       ...followAddition(position, held, { quantity: size, price, date }),
       quantity: left,
-      averageCost: withoutTrace(cost / Math.abs(left)),
+      averageCost: removeFloatError(cost / Math.abs(left)),
       openTime: position.openTime ?? orderTime,
     };
     return { position: grown, realized: 0, dailyRealized: 0 };
