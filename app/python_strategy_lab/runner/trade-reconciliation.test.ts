@@ -62,19 +62,19 @@ test.each<[string, Partial<BrokerTrades>, [string, number][]]>([
     [['broker_exit', 10]],
   ],
   [
-    'an exit that is still filling',
+    'an exit that is still filling (none)',
     { executions: [entry, fill(20, -4, 101)], openOrders: [order(fill(20, -10, 101))] },
     [],
   ],
   [
-    'an exit before the deploy',
+    'an exit before the deploy (none)',
     {
       executions: [entry, fill(11, -10, 101)],
       completedOrders: [order(fill(11, -10, 101, FIRST))],
     },
     [],
   ],
-  ['the exit of another strategy', { executions: [entry, fill(20, -10, 101, FOREIGN)] }, []],
+  ['the exit of another strategy (none)', { executions: [entry, fill(20, -10, 101, FOREIGN)] }, []],
   [
     'a stopped entry, then a second round trip',
     {
@@ -113,16 +113,16 @@ test.each<[string, Partial<BrokerTrades>, [string, number][]]>([
     [['broker_exit', 50]],
   ],
   [
-    "IB's leg, seen by both passes",
+    'an IB bracket leg that both passes find',
     { executions: [entry, ibTarget], completedOrders: [order(entry), order(ibTarget)] },
     [['broker_take_profit', 100]],
   ],
   [
-    "IB's leg of yesterday's entry",
+    "an IB bracket leg of yesterday's entry",
     { completedOrders: [order(fill(20, -10, 95, `${FIRST}-SL`))] },
     [['broker_stop_loss', -40]],
   ],
-])('reconciles %s', (_, reported, expected) => {
+])('records the closed trades for %s', (_, reported, expected) => {
   resetPerformance('s');
   const trades: BrokerTrades = {
     broker: 'ib',
