@@ -1,6 +1,6 @@
 /** Tick rounding, and the take-profit and stop-loss prices of a bracket order. */
 import type { OrderSide } from '../shared/manual-orders';
-import { priceDecimals } from '../shared/price-decimals';
+import { priceDecimals, roomBeyondTrigger } from '../shared/price-decimals';
 
 /** Absorbs floating-point error, so that exactly half a tick rounds up. */
 const TRACE = 1e-7;
@@ -59,7 +59,7 @@ export function computeStopLoss(
   const triggerPrice =
     roundToTick(terms.triggerPrice) ?? moveByPercent(entryPrice, terms.percent, direction);
   if (triggerPrice === null) return null;
-  const room = Math.max(0.05, triggerPrice * 0.0002);
+  const room = roomBeyondTrigger(triggerPrice);
   const limitPrice =
     roundToTick(terms.limitPrice) ??
     roundToTick(triggerPrice + direction * room) ??

@@ -245,3 +245,19 @@ it('matches the broker’s BRK.B with BRK-B when editing an order', () => {
   const orderToEdit = { ...edit, symbol: 'BRK.B' };
   expect(followHost(emptyTicket, { ...host, symbol: 'BRK-B', orderToEdit }).edit).toBe(orderToEdit);
 });
+
+it.each([
+  ['sell', 100, '50', 49.95],
+  ['sell', 100, '0.04', 0.0001],
+  ['buy', -100, '500', 500.1],
+  ['sell', null, '50', 50],
+] as const)(
+  'a stop to %s with a position of %j and the trigger %s has the limit %d',
+  (side, held, stop, limit) => {
+    const ticket = open({ side, orderType: 'stop', prices: { limit: '', stop } });
+    const target = { symbol: 'AAPL', outsideRth: true };
+    const request = buildOrderRequest(ticket, computeFigures(ticket, 100, held), target);
+    expect(request.stopPrice).toBe(Number(stop));
+    expect(request.limitPrice).toBeCloseTo(limit, 6);
+  },
+);

@@ -1,6 +1,7 @@
 /** The order ticket's state and derived values. Pure: no rendering, no requests. */
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
+import { roomBeyondTrigger, tickOf } from '../../../shared/price-decimals';
 import { toSignalReference } from '../../../shared/python-strategy-signals';
 import { isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
@@ -279,19 +280,32 @@ export function computeFigures(
   };
 }
 
+function limitOf(
+  side: OrderSide,
+  orderType: OrderType,
+  { price, takesExits }: TicketFigures,
+): number | null {
+  if (orderType === 'market' || price === null) return null;
+  if (orderType === 'limit' || takesExits) return price;
+  // A stop that closes a position has to fill also when the price runs past the trigger.
+  const room = roomBeyondTrigger(price);
+  return side === 'buy' ? price + room : Math.max(tickOf(price), price - room);
+}
+
 /** Prices go out as typed or computed; the server rounds them to what can be traded. */
 export function buildOrderRequest(
   { side, orderType, locksPrice, orderRef, ...ticket }: Ticket,
-  { quantity, price, takeProfit, stopLoss }: TicketFigures,
+  figures: TicketFigures,
   { symbol, outsideRth }: { symbol: string; outsideRth: boolean },
 ): ManualOrderRequest {
+  const { quantity, price, takeProfit, stopLoss } = figures;
   const isLocked = orderType === 'limit' || (orderType === 'market' && locksPrice);
   return {
     symbol,
     side,
     orderType,
     quantity,
-    limitPrice: orderType === 'market' ? null : price,
+    limitPrice: limitOf(side, orderType, figures),
     stopPrice: orderType === 'stop' ? price : null,
     referencePrice: price,
     capturedPrice: isLocked ? price : null,
