@@ -81,7 +81,14 @@ export function modifyOrder(
     throw new InvalidInputError('Simulation order price is invalid.');
   }
 
-  const { symbol, role } = order;
+  const { symbol, role, parentId } = order;
+  if (role !== 'parent' && quantity > order.quantity) {
+    // A larger exit would open a position on the other side.
+    const entry = state.orders.find((other) => other.orderId === parentId) ?? order;
+    if (quantity > entry.quantity) {
+      throw new InvalidInputError(`The exit can be for ${entry.quantity} ${symbol} at most.`);
+    }
+  }
   const priced = price === null ? order : changePrice(order, price);
   const changed = { ...priced, quantity, updatedAt: context.time };
   if (role === 'parent' && computeCost(changed) > computeCost(order)) {
