@@ -1,4 +1,5 @@
-import type { ReactNode } from 'react';
+import { useRef, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { useI18n } from '../../foundation/i18n';
 import { NumberField, Switch } from '../../foundation/ui';
 import { formatOrderPrice } from '../order-prices';
@@ -28,8 +29,15 @@ export function ExitEntryFields({
   onChange,
 }: ExitEntryFieldsProps) {
   const { t } = useI18n();
+  const box = useRef<HTMLDivElement>(null);
+
+  function toggle(isOn: boolean) {
+    flushSync(() => onChange({ ...entry, isOn }));
+    // In a low window, the new field would open behind the summary.
+    box.current?.scrollIntoView({ block: 'nearest' });
+  }
   return (
-    <div className="min-w-0">
+    <div ref={box} className="min-w-0 scroll-mb-64">
       <div className="mb-1 flex h-6 items-center justify-between text-sm font-medium text-soft">
         <span className="lang-text min-w-0 flex-1 truncate">{title}</span>
         {explainerButton}
@@ -38,7 +46,7 @@ export function ExitEntryFields({
         <Switch
           className="gap-2!"
           checked={entry.isOn}
-          onChange={(isOn) => onChange({ ...entry, isOn })}
+          onChange={toggle}
           label={
             <>
               <span aria-hidden className="text-sm">
@@ -60,7 +68,7 @@ export function ExitEntryFields({
             labelHidden
             min={0}
             step={0.01}
-            placeholder="e.g. 0.5%, 2.5%"
+            placeholder={t('tradingOrders.percentPlaceholder')}
             value={entry.percent}
             onChange={(percent) => onChange({ ...entry, percent })}
           />

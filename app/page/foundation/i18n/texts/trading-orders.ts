@@ -59,6 +59,7 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.enableTp': { en: 'Enable TP', he: 'הפעלת TP' },
   'tradingOrders.on': 'ON',
   'tradingOrders.off': 'OFF',
+  'tradingOrders.percentPlaceholder': { en: 'e.g. 0.5%, 2.5%', he: 'למשל 0.5%, 2.5%' },
   'tradingOrders.target': { en: 'Target', he: 'יעד' },
   'tradingOrders.quantity': { en: 'Quantity', he: 'כמות' },
   'tradingOrders.wholeNumbers': {

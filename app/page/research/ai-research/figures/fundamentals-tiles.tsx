@@ -5,6 +5,7 @@ import type {
 } from '../../../../shared/research-snapshots';
 import {
   absentFigure,
+  formatPercent,
   formatSignedPercent,
   isFigure,
   type Figure,
@@ -82,11 +83,7 @@ export function ValuationTiles({ ibAug }: { ibAug: FundamentalsAugmentation }) {
           isFigure(low) && isFigure(high) && `${formatFixedNumber(low)}–${formatFixedNumber(high)}`
         }
       />
-      <MetricTile
-        label="Dividend"
-        value={formatSignedPercent(ibAug.dividendYieldPct, 2)}
-        sub={source}
-      />
+      <MetricTile label="Dividend" value={formatPercent(ibAug.dividendYieldPct, 2)} sub={source} />
     </>
   );
 }
