@@ -89,8 +89,6 @@ test('places a bracket once, changes it, and closes the position in two parts', 
   await tab(page, /Positions/).click();
   await button(page, 'Sell').click();
   await button(page, 'Market').click();
-  await page.getByRole('switch', { name: 'Toggle stop loss' }).uncheck();
-  await page.getByRole('switch', { name: 'Toggle take profit' }).uncheck();
   await page.getByRole('switch', { name: 'Lock price as limit' }).uncheck();
   for (const [quantity, left] of [
     ['40', '60 shares'],
@@ -102,7 +100,10 @@ test('places a bracket once, changes it, and closes the position in two parts', 
   }
   // A trade closed exactly at its entry price isn't counted as a closed trade.
   await page.getByText(/^3 orders · \d closed trades?$/).waitFor();
-  expect((await readTrades(server)).executions).toHaveLength(3);
+  const { executions, openOrders } = await readTrades(server);
+  expect(executions).toHaveLength(3);
+  // The switches of the bracket are still on, but an order that closes a position has no exits.
+  expect(openOrders).toMatchObject([{ action: 'SELL' }, { action: 'SELL' }]);
 });
 
 test('the ticket reports a position that Interactive Brokers has left without its stop-loss', async () => {
