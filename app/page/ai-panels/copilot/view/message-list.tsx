@@ -121,6 +121,8 @@ function useFollowedEnd(startsAtEnd: boolean, lastMessage: CopilotChatMessage | 
   }, [startsAtEnd]);
 
   function onScroll({ currentTarget }: UIEvent<HTMLElement>): void {
+    // While another tab is shown, scrollTop is 0.
+    if (currentTarget.offsetHeight === 0) return;
     isEndInView.current = currentTarget.scrollTop > -END_MARGIN_PX;
   }
   return { scroller, content, onScroll };
