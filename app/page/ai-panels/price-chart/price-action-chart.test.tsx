@@ -36,7 +36,8 @@ it('shows the selected range when an earlier reply arrives late', async () => {
   await button('Vol').click();
   await expect.element(card()).toHaveTextContent(/\+10.00%.*L \$90.00(?!Vol)/);
   expect(stage.requestsTo('AAPL').map(({ url }) => url.search)).toEqual([
-    expect.stringContaining('startDate=2026-03-01&endDate=2026-03-02'),
+    // Monday's chart reaches back to Friday.
+    expect.stringContaining('startDate=2026-02-27&endDate=2026-03-02'),
     expect.stringContaining('startDate=2026-01-01&endDate=2026-03-02'),
   ]);
 });

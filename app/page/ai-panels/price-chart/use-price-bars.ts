@@ -18,8 +18,9 @@ async function loadPriceBars(
   const endDate = etDateOf(Date.now())!;
   const rangeStart =
     daysBack === 'ytd' ? `${endDate.slice(0, 4)}-01-01` : addDays(endDate, -daysBack);
-  // On a Sunday or after a holiday, a short range would contain no session.
-  const lastSession = latestTradingDay(endDate);
+  // On a Sunday or after a holiday, a short range would contain no session. 1D shows the session
+  // before until today's first trade.
+  const lastSession = latestTradingDay(key === '1D' ? addDays(endDate, -1) : endDate);
   const startDate = lastSession < rangeStart ? lastSession : rangeStart;
   const request = { startDate, endDate, barSize, extendedHours };
   const reply = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
