@@ -36,7 +36,11 @@ const openDetails = (count: number) => `(async () => {
 /** A whole extended session, so that the chart has bars on any day. */
 const bars = Array.from({ length: 192 }, (_, index) => ({
   date: new Date(Date.UTC(2026, 2, 5, 9, index * 5)).toISOString(),
-  ...{ open: 100, high: 102, low: 98, close: 100 + Math.sin(index), volume: 1000 },
+  open: 100,
+  high: 102,
+  low: 98,
+  close: 100 + Math.sin(index),
+  volume: 1000,
 }));
 
 const feed = await startMarketFeedStandIn({ alwaysOpen: true });

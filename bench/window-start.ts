@@ -18,7 +18,7 @@ import { startDisplay } from '../tests/helpers/display';
 import { findFreePort } from '../tests/helpers/free-port';
 
 const RUNS = 5;
-const START_LIMIT_MS = 60_000;
+const START_TIMEOUT_MS = 60_000;
 
 type Launcher = [command: string, args: string[]];
 
@@ -92,7 +92,7 @@ async function withApp<Result>(
   });
   const ended = whenEnded(app);
   try {
-    return await use(await join(debuggingPort, startedAt + START_LIMIT_MS), startedAt);
+    return await use(await join(debuggingPort, startedAt + START_TIMEOUT_MS), startedAt);
   } finally {
     endProcess(app);
     await ended;

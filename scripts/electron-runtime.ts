@@ -8,7 +8,7 @@ export const electronFolder = path.dirname(
   createRequire(import.meta.url).resolve('electron/package.json'),
 );
 /** Long enough to download 120 MB over a slow connection. */
-const FETCH_LIMIT_MS = 10 * 60_000;
+const FETCH_TIMEOUT_MS = 10 * 60_000;
 const RETRY_AFTER_MS = 24 * 3_600_000;
 
 /** Path of the installed Electron runtime, or null: the package is installed without it. */
@@ -22,7 +22,7 @@ export function findElectron(): string | null {
 export async function fetchElectron(): Promise<string> {
   const installer = path.join(electronFolder, 'install.js');
   const { exitCode, stderr } = await runToCompletion(process.execPath, [installer], {
-    timeoutMs: FETCH_LIMIT_MS,
+    timeoutMs: FETCH_TIMEOUT_MS,
   });
   const file = findElectron();
   if (file) return file;

@@ -18,7 +18,7 @@ import { buildWhenStale } from './build-when-stale';
 import { fetchElectron, findElectron } from './electron-runtime';
 import { pointAtCloud } from './local-cloud';
 
-const START_LIMIT_MS = 30_000;
+const START_TIMEOUT_MS = 30_000;
 
 const electron = findElectron() ?? (await fetchElectron().catch(giveUp));
 await buildWhenStale();
@@ -72,7 +72,7 @@ function giveUp(error: Error): never {
 }
 
 async function join(origin: string): Promise<Page> {
-  const limit = Date.now() + START_LIMIT_MS;
+  const limit = Date.now() + START_TIMEOUT_MS;
   for (;;) {
     try {
       return await joinWindow(debuggingPort, origin);

@@ -13,7 +13,11 @@ test("the prompt's example alert is valid, and fires once, when its bar has clos
   function matches(...closes: number[]) {
     const signalBars = closes.map((close, minute) => ({
       date: new Date(Date.UTC(2026, 2, 2, 15, minute)).toISOString(),
-      ...{ open: close, high: close, low: close, close, volume: 1 },
+      open: close,
+      high: close,
+      low: close,
+      close,
+      volume: 1,
     }));
     const context = makeContext(0, { symbol: 'SOXL', signalBars, now: signalBars.at(-1)?.date });
     const [run] = evaluate({ contexts: [context], strategies, scope: {} });

@@ -13,8 +13,14 @@ import { startServer, type TestServer } from './helpers/server';
 const advice =
   '. The order may still have reached the broker. Check your open orders before you send it again.';
 const bracket = {
-  ...{ symbol: 'AAPL', quantity: 100, limitPrice: 100, orderRef: 'mine', tif: 'GTC' },
-  ...{ takeProfitPrice: 110, stopLossTriggerPrice: 95, stopLossLimitPrice: 94.9 },
+  symbol: 'AAPL',
+  quantity: 100,
+  limitPrice: 100,
+  orderRef: 'mine',
+  tif: 'GTC',
+  takeProfitPrice: 110,
+  stopLossTriggerPrice: 95,
+  stopLossLimitPrice: 94.9,
 };
 
 let gateway: IbGatewayStandIn;
@@ -60,7 +66,11 @@ const statuses = (orders: BrokerOrder[] = []) =>
 
 test('pushes each step of a bracket order to the page', async () => {
   expect(await read('/api/positions')).toMatchObject({
-    ...{ success: true, broker: 'ib', tradingMode: 'paper', paper: true, netLiquidation: 100_000 },
+    success: true,
+    broker: 'ib',
+    tradingMode: 'paper',
+    paper: true,
+    netLiquidation: 100_000,
   });
   expect(await read('/api/ib-status')).toMatchObject({
     ibApi: { connected: true, status: 'OK', error: null },
@@ -69,7 +79,9 @@ test('pushes each step of a bracket order to the page', async () => {
 
   gateway.setLiquidity(0);
   expect(await submit(bracket)).toMatchObject({
-    ...{ success: true, message: 'Order routed to Interactive Brokers', orderRef: 'mine' },
+    success: true,
+    message: 'Order routed to Interactive Brokers',
+    orderRef: 'mine',
     summary: { takeProfitPrice: 110, stopLossTriggerPrice: 95, stopLossQuantity: 100 },
     brokerResponse: { orders: [{ orderId: 1 }, { orderId: 2 }, { orderId: 3 }] },
   });
@@ -87,7 +99,9 @@ test('pushes each step of a bracket order to the page', async () => {
   });
 
   expect(await post('/api/orders/3/modify', { price: 96, quantity: 90 })).toMatchObject({
-    ...{ success: true, broker: 'ib', order: { auxPrice: 96, lmtPrice: 94.9 } },
+    success: true,
+    broker: 'ib',
+    order: { auxPrice: 96, lmtPrice: 94.9 },
   });
   await expectShown({ trades: { openOrders: [{}, {}, { auxPrice: 96, totalQuantity: 90 }] } });
 
@@ -106,10 +120,12 @@ test('pushes each step of a bracket order to the page', async () => {
 
 test("returns IB's reason for a rejection, and keeps the connection's status", async () => {
   expect(await submit({ ...bracket, quantity: 50_000 })).toMatchObject({
-    ...{ success: false, error: expect.stringContaining('too little buying power') as string },
+    success: false,
+    error: expect.stringContaining('too little buying power') as string,
   });
   expect(await post('/api/orders/-77/cancel')).toMatchObject({
-    ...{ success: false, error: 'Order -77 is not open any more.' },
+    success: false,
+    error: 'Order -77 is not open any more.',
   });
   const ofAlpaca = '61e69015-8549-4bfd-b9c3-01e75843f47d';
   for (const orderId of [ofAlpaca, '1x', '1.0', '+1', '-']) {
@@ -119,7 +135,8 @@ test("returns IB's reason for a rejection, and keeps the connection's status", a
   }
   gateway.refuseOrderReads();
   expect(await read('/api/orders/daily-trades')).toMatchObject({
-    ...{ success: false, error: expect.stringContaining('Read-Only mode') as string },
+    success: false,
+    error: expect.stringContaining('Read-Only mode') as string,
   });
   expect(await read('/api/ib-status')).toMatchObject({ ibApi: { connected: true, error: null } });
   expect(gateway.orders.filter(({ filled }) => filled > 0)).toEqual([]);
@@ -134,12 +151,14 @@ test('continues after a restart of the Gateway, and sends no order twice', async
   const { error } = (await order) as { error: string };
   expect(error.endsWith(advice)).toBe(true);
   expect(await read('/api/ib-status')).toMatchObject({
-    ...{ ibApi: { connected: false, status: 'Disconnected from IB' } },
+    ibApi: { connected: false, status: 'Disconnected from IB' },
     marketData: { status: 'disconnected', routed: 'skipped' },
   });
   const { providers } = (await read('/api/broker-status')) as BrokerStatusReport;
   expect(providers.find(({ id }) => id === 'ib')).toMatchObject({
-    ...{ available: true, operational: false, status: 'disconnected' },
+    available: true,
+    operational: false,
+    status: 'disconnected',
   });
   await restarted;
   gateway.fallSilent(false);
@@ -165,7 +184,8 @@ test('reports a client id used by another program, and uses it once it is free',
   expect(await read('/api/ib-status')).toMatchObject({ ibApi: { connected: false, error: taken } });
   holder.disconnect();
   expect(await post('/api/ib-connection/reconnect')).toMatchObject({
-    ...{ success: true, message: 'IB connection runtime reset.' },
+    success: true,
+    message: 'IB connection runtime reset.',
   });
   await expect.poll(() => read('/api/orders')).toMatchObject({ success: true, openCount: 0 });
 });
@@ -180,7 +200,8 @@ test('detects and saves the port if none is set, and streams live prices from it
     const tick = new Promise((resolve) => page.once('live-tick', resolve));
     const request = { symbol: 'AAPL', barSize: '1 min' };
     expect(await page.emitWithAck('subscribe-live-bars', request)).toMatchObject({
-      ...{ success: true, provider: 'ib' },
+      success: true,
+      provider: 'ib',
     });
     expect(await tick).toMatchObject({ symbol: 'AAPL', provider: 'ib' });
     expect(readFileSync(own.settingsFile, 'utf8')).toContain(`IB_PORT=${gateway.port}`);

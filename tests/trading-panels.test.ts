@@ -111,7 +111,9 @@ test('the ticket reports a position that Interactive Brokers has left without it
   const gateway = stopLater(await startIbGatewayStandIn({ prices: { AAPL: 100 } }));
   const { server, page } = await openDesk({
     ...feed.environment,
-    ...{ BROKER_PROFILE: 'ib', IB_PORT: String(gateway.port), IB_TRADING_MODE: 'paper' },
+    BROKER_PROFILE: 'ib',
+    IB_PORT: String(gateway.port),
+    IB_TRADING_MODE: 'paper',
   });
   // A short sale at the market, with a stop-loss.
   await button(page, 'Signal').click();

@@ -19,7 +19,8 @@ test('a trade of the simulation is in the reports immediately, and after a resta
     const month = {
       status: 200,
       body: {
-        ...{ broker: 'simulation', brokerLabel: 'Simulation Demo' },
+        broker: 'simulation',
+        brokerLabel: 'Simulation Demo',
         totals: { netPnl: 198, grossPnl: 200, commissions: -2, winRate: 100 },
       },
     };
@@ -51,7 +52,9 @@ test('fetches each fill from Interactive Brokers once', async () => {
     }
     expect(await server.call('/api/trading-performance/summary')).toMatchObject({
       body: {
-        ...{ date: etDateOf(Date.now()), warnings: [], sync: { reason: 'recent_sync_attempt' } },
+        date: etDateOf(Date.now()),
+        warnings: [],
+        sync: { reason: 'recent_sync_attempt' },
         trades: [{ symbol: 'AAPL', side: 'BUY', quantity: 5, price: 100, realizedPnl: 0 }],
       },
     });

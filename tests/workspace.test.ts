@@ -144,8 +144,12 @@ test('a finished briefing moves neither the chart nor the window', async () => {
     followUps: [],
   };
   const result = {
-    ...{ id: '2026-12-24_morning_en', tradingDate: '2026-12-24', phase: 'morning' },
-    ...{ language: 'en', generatedAt: '2026-12-24T15:00:00Z', briefing },
+    id: '2026-12-24_morning_en',
+    tradingDate: '2026-12-24',
+    phase: 'morning',
+    language: 'en',
+    generatedAt: '2026-12-24T15:00:00Z',
+    briefing,
   };
   let finish = () => {};
   const finished = new Promise<void>((resolve) => (finish = resolve));

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { APP_FILES_ROOT } from '../python-runtime';
 
-const ANSWER_LIMIT_MS = 1_000;
+const ANSWER_TIMEOUT_MS = 1_000;
 const MAX_ATTEMPTS = 60;
 const PAUSE_MS = 500;
 
@@ -17,7 +17,7 @@ export function createLocalServer({ port, load }: LocalServerOptions) {
 
   async function answers(): Promise<boolean> {
     try {
-      const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);
+      const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS);
       const reply = await fetch(`${origin}/api/health`, { signal });
       await reply.body?.cancel();
       return reply.ok;

@@ -22,8 +22,10 @@ beforeEach(async () => {
   vi.stubEnv('BROKER_PROFILE', 'ib');
   vi.stubEnv('IB_PORT', String(gateways[0]!.port));
   ib = createIbConnection({
-    ...{ settings, refreshRuntime },
-    ...{ onEvent: () => undefined, onChange: () => undefined },
+    settings,
+    refreshRuntime,
+    onEvent: () => undefined,
+    onChange: () => undefined,
   });
 });
 afterEach(async () => {
@@ -36,7 +38,10 @@ test('switches to the port where the API answers, even if it can’t be saved', 
   const [first, second] = gateways as [IbGatewayStandIn, IbGatewayStandIn];
   let { port } = first;
   vi.mocked(detectIBPort).mockImplementation(async () => ({
-    ...{ success: true, port, attemptedPorts: [port], sample: 'paper account' },
+    success: true,
+    port,
+    attemptedPorts: [port],
+    sample: 'paper account',
   }));
   settings.writeSavedSettings.mockImplementation(() => {
     throw new Error('The disk is full.');
@@ -49,7 +54,8 @@ test('switches to the port where the API answers, even if it can’t be saved', 
   await vi.waitFor(() => expect(refreshRuntime).toHaveBeenCalledOnce());
   expect(process.env['IB_PORT']).toBe(String(port));
   expect(settings.writeSavedSettings).toHaveBeenCalledExactlyOnceWith({
-    ...{ IB_HOST: 'localhost', IB_PORT: String(port) },
+    IB_HOST: 'localhost',
+    IB_PORT: String(port),
   });
   expect(await ib.sendIBServiceCommand('ping')).toMatchObject({ connected: true });
   expect(second.connectedClients()).toContain(910);

@@ -20,7 +20,8 @@ beforeEach(() => {
   preflight = createIbPreflight({
     ib,
     send: send as unknown as SendIbServiceCommand,
-    ...{ findPort, onChange },
+    findPort,
+    onChange,
     now: () => now,
   });
 });

@@ -43,12 +43,17 @@ test.each([
   [
     ['', ''],
     {
-      ...{ connected: false, status: 'IB_PORT is not configured', errorAt: null },
+      connected: false,
+      status: 'IB_PORT is not configured',
+      errorAt: null,
       error: 'IB_PORT is required for broker/account APIs.',
     },
     {
-      ...{ connected: false, status: 'IB_PORT is not configured', errorAt: null },
-      ...{ routed: 'eligible', error: 'IB_PORT is required for IB market data.' },
+      connected: false,
+      status: 'IB_PORT is not configured',
+      errorAt: null,
+      routed: 'eligible',
+      error: 'IB_PORT is required for IB market data.',
     },
   ],
 ])('reports the status for port and error %j', async ([port, error], ibApi, marketData) => {

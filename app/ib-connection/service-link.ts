@@ -11,7 +11,7 @@ import { startIbServiceProcess, type IbServiceProcess } from './service-process'
 
 const logger = createLogger('IB Service');
 const SCRIPT = path.join(APP_FILES_ROOT, 'ib_persistent_service.py');
-const ANSWER_LIMIT_MS = 15_000;
+const ANSWER_TIMEOUT_MS = 15_000;
 
 type Action = keyof IbServiceAnswers;
 
@@ -133,7 +133,7 @@ export function createIbServiceLink({
   const send = (
     action: Action,
     parameters: Record<string, unknown> = {},
-    timeoutMs = ANSWER_LIMIT_MS,
+    timeoutMs = ANSWER_TIMEOUT_MS,
   ): Promise<unknown> => {
     const ask = () => dispatch(action, parameters, timeoutMs);
     return sharedReads.includes(action) ? share(action, ask) : ask();

@@ -9,9 +9,19 @@ function fill(tradeId: string, second: number, more: Partial<TradeRecord> = {}):
   const timestamp = opened + second * 1000;
   const isoTime = new Date(timestamp).toISOString();
   return {
-    ...{ tradeId, ibOrderId: '7', symbol: 'AAPL', side: 'BUY', tradeDate: '2026-03-02' },
-    ...{ quantity: 100, absQuantity: 100, price: 10, commission: -1, realizedPnl: 0 },
-    ...{ dateTime: isoTime.slice(0, 19).replace('T', ' '), isoTime, timestamp },
+    tradeId,
+    ibOrderId: '7',
+    symbol: 'AAPL',
+    side: 'BUY',
+    tradeDate: '2026-03-02',
+    quantity: 100,
+    absQuantity: 100,
+    price: 10,
+    commission: -1,
+    realizedPnl: 0,
+    dateTime: isoTime.slice(0, 19).replace('T', ' '),
+    isoTime,
+    timestamp,
     ...more,
   };
 }

@@ -16,9 +16,18 @@ afterEach(() => {
 });
 
 const execution = {
-  ...{ execId: 'a.01.01', orderId: 7, symbol: 'AAPL', action: 'SELL', quantity: 100, price: 12.5 },
-  ...{ avgPrice: 12.5, cumQty: 100, execTime: '2026-03-02T15:31:02Z', orderRef: null },
-  ...{ commission: 1.25, realizedPnL: 40 },
+  execId: 'a.01.01',
+  orderId: 7,
+  symbol: 'AAPL',
+  action: 'SELL',
+  quantity: 100,
+  price: 12.5,
+  avgPrice: 12.5,
+  cumQty: 100,
+  execTime: '2026-03-02T15:31:02Z',
+  orderRef: null,
+  commission: 1.25,
+  realizedPnL: 40,
 };
 const answer = { success: true, executions: [execution], count: 1 };
 

@@ -28,8 +28,8 @@ const SYNC_FAILED = 'IB execution sync failed';
 /** Each sync fetches this much again, because IB reports some fills and most commissions late. */
 const OVERLAP_SECONDS = 900;
 /** Short, because the trading report waits for it. Forced syncs may take longer. */
-const SYNC_LIMIT_MS = 7_000;
-const FORCED_SYNC_LIMIT_MS = 20_000;
+const SYNC_TIMEOUT_MS = 7_000;
+const FORCED_SYNC_TIMEOUT_MS = 20_000;
 
 const storeLogger = createLogger('TradeStore');
 const logger = createLogger('TradingPerformance');
@@ -177,7 +177,7 @@ export function createLocalTradeStoreService({
     if (syncUnderWay) return syncUnderWay;
     if (!force && now() - lastSyncAt < syncStaleMs) return describeSkippedSync();
     lastSyncAt = now();
-    syncUnderWay = sync(force ? FORCED_SYNC_LIMIT_MS : SYNC_LIMIT_MS).finally(() => {
+    syncUnderWay = sync(force ? FORCED_SYNC_TIMEOUT_MS : SYNC_TIMEOUT_MS).finally(() => {
       syncUnderWay = null;
     });
     return syncUnderWay;

@@ -77,7 +77,10 @@ describe('the Alpaca test', () => {
     await stubAccount();
     writeFileSync(inFolder('settings.env'), 'SIM_SLIPPAGE_BPS=5\n');
     expect(await post('alpaca/test', { ...keys, mode: ' LIVE ' })).toMatchObject({
-      ...{ success: true, accountId: 'PA***567', paper: false, persisted: true },
+      success: true,
+      accountId: 'PA***567',
+      paper: false,
+      persisted: true,
     });
     const values = { BROKER_PROFILE: 'alpaca', ALPACA_TRADING_MODE: 'live', [SECRET]: 'hunter2' };
     expect(settings.readSavedSettings()).toMatchObject({ ...values, SIM_SLIPPAGE_BPS: '5' });
@@ -167,7 +170,9 @@ describe('the IB test', () => {
   test('saves the detected port, and resets the service only for a new connection', async () => {
     stubProbe(7496);
     expect(await post('ib/test', { host: ' ', port: '4002x', persist: false })).toMatchObject({
-      ...{ port: 7496, attemptedPorts: [4002, 7497, 7496], persisted: false },
+      port: 7496,
+      attemptedPorts: [4002, 7497, 7496],
+      persisted: false,
       sample: 'Detected port 7496 · live account',
     });
     const sample = 'Detected port 7497 · paper account';
@@ -177,7 +182,9 @@ describe('the IB test', () => {
     await post('ib/test');
     expect(await post('ib/test')).toMatchObject({ attemptedPorts: [7496], persisted: true });
     expect(settings.readSavedSettings()).toEqual({
-      ...{ BROKER_PROFILE: 'ib', IB_HOST: '127.0.0.1', IB_PORT: '7496' },
+      BROKER_PROFILE: 'ib',
+      IB_HOST: '127.0.0.1',
+      IB_PORT: '7496',
     });
     expect(resetIBService).toHaveBeenCalledOnce();
     expect(refreshRuntime).toHaveBeenCalledTimes(2);
@@ -227,8 +234,10 @@ test('a cleared Alpaca mode or simulation setting takes its default immediately'
   vi.stubEnv('ALPACA_TRADING_MODE', 'paper');
   settings.applySavedSettingsToEnv();
   const values = {
-    ...{ ALPACA_TRADING_MODE: 'live', ALPACA_LIVE_TRADING_ACK: 'true' },
-    ...{ SIM_SLIPPAGE_BPS: '500', BROKER_PROFILE: 'simulation' },
+    ALPACA_TRADING_MODE: 'live',
+    ALPACA_LIVE_TRADING_ACK: 'true',
+    SIM_SLIPPAGE_BPS: '500',
+    BROKER_PROFILE: 'simulation',
   };
   await send('PUT', '/api/settings', { values });
   expect(process.env).toMatchObject(values);

@@ -31,8 +31,11 @@ test('detects the port and the type of an account', async () => {
   try {
     const found = await detectIBPort({ ...question, preferredPort: gateway.port });
     expect(found).toMatchObject({
-      ...{ success: true, port: gateway.port, attemptedPorts: [gateway.port] },
-      ...{ sample: 'live account', latencyMs: expect.any(Number) as number },
+      success: true,
+      port: gateway.port,
+      attemptedPorts: [gateway.port],
+      sample: 'live account',
+      latencyMs: expect.any(Number) as number,
     });
     expect(gateway.connectedClients()).toEqual([]);
   } finally {
@@ -53,7 +56,10 @@ test('tries the requested port, the configured one and the defaults, each once',
     `echo 'starting'; [ "$6" = 7496 ] && echo '{"success": true}' || echo '{}'; echo '[1'`,
   );
   expect(await detectIBPort({ ...question, preferredPort: 7497 })).toEqual({
-    ...{ success: true, port: 7496, attemptedPorts: [7497, 5000, 7496], python },
+    success: true,
+    port: 7496,
+    attemptedPorts: [7497, 5000, 7496],
+    python,
   });
 });
 
@@ -62,7 +68,8 @@ test('an API’s rejection takes precedence over closed ports', async () => {
     `[ "$6" = 7497 ] && echo '{"success": false, "answered": true, "error": "Accept the terms."}' || echo '{"success": false, "error": "closed"}'`,
   );
   expect(await detectIBPort(question)).toMatchObject({
-    ...{ success: false, error: '7497: Accept the terms.' },
+    success: false,
+    error: '7497: Accept the terms.',
   });
 });
 

@@ -10,7 +10,7 @@ const SCRIPT = path.join(APP_FILES_ROOT, 'ib_onboarding_probe.py');
 /** Timeout of the API's reply. */
 const ANSWER_SECONDS = 4;
 /** Includes starting the interpreter on a busy machine. */
-const RUN_LIMIT_MS = 10_000;
+const RUN_TIMEOUT_MS = 10_000;
 
 export interface IbProbeQuestion {
   host: string;
@@ -56,7 +56,7 @@ export async function runIBProbe({
       const { stdout, stderr, endedBySignal, timedOut } = await runToCompletion(
         python,
         ['-u', SCRIPT, ...address, '--timeout', String(ANSWER_SECONDS)],
-        { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs: RUN_LIMIT_MS, signal },
+        { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs: RUN_TIMEOUT_MS, signal },
       );
       const answer = findAnswer(stdout);
       if (answer) return { ...answer, python };

@@ -25,7 +25,11 @@ test('a long response is valid JSON, and doesn’t block the event loop', async 
   http.application.get('/', async (_request, reply) => {
     let isSent = false;
     const sent = sendLongJson(reply, {
-      ...{ success: true, nothing: null, unknown: undefined, nested: { list: [1] }, empty: [] },
+      success: true,
+      nothing: null,
+      unknown: undefined,
+      nested: { list: [1] },
+      empty: [],
       items: count(50_000),
     }).finally(() => (isSent = true));
     for (; !isSent; turns += 1) await yieldToEventLoop();
@@ -34,7 +38,10 @@ test('a long response is valid JSON, and doesn’t block the event loop', async 
   const reply = await fetch(url);
   expect(reply.headers.get('content-type')).toContain('application/json');
   expect(await reply.json()).toEqual({
-    ...{ success: true, nothing: null, nested: { list: [1] }, empty: [] },
+    success: true,
+    nothing: null,
+    nested: { list: [1] },
+    empty: [],
     items: [...count(50_000)],
   });
   expect(turns).toBeGreaterThan(5);

@@ -23,7 +23,7 @@ test.each([
     title: 'Save failed:',
     status: areaStatus,
     // What an area adds can't turn a failure into a success.
-    body: { ...toApiErrorReply(error, ''), items: [], ...{ success: true } },
+    body: { ...toApiErrorReply(error, ''), items: [], success: true },
   });
   expect(reply.status).toHaveBeenCalledWith(status);
   expect(json).toHaveBeenCalledWith(

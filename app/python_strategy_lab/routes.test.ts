@@ -79,7 +79,12 @@ test('the scoreboard sums up closed trades and is reset by the next deploy', asy
     recordClosedTrade('tally', { ...trade, side: 'short', exitPrice });
   }
   expect((await call('/tally/performance')).body['performance']).toMatchObject({
-    ...{ trades: 4, totalPnl: 3, maxDrawdown: 3, winRate: 66.7, avgLoss: -3, profitFactor: 2 },
+    trades: 4,
+    totalPnl: 3,
+    maxDrawdown: 3,
+    winRate: 66.7,
+    avgLoss: -3,
+    profitFactor: 2,
     recent: [{ pnl: 0 }, { pnl: 1 }, { pnl: -3 }, { pnl: 5 }],
   });
   await call('/tally/deploy', {});

@@ -73,8 +73,15 @@ const year: Trade[] = [
 
 async function keep(trades: Trade[], commission: number, source: BrokerId = 'simulation') {
   const executions = trades.map(([execTime, action, quantity, symbol, price, won], index) => ({
-    ...{ execId: `fill-${index}`, orderId: `order-${index}`, execTime, action, quantity, symbol },
-    ...{ price, commission, realizedPnL: won - commission },
+    execId: `fill-${index}`,
+    orderId: `order-${index}`,
+    execTime,
+    action,
+    quantity,
+    symbol,
+    price,
+    commission,
+    realizedPnL: won - commission,
   }));
   await runPythonScript(
     path.join(APP_FILES_ROOT, 'trade_data_store.py'),
@@ -90,14 +97,19 @@ test.each([
     commission: 1,
     day: { realizedPnl: 95, commissions: -5, grossProfit: 199, grossLoss: 104, average: 95 / 3 },
     month: {
-      ...{ netPnl: 143, grossPnl: 150, commissions: -7, avgTradePnl: 35.75, bestTrade: 199 },
-      ...{
-        avgWinner: 124,
-        avgLoser: -51,
-        avgWinnerPerShare: about(2.2545),
-        avgLoserPerShare: 2.04,
-      },
-      ...{ riskPerTrade: 25.5, riskPerShare: 2.04, riskPercent: about(4.3404), worstTrade: -61 },
+      netPnl: 143,
+      grossPnl: 150,
+      commissions: -7,
+      avgTradePnl: 35.75,
+      bestTrade: 199,
+      avgWinner: 124,
+      avgLoser: -51,
+      avgWinnerPerShare: about(2.2545),
+      avgLoserPerShare: 2.04,
+      riskPerTrade: 25.5,
+      riskPerShare: 2.04,
+      riskPercent: about(4.3404),
+      worstTrade: -61,
     },
     days: [95, 48],
     year: { netPnl: 181, commissions: -9 },
@@ -107,9 +119,19 @@ test.each([
     commission: 0,
     day: { realizedPnl: 100, commissions: 0, grossProfit: 200, grossLoss: 100, average: 100 / 3 },
     month: {
-      ...{ netPnl: 150, grossPnl: 150, commissions: 0, avgTradePnl: 37.5, bestTrade: 200 },
-      ...{ avgWinner: 125, avgLoser: -50, avgWinnerPerShare: about(2.2727), avgLoserPerShare: 2 },
-      ...{ riskPerTrade: 25, riskPerShare: 2, riskPercent: about(4.2553), worstTrade: -60 },
+      netPnl: 150,
+      grossPnl: 150,
+      commissions: 0,
+      avgTradePnl: 37.5,
+      bestTrade: 200,
+      avgWinner: 125,
+      avgLoser: -50,
+      avgWinnerPerShare: about(2.2727),
+      avgLoserPerShare: 2,
+      riskPerTrade: 25,
+      riskPerShare: 2,
+      riskPercent: about(4.2553),
+      worstTrade: -60,
     },
     days: [100, 50],
     year: { netPnl: 190, commissions: 0 },
@@ -121,13 +143,24 @@ test.each([
     await keep(year, commission);
     const { average, ...sums } = day;
     expect(await read('summary?date=2026-03-02')).toMatchObject({
-      ...{ success: true, broker: 'simulation', date: '2026-03-02', symbol: 'ALL', warnings: [] },
+      success: true,
+      broker: 'simulation',
+      date: '2026-03-02',
+      symbol: 'ALL',
+      warnings: [],
       availableDates: ['ALL', '2026-03-05', '2026-03-02', '2026-01-05', '2025-11-14'],
       availableSymbols: ['ALL', 'AAPL', 'MSFT'],
       dayTotals: {
-        ...{ ...sums, netPnl: sums.realizedPnl, totalExecutions: 5, totalVolume: 300 },
-        ...{ buyExecutions: 2, sellExecutions: 3, winningTrades: 1, losingTrades: 2 },
-        ...{ winRate: about(100 / 3), avgTradePnl: about(average) },
+        ...sums,
+        netPnl: sums.realizedPnl,
+        totalExecutions: 5,
+        totalVolume: 300,
+        buyExecutions: 2,
+        sellExecutions: 3,
+        winningTrades: 1,
+        losingTrades: 2,
+        winRate: about(100 / 3),
+        avgTradePnl: about(average),
       },
       symbolOverview: [
         { symbol: 'AAPL', winRate: 100, closingTrades: 1, losingTrades: 0 },
@@ -136,14 +169,24 @@ test.each([
       symbolSummary: { symbol: 'ALL', maxPosition: 100, wins: 1, losses: 2 },
       trades: results.map((cumulativeNet) => ({ cumulativeNet })),
       dayCumulativeSeries: results.map((net) => ({ net })),
-      ...{ benchmarks: [], benchmarkSourceDate: null },
+      benchmarks: [],
+      benchmarkSourceDate: null,
     });
     expect(await read('monthly')).toMatchObject({
-      ...{ month: '2026-03', previousMonth: '2026-01', nextMonth: null },
+      month: '2026-03',
+      previousMonth: '2026-01',
+      nextMonth: null,
       availableMonths: ['2026-03', '2026-01', '2025-11'],
       totals: {
-        ...{ ...month, trades: 7, aggregatedTrades: 6, closingTrades: 4, winningTrades: 2 },
-        ...{ losingTrades: 2, winRate: 50, averagePositionSize: 587.5, averagePositionShares: 40 },
+        ...month,
+        trades: 7,
+        aggregatedTrades: 6,
+        closingTrades: 4,
+        winningTrades: 2,
+        losingTrades: 2,
+        winRate: 50,
+        averagePositionSize: 587.5,
+        averagePositionShares: 40,
       },
       daily: [
         { date: '2026-03-02', netPnl: days[0], aggregatedTrades: 4 },
@@ -159,7 +202,11 @@ test.each([
 
 test('falls back to the nearest period that has trades', async () => {
   expect(await read('summary')).toMatchObject({
-    ...{ date: null, symbol: null, symbolSummary: null, trades: [], availableDates: [] },
+    date: null,
+    symbol: null,
+    symbolSummary: null,
+    trades: [],
+    availableDates: [],
     dayTotals: { netPnl: 0, winRate: 0 },
   });
   const nothing = { month: null, monthLabel: 'No Data', availableMonths: [], daily: [] };
@@ -232,7 +279,10 @@ test('keeps trades per broker, and rejects brokers without a store', async () =>
   await keep(year.slice(0, 1), 0, 'ib');
   send.mockRejectedValue(new Error('Not connected.'));
   expect(await read('monthly')).toMatchObject({
-    ...{ success: true, broker: 'ib', warnings: ['Not connected.'], month: '2025-11' },
+    success: true,
+    broker: 'ib',
+    warnings: ['Not connected.'],
+    month: '2025-11',
   });
   expect(await sync()).toMatchObject({
     status: 500,
@@ -244,7 +294,10 @@ test('keeps trades per broker, and rejects brokers without a store', async () =>
   expect(await sync()).toEqual({
     status: 400,
     body: {
-      ...{ success: false, broker: 'alpaca', brokerLabel: 'alpaca', source: 'unsupported' },
+      success: false,
+      broker: 'alpaca',
+      brokerLabel: 'alpaca',
+      source: 'unsupported',
       error: 'Trading performance is currently available for IB and Simulation only.',
     },
   });

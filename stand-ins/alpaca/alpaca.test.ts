@@ -177,8 +177,11 @@ describe('the trading API', () => {
     [{ qty: '100000' }, 403, 'insufficient buying power'],
     [
       {
-        ...{ type: 'stop_limit', stop_price: '900', limit_price: '900' },
-        ...{ order_class: 'oto', take_profit: { limit_price: '950' } },
+        type: 'stop_limit',
+        stop_price: '900',
+        limit_price: '900',
+        order_class: 'oto',
+        take_profit: { limit_price: '950' },
       },
       422,
       'need a market or limit order',

@@ -100,8 +100,16 @@ export function createGeneratedMarket(options: MarketOptions = {}): Market {
       };
       const regularPrice = session?.close ?? previousClose;
       return {
-        ...{ last: trade.price, tradedAt: trade.at, bid, ask, open, high, low },
-        ...{ volume: dayVolume, previousClose, regularPrice },
+        last: trade.price,
+        tradedAt: trade.at,
+        bid,
+        ask,
+        open,
+        high,
+        low,
+        volume: dayVolume,
+        previousClose,
+        regularPrice,
       };
     },
     bars(symbol, from, to, barMs, regularHours) {

@@ -167,7 +167,9 @@ test('follows exchange hours: day orders and their exits expire at the close', a
   await gateway.stop();
   clock = Date.parse('2026-03-02T13:00:00Z'); // a Monday, 8:00 ET
   gateway = await startIbGatewayStandIn({
-    ...{ prices: { AAPL: 100 }, alwaysOpen: false, now: () => clock },
+    prices: { AAPL: 100 },
+    alwaysOpen: false,
+    now: () => clock,
   });
   const ib = await connect(1);
   const exit = { ...buy, action: OrderAction.SELL, parentId: 1 };

@@ -20,7 +20,8 @@ test('a rejected change is reported, and the order stays unchanged', async () =>
   await submit({ ...ticket, limitPrice: 90 });
   gateway.refuseNext({ code: 201, text: 'Order rejected - reason:too far from the market' });
   expect(await service.ask('modify_order', { orderId: 1, price: 91 })).toMatchObject({
-    ...{ success: false, error: expect.stringContaining('too far from the market') as string },
+    success: false,
+    error: expect.stringContaining('too far from the market') as string,
   });
   expect(await openOrders()).toMatchObject([{ orderId: 1, lmtPrice: 90 }]);
   await service.ask('cancel_order', { orderId: 1 });
@@ -73,8 +74,11 @@ describe('when the quantity of an entry changes', () => {
 describe('two orders with the same id', () => {
   const contract = { symbol: 'MSFT', secType: SecType.STK, exchange: 'SMART', currency: 'USD' };
   const order = {
-    ...{ action: OrderAction.BUY, orderType: OrderType.LMT, totalQuantity: 5 },
-    ...{ lmtPrice: 150, transmit: true },
+    action: OrderAction.BUY,
+    orderType: OrderType.LMT,
+    totalQuantity: 5,
+    lmtPrice: 150,
+    transmit: true,
   };
   let other: IBApi;
 

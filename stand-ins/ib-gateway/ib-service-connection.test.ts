@@ -69,7 +69,8 @@ test('reports why a read-only Gateway returns no orders', async () => {
   await gateway.restart();
   await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
   expect(await service.ask('get_orders')).toMatchObject({
-    ...{ success: false, code: 321 },
+    success: false,
+    code: 321,
     error: expect.stringContaining('Read-Only mode') as string,
   });
   expect(await service.ask('get_positions')).toMatchObject({ success: true });
@@ -83,7 +84,8 @@ test('uses a client id as soon as another program releases it', async () => {
   await ready;
   startService();
   expect(await service.ask('ping')).toMatchObject({
-    ...{ success: false, code: 326 },
+    success: false,
+    code: 326,
     error: expect.stringContaining('client id is already in use') as string,
   });
   holder.disconnect();

@@ -21,9 +21,18 @@ export const ticket = {
 };
 /** Remaining fields of an order entered in TWS. */
 export const typedOrder = {
-  ...{ totalQuantity: 1, orderType: 'LMT', lmtPrice: null, auxPrice: null, tif: 'GTC' },
-  ...{ ocaGroup: '', account: '', orderRef: '', parentId: 0, outsideRth: false },
-  ...{ goodAfterTime: '', goodTillDate: '' },
+  totalQuantity: 1,
+  orderType: 'LMT',
+  lmtPrice: null,
+  auxPrice: null,
+  tif: 'GTC',
+  ocaGroup: '',
+  account: '',
+  orderRef: '',
+  parentId: 0,
+  outsideRth: false,
+  goodAfterTime: '',
+  goodTillDate: '',
 };
 export const exits = { takeProfitPrice: 110, stopLossTriggerPrice: 95, stopLossLimitPrice: 94.95 };
 

@@ -47,7 +47,8 @@ describe('an inactive order', () => {
   test('is working while IB looks for shares', async () => {
     gateway.holdShortSales();
     expect(await submit({ ...market, side: 'sell' })).toMatchObject({
-      ...{ success: true, orders: [{ status: 'Held', filled: 0 }] },
+      success: true,
+      orders: [{ status: 'Held', filled: 0 }],
       warnings: [expect.stringContaining('not immediately available for short sale')],
     });
     expect(await openOrders()).toMatchObject([{ orderId: 1, status: 'Held', remaining: 100 }]);

@@ -20,16 +20,28 @@ runServiceForEachTest();
 test('submits, changes, fills and cancels a bracket', async () => {
   expect(await service.ask('ping')).toEqual({ success: true, connected: true });
   expect(await service.ask('get_positions')).toMatchObject({
-    ...{ success: true, accountId: 'DU1234567', positions: [] },
-    ...{ netLiquidation: 100_000, buyingPower: 200_000, baseCurrency: 'USD', dailyPnL: 0 },
-    ...{ realizedPnL: 0, unrealizedPnL: 0 },
+    success: true,
+    accountId: 'DU1234567',
+    positions: [],
+    netLiquidation: 100_000,
+    buyingPower: 200_000,
+    baseCurrency: 'USD',
+    dailyPnL: 0,
+    realizedPnL: 0,
+    unrealizedPnL: 0,
   });
 
   gateway.setLiquidity(0);
   const answer = await submit({ ...ticket, ...exits });
   expect(answer).toMatchObject({
-    ...{ success: true, symbol: 'AAPL', entryLimitPrice: 100, tif: 'DAY', outsideRth: true },
-    ...{ ...exits, stopLossQuantity: 100, warnings: [] },
+    success: true,
+    symbol: 'AAPL',
+    entryLimitPrice: 100,
+    tif: 'DAY',
+    outsideRth: true,
+    ...exits,
+    stopLossQuantity: 100,
+    warnings: [],
     orders: [
       { orderId: 1, role: 'parent', status: 'Submitted', type: 'LMT', action: 'BUY', filled: 0 },
       { orderId: 2, role: 'take-profit', status: 'PreSubmitted', action: 'SELL', lmtPrice: 110 },

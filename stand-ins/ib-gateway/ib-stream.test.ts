@@ -39,8 +39,16 @@ test('streams prices, first as ticks for building bars, then as bars', async () 
   gateway.setPrice('AAPL', 101);
   await next([
     {
-      ...{ type: 'tick', last_price: 101, volume: 100, bid: 101, ask: 101, aggregateBar: true },
-      ...{ open: 101, high: 101, low: 101, close: 101 },
+      type: 'tick',
+      last_price: 101,
+      volume: 100,
+      bid: 101,
+      ask: 101,
+      aggregateBar: true,
+      open: 101,
+      high: 101,
+      low: 101,
+      close: 101,
     },
   ]);
   await vi.waitFor(() => expect(asked(50)).toBe(1));

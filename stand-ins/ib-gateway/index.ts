@@ -48,7 +48,14 @@ export async function startIbGatewayStandIn({
   const market = stillMarket ?? createGeneratedMarket({ seed, alwaysOpen });
   const longestHours = stillMarket ? noHours : longHours;
   const gateway = new Gateway({
-    ...{ market, accountId, otherAccountIds, portfolioLagMs, cash, masterClientId, lines, now },
+    market,
+    accountId,
+    otherAccountIds,
+    portfolioLagMs,
+    cash,
+    masterClientId,
+    lines,
+    now,
     hours: alwaysOpen ? longestHours : exchangeHours,
   });
   const listeningPort = await gateway.listen(port);

@@ -43,15 +43,24 @@ export function makeContext(symbolCount = 3) {
   const symbols = ['AAPL', 'NVDA', ...Array.from({ length: symbolCount - 2 }, (_, n) => `S${n}`)];
   const bars = Array.from({ length: 160 }, (_, minute) => ({
     date: new Date(Date.UTC(2026, 2, 2, 15, minute)).toISOString(),
-    ...{ open: 187.1, high: 187.45, low: 186.92, close: 187.2, volume: 12_000 + minute },
+    open: 187.1,
+    high: 187.45,
+    low: 186.92,
+    close: 187.2,
+    volume: 12_000 + minute,
   }));
   return {
     selectedSymbol: 'AAPL',
     chart: { barSize: '1 min', visibleBars: bars, recentBars: bars.slice(-120) },
     watchlist: symbols.map((symbol) => ({
       symbol,
-      ...{ lastPrice: 187.2, previousClose: 190, change: -2.8, changePercent: -1.47 },
-      ...{ volume: 31_000_000, lastUpdate: bars[0]?.date, status: 'streaming' },
+      lastPrice: 187.2,
+      previousClose: 190,
+      change: -2.8,
+      changePercent: -1.47,
+      volume: 31_000_000,
+      lastUpdate: bars[0]?.date,
+      status: 'streaming',
     })),
     portfolio: { broker: 'simulation', netLiquidation: 100_000, dailyPnL: -28 },
     positions: [{ symbol: 'AAPL', quantity: 10, averageCost: 180, marketValue: 1872 }],

@@ -10,7 +10,7 @@ import { startCloudStandIn, type CloudOptions } from '../../stand-ins/cloud';
 import { findFreePort } from './free-port';
 
 const root = path.resolve(import.meta.dirname, '../..');
-const START_LIMIT_MS = 30_000;
+const START_TIMEOUT_MS = 30_000;
 
 export interface ServerOptions {
   /** Added to the port, folders and sign-in that every test server gets. */
@@ -70,7 +70,7 @@ export async function startServer({
       stream!.setEncoding('utf8').on('data', (text: string) => (output += text));
     }
     const ended = whenEnded(child);
-    const limit = Date.now() + START_LIMIT_MS;
+    const limit = Date.now() + START_TIMEOUT_MS;
     while (!(await isReady())) {
       if (child.exitCode !== null || Date.now() > limit) {
         endProcess(child);

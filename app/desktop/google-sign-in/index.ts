@@ -16,7 +16,7 @@ export { readGoogleSignInSettings } from './config';
 const logger = createLogger('Auth');
 
 const CLIENT_ID_ENDING = '.apps.googleusercontent.com';
-const LOCAL_ANSWER_LIMIT_MS = 10_000;
+const LOCAL_ANSWER_TIMEOUT_MS = 10_000;
 
 interface SignInOptions {
   settings: GoogleSignInSettings;
@@ -93,7 +93,7 @@ async function listen(server: Server, port: number): Promise<string> {
 
 /** The local cloud needs no user: its redirect leads straight back here. */
 async function visit(address: string): Promise<void> {
-  const reply = await fetch(address, { signal: AbortSignal.timeout(LOCAL_ANSWER_LIMIT_MS) });
+  const reply = await fetch(address, { signal: AbortSignal.timeout(LOCAL_ANSWER_TIMEOUT_MS) });
   await reply.body?.cancel();
   if (!reply.ok) throw new Error(`The local sign-in answered with status ${reply.status}.`);
 }

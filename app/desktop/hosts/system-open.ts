@@ -3,7 +3,7 @@ import { startProcess } from '../../platform/child-process';
 import { buildChildProcessEnv } from '../../python-runtime';
 
 /** A browser started in the foreground keeps running; after this time it has opened the address. */
-const REFUSAL_LIMIT_MS = 2_000;
+const REFUSAL_TIMEOUT_MS = 2_000;
 
 const commands: Partial<Record<NodeJS.Platform, [string, ...string[]]>> = {
   darwin: ['open'],
@@ -24,7 +24,7 @@ export async function openWithSystem(target: string): Promise<void> {
     stdio: 'ignore',
     env: buildChildProcessEnv({ NIMBREL_OPEN: target }),
   });
-  const limit = AbortSignal.timeout(REFUSAL_LIMIT_MS);
+  const limit = AbortSignal.timeout(REFUSAL_TIMEOUT_MS);
   const [exitCode] = await once(child, 'exit', { signal: limit }).catch((error: unknown) => {
     if (limit.aborted) return [0];
     throw error;

@@ -7,8 +7,8 @@ import type { GatewaySystem } from './system';
 const logger = createLogger('IB Gateway');
 
 const APP_NAME = 'IB Gateway';
-const OPEN_LIMIT_MS = 10_000;
-const STOP_LIMIT_MS = 4_000;
+const OPEN_TIMEOUT_MS = 10_000;
+const STOP_TIMEOUT_MS = 4_000;
 
 const isApp = (name: string): boolean =>
   /^IB Gateway.*\.app$/i.test(name) && !/uninstall/i.test(name);
@@ -48,7 +48,7 @@ export async function openOnMac(system: GatewaySystem): Promise<string> {
   // macOS may know an app in another folder.
   for (const name of nameApps(apps)) {
     try {
-      await system.run('open', ['-a', name], OPEN_LIMIT_MS);
+      await system.run('open', ['-a', name], OPEN_TIMEOUT_MS);
       return name;
     } catch (error) {
       logger.warn('Failed to open app by name:', name, errorMessage(error, String(error)));
@@ -62,7 +62,7 @@ export async function openOnMac(system: GatewaySystem): Promise<string> {
 /** Fails if IB Gateway isn't running, which doesn't matter. */
 export async function stopOnMac(system: GatewaySystem): Promise<void> {
   const stop = (command: string, args: string[]): Promise<void> =>
-    system.run(command, args, STOP_LIMIT_MS).catch(() => {});
+    system.run(command, args, STOP_TIMEOUT_MS).catch(() => {});
   for (const name of nameApps(await findApps(system))) {
     await stop('osascript', ['-e', `tell application ${JSON.stringify(name)} to quit`]);
   }

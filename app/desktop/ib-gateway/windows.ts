@@ -7,8 +7,8 @@ import type { GatewaySystem } from './system';
 const logger = createLogger('IB Gateway');
 const windows = path.win32;
 
-const SEARCH_LIMIT_MS = 15_000;
-const STOP_LIMIT_MS = 10_000;
+const SEARCH_TIMEOUT_MS = 15_000;
+const STOP_TIMEOUT_MS = 10_000;
 
 /** Starts the first shortcut on the desktop or in the start menu, else the newest program. */
 const startFromShortcut = String.raw`
@@ -77,7 +77,7 @@ export async function openOnWindows(system: GatewaySystem): Promise<string> {
     }
   }
   try {
-    await runPowerShell(system, startFromShortcut, SEARCH_LIMIT_MS);
+    await runPowerShell(system, startFromShortcut, SEARCH_TIMEOUT_MS);
     return 'Windows shortcut search';
   } catch (error) {
     const reason = errorMessage(error, String(error));
@@ -90,5 +90,5 @@ export async function openOnWindows(system: GatewaySystem): Promise<string> {
 
 /** Fails if IB Gateway isn't running, which doesn't matter. */
 export async function stopOnWindows(system: GatewaySystem): Promise<void> {
-  await runPowerShell(system, stopAll, STOP_LIMIT_MS).catch(() => {});
+  await runPowerShell(system, stopAll, STOP_TIMEOUT_MS).catch(() => {});
 }

@@ -39,8 +39,17 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 describe('signal toasts', () => {
   const signal = (id: string, fields: Partial<StrategySignal> = {}) =>
     ({
-      ...{ id, strategyId: id, symbol: id, kind: 'entry', side: 'buy', price: 100, quantity: 5 },
-      ...{ takeProfit: 102, stopLoss: 99, expiresAt: '2999-01-01T00:00:00Z', ...fields },
+      id,
+      strategyId: id,
+      symbol: id,
+      kind: 'entry',
+      side: 'buy',
+      price: 100,
+      quantity: 5,
+      takeProfit: 102,
+      stopLoss: 99,
+      expiresAt: '2999-01-01T00:00:00Z',
+      ...fields,
     }) as StrategySignal;
 
   it.each<[Partial<StrategySignal>, number | null, number | null]>([
@@ -88,8 +97,12 @@ describe('signal toasts', () => {
 describe('lab window', () => {
   const params = { period: 14, label: '5', shorts: false, levels: [1], session_start: '8:00' };
   const saved = {
-    ...{ id: 'rsi-dip-recovery-brk-b', name: 'Tuned', symbol: 'BRK.B', barSize: '1 min' },
-    ...{ params, description: '' },
+    id: 'rsi-dip-recovery-brk-b',
+    name: 'Tuned',
+    symbol: 'BRK.B',
+    barSize: '1 min',
+    params,
+    description: '',
   } as unknown as PythonStrategyMeta;
   const path = `/${saved.id}`;
 

@@ -49,7 +49,8 @@ it.each([
     'the live prices of its positions',
     {
       positions: [{ symbol: 'aapl', position: 10, marketPrice: 99 }],
-      ...{ netLiquidation: 1010, dailyPnL: -10 },
+      netLiquidation: 1010,
+      dailyPnL: -10,
     },
     '+$10.00+0.98%',
   ],

@@ -57,13 +57,11 @@ test.each<
     const deployment = { ignoreOpenPosition: ignored !== undefined };
     const state = { ...flatRuntimeState(), ignoredBrokerPosition: ignored ?? null };
     const own = findOwnShares({ deployment } as DeployedStrategy, state, {
-      ...{
-        reported,
-        heldByOthers: others,
-        heldByStrategy: held,
-        tradedByUser: traded,
-        tradedByOthers,
-      },
+      reported,
+      heldByOthers: others,
+      heldByStrategy: held,
+      tradedByUser: traded,
+      tradedByOthers,
     });
     expect(own).toBe(expected);
   },

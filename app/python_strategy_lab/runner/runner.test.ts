@@ -44,8 +44,13 @@ function fill(signal: StrategySignal | undefined, quantity: number, ending = '')
   held! += quantity;
   const orderRef = signal ? `PYSTRAT-${signal.id}${ending}` : 'MANUAL';
   executions.push({
-    ...{ orderId: orderRef, orderRef, symbol: 'SOXL', price: 100, execTime: bars.at(-1)!.date },
-    ...{ action: quantity > 0 ? 'BUY' : 'SELL', quantity: Math.abs(quantity) },
+    orderId: orderRef,
+    orderRef,
+    symbol: 'SOXL',
+    price: 100,
+    execTime: bars.at(-1)!.date,
+    action: quantity > 0 ? 'BUY' : 'SELL',
+    quantity: Math.abs(quantity),
   } as BrokerExecution);
 }
 
@@ -278,7 +283,8 @@ test('missing bars and errors are logged, and the bar is evaluated again', async
   expect(await tickAt('10:01')).toMatchObject({ kind: 'strategy_error' });
   expect(readActivity('s')).toContain('strategy error: ZeroDivisionError');
   expect(readRuntimeState('s')).toMatchObject({
-    ...{ lastBarDate: null, lastTickAt: null },
+    lastBarDate: null,
+    lastTickAt: null,
     problem: expect.stringContaining('ZeroDivisionError') as string,
   });
   bars[0]!.close = 1;

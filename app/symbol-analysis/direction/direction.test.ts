@@ -49,8 +49,13 @@ describe('a prediction', () => {
       status: 200,
       body: {
         ...market.question,
-        ...{ success: true, symbol: 'SOXL', provider: 'codex', model: '', language: 'en' },
-        ...{ contextMode: 'edge_signal_pack', verdict: 'no_edge' },
+        success: true,
+        symbol: 'SOXL',
+        provider: 'codex',
+        model: '',
+        language: 'en',
+        contextMode: 'edge_signal_pack',
+        verdict: 'no_edge',
         probabilities: { upFirst: 25, downFirst: 25, noEdge: 50 },
       },
     });

@@ -62,7 +62,11 @@ function buildQuestion(request: DirectionRequest, generatedAt: string): Directio
   const { symbol, horizonMinutes, targetPercent, referencePrice } = request;
   const priceAt = (percent: number) => Number((referencePrice * (1 + percent / 100)).toFixed(4));
   return {
-    ...{ symbol, generatedAt, horizonMinutes, targetPercent, referencePrice },
+    symbol,
+    generatedAt,
+    horizonMinutes,
+    targetPercent,
+    referencePrice,
     upTargetPrice: priceAt(targetPercent),
     downTargetPrice: priceAt(-targetPercent),
   };

@@ -16,8 +16,12 @@ test('returns a playbook with the required headings', async () => {
   expect(reply).toMatchObject({
     status: 200,
     body: {
-      ...{ success: true, symbol: 'BRK.B', provider: 'gemini', model: 'gemini-3.1-pro' },
-      ...{ language: 'en', mode: 'initial' },
+      success: true,
+      symbol: 'BRK.B',
+      provider: 'gemini',
+      model: 'gemini-3.1-pro',
+      language: 'en',
+      mode: 'initial',
     },
   });
   const { messageMarkdown, overview } = reply.body as Record<string, string>;
@@ -46,7 +50,10 @@ test('sends a follow-up with its conversation, in Hebrew', async () => {
   const reply = await analysis.post('trade-assistant', {
     ...question,
     context: { symbol: 'of the caller' },
-    ...{ language: 'HE', provider: 'codex', mode: 'follow_up', history },
+    language: 'HE',
+    provider: 'codex',
+    mode: 'follow_up',
+    history,
     followUpText: 'Is the long still on?',
   });
   expect(reply).toMatchObject({

@@ -71,7 +71,10 @@ test('a multi-leg option order is listed as its legs', async () => {
   const leg = { status: 'new', type: 'limit', qty: '1', submitted_at: submittedAt };
   answer([
     {
-      ...{ id: '1', order_class: 'mleg', status: 'new', submitted_at: submittedAt },
+      id: '1',
+      order_class: 'mleg',
+      status: 'new',
+      submitted_at: submittedAt,
       legs: [
         { id: '2', symbol: 'AAPL261218C00200000', side: 'buy', ...leg },
         { id: '3', symbol: 'AAPL261218C00210000', side: 'sell', ...leg },

@@ -16,7 +16,8 @@ test('an account number starting with U is live, whatever the port and the tradi
   })) as SendIbServiceCommand;
   const provider = new IBBrokerProvider({ ...createIbConnectionState(), sendIBServiceCommand });
   expect(await provider.getPositions(getBrokerConfig())).toMatchObject({
-    ...{ tradingMode: 'live', paper: false },
+    tradingMode: 'live',
+    paper: false,
   });
 });
 

@@ -21,9 +21,9 @@ import { warnOfLostOrder } from '../../unanswered';
 
 /** Added to the service's own order timeout, to leave time for its response. */
 const MARGIN_MS = 5_000;
-const MIN_ORDER_LIMIT_MS = 20_000;
+const MIN_ORDER_TIMEOUT_MS = 20_000;
 /** A change may take several confirmed steps: exits, entry, and undoing them after a refusal. */
-const MODIFY_LIMIT_MS = 35_000;
+const MODIFY_TIMEOUT_MS = 35_000;
 
 /** The first letter of the account number shows paper or live more reliably than the port. */
 const modeByAccountLetter: Record<string, TradingMode> = { D: 'paper', U: 'live' };
@@ -105,7 +105,7 @@ export class IBBrokerProvider implements BrokerProvider {
     config: BrokerConfig,
   ): Promise<BrokerSubmitResult> {
     const timeout = readIbOrderTimeoutSeconds();
-    const limitMs = Math.max(timeout * 1000 + MARGIN_MS, MIN_ORDER_LIMIT_MS);
+    const limitMs = Math.max(timeout * 1000 + MARGIN_MS, MIN_ORDER_TIMEOUT_MS);
     const answer = await this.ib
       .sendIBServiceCommand('submit_manual_order', { payload, timeout }, limitMs)
       .catch(warnOfLostOrder);
@@ -127,7 +127,11 @@ export class IBBrokerProvider implements BrokerProvider {
     config: BrokerConfig,
   ): Promise<BrokerActionResult> {
     const parameters = { orderId: readOrderId(orderId), price, quantity };
-    const answer = await this.ib.sendIBServiceCommand('modify_order', parameters, MODIFY_LIMIT_MS);
+    const answer = await this.ib.sendIBServiceCommand(
+      'modify_order',
+      parameters,
+      MODIFY_TIMEOUT_MS,
+    );
     this.ib.markResult(answer, { connectionErrorOnly: true });
     return { ...answer, ...this.readMeta(config) };
   }

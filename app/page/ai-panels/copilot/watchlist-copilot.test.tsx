@@ -168,9 +168,16 @@ describe('messages', () => {
 
 function armAlerts(...levels: number[]) {
   const alerts = levels.map((level) => ({
-    ...{ id: `a${level}`, status: 'active', symbol: 'AAPL', title: `Level ${level}` },
-    ...{ triggerSummary: '', requiredConditions: [], idealConditions: [], code: '' },
-    ...{ timeframe: '1 min', createdAt: new Date().toISOString() },
+    id: `a${level}`,
+    status: 'active',
+    symbol: 'AAPL',
+    title: `Level ${level}`,
+    triggerSummary: '',
+    requiredConditions: [],
+    idealConditions: [],
+    code: '',
+    timeframe: '1 min',
+    createdAt: new Date().toISOString(),
   }));
   writeCopilotAlerts(alerts as unknown as Parameters<typeof writeCopilotAlerts>[0]);
 }
@@ -307,9 +314,15 @@ it("saves the model with a supported effort, and sends the selected agent's", as
 describe('alert drafts', () => {
   const draftWith = (fields: Partial<CopilotAlertDraft>, topLevel = '') => ({
     alertDraft: {
-      ...{ symbol: 'aapl', title: 'Above 200', triggerSummary: 'A close above 200' },
-      ...{ timeframe: '', requiredConditions: [], idealConditions: [], warnings: [] },
-      ...{ readyToConfirm: true, expiresAt: null },
+      symbol: 'aapl',
+      title: 'Above 200',
+      triggerSummary: 'A close above 200',
+      timeframe: '',
+      requiredConditions: [],
+      idealConditions: [],
+      warnings: [],
+      readyToConfirm: true,
+      expiresAt: null,
       code: `${topLevel}\nmodule.exports = { evaluate() { return { matched: false }; } };`,
       ...fields,
     },

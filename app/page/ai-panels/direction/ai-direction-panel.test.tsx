@@ -8,9 +8,18 @@ import type { TrackedPrediction } from './prediction-card';
 let stage: PanelStage;
 
 const prediction: TrackedPrediction = {
-  ...{ success: true, symbol: 'NVDA', provider: 'claude', model: '', language: 'en' },
-  ...{ contextMode: 'bars_only_ohlcv', generatedAt: '2026-03-05T19:07:09Z', horizonMinutes: 5 },
-  ...{ targetPercent: 0.5, referencePrice: 99.5, upTargetPrice: 100, downTargetPrice: 99 },
+  success: true,
+  symbol: 'NVDA',
+  provider: 'claude',
+  model: '',
+  language: 'en',
+  contextMode: 'bars_only_ohlcv',
+  generatedAt: '2026-03-05T19:07:09Z',
+  horizonMinutes: 5,
+  targetPercent: 0.5,
+  referencePrice: 99.5,
+  upTargetPrice: 100,
+  downTargetPrice: 99,
   verdict: 'up_first',
   probabilities: { upFirst: 60, downFirst: 30, noEdge: 10 },
   summaryText: 'Buyers lead.',

@@ -6,7 +6,7 @@ import type {
 import { apiHttpNoAuth } from './api-http';
 
 const configPath = '/api/ai-provider-config';
-const updateLimitMs = 300_000;
+const UPDATE_TIMEOUT_MS = 300_000;
 
 /** The agent tools, their models, and the user's choice among them. */
 export const aiProviderConfigApi = {
@@ -27,7 +27,7 @@ export const aiProviderConfigApi = {
     return apiHttpNoAuth.post(
       `${configPath}/${provider}/update-cli`,
       {},
-      { timeoutMs: updateLimitMs },
+      { timeoutMs: UPDATE_TIMEOUT_MS },
     );
   },
 };

@@ -14,10 +14,10 @@ import {
   type DailyTradesView,
 } from './broker-replies';
 import { cachedRequest, type RequestTable } from './cached-request';
-import { statusLimitMs } from './status-limit';
+import { STATUS_TIMEOUT_MS } from './status-timeout';
 
 /** Panels poll at the same time, so they share one request. */
-const sharedMs = 2_000;
+const SHARED_MS = 2_000;
 const positions: RequestTable<AccountView> = new Map();
 const dailyTrades: RequestTable<DailyTradesView> = new Map();
 
@@ -37,7 +37,7 @@ export function fetchPositions({ forceRefresh = false }: ReadOptions = {}): Prom
     assertRead(reply);
     return normalizePositionsResponse(reply);
   };
-  return forceRefresh ? read() : cachedRequest(positions, 'positions', sharedMs, read);
+  return forceRefresh ? read() : cachedRequest(positions, 'positions', SHARED_MS, read);
 }
 
 export function fetchDailyTrades({
@@ -48,11 +48,11 @@ export function fetchDailyTrades({
     assertRead(reply);
     return normalizeDailyTradesResponse(reply);
   };
-  return forceRefresh ? read() : cachedRequest(dailyTrades, 'daily-trades', sharedMs, read);
+  return forceRefresh ? read() : cachedRequest(dailyTrades, 'daily-trades', SHARED_MS, read);
 }
 
 export function getBrokerStatus(): Promise<BrokerStatusReport> {
-  return apiHttp.get('/api/broker-status', { timeoutMs: statusLimitMs });
+  return apiHttp.get('/api/broker-status', { timeoutMs: STATUS_TIMEOUT_MS });
 }
 
 export function cancelOrder(orderId: OrderId): Promise<BrokerActionResult> {

@@ -13,7 +13,7 @@ import { apiHttp } from './api-http';
 
 const executionsPath = '/api/client-strategy-executions';
 /** Strategies wait for the execution history before they act. */
-const HISTORY_LIMIT_MS = 15_000;
+const HISTORY_TIMEOUT_MS = 15_000;
 
 export async function fetchClientStrategies(): Promise<ClientStrategyDocument[]> {
   const reply = await apiHttp.get<ClientStrategyListReply>('/api/client-strategies');
@@ -35,6 +35,6 @@ export async function fetchStrategyExecutions(
   limit?: number,
 ): Promise<StrategyExecutionLogEntry[]> {
   const query = { strategyId, limit };
-  const options = { query, timeoutMs: HISTORY_LIMIT_MS };
+  const options = { query, timeoutMs: HISTORY_TIMEOUT_MS };
   return (await apiHttp.get<StrategyExecutionListReply>(executionsPath, options)).executions;
 }

@@ -1,7 +1,7 @@
 import { parseJson } from '../../../shared/json';
 import { ApiRequestError } from './http-client';
 
-const maxTextLength = 600;
+const MAX_TEXT_LENGTH = 600;
 
 function readMember(value: unknown, name: string): unknown {
   return typeof value === 'object' && value !== null
@@ -51,7 +51,7 @@ export function extractServerErrorText(body: string, fallback: string): string {
   const message = trimmedText(readMember(reply, 'error') || readMember(reply, 'message'));
   if (message) return message;
   if (/<\/html>|<(?:!doctype|html|head|body|pre)\b/i.test(text)) return describeHtmlPage(text);
-  return text.length > maxTextLength ? `${text.slice(0, maxTextLength - 3)}...` : text;
+  return text.length > MAX_TEXT_LENGTH ? `${text.slice(0, MAX_TEXT_LENGTH - 3)}...` : text;
 }
 
 /** Builds the error for a failed response; `label` names the request. */

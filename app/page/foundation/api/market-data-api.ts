@@ -6,10 +6,10 @@ import type { OhlcDataReply } from '../../../shared/ohlc-data';
 import { apiHttp } from './api-http';
 import { cachedRequest, type RequestTable } from './cached-request';
 import { logged } from './logged';
-import { statusLimitMs } from './status-limit';
+import { STATUS_TIMEOUT_MS } from './status-timeout';
 
 /** Many panels chart the same day, so they share one request. */
-const sharedMs = 10_000;
+const SHARED_MS = 10_000;
 const dayCharts: RequestTable<OhlcDataReply> = new Map();
 
 interface BarsSource {
@@ -59,7 +59,7 @@ export function getTradingMonitorOhlc(
     priority: request.priority,
   };
   const path = `/api/trading-monitor/ohlc-data/${encodeURIComponent(ticker)}`;
-  return cachedRequest(dayCharts, JSON.stringify([ticker, query]), sharedMs, () =>
+  return cachedRequest(dayCharts, JSON.stringify([ticker, query]), SHARED_MS, () =>
     logged('Error fetching trading monitor OHLC data:', apiHttp.get(path, { query })),
   );
 }
@@ -108,5 +108,5 @@ export function readPastBars(reply: Partial<HistoricalBarsPayload>): MarketBar[]
 }
 
 export function getMarketDataProviders(): Promise<MarketDataStatusReply> {
-  return apiHttp.get('/api/market-data/providers', { timeoutMs: statusLimitMs });
+  return apiHttp.get('/api/market-data/providers', { timeoutMs: STATUS_TIMEOUT_MS });
 }

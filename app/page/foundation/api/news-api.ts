@@ -12,7 +12,7 @@ import { logged } from './logged';
 const feedPath = '/api/realtime-news-feed';
 
 /** Long enough for the user to sign in manually in a separate window. */
-const signInLimitMs = 900_000;
+const SIGN_IN_TIMEOUT_MS = 900_000;
 
 export function getRealtimeNewsFeed(
   query: RealtimeNewsFeedRequest = {},
@@ -42,5 +42,5 @@ export function saveRealtimeNewsSetup(
 export function openXLoginForNewsCatalyst(
   request: RealtimeNewsSetupRequest = {},
 ): Promise<XLoginReply> {
-  return apiHttp.post(`${feedPath}/x-login`, request, { timeoutMs: signInLimitMs });
+  return apiHttp.post(`${feedPath}/x-login`, request, { timeoutMs: SIGN_IN_TIMEOUT_MS });
 }

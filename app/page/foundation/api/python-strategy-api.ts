@@ -21,7 +21,7 @@ import type {
 import { apiHttp } from './api-http';
 
 const labPath = '/api/python-strategies';
-const infographicTimeoutMs = 300_000;
+const INFOGRAPHIC_TIMEOUT_MS = 300_000;
 
 const pathOf = (id: string) => `${labPath}/${encodeURIComponent(id)}`;
 
@@ -81,7 +81,7 @@ export async function fetchStrategyPerformance(id: string): Promise<StrategyPerf
 
 /** Generates an infographic of the strategy, which takes minutes. */
 export function postStrategyInfographic(id: string): Promise<PythonStrategyInfographicReply> {
-  return apiHttp.post(`${pathOf(id)}/infographic`, {}, { timeoutMs: infographicTimeoutMs });
+  return apiHttp.post(`${pathOf(id)}/infographic`, {}, { timeoutMs: INFOGRAPHIC_TIMEOUT_MS });
 }
 
 export async function fetchStrategySignals(

@@ -2,17 +2,17 @@ import { useState, type ReactNode } from 'react';
 import { LogoMark, Wordmark } from '../brand/logo';
 import { AuthBackdrop } from './auth-backdrop';
 
-const markSize = 44;
+const MARK_SIZE = 44;
 
 function Mark() {
   const [failed, setFailed] = useState(false);
-  if (failed) return <LogoMark size={markSize} />;
+  if (failed) return <LogoMark size={MARK_SIZE} />;
   return (
     <img
       src="/nimbrel-mark.png"
       alt="Nimbrel"
-      width={markSize}
-      height={markSize}
+      width={MARK_SIZE}
+      height={MARK_SIZE}
       onError={() => setFailed(true)}
     />
   );

@@ -13,8 +13,8 @@ import { getWebAuth } from './web-auth';
 import { withTimeout } from '../with-timeout';
 
 /** Time for the user to choose an account in the browser. */
-const browserLimitMs = 300_000;
-const credentialLimitMs = 30_000;
+const BROWSER_TIMEOUT_MS = 300_000;
+const CREDENTIAL_TIMEOUT_MS = 30_000;
 
 const logger = createLogger('Auth');
 
@@ -22,14 +22,14 @@ async function signInWith(auth: Auth, credential: GoogleSignInCredential): Promi
   const { idToken, accessToken } = credential;
   await withTimeout(
     signInWithCredential(auth, GoogleAuthProvider.credential(idToken, accessToken)),
-    credentialLimitMs,
+    CREDENTIAL_TIMEOUT_MS,
     'Firebase credential sign-in timed out.',
   );
 }
 
 /** Fetches a credential from the local cloud, since Google's pop-up needs the internet. */
 async function fetchLocalCredential(address: string): Promise<GoogleSignInCredential> {
-  const signal = AbortSignal.timeout(credentialLimitMs);
+  const signal = AbortSignal.timeout(CREDENTIAL_TIMEOUT_MS);
   const reply = await fetch(address, { method: 'POST', signal });
   if (!reply.ok) throw new Error(`The local sign-in answered with status ${reply.status}.`);
   return (await reply.json()) as GoogleSignInCredential;
@@ -45,7 +45,7 @@ export async function signInWithGoogle(): Promise<void> {
     logger.info('Starting external browser Google sign-in.');
     const credential = await withTimeout(
       nimbrelAuth.startGoogleSignIn({ clientId: googleOAuthClientId }),
-      browserLimitMs,
+      BROWSER_TIMEOUT_MS,
       'Google browser sign-in timed out.',
     );
     logger.info('External browser Google sign-in returned a credential.');

@@ -6,12 +6,12 @@ import { createLogger } from '../logger';
 
 export type BetaAccess = 'checking' | 'allowed' | 'blocked';
 
-const answerLimitMs = 15_000;
+const ANSWER_TIMEOUT_MS = 15_000;
 const logger = createLogger('Auth');
 
 async function isRefused(signal: AbortSignal): Promise<boolean> {
   const reply = await authenticatedFetch('/api/auth/me', {
-    signal: AbortSignal.any([signal, AbortSignal.timeout(answerLimitMs)]),
+    signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_TIMEOUT_MS)]),
   });
   if (reply.status !== 403) return false;
   const refusal = (await reply.json().catch(() => null)) as ApiErrorReply | null;

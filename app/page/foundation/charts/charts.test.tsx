@@ -161,7 +161,10 @@ describe('dragging a price line', () => {
     priceAt = (y) => series.coordinateToPrice(y)!;
     const lines = heights.map((y) => series.createPriceLine({ price: priceAt(y) }));
     const stop = dragPriceLines({
-      ...{ place, series, getLines: () => lines, onEnd },
+      place,
+      series,
+      getLines: () => lines,
+      onEnd,
       onMove: (line, price) => line.applyOptions({ title: `to ${price.toFixed(2)}` }),
     });
     return { lines, stop };

@@ -73,7 +73,10 @@ export function addPriceSeries(chart: MarketChart, type: PriceChartType): PriceS
   }
   const [up, down] = [tokenColor('gain'), tokenColor('loss')];
   const series = chart.addSeries(CandlestickSeries, {
-    ...{ upColor: up, wickUpColor: up, downColor: down, wickDownColor: down },
+    upColor: up,
+    wickUpColor: up,
+    downColor: down,
+    wickDownColor: down,
     borderVisible: false,
   });
   return takeCandles(series, (candles) => candles);

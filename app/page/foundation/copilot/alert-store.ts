@@ -31,9 +31,9 @@ export interface CopilotAlert extends CopilotAlertDraft {
   acknowledgedAt: string | null;
 }
 
-const maxConditions = 12;
+const MAX_CONDITIONS = 12;
 /** Each past alert holds its code, so keeping all of them would fill the storage. */
-const maxPastAlerts = 100;
+const MAX_PAST_ALERTS = 100;
 
 const logger = createLogger('CopilotAlertStore');
 
@@ -56,7 +56,7 @@ export function writeCopilotAlerts(alerts: CopilotAlert[]): void {
   let past = 0;
   const kept = alerts.filter(
     ({ status, acknowledgedAt }) =>
-      status === 'active' || (status === 'fired' && !acknowledgedAt) || ++past <= maxPastAlerts,
+      status === 'active' || (status === 'fired' && !acknowledgedAt) || ++past <= MAX_PAST_ALERTS,
   );
   storedAlerts.write(kept);
 }
@@ -75,8 +75,8 @@ function normalizeStoredAlert(alert: CopilotAlert): CopilotAlert {
     ...alert,
     title: coerceAlertText(alert.title, 'Copilot Alert'),
     triggerSummary: coerceAlertText(alert.triggerSummary, 'Copilot alert trigger.'),
-    requiredConditions: sanitizeAlertConditions(alert.requiredConditions, maxConditions),
-    idealConditions: sanitizeAlertConditions(alert.idealConditions, maxConditions),
+    requiredConditions: sanitizeAlertConditions(alert.requiredConditions, MAX_CONDITIONS),
+    idealConditions: sanitizeAlertConditions(alert.idealConditions, MAX_CONDITIONS),
     firedSummary: coerceAlertText(alert.firedSummary) || null,
   };
 }

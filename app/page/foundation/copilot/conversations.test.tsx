@@ -11,7 +11,7 @@ import {
 const historyKey = 'watchlist_copilot_chat_history_v2';
 const dayHistoryKey = 'watchlist_copilot_chat_history_v1';
 const now = new Date('2026-06-10T15:00:00Z');
-const dayMs = 24 * 60 * 60 * 1000;
+const DAY_MS = 24 * 60 * 60 * 1000;
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now });
@@ -52,7 +52,8 @@ describe('saving the current conversation', () => {
   });
 
   it('truncates messages to 20,000 characters', () => {
-    saveCurrentConversation('long', [{ ...say('a'.repeat(25_000)), ...{ chart: 'AAPL' } }]);
+    const message = { ...say('a'.repeat(25_000)), chart: 'AAPL' };
+    saveCurrentConversation('long', [message]);
     expect(loadCopilotConversations()[0]?.messages).toEqual([say('a'.repeat(20_000))]);
   });
 
@@ -86,7 +87,7 @@ describe('loading the history', () => {
       { id: 'empty', messages: [say(' '), { role: 'system', content: 'x' }, null] },
       ...ages.map((days) => ({
         id: `${days}`,
-        updatedAt: new Date(now.getTime() - days * dayMs).toISOString(),
+        updatedAt: new Date(now.getTime() - days * DAY_MS).toISOString(),
         messages,
       })),
     ]);

@@ -28,13 +28,13 @@ const historyKey = 'watchlist_copilot_chat_history_v2';
 /** Earlier versions kept the chat of one day. */
 const dayHistoryKey = 'watchlist_copilot_chat_history_v1';
 
-const maxAgeMs = 30 * 24 * 60 * 60 * 1000;
-const maxConversations = 30;
-const maxMessages = 100;
-const maxMessageLength = 20_000;
+const MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
+const MAX_CONVERSATIONS = 30;
+const MAX_MESSAGES = 100;
+const MAX_MESSAGE_LENGTH = 20_000;
 /** The browser has room for some 5 million characters, which watchlist and strategies need too. */
-const maxCharacters = 2_000_000;
-const maxTitleLength = 80;
+const MAX_CHARACTERS = 2_000_000;
+const MAX_TITLE_LENGTH = 80;
 
 /** Returns `<kind>_<milliseconds>_<random base-36 digits>`. */
 export const newRecordId = (kind: string, digits: number): string =>
@@ -49,8 +49,8 @@ function conversationTitle(messages: readonly CopilotTurn[]): string {
   const { content = '' } = messages.find(({ role }) => role === 'user') ?? messages[0] ?? {};
   // Splits by code point, so that no emoji is cut in half.
   const title = [...content.replace(/\s+/g, ' ').trim()];
-  if (title.length <= maxTitleLength) return title.join('');
-  return `${title.slice(0, maxTitleLength - 1).join('')}…`;
+  if (title.length <= MAX_TITLE_LENGTH) return title.join('');
+  return `${title.slice(0, MAX_TITLE_LENGTH - 1).join('')}…`;
 }
 
 function restoreChatMessage(value: unknown): StoredChatMessage | null {
@@ -71,7 +71,7 @@ function restoreMessages(value: unknown): StoredChatMessage[] {
   return value
     .map(restoreChatMessage)
     .filter((message) => message !== null)
-    .slice(-maxMessages);
+    .slice(-MAX_MESSAGES);
 }
 
 function restoreConversation(value: unknown): CopilotConversation | null {
@@ -94,12 +94,12 @@ const lengthOf = ({ messages }: CopilotConversation): number =>
 
 /** Drops conversations beyond the age and count limits, and sorts the rest, newest first. */
 function pruneConversations(conversations: CopilotConversation[]): CopilotConversation[] {
-  const oldest = Date.now() - maxAgeMs;
+  const oldest = Date.now() - MAX_AGE_MS;
   const timeOf = ({ updatedAt }: CopilotConversation) => toMilliseconds(updatedAt);
   return conversations
     .filter((conversation) => (timeOf(conversation) ?? oldest) >= oldest)
     .sort((left, right) => (timeOf(right) ?? 0) - (timeOf(left) ?? 0))
-    .slice(0, maxConversations);
+    .slice(0, MAX_CONVERSATIONS);
 }
 
 /** When storage is full, the chat continues on screen but isn't saved. */
@@ -107,7 +107,7 @@ function saveConversations(conversations: CopilotConversation[]): void {
   let characters = 0;
   const kept = pruneConversations(conversations).filter((conversation, index) => {
     characters += lengthOf(conversation);
-    return index === 0 || characters <= maxCharacters;
+    return index === 0 || characters <= MAX_CHARACTERS;
   });
   if (kept.length > 0) writeStored(historyKey, { conversations: kept });
   else removeStored(historyKey);
@@ -163,7 +163,7 @@ export function saveCurrentConversation(id: string, messages: readonly StoredCha
   const others = stored.filter((conversation) => conversation !== known);
   const kept = restoreMessages(messages).map((message) => ({
     ...message,
-    content: message.content.slice(0, maxMessageLength),
+    content: message.content.slice(0, MAX_MESSAGE_LENGTH),
   }));
   if (kept.length > 0) {
     const now = new Date().toISOString();

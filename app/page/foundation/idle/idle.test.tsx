@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { IdleControllerState } from '../../../shared/desktop-bridge';
 import { IdleDataSaverContext, IdleDataSaverProvider, type IdleState } from './index';
 
-const minuteMs = 60_000;
+const MINUTE_MS = 60_000;
 const seen: IdleState[] = [];
 /** React renders in real time, unaffected by fake timers. */
 const whenDrawn = () =>
@@ -46,13 +46,13 @@ it('in a browser, turns on the data saver once the tab has been hidden for ten m
     document.dispatchEvent(new Event('visibilitychange'));
   };
   show();
-  await vi.advanceTimersByTimeAsync(9 * minuteMs);
+  await vi.advanceTimersByTimeAsync(9 * MINUTE_MS);
   change('visible');
   change('hidden');
-  await vi.advanceTimersByTimeAsync(9 * minuteMs);
+  await vi.advanceTimersByTimeAsync(9 * MINUTE_MS);
   await whenDrawn();
   expect(seen.some((state) => state.isUiDataSaverActive)).toBe(false);
-  await vi.advanceTimersByTimeAsync(minuteMs);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   await whenDrawn();
   expect(seen.at(-1)).toMatchObject({ isUiDataSaverActive: true, reason: 'browser-hidden' });
   change('visible');

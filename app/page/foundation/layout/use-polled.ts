@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { requestErrorMessage } from '../api';
 import { createStore, useStore } from '../store';
 
-const pollMs = 30_000;
+const POLL_MS = 30_000;
 
 const refreshes = createStore({ count: 0 });
 
@@ -34,7 +34,7 @@ export function usePolled<Report>(read: () => Promise<Report>, fallback: string)
       }
     }
     void poll();
-    const timer = setInterval(() => void poll(), pollMs);
+    const timer = setInterval(() => void poll(), POLL_MS);
     return () => {
       stopped = true;
       clearInterval(timer);

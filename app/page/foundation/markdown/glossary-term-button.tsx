@@ -3,7 +3,7 @@ import { useI18n } from '../i18n';
 import type { GlossaryTerm } from './glossary-terms';
 
 /** Time to move the pointer from the term to its explanation. */
-const closeDelayMs = 180;
+const CLOSE_DELAY_MS = 180;
 
 /** A glossary term that shows its definition on hover or focus. */
 export function GlossaryTermButton({
@@ -33,7 +33,7 @@ export function GlossaryTermButton({
   }
   function hideSoon() {
     clearTimeout(timer.current);
-    timer.current = setTimeout(() => setOpen(false), closeDelayMs);
+    timer.current = setTimeout(() => setOpen(false), CLOSE_DELAY_MS);
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Escape' || !open) return;

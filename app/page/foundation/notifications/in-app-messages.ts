@@ -20,7 +20,7 @@ export interface InAppMessage {
   closedAt: string | null;
 }
 
-const maxMessages = 50;
+const MAX_MESSAGES = 50;
 
 const textOr = (value: unknown, fallback: string) => (typeof value === 'string' ? value : fallback);
 
@@ -65,7 +65,7 @@ export async function fetchInAppMessages(uid: string): Promise<InAppMessage[]> {
   const documents = getFirestoreDb();
   if (!documents) return [];
   const found = await getDocs(
-    query(collection(documents, folderOf(uid)), orderBy('sentAt', 'desc'), limit(maxMessages)),
+    query(collection(documents, folderOf(uid)), orderBy('sentAt', 'desc'), limit(MAX_MESSAGES)),
   );
   return found.docs.map((message) => readMessage(message.id, message.data()));
 }

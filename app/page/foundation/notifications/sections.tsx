@@ -11,9 +11,9 @@ import { Badge, Button, classNames, StatusDot, toneText } from '../ui';
 import type { InAppMessage } from './in-app-messages';
 import { MessageRow } from './message-row';
 
-const maxSignals = 6;
-const maxFiredAlerts = 6;
-const maxWatchingAlerts = 4;
+const MAX_SIGNALS = 6;
+const MAX_FIRED_ALERTS = 6;
+const MAX_WATCHING_ALERTS = 4;
 
 function Section({ title, children }: { title: string; children: ReactNode }) {
   return (
@@ -129,10 +129,10 @@ export function SignalSection({
 }) {
   const { t } = useI18n();
   if (signals.length === 0) return null;
-  const hidden = signals.length - maxSignals;
+  const hidden = signals.length - MAX_SIGNALS;
   return (
     <Section title={t('strategySignals.title')}>
-      {signals.slice(0, maxSignals).map((signal) => (
+      {signals.slice(0, MAX_SIGNALS).map((signal) => (
         <li key={signal.id}>
           <Link to="/watchlist" onClick={onFollow} className={linkClasses}>
             <SignalEntry signal={signal} />
@@ -208,7 +208,7 @@ export function AlertSection(props: AlertSectionProps) {
       {failed.map((alert) => (
         <ActiveAlert key={alert.id} alert={alert} problem={problems[alert.id]} />
       ))}
-      {fired.slice(0, maxFiredAlerts).map((alert) => (
+      {fired.slice(0, MAX_FIRED_ALERTS).map((alert) => (
         <AlertEntry
           key={alert.id}
           alert={alert}
@@ -228,7 +228,7 @@ export function AlertSection(props: AlertSectionProps) {
           </p>
         </AlertEntry>
       ))}
-      {watching.slice(0, maxWatchingAlerts).map((alert) => (
+      {watching.slice(0, MAX_WATCHING_ALERTS).map((alert) => (
         <ActiveAlert key={alert.id} alert={alert} problem={problems[alert.id]} />
       ))}
     </Section>

@@ -15,7 +15,7 @@ import {
 
 const stateKey = 'qelt.onboarding.v1';
 const completedKey = 'qelt.onboarding.completed.v1';
-const newestSchemaVersion = 1;
+const NEWEST_SCHEMA_VERSION = 1;
 
 type StoredRecord = Record<string, unknown>;
 
@@ -48,9 +48,9 @@ export function normalizePersistedOnboardingState(value: unknown): OnboardingSta
   if (!isRecord(value)) return null;
   const { schemaVersion, completed } = value;
   if (typeof schemaVersion !== 'number') return null;
-  if (schemaVersion > newestSchemaVersion) {
+  if (schemaVersion > NEWEST_SCHEMA_VERSION) {
     createLogger('onboarding').warn(
-      `persisted state schema v${schemaVersion} is newer than this build (v${newestSchemaVersion}). Ignoring.`,
+      `persisted state schema v${schemaVersion} is newer than this build (v${NEWEST_SCHEMA_VERSION}). Ignoring.`,
     );
     return null;
   }

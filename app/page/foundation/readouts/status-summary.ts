@@ -35,10 +35,12 @@ export const summaryOf =
     provider,
   });
 
-const maxDetailLength = 72;
+const MAX_DETAIL_LENGTH = 72;
 
 /** Clamps an external status text, or returns the fallback when it is empty. */
 export function clampStatusDetail(text: string | null | undefined, fallback: string): string {
   const detail = (text || fallback).trim();
-  return detail.length > maxDetailLength ? `${detail.slice(0, maxDetailLength - 3)}...` : detail;
+  return detail.length > MAX_DETAIL_LENGTH
+    ? `${detail.slice(0, MAX_DETAIL_LENGTH - 3)}...`
+    : detail;
 }

@@ -1,6 +1,6 @@
 import { BARE_SECRET } from '../../../shared/redaction';
 
-const maxRouteLength = 240;
+const MAX_ROUTE_LENGTH = 240;
 
 const bearerToken = /\b(Bearer\s+)[\w.~+/-]+=*/gi;
 
@@ -22,5 +22,5 @@ export function redactSupportText(text: string): string {
 /** Returns the route that a ticket refers to, or "/" if it isn't a path. */
 export function normalizeSupportRoute(route: string | null | undefined): string {
   const path = (route ?? '').trim();
-  return path.startsWith('/') ? path.slice(0, maxRouteLength) : '/';
+  return path.startsWith('/') ? path.slice(0, MAX_ROUTE_LENGTH) : '/';
 }

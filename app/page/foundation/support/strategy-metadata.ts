@@ -3,8 +3,8 @@ import { normalizeRunScope } from '../../../shared/run-scope';
 import { normalizeSymbolList } from '../../../shared/symbols';
 import { readDateText, readText } from '../../../shared/value-readers';
 
-const maxIdLength = 240;
-const maxNameLength = 180;
+const MAX_ID_LENGTH = 240;
+const MAX_NAME_LENGTH = 180;
 
 function choose<Value extends string>(list: readonly Value[], value: unknown): Value | null {
   return list.find((known) => known === value) ?? null;
@@ -12,7 +12,7 @@ function choose<Value extends string>(list: readonly Value[], value: unknown): V
 
 /** Returns the strategy's metadata, without its rules and code. Null if it has no id. */
 export function describeStrategy(strategy: ClientStrategyDocument) {
-  const strategyId = readText(strategy.id).trim().slice(0, maxIdLength);
+  const strategyId = readText(strategy.id).trim().slice(0, MAX_ID_LENGTH);
   if (!strategyId) return null;
   const { definition } = strategy;
   const legs = [definition?.entry, definition?.takeProfit, definition?.stopLoss];
@@ -20,7 +20,7 @@ export function describeStrategy(strategy: ClientStrategyDocument) {
   return {
     diagnosticSchemaVersion: 1,
     strategyId,
-    name: readText(strategy.name).trim().slice(0, maxNameLength) || 'Untitled Strategy',
+    name: readText(strategy.name).trim().slice(0, MAX_NAME_LENGTH) || 'Untitled Strategy',
     status: choose(['draft', 'active', 'paused'], strategy.status) ?? 'draft',
     symbols,
     runScope: normalizeRunScope(strategy.runScope, symbols),
@@ -40,5 +40,5 @@ export function describeStrategy(strategy: ClientStrategyDocument) {
 
 /** Returns the strategy's document id, which may contain no slash or dot. */
 export function strategyDocumentId(strategyId: string): string {
-  return encodeURIComponent(strategyId).replaceAll('.', '%2E').slice(0, maxIdLength);
+  return encodeURIComponent(strategyId).replaceAll('.', '%2E').slice(0, MAX_ID_LENGTH);
 }

@@ -19,8 +19,8 @@ import { listWatchlistSymbols, type WatchlistEntry } from './watchlist-summary';
 
 const profileDocument = 'diagnostics/profile';
 /** Debounces a burst of changes into one write per document. */
-const profileDelayMs = 900;
-const strategyDelayMs = 700;
+const PROFILE_DELAY_MS = 900;
+const STRATEGY_DELAY_MS = 700;
 
 const logger = createLogger('SupportData');
 
@@ -89,7 +89,7 @@ function queue(document: string, fields: object, delayMs: number): void {
 }
 
 function queueProfile(fields: object): void {
-  queue(profileDocument, { ...fields, app: collectAppDiagnostics() }, profileDelayMs);
+  queue(profileDocument, { ...fields, app: collectAppDiagnostics() }, PROFILE_DELAY_MS);
 }
 
 /** Call it when the first-run wizard is completed. */
@@ -113,7 +113,7 @@ export function queueStrategyMetadataSync(strategy: ClientStrategyDocument): voi
   const metadata = describeStrategy(strategy);
   if (!metadata) return;
   const document = `strategyMetadata/${strategyDocumentId(metadata.strategyId)}`;
-  queue(document, metadata, strategyDelayMs);
+  queue(document, metadata, STRATEGY_DELAY_MS);
 }
 
 /** Sets or clears the user. A new user's copy is seeded from browser storage. */

@@ -1,7 +1,7 @@
 import { normalizeSymbol } from '../../../shared/symbols';
 
-const maxSymbols = 250;
-const maxSymbolLength = 20;
+const MAX_SYMBOLS = 250;
+const MAX_SYMBOL_LENGTH = 20;
 
 export type WatchlistEntry = string | { symbol: string };
 
@@ -9,6 +9,6 @@ export type WatchlistEntry = string | { symbol: string };
 export function listWatchlistSymbols(entries: readonly WatchlistEntry[]): string[] {
   const symbols = entries
     .map((entry) => normalizeSymbol(typeof entry === 'string' ? entry : entry?.symbol))
-    .filter((symbol) => symbol && symbol.length <= maxSymbolLength);
-  return [...new Set(symbols)].slice(0, maxSymbols);
+    .filter((symbol) => symbol && symbol.length <= MAX_SYMBOL_LENGTH);
+  return [...new Set(symbols)].slice(0, MAX_SYMBOLS);
 }

@@ -3,7 +3,7 @@ import { durationBucket, statusCodeBucket } from './buckets';
 import { reportError, trackEvent } from './page-telemetry';
 
 /** Panels poll constantly, so only a read this slow is worth reporting. */
-const slowReadMs = 10_000;
+const SLOW_READ_MS = 10_000;
 
 export interface SettledRequest {
   method: string;
@@ -19,7 +19,7 @@ export interface SettledRequest {
 export function trackApiRequest(request: SettledRequest): void {
   const { method, path, status, durationMs, error } = request;
   const failed = 'error' in request;
-  if (!failed && method === 'GET' && durationMs < slowReadMs) return;
+  if (!failed && method === 'GET' && durationMs < SLOW_READ_MS) return;
   const params = {
     feature: 'api',
     action: method.toLowerCase(),

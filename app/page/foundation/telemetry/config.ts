@@ -2,7 +2,7 @@ import type { DesktopBridge, TelemetryRuntimeConfig } from '../../../shared/desk
 import { apiOrigin } from '../api/api-origin';
 import { buildSettings } from '../build-settings';
 
-const answerLimitMs = 10_000;
+const ANSWER_TIMEOUT_MS = 10_000;
 
 function defaultTelemetryConfig(): TelemetryRuntimeConfig {
   return {
@@ -18,7 +18,7 @@ function defaultTelemetryConfig(): TelemetryRuntimeConfig {
 
 async function askServer(): Promise<Partial<TelemetryRuntimeConfig>> {
   const reply = await fetch(`${apiOrigin}/api/telemetry/config`, {
-    signal: AbortSignal.timeout(answerLimitMs),
+    signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS),
   });
   return reply.ok ? ((await reply.json()) as Partial<TelemetryRuntimeConfig>) : {};
 }

@@ -8,7 +8,7 @@ import { sanitizeTelemetryParams } from './sanitize';
 import { hashTelemetryUserId } from './user-hash';
 
 /** A recurring error is reported once, until it hasn't occurred for this long. */
-const quietTimeMs = 30_000;
+const QUIET_TIME_MS = 30_000;
 
 const logger = createLogger('Telemetry');
 
@@ -92,7 +92,7 @@ export function createTelemetry({
     const key = [source, name, message, JSON.stringify(context)].join('|');
     const previous = lastSeen.get(key) ?? -Infinity;
     lastSeen.set(key, about.now);
-    if (about.now - previous < quietTimeMs) return;
+    if (about.now - previous < QUIET_TIME_MS) return;
 
     trackEvent('app_error', {
       feature: 'reliability',

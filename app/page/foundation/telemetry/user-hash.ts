@@ -1,5 +1,5 @@
 /** 128 bits of the digest: distinguishes users without identifying them. */
-const hashLength = 32;
+const HASH_LENGTH = 32;
 
 /** Returns null without Web Crypto, which exists only on localhost and over https. */
 export async function hashTelemetryUserId(uid: string): Promise<string | null> {
@@ -10,5 +10,5 @@ export async function hashTelemetryUserId(uid: string): Promise<string | null> {
   return bytes
     .map((byte) => byte.toString(16).padStart(2, '0'))
     .join('')
-    .slice(0, hashLength);
+    .slice(0, HASH_LENGTH);
 }

@@ -23,13 +23,13 @@ interface TableProps<Row> {
   className?: string;
 }
 
-const rowsPerPage = 10;
+const ROWS_PER_PAGE = 10;
 
 const steps: Record<string, (index: number, last: number) => number> = {
   ArrowDown: (index, last) => Math.min(index + 1, last),
   ArrowUp: (index) => Math.max(index - 1, 0),
-  PageDown: (index, last) => Math.min(index + rowsPerPage, last),
-  PageUp: (index) => Math.max(index - rowsPerPage, 0),
+  PageDown: (index, last) => Math.min(index + ROWS_PER_PAGE, last),
+  PageUp: (index) => Math.max(index - ROWS_PER_PAGE, 0),
   Home: () => 0,
   End: (_index, last) => last,
 };

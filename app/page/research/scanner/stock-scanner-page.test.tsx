@@ -18,8 +18,16 @@ vi.mock(import('../../foundation/api/api-socket'), () => ({
 
 /** A row without any optional figures. */
 const bareRow = (symbol: string, fields: object = {}) => ({
-  ...{ symbol, name: `${symbol} Inc.`, sector: 'N/A', price: 10, opportunityScore: 50 },
-  ...{ signal: 'NEUTRAL', alertLevel: 'LOW', change: null, changePercent: null, volumeRatio: null },
+  symbol,
+  name: `${symbol} Inc.`,
+  sector: 'N/A',
+  price: 10,
+  opportunityScore: 50,
+  signal: 'NEUTRAL',
+  alertLevel: 'LOW',
+  change: null,
+  changePercent: null,
+  volumeRatio: null,
   indicators: {
     rsi: null,
     momentum: null,
@@ -41,10 +49,16 @@ const scanOf = (data: unknown[], fields: object = {}) => ({
 const storyOf = (line: string) => ({
   success: true,
   story: { regime: 'earnings', themeLabel: line, headline: [line], narrative: [], confidence: 70 },
-  ...{ watch: [], risks: [], catalysts: [], calendar: [] },
+  watch: [],
+  risks: [],
+  catalysts: [],
+  calendar: [],
 });
 const analysis = {
-  ...{ headline: 'Buyers are in charge', bias: 'long', confidence: 70, confidenceLabel: 'high' },
+  headline: 'Buyers are in charge',
+  bias: 'long',
+  confidence: 70,
+  confidenceLabel: 'high',
   marketContext: { summary: '', factors: ['Strong tape'] },
   momentum: { evidence: ['strong TAPE '] },
   risk: { summary: '' },

@@ -1,11 +1,11 @@
 /** Longer than any proper evaluation, and too short to block the page noticeably. */
-export const TIME_LIMIT_MS = 250;
+export const CODE_TIMEOUT_MS = 250;
 
 export class StrategyTimeLimitError extends Error {
   override name = 'StrategyTimeLimitError';
 
   constructor() {
-    super(`Strategy code ran for more than ${TIME_LIMIT_MS} ms and was stopped.`);
+    super(`Strategy code ran for more than ${CODE_TIMEOUT_MS} ms and was stopped.`);
   }
 }
 
@@ -21,7 +21,7 @@ let deadline = -Infinity;
  */
 export function runWithTimeLimit<Result>(run: () => Result): Result {
   checksUntilClockRead = 0;
-  deadline = performance.now() + TIME_LIMIT_MS;
+  deadline = performance.now() + CODE_TIMEOUT_MS;
   try {
     const result = run();
     // The code may have caught the error itself, or spent its time in one long call.

@@ -1,5 +1,5 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import { TIME_LIMIT_MS } from '../compiler/time-limit';
+import { CODE_TIMEOUT_MS } from '../compiler/time-limit';
 
 /** How long a strategy is suspended after repeated timeouts. */
 const SUSPENSION_MS = 30_000;
@@ -18,7 +18,7 @@ export function createTimeoutGuard(now: () => number) {
       now() < (timeouts.get(strategy)?.suspendedUntil ?? -Infinity),
 
     recordRun(strategy: ClientStrategyDocument, durationMs: number): void {
-      if (durationMs < TIME_LIMIT_MS) {
+      if (durationMs < CODE_TIMEOUT_MS) {
         timeouts.delete(strategy);
         return;
       }

@@ -70,13 +70,13 @@ export interface Ticket {
   prefill: OrderPrefill | null;
 }
 
-const defaultQuantity = 100;
+const DEFAULT_QUANTITY = 100;
 
 export const emptyTicket: Ticket = {
   symbol: null,
   side: 'buy',
   orderType: 'limit',
-  quantity: String(defaultQuantity),
+  quantity: String(DEFAULT_QUANTITY),
   followsPosition: true,
   prices: { limit: '', stop: '' },
   followsMarket: true,
@@ -138,7 +138,7 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
     ...ticket,
     side,
     orderType,
-    quantity: String(quantity ?? defaultQuantity),
+    quantity: String(quantity ?? DEFAULT_QUANTITY),
     followsPosition: false,
     prices,
     followsMarket: !isPriced,
@@ -186,7 +186,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     next = { ...next, symbol, ...untouched, ...noSignal, message, edit: null };
   }
   if (next.followsPosition) {
-    const quantity = String(Math.floor(Math.abs(openPositionQuantity || defaultQuantity)));
+    const quantity = String(Math.floor(Math.abs(openPositionQuantity || DEFAULT_QUANTITY)));
     if (next.quantity !== quantity) next = { ...next, quantity };
   }
   // An edit or prefill for another symbol waits until that symbol is shown.

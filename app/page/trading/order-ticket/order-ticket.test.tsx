@@ -47,8 +47,15 @@ let root: Root;
 const dropped = { edit: vi.fn(), prefill: vi.fn() };
 
 const exit = {
-  ...{ orderId: 9, symbol: 'AAPL', action: 'SELL', orderType: 'STP LMT', role: 'stop-loss' },
-  ...{ auxPrice: 95.5, remaining: 100, filled: 0, parentId: 8 },
+  orderId: 9,
+  symbol: 'AAPL',
+  action: 'SELL',
+  orderType: 'STP LMT',
+  role: 'stop-loss',
+  auxPrice: 95.5,
+  remaining: 100,
+  filled: 0,
+  parentId: 8,
 } as BrokerOrder;
 const noOrders: BrokerOrder[] = [];
 

@@ -8,8 +8,14 @@ import type { OrderPrefill } from '../types';
 import { TradingOrdersPanel } from './trading-orders-panel';
 
 const prefill: OrderPrefill = {
-  ...{ symbol: 'BRK-B', side: 'sell', orderType: 'market', quantity: 10, kind: 'exit' },
-  ...{ source: 'python_strategy_signal', strategySignalId: 'out', strategyId: 'orb' },
+  symbol: 'BRK-B',
+  side: 'sell',
+  orderType: 'market',
+  quantity: 10,
+  kind: 'exit',
+  source: 'python_strategy_signal',
+  strategySignalId: 'out',
+  strategyId: 'orb',
 };
 const orb = { strategyId: 'orb', side: 'buy' };
 const signals = [
@@ -34,7 +40,9 @@ const foreignEntry: BrokerOrder[] = [
 ];
 const restingExit = (totalQuantity: number, filled = 0): BrokerOrder => ({
   ...order('exit', 'PYSTRAT-earlier'),
-  ...{ action: 'SELL', totalQuantity, filled },
+  action: 'SELL',
+  totalQuantity,
+  filled,
 });
 
 interface Broker {
@@ -243,7 +251,11 @@ it('sells the shares that an open exit order doesn’t cover', async () => {
 it('warns about a manual stop that stays open', async () => {
   const stop = (orderId: string, reference: string): BrokerOrder => ({
     ...order(orderId, reference),
-    ...{ action: 'SELL', role: 'stop-loss', auxPrice: 95, filled: 0, remaining: 10 },
+    action: 'SELL',
+    role: 'stop-loss',
+    auxPrice: 95,
+    filled: 0,
+    remaining: 10,
   });
   const open = [stop('sl', 'PYSTRAT-in-SL'), stop('manual', 'MANUAL-1')];
   const calls = await openTicket({ position: 10, open });

@@ -14,7 +14,7 @@ import { RefusedOrderCard } from './refused-order-card';
 import { symbolOf, usePreviousCloses, type PreviousCloseSources } from './use-previous-closes';
 
 /** How long a broker may keep listing an order after accepting its cancel. */
-const cancelGraceMs = 15_000;
+const CANCEL_GRACE_MS = 15_000;
 
 /** An order that is still open after that time wasn't cancelled, and is shown again. */
 function useJustCancelled() {
@@ -23,7 +23,7 @@ function useJustCancelled() {
     setOrderIds((hidden) => new Set(hidden).add(orderId));
     setTimeout(() => {
       setOrderIds((hidden) => new Set([...hidden].filter((id) => id !== orderId)));
-    }, cancelGraceMs);
+    }, CANCEL_GRACE_MS);
   }
   return { isHidden: ({ orderId }: BrokerOrder) => orderIds.has(orderId), hide };
 }

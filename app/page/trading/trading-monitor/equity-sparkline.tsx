@@ -13,7 +13,7 @@ function addUp(daily: readonly DayNet[]): Point[] {
 }
 
 /** Pixels, including its margins. */
-const logoWidth = 56;
+const LOGO_WIDTH = 56;
 
 const hidden = { visible: false, labelVisible: false };
 
@@ -47,7 +47,7 @@ export function EquitySparkline({ daily, height = 56 }: EquitySparklineProps) {
       crosshairMarkerVisible: false,
     }).setData(points);
     // Keeps the line clear of the chart library's logo.
-    const room = logoWidth / (place.current.clientWidth - logoWidth);
+    const room = LOGO_WIDTH / (place.current.clientWidth - LOGO_WIDTH);
     const last = points.length - 1;
     chart.timeScale().setVisibleLogicalRange({ from: -last * room, to: last });
     return () => chart.remove();

@@ -10,7 +10,12 @@ function trades(...fills: Fill[]): DetailedTrade[] {
   return fills.map(
     ([side, second, absQuantity = 100, price = 10], index) =>
       ({
-        ...{ tradeId: `${index}`, symbol: 'AAPL', side, absQuantity, price, netPnl: 1 },
+        tradeId: `${index}`,
+        symbol: 'AAPL',
+        side,
+        absQuantity,
+        price,
+        netPnl: 1,
         dateTime: `2026-03-02 10:00:${second}`,
         timestamp: start + second * 1000,
       }) as DetailedTrade,
@@ -20,8 +25,16 @@ function trades(...fills: Fill[]): DetailedTrade[] {
 it('merges fills less than 5 seconds apart into one execution, however long it takes', () => {
   expect(groupFills(trades(['BUY', 8], ['BUY', 0], ['BUY', 4]))).toEqual([
     {
-      ...{ id: '1,2,0', symbol: 'AAPL', side: 'BUY', size: 300, price: 10, netPnl: 3, fills: 3 },
-      ...{ dateTime: '2026-03-02 10:00:8', firstTime: start, lastTime: start + 8000 },
+      id: '1,2,0',
+      symbol: 'AAPL',
+      side: 'BUY',
+      size: 300,
+      price: 10,
+      netPnl: 3,
+      fills: 3,
+      dateTime: '2026-03-02 10:00:8',
+      firstTime: start,
+      lastTime: start + 8000,
     },
   ]);
 });

@@ -21,7 +21,13 @@ export interface Execution {
 function toExecution(trade: DetailedTrade): Execution {
   const { tradeId, symbol, side, absQuantity, price, netPnl, dateTime, timestamp } = trade;
   return {
-    ...{ id: tradeId, symbol, side, size: absQuantity, price, netPnl, dateTime },
+    id: tradeId,
+    symbol,
+    side,
+    size: absQuantity,
+    price,
+    netPnl,
+    dateTime,
     fills: trade.fillCount ?? 1,
     firstTime: trade.firstTimestamp ?? timestamp,
     lastTime: trade.lastTimestamp ?? timestamp,

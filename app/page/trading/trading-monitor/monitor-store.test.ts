@@ -64,8 +64,12 @@ describe('monitor store', () => {
   it('opens on the newest trading day and its month, without a chart', async () => {
     const store = await openMonitor();
     expect(store.get()).toMatchObject({
-      ...{ selectedDate: '2026-03-05', selectedMonth: '2026-03', selectedSymbol: 'ALL' },
-      ...{ dayLoading: false, monthlyLoading: false, symbolChoices: ['ALL', 'AAPL', 'TSLA'] },
+      selectedDate: '2026-03-05',
+      selectedMonth: '2026-03',
+      selectedSymbol: 'ALL',
+      dayLoading: false,
+      monthlyLoading: false,
+      symbolChoices: ['ALL', 'AAPL', 'TSLA'],
     });
     expect(api.getTradingPerformanceSummary).toHaveBeenCalledOnce();
     expect(api.getTradingMonitorOhlc).not.toHaveBeenCalled();
@@ -105,7 +109,8 @@ describe('monitor store', () => {
     await store.stepMonth('older');
     await settle();
     expect(store.get()).toMatchObject({
-      ...{ selectedMonth: '2026-02', selectedDate: '2026-02-26' },
+      selectedMonth: '2026-02',
+      selectedDate: '2026-02-26',
     });
     await store.selectDay('2026-03-02');
     await store.chooseMonth('2026-03');
@@ -129,7 +134,9 @@ describe('monitor store', () => {
     answerLate(chartOf('the wrong day'));
     await slow;
     expect(store.get()).toMatchObject({
-      ...{ selectedDate: '2026-02-26', dayBars: [{ date: 'AAPL' }], dayLoading: false },
+      selectedDate: '2026-02-26',
+      dayBars: [{ date: 'AAPL' }],
+      dayLoading: false,
     });
   });
 });
@@ -142,7 +149,9 @@ describe('failed requests', () => {
     api.getTradingPerformanceSummary.mockRejectedValueOnce(failure);
     await store.selectDay('2026-03-02');
     expect(store.get()).toMatchObject({
-      ...{ summary: null, dayLoading: false, symbolChoices: ['ALL', 'AAPL', 'TSLA'] },
+      summary: null,
+      dayLoading: false,
+      symbolChoices: ['ALL', 'AAPL', 'TSLA'],
       pageError: 'Unable to load trading performance data. Please try again.',
     });
   });
@@ -163,7 +172,8 @@ describe('failed requests', () => {
     api.getTradingPerformanceMonthly.mockRejectedValueOnce(failure);
     await store.stepMonth('older');
     expect(store.get()).toMatchObject({
-      ...{ monthly: { month: '2026-03' }, monthlyLoading: false },
+      monthly: { month: '2026-03' },
+      monthlyLoading: false,
       monthlyError: 'Unable to load monthly performance. Please try again.',
     });
   });
@@ -176,8 +186,11 @@ describe('failed requests', () => {
     api.getTradingMonitorOhlc.mockImplementationOnce(answer);
     await store.changeSymbol('AAPL');
     expect(store.get()).toMatchObject({
-      ...{ dayBars: [], chartBarSize: null, chartError: 'Unable to load price action.' },
-      ...{ pageError: null, dayLoading: false },
+      dayBars: [],
+      chartBarSize: null,
+      chartError: 'Unable to load price action.',
+      pageError: null,
+      dayLoading: false,
     });
   });
 
@@ -186,7 +199,8 @@ describe('failed requests', () => {
     api.refreshTradingPerformance.mockRejectedValueOnce(failure);
     await store.syncTrades();
     expect(store.get()).toMatchObject({
-      ...{ syncing: false, summary: { date: '2026-03-05' } },
+      syncing: false,
+      summary: { date: '2026-03-05' },
       pageError: 'Trade sync failed. Local performance data may still be available.',
     });
     expect(api.getTradingPerformanceSummary).toHaveBeenCalledOnce();

@@ -6,7 +6,9 @@ import { page } from 'vitest/browser';
 import { TradingMonitor } from './trading-monitor';
 
 const day = (date: string, netPnl: number, aggregatedTrades: number) => ({
-  ...{ date, netPnl, aggregatedTrades },
+  date,
+  netPnl,
+  aggregatedTrades,
 });
 const fill = (
   second: number,
@@ -15,34 +17,55 @@ const fill = (
   price: number,
   netPnl: number,
 ) => ({
-  ...{ tradeId: `${second}`, symbol: 'AAPL', side, absQuantity, price, netPnl },
-  ...{ dateTime: `2026-03-05 10:00:0${second}`, timestamp: 1_772_722_800_000 + second * 1000 },
+  tradeId: `${second}`,
+  symbol: 'AAPL',
+  side,
+  absQuantity,
+  price,
+  netPnl,
+  dateTime: `2026-03-05 10:00:0${second}`,
+  timestamp: 1_772_722_800_000 + second * 1000,
 });
 const broker = { broker: 'simulation', brokerLabel: 'Simulation Demo' };
 
 const march = {
   ...broker,
-  ...{ month: '2026-03', monthLabel: 'March 2026', previousMonth: '2026-02', nextMonth: null },
+  month: '2026-03',
+  monthLabel: 'March 2026',
+  previousMonth: '2026-02',
+  nextMonth: null,
   availableMonths: ['2026-03', '2026-02'],
   totals: {
-    ...{ netPnl: 1234.5, grossPnl: 1240, commissions: -5.5, closingTrades: 3, winRate: 66.666 },
-    ...{ avgWinner: 700, avgLoser: -165.5, riskPerTrade: 55.17, riskPercent: 1.5 },
-    ...{
-      averagePositionSize: 3678,
-      averagePositionShares: 20.4,
-      bestTrade: 1250,
-      worstTrade: -165.5,
-    },
+    netPnl: 1234.5,
+    grossPnl: 1240,
+    commissions: -5.5,
+    closingTrades: 3,
+    winRate: 66.666,
+    avgWinner: 700,
+    avgLoser: -165.5,
+    riskPerTrade: 55.17,
+    riskPercent: 1.5,
+    averagePositionSize: 3678,
+    averagePositionShares: 20.4,
+    bestTrade: 1250,
+    worstTrade: -165.5,
   },
   daily: [day('2026-03-02', 1250, 1), day('2026-03-04', -165.5, 2), day('2026-03-05', 150, 1)],
 };
 const thursday = {
   ...broker,
-  ...{ date: '2026-03-05', symbol: 'ALL', availableSymbols: ['ALL', 'AAPL'] },
+  date: '2026-03-05',
+  symbol: 'ALL',
+  availableSymbols: ['ALL', 'AAPL'],
   updatedAt: '2026-03-05T21:00:00Z',
   symbolSummary: {
-    ...{ realizedPnl: 150, netPnl: 150, commissions: -1, winRate: 40, avgTradePnl: 75 },
-    ...{ bestTrade: 1250, worstTrade: -12.5 },
+    realizedPnl: 150,
+    netPnl: 150,
+    commissions: -1,
+    winRate: 40,
+    avgTradePnl: 75,
+    bestTrade: 1250,
+    worstTrade: -12.5,
   },
   symbolOverview: [
     { symbol: 'AAPL', netPnl: 150, totalExecutions: 3, winRate: 66.6, avgTradePnl: -50 },
@@ -54,7 +77,11 @@ const thursday = {
   ],
 };
 const bars = ['14:30', '14:31', '14:31'].map((time, index) => ({
-  ...{ date: `2026-03-05T${time}:00Z`, open: 10, high: 12, low: 9, close: 10 + index },
+  date: `2026-03-05T${time}:00Z`,
+  open: 10,
+  high: 12,
+  low: 9,
+  close: 10 + index,
 }));
 
 /** The server's replies by the last segment of the path. */
@@ -106,9 +133,14 @@ describe('trading monitor', () => {
       ['Net P&L+$1,234.50', '3 closed trades', '66.7% win', '2 green', '1 red'].join(''),
     );
     expect(figures()).toMatchObject({
-      ...{ 'Gross P&L': '$1,240.00', 'Avg Loser': '-$165.50', 'Risk / Trade': '$55.17 | 1.5%' },
-      ...{ 'Avg Position': '$3,678.00 | 20 sh', 'Worst Trade': '-$165.50' },
-      ...{ 'Win Rate': '40.0%', 'Best / Worst': '$1.3k / -$13', Commissions: '-$1.00' },
+      'Gross P&L': '$1,240.00',
+      'Avg Loser': '-$165.50',
+      'Risk / Trade': '$55.17 | 1.5%',
+      'Avg Position': '$3,678.00 | 20 sh',
+      'Worst Trade': '-$165.50',
+      'Win Rate': '40.0%',
+      'Best / Worst': '$1.3k / -$13',
+      Commissions: '-$1.00',
     });
     const cell = (text: string) => page.getByRole('button', { name: text, exact: true });
     await expect.element(cell('2 +$1.3k $1,250.00 1 execution')).toBeVisible();
@@ -147,8 +179,11 @@ describe('trading monitor', () => {
     open();
     await expect.element(page.getByText('Calendar · Select Month')).toBeVisible();
     expect(figures()).toMatchObject({
-      ...{ 'Gross P&L': '$0.00', 'Avg Loser': '$0.00', 'Risk / Trade': '$0.00 | —' },
-      ...{ 'Avg Position': '$0.00 | 0 sh', 'Day:': '—' },
+      'Gross P&L': '$0.00',
+      'Avg Loser': '$0.00',
+      'Risk / Trade': '$0.00 | —',
+      'Avg Position': '$0.00 | 0 sh',
+      'Day:': '—',
     });
     for (const text of ['— win', 'Not enough days yet', 'No symbols', 'No symbols traded.']) {
       await expect.element(page.getByText(text, { exact: true })).toBeInTheDocument();

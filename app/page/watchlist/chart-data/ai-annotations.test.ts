@@ -3,12 +3,20 @@ import type { StockAnalysisAnnotation, StockAnalysisLevel } from '../../../share
 import { toChartAnnotations } from './ai-annotations';
 
 const annotation = (fields: Partial<StockAnalysisAnnotation>): StockAnalysisAnnotation => ({
-  ...{ kind: 'level', price: null, priceLow: null, priceHigh: null, label: '', color: null },
+  kind: 'level',
+  price: null,
+  priceLow: null,
+  priceHigh: null,
+  label: '',
+  color: null,
   ...fields,
 });
 
 const level = (kind: StockAnalysisLevel['kind'], price: number): StockAnalysisLevel => ({
-  ...{ kind, price, label: '', strength: 'medium' },
+  kind,
+  price,
+  label: '',
+  strength: 'medium',
 });
 
 const draw = (annotations: StockAnalysisAnnotation[], keyLevels: StockAnalysisLevel[] = []) =>

@@ -15,11 +15,19 @@ beforeEach(() => {
 it('measures the change from the previous close, also after hours', () => {
   changeItem(desk.list, 'SPY', (item) => ({
     ...item,
-    ...{ lastPrice: 104, previousClose: 100, change: 2, changePercent: 2, volume: 5 },
+    lastPrice: 104,
+    previousClose: 100,
+    change: 2,
+    changePercent: 2,
+    volume: 5,
     status: 'streaming',
   }));
   expect(getSelectedQuote(desk)).toMatchObject({
-    ...{ lastPrice: 104, previousClose: 100, change: 4, changePercent: 4, volume: 70 },
+    lastPrice: 104,
+    previousClose: 100,
+    change: 4,
+    changePercent: 4,
+    volume: 70,
     status: 'streaming',
   });
 });
@@ -29,7 +37,10 @@ it('measures a crypto pair’s change from 24 hours ago, like its row', () => {
   desk.list.set({ selectedSymbol: 'BTC-USD' });
   changeItem(desk.list, 'BTC-USD', (item) => ({
     ...item,
-    ...{ lastPrice: 90, previousClose: 89, change: -10, changePercent: -10 },
+    lastPrice: 90,
+    previousClose: 89,
+    change: -10,
+    changePercent: -10,
   }));
   expect(getSelectedQuote(desk)).toMatchObject({ change: -10, changePercent: -10 });
 });
@@ -47,7 +58,15 @@ it('is empty without a selection', () => {
   desk.list.set({ selectedSymbol: null });
   desk.chart.set({ lastRealtimeUpdate: '2026-01-05T15:00:00.000Z', liveStatus: 'idle' });
   expect(getSelectedQuote(desk)).toEqual({
-    ...{ lastPrice: null, previousClose: null, change: null, changePercent: null, volume: null },
-    ...{ lastUpdate: null, status: 'idle', provider: null, dataMode: null, dataDelay: null },
+    lastPrice: null,
+    previousClose: null,
+    change: null,
+    changePercent: null,
+    volume: null,
+    lastUpdate: null,
+    status: 'idle',
+    provider: null,
+    dataMode: null,
+    dataDelay: null,
   });
 });

@@ -2,8 +2,12 @@ import { expect, it } from 'vitest';
 import { readSessionPrices } from './session-figures';
 
 const bar = (time: string, open: number) => ({
-  ...{ date: `2026-03-02T${time}:00-05:00`, volume: 1 },
-  ...{ open, high: open + 1, low: open - 1, close: open },
+  date: `2026-03-02T${time}:00-05:00`,
+  volume: 1,
+  open,
+  high: open + 1,
+  low: open - 1,
+  close: open,
 });
 
 it('takes the open from the regular session once it has begun, and the range from all bars', () => {

@@ -14,7 +14,11 @@ const now = Date.parse('2026-01-05T15:30:10Z');
 const at = (time: string) => `2026-01-05T${time}.000Z`;
 const bar = (time: string, close: number, volume = 100): MarketBar => ({
   date: time.includes('-') ? time : at(time),
-  ...{ open: close, high: close, low: close, close, volume },
+  open: close,
+  high: close,
+  low: close,
+  close,
+  volume,
 });
 
 /** The requests to the server, oldest first. Each test resolves them itself. */
@@ -55,7 +59,8 @@ beforeEach(() => {
         const settle = (end: () => void) => act(async () => end());
         const reply = { success: true, symbol, mode: 'live', barSize: request.barSize };
         requests.push({
-          ...{ symbol, request },
+          symbol,
+          request,
           respond: (data, barSize = request.barSize) =>
             settle(() => resolve({ ...reply, barSize, data } as OhlcDataReply)),
           fail: () => settle(() => reject(new Error('No provider'))),

@@ -75,7 +75,9 @@ export function openLiveChart(
 
   chart.subscribeCrosshairMove(({ time }) => onHover(time ?? null));
   const stopCapturing = captureClicks({
-    ...{ place, chart, isDrawing },
+    place,
+    chart,
+    isDrawing,
     onPress({ x, y }) {
       const [time, value] = [toTime(x), price.coordinateToPrice(y)];
       if (time !== null && value !== null) onPress({ time, price: value });

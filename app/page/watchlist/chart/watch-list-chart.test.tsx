@@ -19,8 +19,16 @@ const minutes = (count: number): MarketBar[] =>
 
 const order = (orderId: string, fields: Partial<BrokerOrder>): BrokerOrder =>
   ({
-    ...{ orderId, symbol: 'SPY', action: 'SELL', orderType: 'LMT', totalQuantity: 10 },
-    ...{ lmtPrice: null, auxPrice: null, status: 'Submitted', remaining: 10, filled: 0 },
+    orderId,
+    symbol: 'SPY',
+    action: 'SELL',
+    orderType: 'LMT',
+    totalQuantity: 10,
+    lmtPrice: null,
+    auxPrice: null,
+    status: 'Submitted',
+    remaining: 10,
+    filled: 0,
     ...fields,
   }) as BrokerOrder;
 const limit = order('take', { lmtPrice: 101 });
@@ -44,7 +52,9 @@ const empty: Props = {
   position: undefined,
   externalAnnotations: [],
   onClearExternalAnnotations: () => {},
-  ...{ onOrderEdit, onHoverDataChange, onVisibleBarsChange },
+  onOrderEdit,
+  onHoverDataChange,
+  onVisibleBarsChange,
 };
 let shown: Props;
 let root: Root;

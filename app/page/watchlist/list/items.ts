@@ -3,7 +3,7 @@ import { isRecord, toFiniteNumberOrNull } from '../../../shared/value-readers';
 import type { RegularSessionSummary, WatchlistItem } from '../types';
 
 /** Summaries stored with another version were computed differently, and are ignored. */
-export const summaryVersion = 4;
+export const SUMMARY_VERSION = 4;
 
 const noSummary: RegularSessionSummary = {
   regularSessionPrice: null,
@@ -60,7 +60,7 @@ function readSummary(entry: Record<string, unknown>): RegularSessionSummary {
   const isWhole = [price, previousClose, change, changePercent, date].every(
     (value) => value !== null,
   );
-  if (entry.regularSessionSummaryVersion !== summaryVersion || !isWhole) return noSummary;
+  if (entry.regularSessionSummaryVersion !== SUMMARY_VERSION || !isWhole) return noSummary;
   return {
     regularSessionPrice: price,
     regularSessionPreviousClose: previousClose,

@@ -7,7 +7,7 @@ import { readStoredText, writeStoredText } from '../../foundation/store';
 import { queueWatchlistSummarySync } from '../../foundation/support';
 import type { ListState } from '../desk/states';
 import type { WatchlistItem } from '../types';
-import { createWatchlistItem, readStoredItems, summaryVersion } from './items';
+import { createWatchlistItem, readStoredItems, SUMMARY_VERSION } from './items';
 import { mergeLists, type WatchedList } from './merge-lists';
 
 /** Other screens write it too, as a list of symbols or of records with at least a `symbol`. */
@@ -88,7 +88,7 @@ export function toStoredText({ items, changedAt }: WatchedList): string {
     changedAt: changedAt.get(item.symbol),
     previousClose: item.previousClose,
     previousCloseDate: item.previousCloseDate,
-    regularSessionSummaryVersion: summaryVersion,
+    regularSessionSummaryVersion: SUMMARY_VERSION,
     regularSessionPrice: item.regularSessionPrice,
     regularSessionPreviousClose: item.regularSessionPreviousClose,
     regularSessionChange: item.regularSessionChange,

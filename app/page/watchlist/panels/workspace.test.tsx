@@ -84,7 +84,11 @@ describe('the watchlist', () => {
       flushSync(() =>
         changeItem(desk.list, 'SPY', (item) => ({
           ...item,
-          ...{ lastPrice, change, changePercent, lastPriceDelta: 0.25, marketHours: 'regular' },
+          lastPrice,
+          change,
+          changePercent,
+          lastPriceDelta: 0.25,
+          marketHours: 'regular',
         })),
       );
     const read = () => row('SPY').element().textContent;

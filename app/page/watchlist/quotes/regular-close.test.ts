@@ -19,7 +19,11 @@ function mockBars(days: Record<string, number[]>): void {
   getBars.mockImplementation(async (_symbol, date) => {
     const data = (days[date] ?? []).map((close, minute) => ({
       date: new Date(Date.parse(`${date}T15:00:00Z`) + minute * 60_000).toISOString(),
-      ...{ open: close, high: close, low: close, close, volume: 1 },
+      open: close,
+      high: close,
+      low: close,
+      close,
+      volume: 1,
     }));
     return { success: true, data } as never;
   });
@@ -38,7 +42,11 @@ describe('fetchRegularCloseSummary', () => {
     vi.setSystemTime(now);
     mockBars({ [date]: [100, 102], [priorDate]: [100] });
     expect(await fetchRegularCloseSummary('spy')).toEqual({
-      ...{ close: 102, date, priorClose: 100, change: 2, changePercent: 2 },
+      close: 102,
+      date,
+      priorClose: 100,
+      change: 2,
+      changePercent: 2,
     });
     expect(requestedDays()).toEqual([date, priorDate]);
   });

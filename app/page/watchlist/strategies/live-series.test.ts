@@ -7,7 +7,11 @@ import { applyLiveBar, applyLivePrice } from './live-series';
 
 const bar = (minute: number, close: number): MarketBar => ({
   date: new Date(Date.UTC(2026, 0, 5, 15, minute)).toISOString(),
-  ...{ open: close, high: close, low: close, close, volume: 1 },
+  open: close,
+  high: close,
+  low: close,
+  close,
+  volume: 1,
 });
 
 const source = { provider: 'ib', providerLabel: 'IB', dataMode: 'realtime', dataDelay: 0 } as const;
@@ -23,7 +27,10 @@ const closesOf = (bars?: readonly MarketBar[]) => bars?.map(({ close }) => close
 
 it('adds a live bar to all series of its symbol and bar size, and creates none', () => {
   const event: LiveBarEvent = {
-    ...{ symbol: 'SPY', barSize: '1 min', isFinal: false, ...source },
+    symbol: 'SPY',
+    barSize: '1 min',
+    isFinal: false,
+    ...source,
     bar: bar(1, 2),
   };
   const { signalBars, strategyBars } = applyLiveBar(state, event, true);
@@ -40,7 +47,10 @@ it('adds a live bar to all series of its symbol and bar size, and creates none',
 
 it('updates the bars of every size with a price that belongs to no bar', () => {
   const event = {
-    ...{ symbol: 'SPY', barSize: '1 min', aggregateBar: false, ...source },
+    symbol: 'SPY',
+    barSize: '1 min',
+    aggregateBar: false,
+    ...source,
     tick: { ...bar(1, 3), last_price: 3, prevClose: null },
   } satisfies LiveTickEvent;
   const { signalBars, strategyBars } = applyLivePrice(state, event, true);
@@ -53,7 +63,10 @@ it('updates the bars of every size with a price that belongs to no bar', () => {
 it('keeps only as many bars as strategies read', () => {
   const signalBars = Array.from({ length: 600 }, (_, minute) => bar(minute, 1));
   const event: LiveBarEvent = {
-    ...{ symbol: 'SPY', barSize: '1 min', isFinal: false, ...source },
+    symbol: 'SPY',
+    barSize: '1 min',
+    isFinal: false,
+    ...source,
     bar: bar(600, 2),
   };
   const taken = applyLiveBar({ ...state, signalBars }, event, true).signalBars!;

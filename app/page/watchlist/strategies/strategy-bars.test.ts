@@ -52,7 +52,11 @@ describe('fetchBackgroundOhlc', () => {
   const getDay = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
   const bars = Array.from({ length: 700 }, (_, index) => ({
     date: new Date(Date.UTC(2026, 0, 5, 15) + index * 15_000).toISOString(),
-    ...{ open: 1, high: 1, low: 1, close: 1, volume: 1 },
+    open: 1,
+    high: 1,
+    low: 1,
+    close: 1,
+    volume: 1,
   }));
 
   beforeEach(() => {
@@ -141,7 +145,11 @@ describe('fetchBackgroundOhlc', () => {
 describe('joinHistory', () => {
   const bar = (time: string, close: number): MarketBar => ({
     date: `2026-01-${time}:00.000Z`,
-    ...{ open: close, high: close, low: close, close, volume: 1 },
+    open: close,
+    high: close,
+    low: close,
+    close,
+    volume: 1,
   });
   const history = [bar('05T15:28', 1), bar('05T15:29', 2)];
   const ended = bar('05T15:29', 9);

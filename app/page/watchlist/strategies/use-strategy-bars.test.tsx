@@ -15,7 +15,11 @@ import { useStrategySources } from './use-strategy-sources';
 
 const bar = (time: string, close: number): MarketBar => ({
   date: `2026-01-05T${time}:00.000Z`,
-  ...{ open: close, high: close, low: close, close, volume: 1 },
+  open: close,
+  high: close,
+  low: close,
+  close,
+  volume: 1,
 });
 const history = [bar('15:28', 1), bar('15:29', 2)];
 

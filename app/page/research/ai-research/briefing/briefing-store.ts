@@ -105,7 +105,10 @@ export function createBriefing({ symbol, choices, signal, readContext }: Briefin
     closeStream?.();
     const { provider, language, focusText } = choices.get();
     store.set({
-      ...{ loading: true, error: null, phase: 'queued', citations: [] },
+      loading: true,
+      error: null,
+      phase: 'queued',
+      citations: [],
       jobProvider: provider,
     });
     try {
