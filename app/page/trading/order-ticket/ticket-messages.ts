@@ -12,6 +12,7 @@ import { absentFigure, isFigure, type Figure } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
 import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
+import { writeOrderStatus } from '../order-status';
 import type { OrderEditRequest } from '../types';
 import { movablePriceOf } from '../working-orders';
 import { accountKinds } from './account-kinds';
@@ -156,7 +157,7 @@ export function judgeReply(
   const { side, symbol, quantity } = request;
   const describe = (t: Translate) =>
     t('tradingOrders.orderSubmitted', {
-      status,
+      status: writeOrderStatus(t, status),
       orderRef: reply.orderRef,
       side: t(`tradingOrders.side.${side}`),
       quantity,

@@ -8,6 +8,7 @@ import { Button, classNames } from '../../foundation/ui';
 import { parseBrokerTime } from '../broker-time';
 import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
+import { writeOrderStatus } from '../order-status';
 import { movablePriceOf } from '../working-orders';
 import { CardFigure } from './card-figure';
 import { ActionBadge, ExitBadge } from './order-badges';
@@ -108,7 +109,7 @@ export function OpenOrderCard({
       <div className="grid grid-cols-2 gap-x-3 gap-y-1.5 px-3">
         <CardFigure title={t('portfolio.orderType')}>{orderType}</CardFigure>
         <CardFigure title={t('portfolio.status')}>
-          <span className={colourOf(status)}>{status}</span>
+          <span className={colourOf(status)}>{writeOrderStatus(t, status)}</span>
         </CardFigure>
         {auxPrice ? (
           <CardFigure title={t('tradingOrders.stopTrigger')}>

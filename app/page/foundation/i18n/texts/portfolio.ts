@@ -50,6 +50,13 @@ export const portfolioTexts = defineTexts({
     en: 'Submitted orders will appear here',
     he: 'פקודות פתוחות יופיעו כאן',
   },
+  'portfolio.orderStatus.submitted': { en: 'Submitted', he: 'ממתינה לביצוע' },
+  'portfolio.orderStatus.presubmitted': { en: 'PreSubmitted', he: 'ממתינה אצל הברוקר' },
+  'portfolio.orderStatus.new': { en: 'New', he: 'ממתינה לביצוע' },
+  'portfolio.orderStatus.accepted': { en: 'Accepted', he: 'התקבלה' },
+  'portfolio.orderStatus.held': { en: 'Held', he: 'בהמתנה' },
+  'portfolio.orderStatus.partiallyfilled': { en: 'PartiallyFilled', he: 'בוצעה חלקית' },
+  'portfolio.orderStatus.filled': { en: 'Filled', he: 'בוצעה' },
   'portfolio.refused.parent': {
     en: 'The broker refused an order: {{side}} {{quantity}} {{symbol}}',
     he: 'הברוקר דחה פקודה: {{side}} {{quantity}} {{symbol}}',
