@@ -52,7 +52,8 @@ function resolveQuantity(
   if (quantityMode === 'position_size') {
     return side === 'close' ? held : sharesFor(resolvePositionCash(definition), price);
   }
-  const wanted = toPositive(quantity);
+  // A rule that only says to close means the whole position.
+  const wanted = side === 'close' && quantity == null ? held : toPositive(quantity);
   return wanted && side === 'close' ? Math.min(wanted, held) : wanted;
 }
 

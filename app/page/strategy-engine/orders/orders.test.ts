@@ -111,6 +111,12 @@ describe('the entry rule of a definition', () => {
   test.each<[string, ClientStrategyDefinition, Match, string | null]>([
     ['opens a position', { entry }, {}, 'entry buy 10'],
     ['doesn’t add to a position', { entry }, { position: 5 }, null],
+    [
+      'closes the whole position without a quantity',
+      { entry: { enabled: true, side: 'close' } },
+      { position: 5 },
+      'exit sell 5',
+    ],
     ['doesn’t repeat a pending entry', { entry }, { openOrders: [waiting] }, null],
     ['doesn’t open on an exit signal', { entry }, { signal: 'exit' }, null],
     ['doesn’t open on an opposite signal', { entry }, { signal: 'short' }, null],
