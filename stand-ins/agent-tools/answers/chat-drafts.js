@@ -25,7 +25,7 @@ function writeAlertCode(title, sign, level) {
 }
 
 export function draftAlert(facts) {
-  const { message, symbol } = facts;
+  const { message, symbol, isHebrew } = facts;
   if (!/\b(alert|notify|tell me when)\b|התראה|התרע/i.test(message)) return undefined;
   const isBelow = /below|under|drops|falls|מתחת/i.test(message);
   const named = /(\d[\d,]*(?:\.\d+)?)(?!\s*m\b|\d)/.exec(
@@ -33,13 +33,15 @@ export function draftAlert(facts) {
   );
   const level = named ? readAmount(named[1]) : levelAt(facts, isBelow ? -1 : 1);
   if (!symbol || level === null) return undefined;
-  const title = `${symbol} closes ${isBelow ? 'below' : 'above'} ${level}`;
+  const title = isHebrew
+    ? `${symbol} סוגרת ${isBelow ? 'מתחת ל-' : 'מעל '}${level}`
+    : `${symbol} closes ${isBelow ? 'below' : 'above'} ${level}`;
   return {
     name: 'create_informational_alert_draft',
     arguments: {
       symbol,
       title,
-      triggerSummary: `${title} on a 1-minute bar`,
+      triggerSummary: `${title} ${isHebrew ? 'בנר של דקה' : 'on a 1-minute bar'}`,
       timeframe: '1 min',
       requiredConditions: [title],
       code: writeAlertCode(title, isBelow ? '<' : '>', level),
