@@ -64,7 +64,7 @@ const riskLimits = { maxDailyLoss: 200, maxTradesPerDay: 5, updatedAt: null, sou
 
 interface Desk {
   open(): () => void;
-  follow(inputs: object): void;
+  update(inputs: object): void;
   approveRecord(id: string): Promise<void>;
   getView(): {
     records: StrategyExecutionRecord[];
@@ -107,7 +107,7 @@ async function openPage() {
     ...desk,
     close,
     see: (run: ClientStrategyEvaluation) =>
-      desk.follow({ runs: [run], riskLimits, account, fills: [] }),
+      desk.update({ runs: [run], riskLimits, account, fills: [] }),
     last: () => desk.getView().records[0],
   };
 }
@@ -190,7 +190,7 @@ test('closing a position cancels the strategy’s orders that would open another
   );
   const close = desk.open();
   const see = (match: Match) =>
-    desk.follow({
+    desk.update({
       runs: [makeMatch({ time: clock.time, ...match })],
       riskLimits,
       account,

@@ -234,10 +234,12 @@ export interface TicketFigures {
   isComplete: boolean;
 }
 
-/** Its exits would open a new position. Those of a strategy's signal are the strategy's decision. */
-function onlyCloses({ side, orderRef }: Ticket, quantity: number, held: number): boolean {
-  const closable = side === 'sell' ? held : -held;
-  return orderRef === null && closable > 0 && quantity <= closable;
+/**
+ * Whether the order closes a position, at least in part. Exits are for the whole order, so they would
+ * trade the closed shares again. A strategy's signal decides about its exits itself.
+ */
+function closesShares({ side, orderRef }: Ticket, held: number): boolean {
+  return orderRef === null && (side === 'sell' ? held > 0 : held < 0);
 }
 
 export function computeFigures(
@@ -251,7 +253,7 @@ export function computeFigures(
   const price = orderType === 'market' ? lastPrice : typed === '' ? null : Number(typed);
 
   // An edited order keeps the exits that it has.
-  const takesExits = !edit && !onlyCloses(ticket, quantity, openPositionQuantity ?? 0);
+  const takesExits = !edit && !closesShares(ticket, openPositionQuantity ?? 0);
   const isWanted = (exit: ExitEntry) => exit.isOn && takesExits;
   const place = (exit: ExitEntry, direction: 1 | -1): ExitFigures | null => {
     const percent = Number(exit.percent);
