@@ -64,7 +64,7 @@ export default defineConfig({
           globalSetup: ['tests/helpers/build.ts'],
           include: ['tests/**/*.test.ts'],
           testTimeout: 120_000,
-          maxWorkers: 5,
+          maxWorkers: 3,
         },
       },
     ],
