@@ -44,11 +44,33 @@ export type OrderId = string | number;
 export type OrderAction = 'BUY' | 'SELL';
 export type OrderRole = 'parent' | 'take-profit' | 'stop-loss';
 
-export interface BrokerOrder {
+/**
+ * Describes what isn't a US share or a crypto pair, such as a foreign listing, an option, a future
+ * or a bond. Its records share one `symbol`, such as `AAPL=38708077`, which never equals a ticker:
+ * that keeps it away from order tickets, strategies and live prices. Show the name instead, and the
+ * broker's own amounts, since only the broker knows its multiplier and currency.
+ */
+export interface Instrument {
+  /** For people: `AAPL`, or `AAPL 16 Jan 2026 200 Call`. */
+  name: string;
+  /** Of Interactive Brokers: `STK`, `OPT`, `FUT`, `BOND` and others. */
+  securityType: string;
+  /** Of its amounts. */
+  currency: string;
+  /** Null when unknown. */
+  exchange: string | null;
+}
+
+/** A record about a US share or a crypto pair has no `instrument`. */
+interface Traded {
+  symbol: string;
+  instrument?: Instrument;
+}
+
+export interface BrokerOrder extends Traded {
   orderId: OrderId;
   brokerOrderId: OrderId | null;
   clientOrderId: string | null;
-  symbol: string;
   action: OrderAction;
   /** `MKT`, `LMT`, `STP LMT`, `STP`, or another type of the broker's. */
   orderType: string;
@@ -82,9 +104,8 @@ export interface BrokerOrder {
  * An order that the broker accepted and later rejected, such as an exit whose entry has just
  * filled.
  */
-export interface RefusedOrder {
+export interface RefusedOrder extends Traded {
   orderId: OrderId;
-  symbol: string;
   action: OrderAction;
   quantity: number;
   role: OrderRole;
@@ -93,10 +114,9 @@ export interface RefusedOrder {
 }
 
 /** One fill. */
-export interface BrokerExecution {
+export interface BrokerExecution extends Traded {
   execId: string;
   orderId: OrderId;
-  symbol: string;
   action: OrderAction;
   quantity: number;
   price: number;
@@ -109,8 +129,7 @@ export interface BrokerExecution {
   orderRef: string | null;
 }
 
-export interface BrokerPosition {
-  symbol: string;
+export interface BrokerPosition extends Traded {
   /** Negative for a short position. */
   position: number;
   marketPrice: number | null;
