@@ -6,8 +6,8 @@ import { compileClientStrategyCode } from './compile-code';
 const exportsNothing = 'Client strategy module must export an evaluate(context, sdk) function.';
 
 /** Returns the summary or error of a strategy with this code. */
-function run(code: string): unknown {
-  const report = runStrategyEvaluation(compileClientStrategyCode(code), makeContext());
+function run(code: string, context = makeContext()): unknown {
+  const report = runStrategyEvaluation(compileClientStrategyCode(code), context);
   return report.error ?? report.result.summary;
 }
 
@@ -127,5 +127,54 @@ describe('time checks', () => {
     });
     await new Promise((resolve) => setTimeout(resolve, 5));
     expect(progress.steps).toBe(1);
+  });
+});
+
+describe('an unknown figure', () => {
+  const premarket = makeContext(5);
+  const read = (expression: string) => {
+    const code = `exports.evaluate = (context, sdk) => {
+      const none = context.session.openingRange15High;
+      const { price } = context;
+      let sum = 1;
+      const seen = sdk.state.get('seen');
+      return { summary: String(${expression}) };
+    };`;
+    return run(code, premarket);
+  };
+
+  it.each([
+    'price > none',
+    'none < price',
+    'none <= 0',
+    'price > none * 1.01',
+    'price > 2 - none',
+    'price > (none ?? null)',
+    'price > (sum, none)',
+    'price > -none',
+    '((sum += none), sum < price)',
+    'price > Math.max(none, 1)',
+    'Math.abs(none) < 1',
+    'Number(none) < price',
+    '[none].some((high) => price > high)',
+    'context.position?.position < 100',
+  ])('never makes "%s" true', (expression) => {
+    expect(read(expression)).toBe('false');
+  });
+
+  it.each([
+    ['none === null && none == undefined && !none', 'true'],
+    ['none ?? 5', '5'],
+    ['typeof none', 'object'],
+    ['"high " + none', 'high null'],
+    ['none + " is high" + none', 'null is highnull'],
+    ['JSON.stringify({ none })', '{"none":null}'],
+    // A counter that starts without a value.
+    ['sdk.state.get("seen") + 1', '1'],
+    ['[seen + 1, seen < 3, Math.max(seen, 7)]', '1,true,7'],
+    ['1 + 2 * 3 ** 2 - -1', '20'],
+    ['"b" > "a" && new Date(5) - new Date(3) > 1', 'true'],
+  ])('leaves %s as %s', (expression, result) => {
+    expect(read(expression)).toBe(result);
   });
 });

@@ -5,10 +5,15 @@ import { findForbiddenName } from '../../../shared/forbidden-names';
 import { readText } from '../../../shared/value-readers';
 import { isPlainRecord } from '../plain-data';
 import type { StrategyModule, StrategyModuleMetadata } from '../types';
-import { addTimeChecks } from './time-checks';
+import { instrumentCode } from './instrument-code';
 import { checkTime, runWithTimeLimit, StrategyTimeLimitError } from './time-limit';
+import { toOperand } from './unknown-figures';
 
-type Program = (module: { exports: unknown }, exports: unknown, check: () => void) => void;
+type Program = (
+  module: { exports: unknown },
+  exports: unknown,
+  ...instruments: [typeof checkTime, typeof toOperand]
+) => void;
 
 /** Cached, because parsing takes a hundred times as long as running the top level. */
 const programs = new Map<string, Program>();
@@ -26,17 +31,21 @@ function parseProgram(code: string): Program {
   const forbiddenName = findForbiddenName(parsed, 'client strategy');
   if (forbiddenName) throw new InvalidInputError(forbiddenName);
 
-  let check = 'checkTime';
-  while (code.includes(check)) check += '_';
+  const names = { checkTime: findFreeName('checkTime'), toOperand: findFreeName('toOperand') };
   // Running programs that the user wrote or adopted is the purpose here.
   // eslint-disable-next-line @typescript-eslint/no-implied-eval
   return new Function(
     'module',
     'exports',
-    check,
+    names.checkTime,
+    names.toOperand,
     ...HIDDEN_GLOBALS,
-    `'use strict';\n${addTimeChecks(code, parsed, check)}`,
+    `'use strict';\n${instrumentCode(code, parsed, names)}`,
   ) as Program;
+
+  function findFreeName(name: string): string {
+    return code.includes(name) ? findFreeName(`${name}_`) : name;
+  }
 }
 
 /**
@@ -54,7 +63,7 @@ export function compileClientStrategyCode(code: string): StrategyModule {
   try {
     return runWithTimeLimit(() => {
       const module: { exports: unknown } = { exports: {} };
-      run(module, module.exports, checkTime);
+      run(module, module.exports, checkTime, toOperand);
       return readExports(module.exports);
     });
   } catch (error) {
