@@ -20,7 +20,9 @@ function isText(node: AnyNode): boolean {
   if (node.type === 'BinaryExpression') {
     return node.operator === '+' && (isText(node.left) || isText(node.right));
   }
-  return node.type === 'TemplateLiteral' || (node.type === 'Literal' && typeof node.value === 'string');
+  return (
+    node.type === 'TemplateLiteral' || (node.type === 'Literal' && typeof node.value === 'string')
+  );
 }
 
 /** Whether a call such as `Math.abs(x)` or `Number(x)` calculates with its arguments. */

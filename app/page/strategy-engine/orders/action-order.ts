@@ -10,7 +10,7 @@ import {
   type TakeProfitRequest,
 } from '../../../shared/manual-orders';
 import type { StrategyContext } from '../../../shared/strategy-context';
-import type { StrategyAction } from '../../../shared/strategy-evaluations';
+import type { StrategyAction, StrategySignalDirection } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { isRecord, readText } from '../../../shared/value-readers';
 import { describesExit } from './exit-words';
@@ -85,13 +85,15 @@ export function actionToOrderIntent(
   action: StrategyAction,
   { id: strategyId, definition = {} }: ClientStrategyDocument,
   context: StrategyContext,
+  matchSignal: StrategySignalDirection | null = null,
 ): StrategyOrderIntent | null {
   const described = readDescription(action);
   if (!described || action.type === 'cancel_order') return null;
 
   const position = positionOf(context);
   const named = readText(described.intent).trim();
-  const isClosing = asksToClose(action);
+  const signal = action.signal ?? matchSignal;
+  const isClosing = asksToClose(action) || (!named && signal === 'exit');
   const side = readChoice(
     described.side,
     isClosing && position > 0 ? ['sell', 'buy'] : ['buy', 'sell'],
@@ -101,11 +103,15 @@ export function actionToOrderIntent(
   if (!side || !orderType) return null;
 
   const isAgainst = isAgainstPosition(side, position);
+  const isNamedEntry = Boolean(named) || signal === (side === 'buy' ? 'long' : 'short');
+  const isPurchase = side === 'buy' && Boolean(described.side);
   const isExit =
     isClosing ||
     // Caps a sell against a long position at the position, whatever intent the strategy names.
     (isAgainst && side === 'sell') ||
-    (!named && (isAgainst || describesExit(action, described.reason)));
+    (!named && isAgainst) ||
+    // Words are the last resort: "buy 1, exit at +1%" is an entry.
+    (!isNamedEntry && describesExit(action, described.reason, isPurchase));
   const wanted = resolveQuantity(described, definition, currentPriceOf(context));
   const quantity = wanted && capByPosition(wanted, { side, isExit, position });
   if (!quantity) return null;

@@ -1,4 +1,5 @@
 import type { BrokerId } from '../../../shared/broker-records';
+import type { StrategyContext } from '../../../shared/strategy-context';
 import type {
   ClientStrategyEvaluation,
   StrategyEvaluationResult,
@@ -80,13 +81,17 @@ export function buildStrategyOrder(
   const result = report?.result;
   if (!definition || !result) return null;
   const [ofAction] = result.actions.flatMap((action) => {
-    const intent = actionToOrderIntent(action, strategy, context);
+    const intent = actionToOrderIntent(action, strategy, context, result.signal);
     return intent ? [{ intent, type: action.type }] : [];
   });
   const ofRule = isForRule(result, definition.entry?.side)
     ? entryRuleToOrderIntent(definition, context, strategy.id)
     : null;
-  const order = ofAction?.intent ?? ofRule;
+  // A live strategy must describe the order that it sends.
+  const asksOnly =
+    definition.executionMode !== 'live' &&
+    result.actions.some((action) => action.type === 'close_position' && !readDescription(action));
+  const order = ofAction?.intent ?? ofRule ?? (asksOnly ? closePosition(context) : null);
   if (!order) return null;
 
   const isExit = order.intent === 'exit';
@@ -105,6 +110,19 @@ export function buildStrategyOrder(
   };
 }
 
+/** Returns null without a position. */
+function closePosition(context: StrategyContext): StrategyOrderIntent | null {
+  const position = positionOf(context);
+  if (position === 0) return null;
+  return {
+    symbol: context.symbol,
+    side: position > 0 ? 'sell' : 'buy',
+    intent: 'exit',
+    orderType: 'market',
+    quantity: Math.abs(position),
+  };
+}
+
 /**
  * For a match without an order: returns the exit that its actions ask for, if it can't be sent as
  * described, for example because of an unknown order type. Returns null if they ask for none.
@@ -113,13 +131,5 @@ export function findUnclearExit({
   context,
   report,
 }: ClientStrategyEvaluation): StrategyOrderIntent | null {
-  const position = positionOf(context);
-  if (position === 0 || !report?.result.actions.some(asksToClose)) return null;
-  return {
-    symbol: context.symbol,
-    side: position > 0 ? 'sell' : 'buy',
-    intent: 'exit',
-    orderType: 'market',
-    quantity: Math.abs(position),
-  };
+  return report?.result.actions.some(asksToClose) ? closePosition(context) : null;
 }

@@ -93,6 +93,32 @@ describe('an action’s order never reverses a position', () => {
   });
 });
 
+describe('the author’s side and signal decide, before any words', () => {
+  test.each<[object, string, Match, string | null]>([
+    [{ side: 'buy' }, 'Buy 1, exit at +1%.', {}, 'entry buy 1'],
+    [{ side: 'buy' }, 'Closed above the opening range, for a target of 110.', {}, 'entry buy 1'],
+    [{ side: 'buy' }, 'Stop hit: close the short position.', { signal: null }, null],
+    [{ side: 'buy' }, 'Now.', { signal: 'exit' }, null],
+    [{ side: 'sell' }, 'Closed below VWAP.', { signal: 'short' }, 'entry sell 1'],
+    [{ side: 'sell' }, 'Now.', { signal: 'exit' }, null],
+    [{ side: 'sell' }, 'Now.', { signal: 'exit', position: 5 }, 'exit sell 1'],
+    [{}, 'Exit.', { signal: null }, null],
+  ])('%j "%s" %j: %s', (payload, summary, match, expected) => {
+    const actions = [act({ quantity: 1, ...payload }, { summary })];
+    expect(summarize({ definition: shares, ...match, actions })).toBe(expected);
+  });
+});
+
+test('a request to close without an order closes the position, unless it would be sent live', () => {
+  const actions = [{ type: 'close_position', summary: 'Out.' } as const];
+  const close = (match: Match, executionMode: 'alert' | 'manual' | 'live' = 'manual') =>
+    summarize({ definition: { ...shares, executionMode }, actions, ...match });
+  expect(close({ position: 40 })).toBe('exit sell 40');
+  expect(close({ position: -3 }, 'alert')).toBe('exit buy 3');
+  expect(close({})).toBeNull();
+  expect(close({ position: 40 }, 'live')).toBeNull();
+});
+
 test.each<[object, string | null]>([
   [{ side: ' SELL', orderType: 'Limit', limitPrice: 99 }, 'sell limit'],
   [{}, 'buy market'],
