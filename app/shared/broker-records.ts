@@ -47,11 +47,11 @@ export type OrderRole = 'parent' | 'take-profit' | 'stop-loss';
 /**
  * Describes what isn't a US share or a crypto pair, such as a foreign listing, an option, a future
  * or a bond. Its records share one `symbol`, such as `AAPL=38708077`, which never equals a ticker:
- * that keeps it away from order tickets, strategies and live prices. Show the name instead, and the
- * broker's own amounts, since only the broker knows its multiplier and currency.
+ * that keeps it away from order tickets, strategies and live prices. Show its `instrumentName`
+ * instead, and the broker's own amounts, since only the broker knows what a contract is worth.
  */
 export interface Instrument {
-  /** For people: `AAPL`, or `AAPL 16 Jan 2026 200 Call`. */
+  /** The broker's name, such as `AAPL` or `AAPL 260116C00200000`. */
   name: string;
   /** Of Interactive Brokers: `STK`, `OPT`, `FUT`, `BOND` and others. */
   securityType: string;

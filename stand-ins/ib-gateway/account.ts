@@ -1,10 +1,12 @@
 import { etDateOf } from '../../app/shared/market-time';
+import { exchangeRateOf, multiplierOf } from './contracts';
 import type { Market } from './market';
 import type { Execution, Order, Refusal } from './orders';
 
 export interface Holding {
   symbol: string;
   quantity: number;
+  /** For one contract, in its currency. */
   averageCost: number;
   realized: number;
 }
@@ -41,8 +43,9 @@ export class Account {
   }
 
   /** Books a fill and returns its commission. */
-  book({ order, shares, price, execId }: Execution): void {
+  book({ order, shares, price: quoted, execId }: Execution): void {
     this.noteDay();
+    const price = quoted * multiplierOf(order.symbol);
     const signed = order.action === 'BUY' ? shares : -shares;
     const commission = Math.max(1, shares * 0.005);
     const holding = this.holdings.get(order.symbol) ?? {
@@ -65,7 +68,7 @@ export class Account {
         (holding.averageCost * Math.abs(holding.quantity) + price * shares + commission) / total;
     }
     holding.quantity += signed;
-    this.cash -= signed * price + commission;
+    this.cash -= (signed * price + commission) * exchangeRateOf(order.symbol);
     this.holdings.set(order.symbol, holding);
     this.commissions.set(execId, { commission, realized });
   }
@@ -88,24 +91,24 @@ export class Account {
   positions() {
     return [...this.holdings.values()].map((holding) => {
       const marketPrice = this.market.quote(holding.symbol, this.now())?.last ?? 0;
-      return {
-        ...holding,
-        marketPrice,
-        marketValue: marketPrice * holding.quantity,
-        unrealized: (marketPrice - holding.averageCost) * holding.quantity,
-      };
+      const marketValue = marketPrice * multiplierOf(holding.symbol) * holding.quantity;
+      const unrealized = marketValue - holding.averageCost * holding.quantity;
+      return { ...holding, marketPrice, marketValue, unrealized };
     });
   }
 
   figures() {
     this.noteDay();
     const positions = this.positions();
-    const value = positions.reduce((sum, { marketValue }) => sum + marketValue, 0);
-    const unrealized = positions.reduce((sum, one) => sum + one.unrealized, 0);
+    const sum = (read: (one: (typeof positions)[number]) => number) =>
+      positions.reduce((total, one) => total + read(one) * exchangeRateOf(one.symbol), 0);
+    const value = sum(({ marketValue }) => marketValue);
+    const unrealized = sum((one) => one.unrealized);
     const { cash, quantities } = this.dayStart;
-    const valueAtStart = [...quantities].reduce((sum, [symbol, quantity]) => {
+    const valueAtStart = [...quantities].reduce((total, [symbol, quantity]) => {
       const quote = this.market.quote(symbol, this.now());
-      return sum + (quote?.previousClose ?? quote?.last ?? 0) * quantity;
+      const price = quote?.previousClose ?? quote?.last ?? 0;
+      return total + price * multiplierOf(symbol) * exchangeRateOf(symbol) * quantity;
     }, 0);
     const net = this.cash + value;
     const daily = net - cash - valueAtStart;

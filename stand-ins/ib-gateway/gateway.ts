@@ -1,10 +1,11 @@
 import { createServer, type Server } from 'node:net';
 import type { AddressInfo } from 'node:net';
 import { Account } from './account';
+import { contractOf, withOtherContracts } from './contracts';
 import type { FundamentalsMode } from './fundamentals';
 import { createHistory } from './history';
 import type { Market } from './market';
-import { executionMessages, listingOf, orderMessages } from './order-messages';
+import { executionMessages, orderMessages } from './order-messages';
 import { OrderBook } from './order-book';
 import type { Execution, Order, OrderTerms, Refusal } from './orders';
 import { Session } from './session';
@@ -28,6 +29,8 @@ export interface GatewayOptions {
   portfolioLagMs: number;
   hours: TradingHours;
   cash: number;
+  /** Of the account's figures. */
+  baseCurrency: string;
   /** The master client id of the Gateway's settings, which receives the orders of every client. */
   masterClientId: number;
   /** Maximum number of symbols that a client may subscribe to at once. */
@@ -62,7 +65,7 @@ export class Gateway {
   private readonly ticking: NodeJS.Timeout;
 
   constructor(private readonly options: GatewayOptions) {
-    this.market = options.market;
+    this.market = withOtherContracts(options.market);
     this.now = options.now;
     this.lines = options.lines;
     this.account = new Account(options.accountId, this.market, this.now, options.cash);
@@ -194,13 +197,14 @@ export class Gateway {
       '$LEDGER-UnrealizedPnL': figures.unrealized,
     };
     const account = this.account.id;
+    const currency = this.options.baseCurrency;
     for (const [key, value] of Object.entries(values)) {
-      session.send('accountValue', { key, value: value.toFixed(2), currency: 'USD', account });
+      session.send('accountValue', { key, value: value.toFixed(2), currency, account });
     }
     for (const one of this.account.positions()) {
       session.send('portfolioValue', {
-        ...listingOf(one.symbol),
         ...one,
+        ...contractOf(one.symbol),
         position: one.quantity,
         unrealizedPnL: one.unrealized,
         realizedPnL: one.realized,
@@ -212,7 +216,7 @@ export class Gateway {
   tellPositions(session: Session): void {
     for (const one of this.account.positions()) {
       session.send('position', {
-        ...listingOf(one.symbol),
+        ...contractOf(one.symbol),
         account: this.account.id,
         position: one.quantity,
         averageCost: one.averageCost,

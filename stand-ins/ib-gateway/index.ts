@@ -25,6 +25,7 @@ export interface IbGatewayOptions {
   otherAccountIds?: readonly string[];
   portfolioLagMs?: number;
   cash?: number;
+  baseCurrency?: string;
   masterClientId?: number;
   /** Maximum number of symbols per client; quotes and bars count alike. */
   lines?: number;
@@ -40,6 +41,7 @@ export async function startIbGatewayStandIn({
   otherAccountIds = [],
   portfolioLagMs = 1000,
   cash = 100_000,
+  baseCurrency = 'USD',
   masterClientId = 101,
   lines = 100,
   now = Date.now,
@@ -53,6 +55,7 @@ export async function startIbGatewayStandIn({
     otherAccountIds,
     portfolioLagMs,
     cash,
+    baseCurrency,
     masterClientId,
     lines,
     now,

@@ -1,26 +1,7 @@
 import type { Account } from './account';
+import { contractOf, routedContractOf } from './contracts';
 import { message } from './messages';
 import type { Execution, Order, OrderTerms } from './orders';
-
-/** A stable contract id per symbol. */
-export function contractIdOf(symbol: string): number {
-  let id = 7;
-  for (const letter of symbol) id = (id * 31 + letter.charCodeAt(0)) % 900_000_000;
-  return id;
-}
-
-export function listingOf(symbol: string) {
-  return {
-    conId: contractIdOf(symbol),
-    symbol,
-    secType: 'STK',
-    right: '?',
-    exchange: 'SMART',
-    currency: 'USD',
-    localSymbol: symbol,
-    tradingClass: 'NMS',
-  };
-}
 
 const zoned = new Intl.DateTimeFormat('en-CA', {
   timeZone: 'America/New_York',
@@ -36,8 +17,8 @@ function workstationTime(at: number): string {
 
 function fieldsOf(order: OrderTerms) {
   return {
-    ...listingOf(order.symbol),
     ...order,
+    ...routedContractOf(order.symbol),
     lmtPrice: order.lmtPrice ?? 0,
     auxPrice: order.auxPrice ?? 0,
     ocaType: 3,
@@ -74,7 +55,7 @@ export function executionMessages(
 ): Buffer {
   const { order, execId, at, shares, price, cumQty, avgPrice } = execution;
   const fill = message('execution', {
-    ...listingOf(order.symbol),
+    ...routedContractOf(order.symbol),
     reqId,
     orderId: order.orderId,
     execId,
@@ -96,6 +77,11 @@ export function executionMessages(
   const realizedPnL = realized ?? '1.7976931348623157E308';
   return Buffer.concat([
     fill,
-    message('commission', { execId, commission, currency: 'USD', realizedPnL }),
+    message('commission', {
+      execId,
+      commission,
+      currency: contractOf(order.symbol).currency,
+      realizedPnL,
+    }),
   ]);
 }

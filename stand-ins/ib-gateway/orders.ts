@@ -1,3 +1,5 @@
+import { nameOf } from './contracts';
+
 /** An order's fields as sent by a client, up to those that the stand-in supports. */
 export interface OrderTerms {
   symbol: string;
@@ -60,7 +62,7 @@ export function readOrder(fields: string[]) {
   const text = (name: string) => sent[name] ?? '';
   const price = (name: string) => (text(name) === '' ? null : Number(text(name)));
   const terms: OrderTerms = {
-    symbol: text('symbol'),
+    symbol: nameOf(Number(text('conId'))) ?? text('symbol'),
     action: text('action'),
     totalQuantity: Number(text('totalQuantity')),
     orderType: text('orderType'),

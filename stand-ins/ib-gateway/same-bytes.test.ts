@@ -14,8 +14,8 @@ import {
   type Order,
 } from '@stoqey/ib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { contractIdOf } from './contracts';
 import { startIbGatewayStandIn, type IbGatewayStandIn, type ReceivedMessage } from './index';
-import { contractIdOf } from './order-messages';
 
 /**
  * Sends the same requests with our client and the maintained library. Their bytes must be

@@ -1,10 +1,11 @@
 import type { Socket } from 'node:net';
+import { contractOf, findContracts } from './contracts';
 import type { Gateway } from './gateway';
 import { fieldsOf, FrameReader } from './frames';
 import { answerFundamentals } from './fundamentals';
 import { LiveData } from './live-data';
 import { message, type MessageName } from './messages';
-import { completedMessage, executionMessages, listingOf, orderMessages } from './order-messages';
+import { completedMessage, executionMessages, orderMessages } from './order-messages';
 import { isOpen, readOrder } from './orders';
 
 const protocolVersion = 178;
@@ -146,19 +147,25 @@ const answers: Record<string, Answer> = {
   },
   93: (session, _, fields) => void session.followedPnL.delete(fields[1]!),
   9: (session, { market, now }, fields) => {
-    const [reqId, symbol] = [fields[2]!, fields[4]!];
-    if (!market.quote(symbol, now())) {
+    const [, , reqId, conId, symbol = ''] = fields;
+    const sought = { conId: Number(conId), symbol, currency: fields[12]! };
+    const found = findContracts(sought, (name) => market.quote(name, now()) !== null);
+    if (found.length === 0) {
       const text = 'No security definition has been found for the request';
       return session.send('error', { reqId, code: 200, message: text });
     }
-    session.send('contractDetails', {
-      ...listingOf(symbol),
-      reqId,
-      minTick: 0.01,
-      name: `${symbol} Corporation`,
-      primaryExchange: 'NASDAQ',
-      stockType: 'COMMON',
-    });
+    for (const name of found) {
+      const contract = contractOf(name);
+      session.send('contractDetails', {
+        ...contract,
+        exchange: 'SMART',
+        reqId,
+        minTick: 0.01,
+        name: `${contract.symbol} Corporation`,
+        primaryExchange: contract.exchange,
+        stockType: 'COMMON',
+      });
+    }
     session.send('contractDetailsEnd', { reqId });
   },
   20: (session, { answerHistory }, fields) => {

@@ -5,13 +5,17 @@ from pathlib import Path
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.ib.account import AccountView  # noqa: E402
+from helper_lib.ib.contracts import Contracts  # noqa: E402
 from helper_lib.ib.ledger import OrderLedger  # noqa: E402
 from helper_lib.ib.position import PositionSize  # noqa: E402
+
+SHARE = {"conId": 1, "symbol": "AAPL", "localSymbol": "AAPL", "secType": "STK", "currency": "USD"}
+SHARE["primaryExchange"] = "NASDAQ"
 
 
 class Figures(unittest.TestCase):
     def test_the_sum_of_all_currencies_counts_and_stays_up_to_date(self):
-        view = AccountView("DU1", on_positions_changed=lambda: None)
+        view = AccountView("DU1", Contracts(), on_positions_changed=lambda: None)
         messages = [
             ("NetLiquidation", "1000", "EUR", "DU1"),
             ("UnrealizedPnL", "7", "USD", "DU1"),
@@ -32,7 +36,7 @@ class Figures(unittest.TestCase):
 
 class CorrectedFills(unittest.TestCase):
     def test_the_last_correction_holds_with_all_known_figures(self):
-        contract = {"conId": 1, "symbol": "AAPL", "secType": "STK", "side": "BOT", "orderRef": ""}
+        contract = {**SHARE, "side": "BOT", "orderRef": ""}
         order = {"permId": 9, "clientId": 1, "orderId": 3, "time": "20260302 10:31:02 US/Eastern"}
         first = {**contract, **order, "execId": "a.01.01", "shares": 5, "price": 10}
         first.update(avgPrice=10, cumQty=5)
@@ -41,7 +45,7 @@ class CorrectedFills(unittest.TestCase):
         rebooked = {"execId": "a.01.02", "commission": 2, "realizedPnL": None}
         for fills in ([first, second], [second, first]):
             for figures in ([booked, rebooked], [rebooked, booked]):
-                ledger = OrderLedger(1, on_changed=lambda: None)
+                ledger = OrderLedger(1, Contracts(), on_changed=lambda: None)
                 ledger.on_message("execution", fills[0])
                 ledger.on_message("execution", fills[1])
                 for one in figures:
@@ -85,8 +89,8 @@ class PositionSizes(unittest.TestCase):
                         self.assertEqual(size.shares, float(expected))
 
     def test_a_correction_replaces_the_shares_of_its_fill(self):
-        view = AccountView("DU1", on_positions_changed=lambda: None)
-        fill = {"conId": 1, "symbol": "AAPL", "secType": "STK", "side": "BOT", "price": 10}
+        view = AccountView("DU1", Contracts(), on_positions_changed=lambda: None)
+        fill = {**SHARE, "side": "BOT", "price": 10}
         old = {**fill, "account": "DU1", "execId": "a.01.01", "shares": 30}
         new = {**old, "execId": "a.02.01", "shares": 50}
         view.take_fills([old])

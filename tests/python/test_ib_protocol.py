@@ -7,7 +7,8 @@ from unittest import mock
 
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
-from helper_lib.ib import stock, symbol_of  # noqa: E402
+from helper_lib.ib import stock  # noqa: E402
+from helper_lib.ib.contracts import Contracts  # noqa: E402
 from helper_lib.ib.messages import decode  # noqa: E402
 from helper_lib.ib.requests import encode  # noqa: E402
 from helper_lib.ib.times import iso_time  # noqa: E402
@@ -64,12 +65,14 @@ class Messages(unittest.TestCase):
         with self.assertRaisesRegex(ValueError, "openOrder"):
             decode(open_order()[:60])
 
-    def test_contracts_keep_apart_what_isnt_the_stock(self):
+    def test_share_classes_and_crypto_pairs_have_our_symbols(self):
         self.assertEqual(stock("BRK.B")["symbol"], "BRK B")
-        details = {"symbol": "BRK B", "secType": "STK", "localSymbol": "BRK B"}
-        self.assertEqual(symbol_of(details), "BRK.B")
-        option = {"symbol": "AAPL", "secType": "OPT", "localSymbol": "AAPL 260320C00200000"}
-        self.assertEqual(symbol_of(option), "AAPL.260320C00200000")
+        contracts = Contracts()
+        share = {"conId": 1, "symbol": "BRK B", "secType": "STK", "currency": "USD"}
+        contracts.note({**share, "primaryExchange": "NYSE"})
+        self.assertEqual(contracts.describe(share), {"symbol": "BRK.B"})
+        pair = {"conId": 2, "symbol": "BTC", "secType": "CRYPTO", "currency": "USD"}
+        self.assertEqual(contracts.describe(pair), {"symbol": "BTC-USD"})
 
 
 class Requests(unittest.TestCase):

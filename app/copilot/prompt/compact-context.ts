@@ -14,6 +14,7 @@ const portfolioFields = [
   'buyingPower',
   'cashBalance',
   'dailyPnL',
+  'baseCurrency',
   'error',
 ];
 
@@ -32,6 +33,7 @@ const summarizeWatchlistCopilotQuote = (quote: Fields) => ({
 
 const summarizeWatchlistCopilotPosition = (position: Fields) => ({
   symbol: position['symbol'] ?? null,
+  ...(isRecord(position['instrument']) && { instrument: position['instrument'] }),
   quantity: firstPresent(position, ['quantity', 'qty']),
   averageCost: firstPresent(position, ['averageCost', 'avgCost', 'avgPrice']),
   marketValue: position['marketValue'] ?? null,

@@ -7,7 +7,7 @@
 Failures are `IbError` with the Gateway's text and code. Rate limits are handled internally.
 """
 
-from .client import IbClient, connect_with_free_id, stock, symbol_of
+from .client import IbClient, connect_with_free_id, stock
 from .errors import IbError, IbNotConnected
 from .session import IbSession
 
@@ -18,5 +18,4 @@ __all__ = [
     "IbSession",
     "connect_with_free_id",
     "stock",
-    "symbol_of",
 ]

@@ -4,7 +4,7 @@ from __future__ import annotations
 
 from typing import Callable, Dict, List, Optional, Tuple
 
-from .client import symbol_of
+from .contracts import Contracts
 from .ledger import fill_key
 from .messages import Record
 from .position import PositionSize
@@ -30,8 +30,11 @@ class AccountView:
     count toward the positions at once.
     """
 
-    def __init__(self, account: str, on_positions_changed: Callable[[], None]) -> None:
+    def __init__(
+        self, account: str, contracts: Contracts, on_positions_changed: Callable[[], None]
+    ) -> None:
         self.account = account
+        self._contracts = contracts
         self._on_positions_changed = on_positions_changed
         self._values: Dict[str, Tuple[str, str]] = {}
         self._positions: Dict[int, Record] = {}
@@ -52,6 +55,7 @@ class AccountView:
             if currency == "BASE" or self._values.get(key, ("", ""))[1] != "BASE":
                 self._values[key] = (record["value"], currency)
         elif name == "portfolioValue":
+            self._contracts.note(record)
             self._positions[record["conId"]] = record
             if self._is_downloaded:
                 self._change_size(record["conId"], lambda size: size.report(record["position"]))
@@ -97,12 +101,21 @@ class AccountView:
         if name == "dailyPnL":
             self._pnl = record
 
+    def held(self) -> List[Record]:
+        """The Gateway's last message about each open position."""
+        return [one for key, one in self._positions.items() if self._sizes[key].shares]
+
+    def contract_of(self, symbol: str) -> Optional[int]:
+        """Returns the contract id of a US share that is held."""
+        canonical = symbol.replace("-", ".")
+        for one in self.held():
+            if self._contracts.describe(one) == {"symbol": canonical}:
+                return int(one["conId"])
+        return None
+
     def snapshot(self) -> Record:
-        positions = [
-            self._position(one, self._sizes[contract].shares)
-            for contract, one in self._positions.items()
-            if self._sizes[contract].shares
-        ]
+        """Look up the contracts of `held` before."""
+        positions = [self._position(one, self._sizes[one["conId"]].shares) for one in self.held()]
         daily, realized = self._pnl.get("dailyPnL"), self._pnl.get("realizedPnL")
         return {
             "success": True,
@@ -119,17 +132,22 @@ class AccountView:
         }
 
     def _position(self, record: Record, shares: float) -> Record:
+        described = self._contracts.describe(record)
         value, unrealized = record["marketValue"], record["unrealizedPnL"]
+        cost = record["averageCost"]
         if shares != record["position"]:
             # Until the portfolio's next message, a second or two later.
-            value = record["marketPrice"] * shares
-            unrealized = round((record["marketPrice"] - record["averageCost"]) * shares, 2)
+            if "instrument" in described:
+                value = unrealized = cost = None  # only IB knows what a contract is worth
+            else:
+                value = record["marketPrice"] * shares
+                unrealized = round((record["marketPrice"] - cost) * shares, 2)
         return {
-            "symbol": symbol_of(record),
+            **described,
             "position": shares,
             "marketPrice": record["marketPrice"],
             "marketValue": value,
-            "averageCost": record["averageCost"],
+            "averageCost": cost,
             "unrealizedPnL": unrealized,
             "realizedPnL": record["realizedPnL"],
             "account": self.account,

@@ -29,14 +29,6 @@ def stock(symbol: str) -> Contract:
     }
 
 
-def symbol_of(record: Record) -> str:
-    """Returns our symbol for a contract. Options and currency pairs use IB's full name, so that
-    they aren't mistaken for their underlying stock or base currency.
-    """
-    name = record["symbol"] if record["secType"] == "STK" else record["localSymbol"]
-    return str(name).replace(" ", ".").upper()
-
-
 class IbClient(IbConnection):
     async def contract_details(self, contract: Contract) -> List[Record]:
         return await self.ask("contractDetails", contract, "contractDetails", "contractDetailsEnd")

@@ -10,6 +10,7 @@ from .account import AccountView
 from .borrowed_clients import BorrowedClients
 from .client import IbClient
 from .connection import ANSWER_SECONDS
+from .contracts import Contracts
 from .errors import IbError, IbNotConnected
 from .ledger import HELD, OrderLedger
 from .messages import Record
@@ -21,6 +22,7 @@ from .trading import OrderState, cancel_order, submit_group
 
 # The server waits 5 seconds longer than the timeout that it gives an order, and at least 20.
 CONNECT_SECONDS = 4.0
+CONTRACT_SECONDS = 3.0
 MIN_WAIT_SECONDS = 2.0
 CONFIRM_SECONDS = 6.0
 FIRST_FIGURES_SECONDS = 1.0
@@ -53,7 +55,8 @@ class TradingDesk:
         self._reading, self._placing, _ = client_ids
         self._on_changed = on_changed
         self._on_trouble = on_trouble
-        self._ledger = OrderLedger(self._placing, lambda: on_changed("orders"))
+        self._contracts = Contracts()
+        self._ledger = OrderLedger(self._placing, self._contracts, lambda: on_changed("orders"))
         self._guard = RefusalGuard(self._ledger.refuse)
         self._account: Optional[AccountView] = None
         self._borrowed_clients = BorrowedClients(host, port)
@@ -73,17 +76,20 @@ class TradingDesk:
         client = await self._client(self._reading)
         assert self._account
         await self._count_fills(client)
+        await self._contracts.look_up(client, self._account.held)
         return self._account.snapshot()
 
     async def daily_trades(self) -> Record:
         client = await self._client(self._reading)
-        open_orders = self._ledger.open_orders(_of_account(client, await client.open_orders()))
+        listed = _of_account(client, await client.open_orders())
         await self._read_fills(client)
         await self._await_commissions()
-        completed = [
-            self._ledger.completed_order(one)
-            for one in _of_account(client, await client.completed_orders())
-        ]
+        ended = _of_account(client, await client.completed_orders())
+        await self._contracts.look_up(
+            client, lambda: [*listed, *ended, *self._ledger.fills_and_refusals()]
+        )
+        open_orders = self._ledger.open_orders(listed)
+        completed = [self._ledger.completed_order(one) for one in ended]
         return {
             "success": True,
             "openOrders": open_orders,
@@ -95,14 +101,17 @@ class TradingDesk:
         }
 
     async def executions(self) -> Record:
-        await self._read_fills(await self._client(self._reading))
+        client = await self._client(self._reading)
+        await self._read_fills(client)
         await self._await_commissions()
+        await self._contracts.look_up(client, self._ledger.fills_and_refusals)
         fills = self._ledger.executions()
         return {"success": True, "executions": fills, "count": len(fills)}
 
     async def submit(self, payload: Mapping[str, Any], seconds: float) -> Record:
         client = await self._client(self._placing)
-        left = max(seconds - CONNECT_SECONDS, MIN_WAIT_SECONDS)
+        contract_id = await self._find_contract(payload["symbol"])
+        left = max(seconds - CONNECT_SECONDS - CONTRACT_SECONDS, MIN_WAIT_SECONDS)
         async with AsyncExitStack() as turn:
             try:
                 await asyncio.wait_for(turn.enter_async_context(self._sending), MIN_WAIT_SECONDS)
@@ -110,7 +119,7 @@ class TradingDesk:
                 raise IbError("IB Gateway does not answer. The order was not placed.") from None
             first_id = client.next_id()
             client.next_id(), client.next_id()  # for the two exits
-            group = order_group(payload, first_id, client.accounts[0])
+            group = order_group(payload, first_id, client.accounts[0], contract_id)
             with self._guard.suspended(client, group):
                 states = await submit_group(client, group, left, turn.aclose)
         entry, stop = group[0].values, group[-1].values
@@ -156,6 +165,7 @@ class TradingDesk:
             order, *exits = (
                 {**one, "filled": self._ledger.open_order(one)["filled"]} for one in (order, *exits)
             )
+            await self._contracts.look_up(client, lambda: [order])
             changed = await change_with_exits(
                 client, order, exits, price, quantity, CONFIRM_SECONDS
             )
@@ -165,6 +175,18 @@ class TradingDesk:
             "order": self._ledger.open_order(changed),
             "message": f"Order {order_id} modified.",
         }
+
+    async def _find_contract(self, symbol: str) -> int:
+        """Returns the id of a US share's contract; what closes a position is sent without asking."""
+        held = self._account and self._account.contract_of(symbol)
+        if held:
+            return held
+        client = await self._client(self._reading)
+        try:
+            search = self._contracts.find_us_share(client, symbol)
+            return await asyncio.wait_for(search, CONTRACT_SECONDS)
+        except asyncio.TimeoutError:
+            raise IbError("IB Gateway does not answer. The order was not placed.") from None
 
     async def _client(self, client_id: int) -> IbClient:
         try:
@@ -179,7 +201,9 @@ class TradingDesk:
             await self._guard.follow(client)
         if client.client_id != self._reading:
             return
-        account = AccountView(client.accounts[0], lambda: self._on_changed("positions"))
+        account = AccountView(
+            client.accounts[0], self._contracts, lambda: self._on_changed("positions")
+        )
         client.listeners.add(account.on_message)
         downloaded, figures = asyncio.Event(), asyncio.Event()
 

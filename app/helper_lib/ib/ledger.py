@@ -7,7 +7,7 @@ from typing import Callable, Dict, List, Optional, Set
 
 from ..eastern_time import eastern_date
 
-from .client import symbol_of
+from .contracts import Contracts
 from .messages import Record
 from .times import iso_time
 
@@ -23,8 +23,11 @@ class OrderLedger:
     `on_changed` is called when an order or a fill is added or changed.
     """
 
-    def __init__(self, own_client_id: int, on_changed: Callable[[], None]) -> None:
+    def __init__(
+        self, own_client_id: int, contracts: Contracts, on_changed: Callable[[], None]
+    ) -> None:
         self._own_client_id = own_client_id
+        self._contracts = contracts
         self._on_changed = on_changed
         self._statuses: Dict[object, Record] = {}
         self._terms: Dict[object, tuple] = {}
@@ -68,25 +71,28 @@ class OrderLedger:
 
     def refuse(self, order: Record, reason: str) -> None:
         """Notes one of our own orders that IB refused after it was submitted."""
-        refused = {
-            "orderId": order["orderId"],
-            "symbol": symbol_of(order),
-            "action": order["action"],
-            "quantity": order["totalQuantity"],
-            "role": _role_of(order.get("parentId"), order),
-            "reason": reason,
-            "day": eastern_date(time.time()),
-        }
+        refused = {**order, "reason": reason, "day": eastern_date(time.time())}
         self._keep(self._refused, order["orderId"], refused)
 
     def refused_orders(self) -> List[Record]:
         """Returns those of today."""
         today = eastern_date(time.time())
         return [
-            {name: value for name, value in one.items() if name != "day"}
+            {
+                "orderId": one["orderId"],
+                **self._contracts.describe(one),
+                "action": one["action"],
+                "quantity": one["totalQuantity"],
+                "role": _role_of(one.get("parentId"), one),
+                "reason": one["reason"],
+            }
             for one in self._refused.values()
             if one["day"] == today
         ]
+
+    def fills_and_refusals(self) -> List[Record]:
+        """Their contracts must be looked up before they are returned as our records."""
+        return [*self._fills.values(), *self._refused.values()]
 
     def public_id(self, order: Record) -> int:
         if order.get("clientId") == self._own_client_id and (order.get("orderId") or 0) > 0:
@@ -153,7 +159,7 @@ class OrderLedger:
         return {
             "execId": fill["execId"],
             "orderId": self.public_id(fill),
-            "symbol": symbol_of(fill),
+            **self._contracts.describe(fill),
             "action": "BUY" if fill["side"] == "BOT" else "SELL",
             "quantity": fill["shares"],
             "price": fill["price"],
@@ -169,7 +175,7 @@ class OrderLedger:
         return {
             "brokerOrderId": order["permId"],
             "clientOrderId": None,
-            "symbol": symbol_of(order),
+            **self._contracts.describe(order),
             "action": order["action"],
             "orderType": order["orderType"],
             "totalQuantity": order["totalQuantity"],

@@ -21,7 +21,9 @@ class GroupOrder:
     values: Dict[str, Any]
 
 
-def order_group(payload: Mapping[str, Any], first_id: int, account: str) -> List[GroupOrder]:
+def order_group(
+    payload: Mapping[str, Any], first_id: int, account: str, contract_id: Optional[int] = None
+) -> List[GroupOrder]:
     """Returns the entry order and the exits that protect it, with order ids from `first_id` on.
 
     Only the last one has the transmit flag, which releases the whole bracket: until it arrives,
@@ -32,6 +34,7 @@ def order_group(payload: Mapping[str, Any], first_id: int, account: str) -> List
     reference = _plain(payload.get("orderRef"))
     common = {
         **stock(str(payload["symbol"])),
+        "conId": contract_id,
         "account": account,
         "tif": payload.get("tif") or "DAY",
         "transmit": False,

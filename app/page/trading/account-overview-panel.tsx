@@ -1,7 +1,13 @@
 import { Banknote, Scale, TrendingDown, TrendingUp, Wallet, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import type { AccountView } from '../foundation/api';
-import { absentFigure, formatMoney, isFigure, roundHalfAwayFromZero } from '../foundation/format';
+import {
+  absentFigure,
+  currencySign,
+  formatMoney,
+  isFigure,
+  roundHalfAwayFromZero,
+} from '../foundation/format';
 import { BidiText, useI18n } from '../foundation/i18n';
 import { changeColor, classNames, Notice } from '../foundation/ui';
 import { gainSinceReport } from './positions/position-figures';
@@ -14,9 +20,9 @@ const compactFormat = new Intl.NumberFormat('en-US', {
 });
 
 /** $125.00K or -$2.50K. */
-function formatCompactBalance(amount: number): string {
+function formatCompactBalance(amount: number, currency: string | null): string {
   const sign = roundHalfAwayFromZero(amount) < 0 ? '-' : '';
-  return `${sign}$${compactFormat.format(Math.abs(amount))}`;
+  return sign + currencySign(currency) + compactFormat.format(Math.abs(amount));
 }
 
 /** Today's profit or loss; null when the broker's reply doesn't allow to compute it. */
@@ -34,6 +40,7 @@ interface AccountStatTileProps {
   label: string;
   /** Null when unknown. */
   amount: number | null;
+  currency: string | null;
   /** Shown before the amount, which is abbreviated; the tooltip has the cents. */
   sign?: string;
   note?: string;
@@ -46,6 +53,7 @@ interface AccountStatTileProps {
 function AccountStatTile({
   label,
   amount,
+  currency,
   sign = '',
   note,
   icon: Icon,
@@ -70,9 +78,12 @@ function AccountStatTile({
         {amount === null ? (
           <span className="block text-lg font-semibold">{absentFigure}</span>
         ) : (
-          <span className="block truncate text-lg font-semibold" title={formatMoney(amount)}>
+          <span
+            className="block truncate text-lg font-semibold"
+            title={formatMoney(amount, false, 2, currency)}
+          >
             {sign}
-            {formatCompactBalance(amount)}
+            {formatCompactBalance(amount, currency)}
           </span>
         )}
         {note && <span className="block text-xs">{note}</span>}
@@ -122,7 +133,10 @@ export function AccountOverviewPanel({
   }
 
   const positions = account?.positions ?? [];
-  const gain = positions.reduce(
+  const currency = account?.baseCurrency ?? null;
+  // Live prices are in dollars.
+  const hasDollars = currency === null || currency === 'USD';
+  const gain = (hasDollars ? positions : []).reduce(
     (sum, position) => sum + gainSinceReport(position, marketPricesBySymbol[symbolOf(position)]),
     0,
   );
@@ -140,6 +154,7 @@ export function AccountOverviewPanel({
       <AccountStatTile
         label={t('portfolio.account.netLiquidation')}
         amount={netLiquidation}
+        currency={currency}
         icon={Banknote}
         iconClass="text-gain"
       />
@@ -148,6 +163,7 @@ export function AccountOverviewPanel({
         amount={dailyPnL}
         sign={roundHalfAwayFromZero(change) > 0 ? '+' : ''}
         note={dailyPnL === null ? undefined : `${percent > 0 ? '+' : ''}${percent.toFixed(2)}%`}
+        currency={currency}
         icon={isLoss ? TrendingDown : TrendingUp}
         iconClass={resultClass}
         valueClass={resultClass}
@@ -155,12 +171,14 @@ export function AccountOverviewPanel({
       <AccountStatTile
         label={t('portfolio.account.buyingPower')}
         amount={account?.buyingPower ?? 0}
+        currency={currency}
         icon={Scale}
         iconClass="text-info"
       />
       <AccountStatTile
         label={t('portfolio.account.cashBalance')}
         amount={account?.cashBalance ?? 0}
+        currency={currency}
         icon={Wallet}
         iconClass="text-warn"
       />

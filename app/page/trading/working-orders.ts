@@ -18,7 +18,7 @@ export function movablePriceOf({ orderType, lmtPrice, auxPrice }: BrokerOrder): 
 
 /**
  * Builds an edit request, at the current price by default. Null for orders that can only be changed
- * where they were placed, such as trailing stops.
+ * where they were placed, such as trailing stops and orders for options.
  */
 export function toEditRequest(
   order: BrokerOrder,
@@ -26,7 +26,7 @@ export function toEditRequest(
 ): OrderEditRequest | null {
   const { orderId, symbol, action, totalQuantity: quantity } = order;
   const orderType = readOrderType(order.orderType);
-  if (!orderType) return null;
+  if (!orderType || order.instrument) return null;
   const prices = { newPrice: roundOrderPrice(newPrice), originalPrice: movablePriceOf(order) };
   return { orderId, symbol, action, orderType, quantity, ...prices };
 }

@@ -1,13 +1,13 @@
 import type { AccountSnapshot, BrokerMeta, BrokerPosition } from '../../../shared/broker-records';
-import { OPTION_CLASS } from '../../../shared/option-contracts';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { describeAsset } from './instruments';
 import type { AlpacaAccount, AlpacaPosition } from './records';
 
 function convertPosition(position: AlpacaPosition, account: string): BrokerPosition {
   const quantity = toFiniteNumberOrNull(position.qty) ?? 0;
-  const isOption = position.asset_class === OPTION_CLASS;
+  const asset = describeAsset(position.symbol);
   return {
-    symbol: position.symbol.toUpperCase(),
+    ...asset,
     position: position.side === 'short' ? -Math.abs(quantity) : quantity,
     marketPrice: toFiniteNumberOrNull(position.current_price),
     marketValue: toFiniteNumberOrNull(position.market_value),
@@ -16,7 +16,7 @@ function convertPosition(position: AlpacaPosition, account: string): BrokerPosit
     realizedPnL: null,
     account,
     openTime: null,
-    ...(isOption && { dailyPnL: toFiniteNumberOrNull(position.unrealized_intraday_pl) }),
+    ...(asset.instrument && { dailyPnL: toFiniteNumberOrNull(position.unrealized_intraday_pl) }),
     assetClass: position.asset_class ?? null,
     exchange: position.exchange ?? null,
   };

@@ -1,6 +1,6 @@
 import { AppError } from '../../../shared/errors';
 import type { ManualOrderPayload, OrderType } from '../../../shared/manual-orders';
-import { isOptionContract } from '../../../shared/option-contracts';
+import { isOptionCode } from '../../../shared/instruments';
 import { canonicalSymbol } from '../../../shared/symbols';
 
 const alpacaTypes: Record<OrderType, string> = {
@@ -18,7 +18,7 @@ function toText(price: number | null): string | undefined {
 function readStockSymbol(symbol: string): string {
   // Alpaca writes share classes with a dot, as in BRK.B.
   const spelled = canonicalSymbol(symbol);
-  if (/^[A-Z][A-Z0-9.]*$/.test(spelled) && !isOptionContract(spelled)) return spelled;
+  if (/^[A-Z][A-Z0-9.]*$/.test(spelled) && !isOptionCode(spelled)) return spelled;
   throw new AppError(
     `Alpaca stock trading currently supports equity symbols only. "${symbol}" is not a supported stock symbol.`,
   );

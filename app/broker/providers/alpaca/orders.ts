@@ -7,6 +7,7 @@ import type {
   RefusedOrder,
 } from '../../../shared/broker-records';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { describeAsset } from './instruments';
 import { readReference } from './order-reference';
 import type { AlpacaOrder } from './records';
 
@@ -37,7 +38,7 @@ function convertOrder(order: AlpacaOrder, role: OrderRole, parentId: string | nu
     orderId: order.id,
     brokerOrderId: order.id,
     clientOrderId: order.client_order_id ?? null,
-    symbol: (order.symbol ?? '').toUpperCase(),
+    ...describeAsset(order.symbol ?? ''),
     action: (order.side ?? '').toUpperCase() as OrderAction,
     orderType: orderTypes[type] ?? type.toUpperCase(),
     totalQuantity: total,
@@ -105,8 +106,8 @@ export const isOpen = ({ status }: BrokerOrder): boolean => openStatuses.include
 export const isFilled = ({ status }: BrokerOrder): boolean => status === 'Filled';
 
 export function toRefusedOrder(order: BrokerOrder): RefusedOrder {
-  const { orderId, symbol, action, totalQuantity: quantity, role } = order;
-  return { orderId, symbol, action, quantity, role, reason: null };
+  const { orderId, action, totalQuantity: quantity, role } = order;
+  return { orderId, ...describeAsset(order.symbol), action, quantity, role, reason: null };
 }
 
 /** When the order was filled, cancelled, expired or replaced. */
@@ -129,7 +130,7 @@ export function toExecution(
   return {
     execId: order.id,
     orderId: order.id,
-    symbol: converted.symbol,
+    ...describeAsset(converted.symbol),
     action: converted.action,
     quantity: filled,
     price: avgFillPrice ?? 0,

@@ -5,7 +5,9 @@ import { BidiText, useI18n } from '../../foundation/i18n';
 import { FigureTile } from '../parts/figure-tile';
 import type { Briefing } from './read-briefing';
 
-export type PortfolioFigures = Record<'dailyPnL' | 'unrealizedPnL' | 'netLiquidation', Figure>;
+export type PortfolioFigures = Record<'dailyPnL' | 'unrealizedPnL' | 'netLiquidation', Figure> & {
+  baseCurrency: string | null;
+};
 
 const Section = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="space-y-1.5">
@@ -20,25 +22,44 @@ const Chip = ({ children }: { children: string }) => (
   </bdi>
 );
 
-function PnlStat({ label, value }: { label: string; value: Figure }) {
+interface PnlStatProps {
+  label: string;
+  value: Figure;
+  currency: string | null;
+}
+
+function PnlStat({ label, value, currency }: PnlStatProps) {
   if (!isFigure(value)) return null;
   const isZero = roundHalfAwayFromZero(value) === 0;
   const tone = value > 0 ? 'gain' : 'loss';
   return (
-    <FigureTile label={label} value={formatMoney(value, true)} tone={isZero ? undefined : tone} />
+    <FigureTile
+      label={label}
+      value={formatMoney(value, true, 2, currency)}
+      tone={isZero ? undefined : tone}
+    />
   );
 }
 
-function PortfolioStats({ dailyPnL, unrealizedPnL, netLiquidation }: PortfolioFigures) {
+function PortfolioStats({
+  dailyPnL,
+  unrealizedPnL,
+  netLiquidation,
+  baseCurrency: currency,
+}: PortfolioFigures) {
   const { t } = useI18n();
   return (
     <div className="flex flex-wrap gap-2">
-      <PnlStat label={t('briefing.stats.dailyPnl')} value={dailyPnL} />
-      <PnlStat label={t('briefing.stats.unrealizedPnl')} value={unrealizedPnL} />
+      <PnlStat label={t('briefing.stats.dailyPnl')} value={dailyPnL} currency={currency} />
+      <PnlStat
+        label={t('briefing.stats.unrealizedPnl')}
+        value={unrealizedPnL}
+        currency={currency}
+      />
       {isFigure(netLiquidation) && (
         <FigureTile
           label={t('briefing.stats.netLiquidation')}
-          value={formatMoney(netLiquidation, false, 0)}
+          value={formatMoney(netLiquidation, false, 0, currency)}
         />
       )}
     </div>

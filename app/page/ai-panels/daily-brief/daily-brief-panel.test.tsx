@@ -24,7 +24,12 @@ function show(visit = 1) {
       buildBriefingContext={() => ({})}
       contextReady
       onAskCopilot={onAskCopilot}
-      portfolioSnapshot={{ dailyPnL: 0, unrealizedPnL: -1000, netLiquidation: null }}
+      portfolioSnapshot={{
+        dailyPnL: 0,
+        unrealizedPnL: -1000,
+        netLiquidation: null,
+        baseCurrency: null,
+      }}
     />,
   );
 }

@@ -12,7 +12,7 @@ export {
   formatMoment,
   localDateString,
 } from './dates';
-export { formatCompactUsd, formatMoney } from './money';
+export { currencySign, formatCompactUsd, formatMoney } from './money';
 export {
   absentFigure,
   formatCompact,

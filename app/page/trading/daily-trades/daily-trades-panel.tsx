@@ -1,5 +1,6 @@
 import { RefreshCw } from 'lucide-react';
 import { useMemo, type ReactNode } from 'react';
+import { instrumentListing, instrumentName } from '../../../shared/instruments';
 import type { DailyTradesView } from '../../foundation/api';
 import {
   absentFigure,
@@ -21,7 +22,13 @@ import {
   type Column,
 } from '../../foundation/ui';
 import { formatOrderPrice } from '../order-prices';
-import { groupExecutions, sumUpDay, tagOf, type DailyTradeGroup } from './group-executions';
+import {
+  groupExecutions,
+  isInDollars,
+  sumUpDay,
+  tagOf,
+  type DailyTradeGroup,
+} from './group-executions';
 
 const resultColour = (result: number | null) =>
   changeColor(result === null ? null : roundHalfAwayFromZero(result));
@@ -49,7 +56,16 @@ function useColumns(): Column<DailyTradeGroup>[] {
     {
       key: 'symbol',
       title: t('dailyTrades.column.symbol'),
-      cell: ({ symbol }) => <span className="figure font-semibold">{symbol}</span>,
+      cell: (order) => (
+        <span className="figure font-semibold">
+          {instrumentName(order)}
+          {order.instrument && (
+            <span className="block text-xs font-normal text-muted">
+              {instrumentListing(order.instrument)}
+            </span>
+          )}
+        </span>
+      ),
     },
     {
       key: 'side',
@@ -73,7 +89,9 @@ function useColumns(): Column<DailyTradeGroup>[] {
     {
       key: 'price',
       title: t('dailyTrades.column.avgPrice'),
-      cell: ({ avgPrice }) => <span className="figure">{formatOrderPrice(avgPrice)}</span>,
+      cell: ({ avgPrice, instrument }) => (
+        <span className="figure">{formatOrderPrice(avgPrice, instrument?.currency)}</span>
+      ),
     },
     {
       key: 'time',
@@ -99,15 +117,18 @@ function useColumns(): Column<DailyTradeGroup>[] {
       key: 'commission',
       title: t('dailyTrades.column.commission'),
       figures: true,
-      cell: ({ commission }) => (commission > 0 ? formatMoney(commission) : absentFigure),
+      cell: ({ commission, instrument }) =>
+        commission > 0 ? formatMoney(commission, false, 2, instrument?.currency) : absentFigure,
     },
     {
       key: 'result',
       title: t('dailyTrades.column.realizedPnl'),
       figures: true,
-      cell: ({ isClosing, realizedPnL }) =>
+      cell: ({ isClosing, realizedPnL, instrument }) =>
         isClosing ? (
-          <span className={resultColour(realizedPnL)}>{formatMoney(realizedPnL, true)}</span>
+          <span className={resultColour(realizedPnL)}>
+            {formatMoney(realizedPnL, true, 2, instrument?.currency)}
+          </span>
         ) : (
           <span className="text-muted">{absentFigure}</span>
         ),
@@ -149,10 +170,10 @@ export function DailyTradesPanel({
     <Panel
       flush
       title={t('dailyTrades.title')}
-      note={t('dailyTrades.summary', {
-        orders: groups.length,
-        closed: totals.closingCount,
-      })}
+      note={
+        t('dailyTrades.summary', { orders: groups.length, closed: totals.closingCount }) +
+        (groups.every(isInDollars) ? '' : ` · ${t('dailyTrades.dollarTotals')}`)
+      }
       actions={
         <IconButton
           size="small"

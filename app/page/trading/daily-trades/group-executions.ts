@@ -1,4 +1,4 @@
-import type { BrokerExecution, OrderAction } from '../../../shared/broker-records';
+import type { BrokerExecution, Instrument, OrderAction } from '../../../shared/broker-records';
 import { roundHalfAwayFromZero } from '../../foundation/format';
 import { parseBrokerTime } from '../broker-time';
 
@@ -12,6 +12,7 @@ function sumKnown(figures: (number | null)[]): number | null {
 export interface DailyTradeGroup {
   rowKey: string;
   symbol: string;
+  instrument?: Instrument;
   action: OrderAction;
   quantity: number;
   avgPrice: number;
@@ -46,6 +47,7 @@ export function groupExecutions(executions: BrokerExecution[]): DailyTradeGroup[
     return {
       rowKey,
       symbol: fills[0].symbol,
+      instrument: fills[0].instrument,
       action: fills[0].action,
       quantity,
       avgPrice: quantity > 0 ? sum((fill) => fill.price * fill.quantity) / quantity : 0,
@@ -75,7 +77,12 @@ export interface DayTotals {
   netPnL: number | null;
 }
 
-export function sumUpDay(groups: DailyTradeGroup[]): DayTotals {
+export const isInDollars = ({ instrument }: DailyTradeGroup): boolean =>
+  !instrument || instrument.currency === 'USD';
+
+/** Sums up the orders in dollars. */
+export function sumUpDay(orders: DailyTradeGroup[]): DayTotals {
+  const groups = orders.filter(isInDollars);
   const results = groups.map(({ realizedPnL }) => realizedPnL);
   const closed = groups
     .filter(({ isClosing }) => isClosing)

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { BrokerActionResult, BrokerOrder, OrderId } from '../../../shared/broker-records';
+import { instrumentListing, instrumentName } from '../../../shared/instruments';
 import { apiHttp, requestErrorMessage } from '../../foundation/api';
 import { formatMoment, formatMoney } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
@@ -9,6 +10,7 @@ import { parseBrokerTime } from '../broker-time';
 import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
 import { writeOrderStatus } from '../order-status';
+import { quantityTextOf } from '../quantity-text';
 import { movablePriceOf } from '../working-orders';
 import { CardFigure } from './card-figure';
 import { ActionBadge, ExitBadge } from './order-badges';
@@ -55,13 +57,15 @@ export function OpenOrderCard({
 }: OpenOrderCardProps) {
   const { t } = useI18n();
   const [isCancelling, setIsCancelling] = useState(false);
-  const { orderId, symbol, action, orderType, totalQuantity, status, filled, role } = order;
+  const { orderId, action, orderType, totalQuantity, status, filled, role, instrument } = order;
   const { notional, lmtPrice, auxPrice, avgFillPrice } = order;
   const orderedAt = parseBrokerTime(order.orderTime);
+  const symbol = instrumentName(order);
+  const formatPrice = (price: number) => formatOrderPrice(price, instrument?.currency);
 
   const describeExit = (exit: BrokerOrder) =>
     t(exit.role === 'stop-loss' ? 'portfolio.stopLossAt' : 'portfolio.takeProfitAt', {
-      price: formatOrderPrice(movablePriceOf(exit)),
+      price: formatPrice(movablePriceOf(exit)),
     });
 
   async function cancel() {
@@ -92,6 +96,7 @@ export function OpenOrderCard({
     >
       <button
         type="button"
+        disabled={instrument !== undefined}
         onClick={onSelect}
         className="flex w-full items-center gap-2 rounded-sm px-3 pt-2 pb-1.5 focus-visible:-outline-offset-2"
       >
@@ -102,22 +107,23 @@ export function OpenOrderCard({
           <span className="lang-text">
             {notional
               ? formatMoney(notional)
-              : t('portfolio.shares', { count: totalQuantity.toLocaleString('en-US') })}
+              : t(quantityTextOf(order), { count: totalQuantity.toLocaleString('en-US') })}
           </span>
         </span>
       </button>
+      {instrument && (
+        <p className="figure px-3 pb-1 text-xs text-muted">{instrumentListing(instrument)}</p>
+      )}
       <div className="grid grid-cols-2 gap-x-3 gap-y-1.5 px-3">
         <CardFigure title={t('portfolio.orderType')}>{orderType}</CardFigure>
         <CardFigure title={t('portfolio.status')}>
           <span className={colourOf(status)}>{writeOrderStatus(t, status)}</span>
         </CardFigure>
         {auxPrice ? (
-          <CardFigure title={t('tradingOrders.stopTrigger')}>
-            {formatOrderPrice(auxPrice)}
-          </CardFigure>
+          <CardFigure title={t('tradingOrders.stopTrigger')}>{formatPrice(auxPrice)}</CardFigure>
         ) : null}
         {lmtPrice ? (
-          <CardFigure title={t('portfolio.limitPrice')}>{formatOrderPrice(lmtPrice)}</CardFigure>
+          <CardFigure title={t('portfolio.limitPrice')}>{formatPrice(lmtPrice)}</CardFigure>
         ) : null}
         {orderedAt !== null && (
           <CardFigure title={t('portfolio.orderTime')}>{formatMoment(orderedAt)}</CardFigure>
@@ -126,7 +132,7 @@ export function OpenOrderCard({
           <CardFigure wide title={t('portfolio.filled')}>
             {filled.toLocaleString('en-US')}
             {!notional && ` / ${totalQuantity.toLocaleString('en-US')}`}
-            {avgFillPrice ? ` @ ${formatOrderPrice(avgFillPrice)}` : null}
+            {avgFillPrice ? ` @ ${formatPrice(avgFillPrice)}` : null}
           </CardFigure>
         )}
       </div>

@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { BrokerPosition } from '../../../shared/broker-records';
-import { OPTION_CLASS } from '../../../shared/option-contracts';
+import { instrumentListing, instrumentName } from '../../../shared/instruments';
 import {
   absentFigure,
   formatMoment,
@@ -14,6 +14,7 @@ import { useI18n } from '../../foundation/i18n';
 import { Badge, changeColor, classNames } from '../../foundation/ui';
 import { parseBrokerTime } from '../broker-time';
 import { formatOrderPrice } from '../order-prices';
+import { quantityTextOf } from '../quantity-text';
 import type { PositionFigures, Result } from './position-figures';
 
 /** A label and its figure on one line. Uses only spans, since the card is a button. */
@@ -26,14 +27,14 @@ function Entry({ title, children }: { title: string; children: ReactNode }) {
   );
 }
 
-function ResultFigure({ amount, percent }: Result) {
+function ResultFigure({ amount, percent, currency }: Result & { currency: string | null }) {
   if (amount === null) return absentFigure;
   const cents = roundHalfAwayFromZero(amount);
   const Arrow = cents < 0 ? ArrowDown : ArrowUp;
   return (
     <span className={classNames('flex items-baseline', changeColor(cents))}>
       <Arrow size={12} aria-hidden className="me-0.5 self-center" />
-      <span className="font-semibold">{formatMoney(amount, true)}</span>
+      <span className="font-semibold">{formatMoney(amount, true, 2, currency)}</span>
       {percent !== null && <span className="ms-2 text-xs">{formatSignedPercent(percent)}</span>}
     </span>
   );
@@ -48,45 +49,40 @@ interface PositionCardProps {
 
 export function PositionCard({ position, figures, isSelected, onSelect }: PositionCardProps) {
   const { t } = useI18n();
-  const { symbol, position: quantity, averageCost, openTime, assetClass } = position;
+  const { position: quantity, averageCost, openTime, instrument } = position;
   const { marketValue, unrealized, daily } = figures;
   const openedAt = parseBrokerTime(openTime);
   const isLong = quantity > 0;
-  return (
-    <button
-      type="button"
-      aria-pressed={isSelected}
-      onClick={onSelect}
-      className={classNames(
-        'block w-full rounded-sm border px-2.5 py-1 text-left leading-4 transition-colors focus-visible:-outline-offset-2',
-        isSelected ? 'border-gain/40 bg-gain/8' : 'border-line bg-raised hover:border-line-strong',
-      )}
-    >
+  const currency = instrument?.currency ?? null;
+  const frameClass = 'block w-full rounded-sm border px-2.5 py-1 text-left leading-4';
+  const content = (
+    <>
       <span className="flex items-center gap-2">
-        <span className="figure text-lg leading-5 font-semibold">{symbol}</span>
+        <span className="figure text-lg leading-5 font-semibold">{instrumentName(position)}</span>
         <Badge className="h-4!" tone={isLong ? 'gain' : 'loss'}>
           {t(isLong ? 'portfolio.side.long' : 'portfolio.side.short')}
         </Badge>
         <span className="ms-auto tabular-nums">
           <span className="lang-text">
-            {t(assetClass === OPTION_CLASS ? 'portfolio.contracts' : 'portfolio.shares', {
-              count: Math.abs(quantity).toLocaleString('en-US'),
-            })}
+            {t(quantityTextOf(position), { count: Math.abs(quantity).toLocaleString('en-US') })}
           </span>
         </span>
       </span>
+      {instrument && (
+        <span className="figure block text-xs text-muted">{instrumentListing(instrument)}</span>
+      )}
       <Entry title={t('portfolio.dailyPnl')}>
-        <ResultFigure {...daily} />
+        <ResultFigure {...daily} currency={currency} />
       </Entry>
       <Entry title={t('portfolio.unrealizedPnl')}>
-        <ResultFigure {...unrealized} />
+        <ResultFigure {...unrealized} currency={currency} />
       </Entry>
       <span className="flex flex-wrap justify-between gap-x-3">
         <Entry title={t('portfolio.avgCost')}>
-          {isFigure(averageCost) ? formatOrderPrice(averageCost) : absentFigure}
+          {isFigure(averageCost) ? formatOrderPrice(averageCost, currency) : absentFigure}
         </Entry>
         <Entry title={t('portfolio.marketValue')}>
-          {marketValue === null ? absentFigure : formatMoney(marketValue)}
+          {formatMoney(marketValue, false, 2, currency)}
         </Entry>
       </span>
       {openedAt !== null && (
@@ -94,6 +90,24 @@ export function PositionCard({ position, figures, isSelected, onSelect }: Positi
           <span className="text-xs text-muted">{formatMoment(openedAt)}</span>
         </Entry>
       )}
+    </>
+  );
+  // It has no chart and no ticket here.
+  if (instrument) {
+    return <div className={classNames(frameClass, 'border-line bg-raised')}>{content}</div>;
+  }
+  return (
+    <button
+      type="button"
+      aria-pressed={isSelected}
+      onClick={onSelect}
+      className={classNames(
+        frameClass,
+        'transition-colors focus-visible:-outline-offset-2',
+        isSelected ? 'border-gain/40 bg-gain/8' : 'border-line bg-raised hover:border-line-strong',
+      )}
+    >
+      {content}
     </button>
   );
 }

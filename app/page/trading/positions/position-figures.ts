@@ -1,6 +1,5 @@
 import type { BrokerPosition } from '../../../shared/broker-records';
 import { etDateOf } from '../../../shared/market-time';
-import { OPTION_CLASS } from '../../../shared/option-contracts';
 import { isFigure, type Figure } from '../../foundation/format';
 import { parseBrokerTime } from '../broker-time';
 
@@ -30,15 +29,15 @@ const known = (figure: Figure): number | null => (isFigure(figure) ? figure : nu
 
 /** The broker's figures date from its own price. Returns the position's gain since then. */
 export function gainSinceReport(
-  { position: quantity, marketPrice, assetClass }: BrokerPosition,
+  { position: quantity, marketPrice, instrument }: BrokerPosition,
   livePrice: Figure,
 ): number {
-  // The price is per share, and only the broker knows the contract's multiplier.
-  if (assetClass === OPTION_CLASS) return 0;
+  if (instrument) return 0;
   return isFigure(livePrice) && isFigure(marketPrice) ? (livePrice - marketPrice) * quantity : 0;
 }
 
-function readContractFigures({ marketValue, unrealizedPnL, dailyPnL }: BrokerPosition) {
+/** Only the broker knows the multiplier and currency of what isn't a US share. */
+function readOwnFigures({ marketValue, unrealizedPnL, dailyPnL }: BrokerPosition) {
   const measure = (figure: Figure): Result => {
     const amount = known(figure);
     const before = amount === null || !isFigure(marketValue) ? 0 : marketValue - amount;
@@ -55,7 +54,7 @@ export function computePositionFigures(
   position: BrokerPosition,
   { livePrice, previousClose, usesBrokerDaily = false, now = Date.now() }: LivePrices,
 ): PositionFigures {
-  if (position.assetClass === OPTION_CLASS) return readContractFigures(position);
+  if (position.instrument) return readOwnFigures(position);
   const { position: quantity, averageCost, openTime } = position;
   const price = known(livePrice) ?? known(position.marketPrice);
   const inPercent = (amount: number | null, paid: Figure) =>

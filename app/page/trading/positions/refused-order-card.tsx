@@ -1,22 +1,24 @@
 import type { RefusedOrder } from '../../../shared/broker-records';
+import { instrumentName } from '../../../shared/instruments';
 import { BidiText, useI18n } from '../../foundation/i18n';
 import { Badge } from '../../foundation/ui';
+import { quantityTextOf } from '../quantity-text';
 import { ActionBadge, ExitBadge } from './order-badges';
 
 /** One of today's orders that the broker accepted and later rejected. */
 export function RefusedOrderCard({ order }: { order: RefusedOrder }) {
   const { t } = useI18n();
-  const { symbol, action, role, quantity, reason } = order;
+  const { action, role, quantity, reason } = order;
   return (
     <article className="rounded-sm border border-line bg-raised px-3 py-2">
       <div className="flex items-center gap-2">
-        <span className="figure text-lg font-semibold">{symbol}</span>
+        <span className="figure text-lg font-semibold">{instrumentName(order)}</span>
         <ActionBadge action={action} />
         <ExitBadge role={role} />
         <Badge tone="warn">{t('portfolio.rejected')}</Badge>
         <span className="ms-auto tabular-nums">
           <span className="lang-text">
-            {t('portfolio.shares', { count: quantity.toLocaleString('en-US') })}
+            {t(quantityTextOf(order), { count: quantity.toLocaleString('en-US') })}
           </span>
         </span>
       </div>

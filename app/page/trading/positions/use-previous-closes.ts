@@ -61,6 +61,7 @@ export function usePreviousCloses(
       }
     }
     for (const position of positions) {
+      if (position.instrument) continue;
       const symbol = symbolOf(position);
       if (pending.current.has(symbol) || findClose(position, closes, fetched)) continue;
       void ask(symbol);

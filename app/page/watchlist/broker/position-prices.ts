@@ -20,6 +20,7 @@ function getPositionPrices(desk: Desk) {
   const marketPricesBySymbol: Record<string, number> = {};
   const previousClosesBySymbol: Record<string, number | null> = {};
   for (const position of account?.positions ?? []) {
+    if (position.instrument) continue;
     const symbol = position.symbol.trim().toUpperCase();
     const key = canonicalSymbol(symbol);
     const row = desk.list.get().items.get(toListedSymbol(desk, symbol));

@@ -12,7 +12,10 @@ export function useLivePositionPrices({ broker, connection, subscriptions }: Des
   const socket = useStore(connection, (state) => state.socket);
   const isLive = useStore(connection, isFeedLive);
   const symbolKey = useStore(broker, ({ account }) =>
-    account?.positions.map(({ symbol }) => symbol.trim().toUpperCase()).join('|'),
+    account?.positions
+      .filter(({ instrument }) => !instrument)
+      .map(({ symbol }) => symbol.trim().toUpperCase())
+      .join('|'),
   );
 
   useEffect(() => {

@@ -14,6 +14,7 @@ export function describeAccount({
     tradingMode: account.tradingMode,
     paper: account.paper,
     accountId: account.accountId,
+    baseCurrency: account.baseCurrency,
     netLiquidation: account.netLiquidation,
     priorDayNetLiquidation: account.priorDayNetLiquidation,
     buyingPower: account.buyingPower,
@@ -35,6 +36,7 @@ export function describePositions(
 ): WatchlistCopilotContext['positions'] {
   return (account?.positions ?? []).map((held) => ({
     symbol: held.symbol,
+    ...(held.instrument && { instrument: held.instrument }),
     quantity: held.position,
     marketPrice: held.marketPrice,
     marketValue: held.marketValue,
@@ -53,6 +55,7 @@ export function describeOrder(
   return {
     orderId: order.orderId,
     symbol: order.symbol,
+    ...(order.instrument && { instrument: order.instrument }),
     action: order.action,
     orderType: order.orderType,
     ...(order.notional ? { notional: order.notional } : { quantity: order.totalQuantity }),

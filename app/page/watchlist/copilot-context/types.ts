@@ -9,6 +9,7 @@ type OrderInContext = Pick<
   BrokerOrder,
   | 'orderId'
   | 'symbol'
+  | 'instrument'
   | 'action'
   | 'orderType'
   | 'status'
@@ -77,12 +78,13 @@ export interface WatchlistCopilotContext {
     | ({ [Field in keyof BrokerMeta]: BrokerMeta[Field] | null } & Record<
         AccountFigure,
         number | null
-      > & { accountId: string | null; error: string | null })
+      > & { accountId: string | null; baseCurrency: string | null; error: string | null })
     | { error: string }
     | null;
   positions: (Pick<
     BrokerPosition,
     | 'symbol'
+    | 'instrument'
     | 'marketPrice'
     | 'marketValue'
     | 'averageCost'

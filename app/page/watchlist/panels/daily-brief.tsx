@@ -11,6 +11,7 @@ export function DailyBrief() {
   const dailyPnL = useStore(broker, ({ account }) => account?.dailyPnL);
   const unrealizedPnL = useStore(broker, ({ account }) => account?.unrealizedPnL);
   const netLiquidation = useStore(broker, ({ account }) => account?.netLiquidation);
+  const baseCurrency = useStore(broker, ({ account }) => account?.baseCurrency ?? null);
   const isAccountRead = useStore(broker, (state) => Boolean(state.account ?? state.accountError));
   const hasPrices = useStore(
     list,
@@ -27,7 +28,7 @@ export function DailyBrief() {
       buildBriefingContext={buildBriefingContext}
       contextReady={isAccountRead && hasPrices}
       onAskCopilot={(question) => askCopilot(desk, question)}
-      portfolioSnapshot={{ dailyPnL, unrealizedPnL, netLiquidation }}
+      portfolioSnapshot={{ dailyPnL, unrealizedPnL, netLiquidation, baseCurrency }}
     />
   );
 }
