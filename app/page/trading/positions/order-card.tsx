@@ -98,11 +98,14 @@ export function OpenOrderCard({
         type="button"
         disabled={instrument !== undefined}
         onClick={onSelect}
-        className="flex w-full items-center gap-2 rounded-sm px-3 pt-2 pb-1.5 focus-visible:-outline-offset-2"
+        className="flex w-full flex-wrap items-center gap-x-2 rounded-sm px-3 pt-2 pb-1.5 focus-visible:-outline-offset-2"
       >
         <span className="figure text-lg font-semibold">{symbol}</span>
         <ActionBadge action={action} />
         <ExitBadge role={role} />
+        {instrument && (
+          <span className="figure text-xs text-muted">{instrumentListing(instrument)}</span>
+        )}
         <span className="ms-auto tabular-nums">
           <span className="lang-text">
             {notional
@@ -111,9 +114,6 @@ export function OpenOrderCard({
           </span>
         </span>
       </button>
-      {instrument && (
-        <p className="figure px-3 pb-1 text-xs text-muted">{instrumentListing(instrument)}</p>
-      )}
       <div className="grid grid-cols-2 gap-x-3 gap-y-1.5 px-3">
         <CardFigure title={t('portfolio.orderType')}>{orderType}</CardFigure>
         <CardFigure title={t('portfolio.status')}>

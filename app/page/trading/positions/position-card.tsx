@@ -57,20 +57,20 @@ export function PositionCard({ position, figures, isSelected, onSelect }: Positi
   const frameClass = 'block w-full rounded-sm border px-2.5 py-1 text-left leading-4';
   const content = (
     <>
-      <span className="flex items-center gap-2">
+      <span className="flex flex-wrap items-center gap-x-2">
         <span className="figure text-lg leading-5 font-semibold">{instrumentName(position)}</span>
         <Badge className="h-4!" tone={isLong ? 'gain' : 'loss'}>
           {t(isLong ? 'portfolio.side.long' : 'portfolio.side.short')}
         </Badge>
+        {instrument && (
+          <span className="figure text-xs text-muted">{instrumentListing(instrument)}</span>
+        )}
         <span className="ms-auto tabular-nums">
           <span className="lang-text">
             {t(quantityTextOf(position), { count: Math.abs(quantity).toLocaleString('en-US') })}
           </span>
         </span>
       </span>
-      {instrument && (
-        <span className="figure block text-xs text-muted">{instrumentListing(instrument)}</span>
-      )}
       <Entry title={t('portfolio.dailyPnl')}>
         <ResultFigure {...daily} currency={currency} />
       </Entry>
