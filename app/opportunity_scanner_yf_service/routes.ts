@@ -80,6 +80,7 @@ export function registerScannerRoutes(application: Express, scanner: ScannerServ
     return {
       success: true,
       mode: 'market-overview',
+      pricedAt: answer['pricedAt'] ?? null,
       indices: readList(answer['indices']),
       capitalFlow: readList(answer['capitalFlow']),
       macro: readList(answer['macro']),

@@ -14,6 +14,8 @@ export interface MarketBreadth {
   declining: number;
   /** Names the sample. */
   source: string;
+  /** Set before the open, when all other figures are still those of the last session. */
+  session?: 'premarket' | undefined;
 }
 
 /** Price and volume of sector ETFs, as a proxy for where money is going. */
@@ -85,6 +87,8 @@ export interface BreadthTrend {
 export interface MarketOverviewReply extends ScannerReplyMeta {
   success: boolean;
   mode: 'market-overview';
+  /** The time of the index quotes. Before the open it is the close of the last session. */
+  pricedAt: string | null;
   indices: OverviewIndex[];
   capitalFlow: CapitalFlowGroup[];
   macro: MacroQuote[];

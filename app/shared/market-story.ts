@@ -63,9 +63,19 @@ export interface MarketStoryPack {
   calendar: MarketCalendarItem[];
 }
 
+/** Percent changes at the time of writing. */
+export interface MarketStoryFigures {
+  /** Of the first index. */
+  indexChange: number | null;
+  /** By symbol. */
+  changes: Record<string, number>;
+}
+
 /** The reply of POST `/api/ai/market-story`. */
 export interface MarketStoryReply extends MarketStoryPack {
   success: true;
+  /** Null for a story that an older version has stored. */
+  writtenFor: MarketStoryFigures | null;
   newsUpdatedAt: string | null;
   generatedAt: string | null;
   /** The hash of this request, like `contextHash`, even when an older pack is returned. */

@@ -2,6 +2,7 @@ import os
 import sys
 import threading
 import unittest
+from datetime import date
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 from json import dumps
 from pathlib import Path
@@ -10,6 +11,7 @@ from unittest import mock
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.bars import Bar  # noqa: E402
+from helper_lib.eastern_time import eastern_instant  # noqa: E402
 from helper_lib.fundamentals.yahoo_summary import read_summary  # noqa: E402
 from helper_lib.scanner.indicators import compute_indicators, compute_vwap  # noqa: E402
 from helper_lib.scanner.overview import market_overview, measure_breadth  # noqa: E402
@@ -67,7 +69,22 @@ class Indicators(unittest.TestCase):
 
     def test_premarket_breadth_ignores_yesterday(self):
         quotes = [{"regularMarketChangePercent": 1, "preMarketChangePercent": -1}]
-        self.assertEqual(measure_breadth(quotes, is_premarket=True)["declining"], 1)
+        breadth = measure_breadth(quotes, is_premarket=True)
+        self.assertEqual((breadth["declining"], breadth["session"]), (1, "premarket"))
+
+    def test_volume_is_compared_with_the_usual_at_that_time(self):
+        quote = {**QUOTE, "regularMarketVolume": 230, "averageDailyVolume3Month": 1000}
+        one_hour_in = eastern_instant(date(2026, 12, 23), 10 * 60 + 30)
+        night = eastern_instant(date(2026, 12, 23), 3 * 60)
+        pair = {"exchangeTimezoneName": "UTC"}
+        for priced_at, fields, expected in (
+            (one_hour_in, {}, 1),
+            (night, {}, 0.23),
+            (one_hour_in, pair, 0.23),
+            (None, {}, 0.23),
+        ):
+            row = read_quote({**quote, "regularMarketTime": priced_at, **fields})
+            self.assertEqual(row["volumeRatio"], expected)
 
     def test_a_summary_invents_nothing(self):
         found = read_summary(

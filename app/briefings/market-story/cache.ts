@@ -4,17 +4,18 @@ import { readTextFileSync, replaceFileSync } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import type { AiProviderId } from '../../shared/ai-providers';
 import { errorMessage } from '../../shared/errors';
-import type { MarketStoryPack } from '../../shared/market-story';
+import type { MarketStoryFigures, MarketStoryPack } from '../../shared/market-story';
 import { isRecord } from '../../shared/value-readers';
 import type { Language } from '../types';
 
 const MARKET_STORY_CACHE_MAX = 24;
 /** Raise it when the context changes its meaning: no stored pack matches by hash any more. */
-const MARKET_STORY_CONTEXT_VERSION = 6;
+const MARKET_STORY_CONTEXT_VERSION = 7;
 
 const logger = createLogger('MarketStory');
 
 export interface MarketStoryCacheEntry extends MarketStoryPack {
+  writtenFor: MarketStoryFigures;
   newsUpdatedAt: string | null;
   generatedAt: string;
   provider: AiProviderId;

@@ -72,6 +72,7 @@ Output rules:
 - Invent no events, numbers or sources. Give no financial advice, price targets, or buy and sell calls.
 - Market phase: ${phase} (${tradingDate}). Fit the tense to this phase.
 - The snapshot's prices and changes belong to the session of its sessionDate. Unless that is ${tradingDate}, name that session, and never call its moves today's.
+- A breadth whose session is premarket is that of ${tradingDate} before the open. Name it as such, and never join it with the other figures in one statement.
 - Output only one JSON object that matches the schema, with no prose and no code fences.
 
 Market snapshot JSON:

@@ -10,6 +10,7 @@ import { getDailyBriefingPhaseInfo } from '../phase';
 import { findProvider, readLanguage } from '../request-fields';
 import type { BriefingRequest, BriefingServices } from '../types';
 import { marketStoryContextHash, openMarketStoryCache, type StoredMarketStory } from './cache';
+import { readStoryFigures } from './figures';
 import { buildMarketNewsContext } from './news-context';
 import { parseMarketStoryJson } from './parse-answer';
 import { buildMarketStoryPrompt, MARKET_STORY_SCHEMA } from './prompt';
@@ -47,6 +48,7 @@ export function registerMarketStoryRoute(application: Express, services: Briefin
           risks: entry.risks ?? [],
           catalysts: entry.catalysts ?? [],
           calendar: entry.calendar ?? [],
+          writtenFor: entry.writtenFor ?? null,
           newsUpdatedAt: entry.newsUpdatedAt ?? null,
           generatedAt: entry.generatedAt ?? null,
           phaseInfo,
@@ -67,7 +69,8 @@ export function registerMarketStoryRoute(application: Express, services: Briefin
           return;
         }
         const generatedAt = new Date(now()).toISOString();
-        const entry = { ...pack, generatedAt, provider, language, contextHash };
+        const writtenFor = readStoryFigures(context);
+        const entry = { ...pack, writtenFor, generatedAt, provider, language, contextHash };
         cache.add(scope, entry);
         send(entry, false);
       } catch (failure) {

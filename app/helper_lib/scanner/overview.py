@@ -105,7 +105,7 @@ def _flow_group(key: str, label: str, funds: Sequence[Record]) -> Record:
     change = fmean(fund["changePercent"] for fund in funds)
     ratios = [fund["volumeRatio"] for fund in funds if fund["volumeRatio"] is not None]
     ratio = fmean(ratios) if ratios else None
-    # Volume scales the move, within bounds: early in the day every ratio is small.
+    # Volume scales the move, within bounds.
     score = change * (1 if ratio is None else min(max(ratio, 0.5), 2))
     direction = "neutral" if abs(score) < MIN_FLOW_SCORE else "inflow" if score > 0 else "outflow"
     return {
@@ -137,12 +137,13 @@ def measure_breadth(quotes: Sequence[Record], is_premarket: bool) -> Optional[Re
     if not changes:
         return None
     advancing = sum(change > 0 for change in changes)
-    return {
+    breadth = {
         "advancingPct": round(100 * advancing / len(changes), 1),
         "advancing": advancing,
         "declining": sum(change < 0 for change in changes),
         "source": f"Largest US stocks ({len(changes)})",
     }
+    return {**breadth, "session": "premarket"} if is_premarket else breadth
 
 
 def _pulse(closes: Dict[str, Closes]) -> Optional[Record]:
@@ -196,6 +197,8 @@ def market_overview(yahoo: YahooClient, is_premarket: bool) -> Record:
         return entry(row, SECTORS[row["symbol"]], **figures)
 
     return {
+        # All but a premarket breadth belongs to this session.
+        "pricedAt": max((row["timestamp"] for row in pick(INDICES) if row["timestamp"]), default=None),
         "indices": [entry(row, INDICES[row["symbol"]], value=row["price"]) for row in pick(INDICES)],
         "breadth": measure_breadth(sample, is_premarket),
         "capitalFlow": [

@@ -19,8 +19,10 @@ from ..yahoo_finance import (
 )
 from .indicators import compute_indicators, compute_vwap, percent_change
 from .scoring import rate
+from .usual_volume import usual_share
 
 NEWS_COUNT = 8
+NEW_YORK = "America/New_York"
 CAP_UNITS = ((1e12, "T"), (1e9, "B"), (1e6, "M"))
 
 
@@ -29,6 +31,16 @@ def _format_cap(cap: float) -> str:
         if round(cap / size, 2) >= 1:
             return f"${cap / size:.2f}{unit}"
     return f"${cap:,.0f}"
+
+
+def _volume_ratio(
+    quote: Record, volume: Optional[float], average: Optional[float], priced_at: Optional[float]
+) -> Optional[float]:
+    if volume is None or not average:
+        return None
+    in_new_york = quote.get("exchangeTimezoneName", NEW_YORK) == NEW_YORK
+    share = usual_share(priced_at) if in_new_york and priced_at else 1
+    return round(volume / (average * share), 2)
 
 
 def read_quote(quote: Record) -> Optional[Record]:
@@ -43,9 +55,9 @@ def read_quote(quote: Record) -> Optional[Record]:
         previous = positive(price - day_change)
     volume = number(quote.get("regularMarketVolume"))
     average = positive(quote.get("averageDailyVolume3Month"))
+    priced_at = positive(quote.get("regularMarketTime"))
     high, low = positive(quote.get("fiftyTwoWeekHigh")), positive(quote.get("fiftyTwoWeekLow"))
     cap = positive(quote.get("marketCap"))
-    priced_at = positive(quote.get("regularMarketTime"))
     return {
         "symbol": symbol,
         "name": text(quote.get("longName")) or text(quote.get("shortName")) or symbol,
@@ -58,7 +70,7 @@ def read_quote(quote: Record) -> Optional[Record]:
         "changePercent": rounded(percent_change(price, previous)),
         "volume": volume,
         "avgVolume": average,
-        "volumeRatio": round(volume / average, 2) if average and volume is not None else None,
+        "volumeRatio": _volume_ratio(quote, volume, average, priced_at),
         "marketCap": cap,
         "marketCapFormatted": cap and _format_cap(cap),
         "fiftyTwoWeekHigh": high,

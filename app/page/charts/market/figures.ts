@@ -31,6 +31,17 @@ export function formatEtStamp(instant: Instant | null | undefined, language: Lan
   return time === null ? absentFigure : `${formatEtClock(time, language)} ET`;
 }
 
+/** The session of a price: `Thu, Dec 24, 4:00 PM ET`. */
+export const formatPriceTime = (time: number, language: Language): string =>
+  `${new Date(time).toLocaleString(localeForLanguage(language), {
+    weekday: 'short',
+    month: 'short',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+    timeZone: MARKET_TIME_ZONE,
+  })} ET`;
+
 /** The `points` attribute of an SVG polyline. */
 export const toSvgPoints = (points: [x: number, y: number][]): string =>
   points.map(([x, y]) => `${x.toFixed(1)},${y.toFixed(1)}`).join(' ');

@@ -1,9 +1,11 @@
 import { useMemo } from 'react';
 import type { AiProviderId } from '../../../shared/ai-providers';
 import { newestPriceTime, type ScannerRow } from '../../../shared/scanner';
+import { toMilliseconds } from '../../../shared/value-readers';
 import { useI18n } from '../../foundation/i18n';
+import { Notice } from '../../foundation/ui';
 import { buildMarketIntelligence } from './model/market-intelligence';
-import { mergeOverview } from './model/merge-overview';
+import { formatPriceTime } from './figures';
 import { noDataCopy } from './model/regime-copy';
 import { AiWatchPanel } from './panels/ai-watch-panel';
 import { CapitalFlowPanel } from './panels/capital-flow-panel';
@@ -13,6 +15,7 @@ import { MarketIndicesStrip } from './panels/market-indices-strip';
 import { MarketMoversPanel } from './panels/market-movers-panel';
 import { MarketOverviewPanel } from './panels/market-overview-panel';
 import { CalendarPanel, WhatToWatchPanel } from './panels/outlook-panels';
+import { MissingData } from './panels/missing-data';
 import { ScannerHandoffBanner } from './panels/scanner-handoff-banner';
 import { ScanError } from './panels/scan-error';
 import { SectorHeatmap } from './panels/sector-heatmap';
@@ -20,6 +23,7 @@ import { SessionPulseChart } from './panels/session-pulse-chart';
 import { TopOpportunities } from './panels/top-opportunities';
 import { MarketStoryHero } from './story/market-story-hero';
 import { overlayStory } from './story/overlay-story';
+import { hasTurned } from './story/has-turned';
 import { buildMarketStoryContext } from './story/story-context';
 import { useMarketStory } from './story/use-market-story';
 import { marketIntelStrings } from './texts/strings';
@@ -31,6 +35,8 @@ interface MarketIntelligencePageProps {
   loading: boolean;
   /** Why the last scan failed. */
   error: string | null;
+  /** What the last scan couldn't fetch. */
+  gaps: string | null;
   /** Names the session of the rows' prices. */
   asOfLabel: string | null;
   /** The agent that writes the story. */
@@ -53,6 +59,7 @@ export function MarketIntelligencePage({
   stocks,
   loading,
   error,
+  gaps,
   asOfLabel,
   aiProvider,
   onOpenSymbol,
@@ -62,16 +69,23 @@ export function MarketIntelligencePage({
   const strings = marketIntelStrings(language);
   const { overview, overviewAttempted } = useMarketOverview();
   const wire = useNewsWire();
-  const model = useMemo(() => buildMarketIntelligence(stocks), [stocks]);
-  const market = useMemo(() => mergeOverview(model, overview), [model, overview]);
+  const model = useMemo(() => buildMarketIntelligence(stocks, overview), [stocks, overview]);
   const { pack, researching, refresh } = useMarketStory({
     isReady: model.hasLiveData && overviewAttempted,
     provider: aiProvider,
-    buildContext: () => buildMarketStoryContext(stocks, model, market),
+    buildContext: () => buildMarketStoryContext(stocks, model),
   });
 
   const hero = model.hasLiveData || loading ? model.hero : { ...model.hero, ...noDataCopy };
-  const storyWatch = pack?.watch.length ? pack.watch : null;
+  const timeLabel = (time: number | null) => time && formatPriceTime(time, language);
+  const storyLabel = timeLabel(toMilliseconds(pack?.generatedAt)) || null;
+  const changeOf = (symbol: string) => stocks.find((row) => row.symbol === symbol)?.changePercent;
+  const storyWatch = pack?.watch.length
+    ? pack.watch.map((item) => ({
+        ...item,
+        isOutdated: hasTurned(pack.writtenFor?.changes[item.symbol], changeOf(item.symbol)),
+      }))
+    : null;
   const ruleWatchSource = researching ? strings.watchSourceUpdating : strings.watchSourceRule;
 
   return (
@@ -85,19 +99,22 @@ export function MarketIntelligencePage({
         researching={researching}
       />
       {error && <ScanError text={error} />}
+      {gaps && <Notice tone="warn">{gaps}</Notice>}
+      {overviewAttempted && <MissingData market={model} />}
       <div className="grid items-start gap-4 @5xl:grid-cols-[minmax(0,1fr)_320px]">
         <div className="@container flex flex-col gap-4">
           <MarketStoryHero
             hero={overlayStory(hero, pack?.story)}
-            asOfLabel={asOfLabel}
+            asOfLabel={pack ? storyLabel : timeLabel(model.pricedAt) || asOfLabel}
+            isOutdated={hasTurned(pack?.writtenFor?.indexChange, model.indices[0]?.changePct)}
             aiStatus={researching ? 'researching' : pack ? 'ai' : 'none'}
             onRefreshAi={model.hasLiveData ? refresh : undefined}
             onExplore={onContinueToScanner}
           />
-          <CrossAssetDashboard quotes={market.macro} />
+          <CrossAssetDashboard quotes={model.macro} />
           <div className="flex flex-col gap-4 empty:hidden @5xl:flex-row">
-            <SectorHeatmap sectors={market.sectors} />
-            {market.pulse && <SessionPulseChart pulse={market.pulse} />}
+            <SectorHeatmap sectors={model.sectors} />
+            {model.pulse && <SessionPulseChart pulse={model.pulse} />}
           </div>
           <MarketMoversPanel
             catalysts={pack?.catalysts ?? []}
@@ -106,9 +123,10 @@ export function MarketIntelligencePage({
             wireUpdatedAt={wire.updatedAt}
             onOpenSymbol={onOpenSymbol}
           />
-          <CapitalFlowPanel items={market.capitalFlow} />
+          <CapitalFlowPanel items={model.capitalFlow} />
           <TopOpportunities
             picks={model.opportunities}
+            asOfLabel={asOfLabel}
             hasRows={model.hasLiveData}
             loading={loading}
             onOpen={onOpenSymbol}
@@ -122,17 +140,17 @@ export function MarketIntelligencePage({
         <div className="gap-4 space-y-4 *:break-inside-avoid @2xl:columns-2 @5xl:columns-1">
           <AiWatchPanel
             items={storyWatch ?? model.aiWatch}
-            asOfLabel={asOfLabel}
+            asOfLabel={storyWatch ? storyLabel : asOfLabel}
             sourceLabel={storyWatch ? strings.watchSourceAi : ruleWatchSource}
             onOpen={onOpenSymbol}
             onViewAll={onContinueToScanner}
           />
           <WhatToWatchPanel items={pack?.risks ?? []} />
-          <MarketOverviewPanel breadth={market.breadth} trend={market.breadthTrend} />
+          <MarketOverviewPanel breadth={model.breadth} trend={model.breadthTrend} />
           <CalendarPanel items={pack?.calendar ?? []} />
         </div>
       </div>
-      <MarketIndicesStrip indices={market.indices} />
+      <MarketIndicesStrip indices={model.indices} />
     </div>
   );
 }

@@ -1,4 +1,11 @@
-import type { CapitalFlowGroup, MarketBreadth } from '../../../shared/market-overview';
+import type {
+  BreadthTrend,
+  CapitalFlowGroup,
+  IntradayPulse,
+  MacroQuote,
+  MarketBreadth,
+  SectorQuote,
+} from '../../../shared/market-overview';
 import type { MarketStory, MarketWatchItem } from '../../../shared/market-story';
 
 export type MarketRegime = MarketStory['regime'];
@@ -12,6 +19,7 @@ export interface MarketRow {
   price: number;
   changePercent: number;
   volumeRatio: number;
+  dayHigh: number | null;
   fiftyTwoWeekHigh: number;
   /** In percent: 0 at the 52-week high, negative below it. */
   distanceFromHigh: number;
@@ -19,7 +27,11 @@ export interface MarketRow {
   signal: string;
   rsi: number;
   momentum: number;
+  ema21: number | null;
+  /** Above 1 beyond the upper Bollinger band. */
   percentB: number;
+  /** The time of the price. */
+  timestamp: string | null;
 }
 
 export interface MarketHero extends MarketStory {
@@ -38,11 +50,15 @@ export interface OpportunityPick {
   changePercent: number;
   aiScore: number;
   positive: boolean;
-  reasons: [string, string];
+  /** Two, unless the figures deny one. */
+  reasons: string[];
 }
 
-/** Only the story's items have evidence. */
-export type AiWatchItem = Omit<MarketWatchItem, 'evidence'> & { evidence?: string | null };
+/** Only the story's items have evidence, and can be outdated. */
+export type AiWatchItem = Omit<MarketWatchItem, 'evidence'> & {
+  evidence?: string | null;
+  isOutdated?: boolean;
+};
 
 export interface IndexQuote {
   label: string;
@@ -51,13 +67,26 @@ export interface IndexQuote {
   changePct: number;
 }
 
-/** The rule-based market summary. Its texts are English, and translated when displayed. */
-export interface MarketIntelligenceModel {
-  hero: MarketHero;
+/** From the market overview. Without it, the breadth is that of the scanner's rows. */
+export interface MarketData {
+  /** The time of the index quotes in epoch milliseconds. */
+  pricedAt: number | null;
+  indices: IndexQuote[];
+  breadth: MarketBreadth;
+  /** False while the breadth is that of the scanner's rows. */
+  hasMarketBreadth: boolean;
+  breadthTrend: BreadthTrend | null;
+  macro: MacroQuote[];
+  sectors: SectorQuote[];
+  pulse: IntradayPulse | null;
   capitalFlow: CapitalFlowGroup[];
+}
+
+/** The rule-based market summary. Its texts are English, and translated when displayed. */
+export interface MarketIntelligenceModel extends MarketData {
+  hero: MarketHero;
   opportunities: OpportunityPick[];
   aiWatch: AiWatchItem[];
-  breadth: MarketBreadth;
   liveCount: number;
   hasLiveData: boolean;
 }

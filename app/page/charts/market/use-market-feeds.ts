@@ -9,7 +9,7 @@ const MAX_WIRE_ITEMS = 8;
 
 const logger = createLogger('MarketOverview');
 
-/** Polls the market overview. A failed poll keeps the previous one. */
+/** Polls the market overview. A failed poll keeps the previous one, whose prices have their time. */
 export function useMarketOverview() {
   const [overview, setOverview] = useState<MarketOverviewReply | null>(null);
   const [overviewAttempted, setOverviewAttempted] = useState(false);

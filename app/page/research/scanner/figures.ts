@@ -1,5 +1,4 @@
 /** The scanner's number formats and colours. A missing figure is a dash without colour. */
-import { MARKET_TIME_ZONE } from '../../../shared/market-time';
 import {
   absentFigure,
   formatCompact,
@@ -56,17 +55,6 @@ export function formatScanTime(time: number, language: Language): string {
         minute: '2-digit',
       });
 }
-
-/** The session of a price: `Thu, Dec 24, 4:00 PM ET`. */
-export const formatPriceTime = (time: number, language: Language): string =>
-  `${new Date(time).toLocaleString(localeForLanguage(language), {
-    weekday: 'short',
-    month: 'short',
-    day: 'numeric',
-    hour: 'numeric',
-    minute: '2-digit',
-    timeZone: MARKET_TIME_ZONE,
-  })} ET`;
 
 /** `59m`, `1h`, `3d`; empty if the time is invalid. */
 export function formatRelativeAge(time: string | null, language: Language): string {

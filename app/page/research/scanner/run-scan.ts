@@ -21,6 +21,20 @@ function explainFailure(reason: string, strings: ScannerStrings): string {
   return reason ? `${strings.scanRequestFailed}: \u2066${reason}\u2069` : strings.scanRequestFailed;
 }
 
+/** Translates warnings such as `Price histories unavailable (20): HTTP 500`. */
+function describeGaps(warnings: string[], strings: ScannerStrings): string | null {
+  const names: Record<string, string> = {
+    'Candidate lists': strings.candidateLists,
+    'Price histories': strings.priceHistories,
+    'Company profiles': strings.companyProfiles,
+  };
+  const gaps = warnings.flatMap((warning) => {
+    const [, part = '', count] = /^(.+) unavailable \((\d+)\)/.exec(warning) ?? [];
+    return names[part] ? `${names[part]} (${count})` : [];
+  });
+  return gaps.length > 0 ? `${strings.incompleteScan}: ${gaps.join(', ')}` : null;
+}
+
 function reasonOf(error: unknown): string {
   const body = error instanceof ApiRequestError ? readRecord(error.body) : {};
   return readText(body['details']) || requestErrorMessage(error, '');
@@ -45,6 +59,7 @@ function applyReply(
   const fetchedAt = toMilliseconds(reply.timestamp ?? reply.serverTimestamp);
   store.set({
     rows,
+    gaps: describeGaps(warnings, strings),
     lastScan: {
       criteria,
       scannedAt: cache?.stale ? fetchedAt : Date.now(),

@@ -16,6 +16,7 @@ export function createScannerStore(): ScannerStore {
     // The page scans on mount.
     isScanning: true,
     error: null,
+    gaps: null,
     lastScan: null,
     criteria: loadCriteria(),
     filters: noFilters,

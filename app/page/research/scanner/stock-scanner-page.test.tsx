@@ -137,6 +137,7 @@ describe("Today's Market", () => {
       await see('Rule-based');
       await see(`Scanner sample (${count})`);
       expect(page.getByText('Waiting for ETF data').all()).toHaveLength(7);
+      await see(/Not available right now: Market Indices, Market breadth/);
       expect(pageText()).not.toMatch(/NaN|undefined|source is down/);
     },
   );
@@ -192,6 +193,23 @@ describe("Today's Market", () => {
     await see('constructor');
   });
 
+  it('dates the story, and marks it when its figures have turned', async () => {
+    const index = { label: 'S&P 500', value: 5000, changePct: -1.5 };
+    replies['/overview'] = { success: true, pricedAt: '2026-03-05T19:00:00Z', indices: [index] };
+    replies['/market-story'] = {
+      ...storyOf('Stocks rally'),
+      generatedAt: '2026-03-05T15:00:00Z',
+      writtenFor: { indexChange: 1.2, changes: { AAA: 8, BBB: 1 } },
+      watch: ['AAA', 'BBB'].map((symbol) => ({ symbol, insight: 'Leads', severity: 'positive' })),
+    };
+    open();
+    await see('Stocks rally');
+    await see(/Thu, Mar 5, 10:00.AM ET/);
+    await see('The market has turned since');
+    expect(page.getByText('The price has turned since.').all()).toHaveLength(1);
+    expect(pageText()).not.toMatch(/2:00.PM ET/);
+  });
+
   it('ignores a late story in the previous language', async () => {
     let finishStory = (_story: object) => {};
     replies['/market-story'] = new Promise((resolve) => (finishStory = resolve));
@@ -222,6 +240,13 @@ describe('scanner', () => {
       `?minCap=50000000000&minPrice=50&${rest}&forceRefresh=true`,
     ]);
     expect(localStorage.getItem('stock_scanner_settings')).toContain('"minPrice":50');
+  });
+
+  it('says what an incomplete scan lacks', async () => {
+    const warnings = ['Price histories unavailable (20): Yahoo Finance failed with HTTP 500.'];
+    replies['/scan'] = scanOf(rows, { warnings });
+    await openGrid();
+    await see(/price histories \(20\)/);
   });
 
   it('filters the grid, and shows dashes for missing figures', async () => {

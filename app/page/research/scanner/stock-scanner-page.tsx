@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
-import { MarketIntelligencePage } from '../../charts';
+import { formatPriceTime, MarketIntelligencePage } from '../../charts';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { abortAiStockRead } from './ai-read/ai-reads';
 import { useScannerAlerts } from './alerts';
 import { AUTO_SCAN_INTERVAL_MS, resolveScannerAiProvider } from './config';
 import { ScanResultDetail } from './detail/scan-result-detail';
-import { formatPriceTime, formatScanTime } from './figures';
+import { formatScanTime } from './figures';
 import { StockScannerView } from './grid/stock-scanner-view';
 import { Notices } from './notices';
 import { runStockScan } from './run-scan';
@@ -40,6 +40,7 @@ export function StockScannerPage() {
   const isScanning = useStore(store, (state) => state.isScanning);
   const lastScan = useStore(store, (state) => state.lastScan);
   const error = useStore(store, (state) => state.error);
+  const gaps = useStore(store, (state) => state.gaps);
   const selectedRow = useStore(store, (state) => findRow(state, state.selectedSymbol));
   useScannerAlerts(store);
   useScans(store);
@@ -62,6 +63,7 @@ export function StockScannerPage() {
           stocks={rows}
           loading={isScanning}
           error={error}
+          gaps={gaps}
           asOfLabel={dataTime ? formatPriceTime(dataTime, language) : null}
           aiProvider={resolveScannerAiProvider()}
           onOpenSymbol={(symbol) => openSymbol(store, symbol)}

@@ -113,6 +113,13 @@ export const scannerStrings = bilingualStrings({
     "Yahoo Finance doesn't answer. Check your connection, or try again in a few minutes.",
     'Yahoo Finance לא עונה. בדקו את החיבור לאינטרנט, או נסו שוב בעוד כמה דקות.',
   ],
+  incompleteScan: [
+    "The scan is incomplete. Yahoo Finance didn't send",
+    'הסריקה חלקית. Yahoo Finance לא שלח',
+  ],
+  candidateLists: ['candidate lists', 'רשימות מועמדות'],
+  priceHistories: ['price histories', 'היסטוריות מחירים'],
+  companyProfiles: ['company profiles', 'פרטי חברות'],
   lastScanShown: ['These are the results of the last scan.', 'אלה תוצאות הסריקה הקודמת.'],
   detailUnavailable: ['Extended market data is unavailable.', 'נתוני שוק מורחבים אינם זמינים.'],
   detailFailed: ['Failed to load extended market data.', 'טעינת נתוני שוק מורחבים נכשלה.'],

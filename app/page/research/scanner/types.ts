@@ -47,6 +47,8 @@ export interface ScannerState {
   rows: ScanResult[];
   isScanning: boolean;
   error: string | null;
+  /** What the last scan couldn't fetch. */
+  gaps: string | null;
   lastScan: LastScan | null;
   criteria: ScanCriteria;
   filters: RefineFilters;

@@ -2,7 +2,15 @@ import { clamp } from '../../../../shared/clamp';
 import { confidenceLabelFor } from '../../../../shared/market-story';
 import { isBearishSignal } from '../../../../shared/scanner';
 import type { MarketHero, MarketRegime, MarketRow } from '../types';
-import { loadingCopy, marketRegimeCopy } from './regime-copy';
+import type { MarketClimate } from './overview-regime';
+import {
+  DEFENSIVES_LEAD,
+  loadingCopy,
+  marketRegimeCopy,
+  mixedCopy,
+  QUIET_INDEX,
+  type HeroCopy,
+} from './regime-copy';
 import { isBuy } from './rows';
 import { sectorMatchers } from './sectors';
 
@@ -51,13 +59,34 @@ function scoreConfidence(rows: MarketRow[]): number {
   return Math.round(clamp(38 + 0.45 * meanScore + 24 * shareOf(rows, isBuy), 8, 99));
 }
 
-export function buildMarketHero(rows: MarketRow[]): MarketHero {
+/** Few advancing stocks leave no high confidence in the market. */
+const MAX_CONFIDENCE_ABOVE_BREADTH = 25;
+
+const QUIET_INDEX_PERCENT = 1;
+
+function chooseCopy(regime: MarketRegime, climate: MarketClimate | null): HeroCopy {
+  if (!climate) return marketRegimeCopy[regime];
+  if (!climate.regime) return mixedCopy;
+  const denied = [
+    !climate.defensivesLead && DEFENSIVES_LEAD,
+    Math.abs(climate.indexChange) >= QUIET_INDEX_PERCENT && QUIET_INDEX,
+  ];
+  const copy = marketRegimeCopy[regime];
+  return { ...copy, narrative: copy.narrative.filter((sentence) => !denied.includes(sentence)) };
+}
+
+/** The rows are the session's extremes, so they describe the market only without an overview. */
+export function buildMarketHero(
+  rows: MarketRow[],
+  climate: MarketClimate | null = null,
+): MarketHero {
   const hasRows = rows.length > 0;
-  const regime = hasRows ? detectRegime(rows) : 'sector_rotation';
-  const confidence = hasRows ? scoreConfidence(rows) : 0;
+  const regime = (climate ? climate.regime : hasRows && detectRegime(rows)) || 'sector_rotation';
+  const limit = climate ? Math.round(climate.advancingPct) + MAX_CONFIDENCE_ABOVE_BREADTH : 99;
+  const confidence = hasRows ? Math.min(scoreConfidence(rows), limit) : 0;
   return {
     regime,
-    ...(hasRows ? marketRegimeCopy[regime] : loadingCopy),
+    ...(hasRows ? chooseCopy(regime, climate) : loadingCopy),
     confidence,
     confidenceLabel: confidenceLabelFor(confidence),
     confidenceSegments: segmentsFor(confidence),

@@ -1,8 +1,11 @@
-import type { MarketBreadth } from '../../../../shared/market-overview';
+import type { MarketBreadth, MarketOverviewReply } from '../../../../shared/market-overview';
+import { etDateOf } from '../../../../shared/market-time';
+import { newestPriceTime } from '../../../../shared/scanner';
 import type { MarketIntelligenceModel, MarketRow } from '../types';
-import { capitalFlowPlaceholders } from './capital-flow';
 import { buildMarketHero } from './hero';
+import { mergeOverview } from './merge-overview';
 import { pickTopOpportunities } from './opportunities';
+import { readMarketClimate } from './overview-regime';
 import { normalizeRows } from './rows';
 import { buildAiWatchList } from './watch-items';
 
@@ -19,15 +22,20 @@ function breadthFromSample(rows: MarketRow[]): MarketBreadth {
   };
 }
 
-/** Summarizes the market from the scanner's rows alone, by fixed rules. */
-export function buildMarketIntelligence(scannerRows: unknown): MarketIntelligenceModel {
+/** Summarizes the market by fixed rules, from the scanner's rows and the overview if there is one. */
+export function buildMarketIntelligence(
+  scannerRows: unknown,
+  overview: Partial<MarketOverviewReply> | null = null,
+): MarketIntelligenceModel {
   const rows = normalizeRows(scannerRows);
+  const market = mergeOverview(overview, breadthFromSample(rows));
+  const climate = readMarketClimate(market);
+  const isSameSession = etDateOf(newestPriceTime(rows)) === etDateOf(market.pricedAt);
   return {
-    hero: buildMarketHero(rows),
-    capitalFlow: capitalFlowPlaceholders(),
-    opportunities: pickTopOpportunities(rows),
+    ...market,
+    hero: buildMarketHero(rows, climate),
+    opportunities: pickTopOpportunities(rows, isSameSession ? climate?.indexChange : undefined),
     aiWatch: buildAiWatchList(rows),
-    breadth: breadthFromSample(rows),
     liveCount: rows.length,
     hasLiveData: rows.length > 0,
   };

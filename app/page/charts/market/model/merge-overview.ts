@@ -1,47 +1,33 @@
 import { clamp } from '../../../../shared/clamp';
-import type {
-  BreadthTrend,
-  CapitalFlowGroup,
-  IntradayPulse,
-  MacroQuote,
-  MarketBreadth,
-  MarketOverviewReply,
-  SectorQuote,
-} from '../../../../shared/market-overview';
+import type { MarketBreadth, MarketOverviewReply } from '../../../../shared/market-overview';
+import { toMilliseconds } from '../../../../shared/value-readers';
 import { formatFixed, isFigure } from '../../../foundation/format';
-import type { IndexQuote, MarketIntelligenceModel } from '../types';
-import { normalizeCapitalFlowEntry } from './capital-flow';
+import type { MarketData } from '../types';
+import { capitalFlowPlaceholders, normalizeCapitalFlowEntry } from './capital-flow';
 import { textOr } from './rows';
-
-/** The displayed market data: from the overview, or else derived from the scanner's rows. */
-export interface MarketData {
-  indices: IndexQuote[];
-  breadth: MarketBreadth;
-  breadthTrend: BreadthTrend | null;
-  macro: MacroQuote[];
-  sectors: SectorQuote[];
-  pulse: IntradayPulse | null;
-  capitalFlow: CapitalFlowGroup[];
-}
 
 function readBreadth(breadth: MarketBreadth | null | undefined): MarketBreadth | null {
   if (!breadth) return null;
-  const { advancingPct, advancing, declining, source } = breadth;
+  const { advancingPct, advancing, declining, source, session } = breadth;
   if (![advancingPct, advancing, declining].every(isFigure)) return null;
   return {
     advancingPct: clamp(Math.round(advancingPct), 0, 100),
     advancing: Math.max(0, Math.round(advancing)),
     declining: Math.max(0, Math.round(declining)),
     source: textOr(source, 'Market data'),
+    session,
   };
 }
 
+/** What the overview lacks is empty; the breadth is then that of the scanner's rows. */
 export function mergeOverview(
-  model: MarketIntelligenceModel,
   overview: Partial<MarketOverviewReply> | null,
+  scannedBreadth: MarketBreadth,
 ): MarketData {
   const { indices, macro, sectors, capitalFlow, breadthTrend, intradayPulse } = overview ?? {};
+  const marketBreadth = readBreadth(overview?.breadth);
   return {
+    pricedAt: toMilliseconds(overview?.pricedAt),
     indices: (indices ?? [])
       .filter(
         ({ label, value, changePct }) => textOr(label, '') && [value, changePct].every(isFigure),
@@ -51,10 +37,15 @@ export function mergeOverview(
         value: formatFixed(value),
         changePct,
       })),
-    breadth: readBreadth(overview?.breadth) ?? model.breadth,
-    // Until today's first sample, the breadth is the previous day's.
+    breadth: marketBreadth ?? scannedBreadth,
+    hasMarketBreadth: marketBreadth !== null,
+    // Until today's first sample, the breadth is the previous day's. The scanner's few rows don't
+    // compare with the hundreds of stocks of the day before.
     breadthTrend: breadthTrend?.samples
-      ? { ...breadthTrend, previous: breadthTrend.samples.length ? breadthTrend.previous : null }
+      ? {
+          ...breadthTrend,
+          previous: marketBreadth && breadthTrend.samples.length ? breadthTrend.previous : null,
+        }
       : null,
     macro: (macro ?? []).filter(
       ({ label, value, change, changePct }) => label && [value, change, changePct].every(isFigure),
@@ -63,7 +54,7 @@ export function mergeOverview(
       ({ symbol, label, changePct }) => symbol && label && isFigure(changePct),
     ),
     pulse: intradayPulse?.series ? intradayPulse : null,
-    capitalFlow: model.capitalFlow.map((placeholder) => {
+    capitalFlow: capitalFlowPlaceholders().map((placeholder) => {
       const entry = capitalFlow?.find(({ key }) => key === placeholder.key);
       return normalizeCapitalFlowEntry(entry, placeholder) ?? placeholder;
     }),

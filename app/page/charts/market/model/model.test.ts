@@ -2,7 +2,6 @@ import { describe, expect, it } from 'vitest';
 import type { MarketStory } from '../../../../shared/market-story';
 import { overlayStory } from '../story/overlay-story';
 import { buildMarketIntelligence } from './market-intelligence';
-import { mergeOverview } from './merge-overview';
 
 const row = (symbol: string, changePercent: number, fields: object = {}) => ({
   symbol,
@@ -83,7 +82,7 @@ describe('hero', () => {
 describe('opportunities and watch items', () => {
   it('select different symbols, each by its own rule', () => {
     const { opportunities, aiWatch, breadth } = buildMarketIntelligence([
-      row('TOP', 0, { opportunityScore: 90, distanceFromHigh: -9, indicators: { rsi: 68 } }),
+      row('TOP', 0.5, { opportunityScore: 90, distanceFromHigh: -9, indicators: { rsi: 68 } }),
       row('MOM', 3, { distanceFromHigh: -5, indicators: { momentum: 9, rsi: 60 } }),
       row('VOL', -1, { distanceFromHigh: 0, volumeRatio: 2.43 }),
       row('HIGH', 1, { distanceFromHigh: -0.5, fiftyTwoWeekHigh: 243.2 }),
@@ -94,32 +93,29 @@ describe('opportunities and watch items', () => {
       'VOL: 2.4x average volume, Heavy two-way flow',
       'HIGH: New 52-week high, Strong momentum',
       'DIP: Pullback to support, High-conviction setup',
-      'TOP: AI leadership, Top opportunity score',
+      'TOP: Top opportunity score',
     ]);
     expect(aiWatch.map(({ symbol, insight }) => `${symbol}: ${insight}`)).toEqual([
-      'HIGH: Approaching resistance near $245',
       'TOP: Becoming extremely extended',
       'MOM: Momentum accelerating',
       'DIP: Testing support, oversold',
     ]);
     expect(breadth).toEqual({
-      advancingPct: 40,
-      advancing: 2,
+      advancingPct: 60,
+      advancing: 3,
       declining: 2,
       source: 'Scanner sample (5)',
     });
   });
 
-  it('work with a single valid row, without a resistance at $0', () => {
+  it('work with a single valid row', () => {
     const model = buildMarketIntelligence([
       null,
       { symbol: ' ' },
       { symbol: ' abc ', price: null, signal: 'BUY' },
     ]);
     expect(model.opportunities.map(({ symbol }) => symbol)).toEqual(['ABC', 'ABC', 'ABC']);
-    expect(model.aiWatch).toEqual([
-      { symbol: 'ABC', insight: 'Unusual buying pressure detected', severity: 'positive' },
-    ]);
+    expect(model.aiWatch).toEqual([]);
   });
 
   it('exclude sell signals from the positive categories, and stay empty if no row fits', () => {
@@ -150,8 +146,8 @@ describe('opportunities and watch items', () => {
 });
 
 it('merges only the valid parts of the overview', () => {
-  const model = buildMarketIntelligence([row('A', 1)]);
-  const merge = (overview: object) => mergeOverview(model, overview);
+  const merge = (overview: object) => buildMarketIntelligence([row('A', 1)], overview);
+  const model = merge({});
   const flow = { source: 'ETF_PRICE_VOLUME_PROXY', direction: 'inflow' };
   const { indices, breadth, capitalFlow } = merge({
     indices: [
@@ -175,5 +171,5 @@ it('merges only the valid parts of the overview', () => {
       sampleSize: 4,
     }),
   );
-  expect(merge({ breadth: { advancingPct: 50, advancing: 1 } }).breadth).toBe(model.breadth);
+  expect(merge({ breadth: { advancingPct: 50, advancing: 1 } }).breadth).toEqual(model.breadth);
 });

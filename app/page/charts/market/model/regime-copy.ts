@@ -2,6 +2,10 @@ import type { MarketHero, MarketRegime } from '../types';
 
 export type HeroCopy = Pick<MarketHero, 'themeLabel' | 'headline' | 'narrative'>;
 
+/** Sentences that the hero leaves out when the figures deny them. */
+export const DEFENSIVES_LEAD = 'Defensive stocks lead while growth is sold.';
+export const QUIET_INDEX = 'A quiet index hides sharp moves.';
+
 export const loadingCopy: HeroCopy = {
   themeLabel: 'Market Intelligence',
   headline: ['Market Intelligence', 'is loading', 'live scanner data.'],
@@ -15,6 +19,16 @@ export const noDataCopy: HeroCopy = {
   themeLabel: 'No Market Data',
   headline: ['No market data', 'from the last scan.'],
   narrative: ["Open the scanner to scan again, or to widen the scan's criteria."],
+};
+
+/** For a market in which no regime fits. */
+export const mixedCopy: HeroCopy = {
+  themeLabel: 'Mixed Market',
+  headline: ['No clear theme', 'is leading', 'the market.'],
+  narrative: [
+    'There is neither a broad rally nor a sell-off.',
+    'Single stocks matter more than the index.',
+  ],
 };
 
 export const marketRegimeCopy: Record<MarketRegime, HeroCopy> = {
@@ -40,7 +54,7 @@ export const marketRegimeCopy: Record<MarketRegime, HeroCopy> = {
     themeLabel: 'Risk Off',
     headline: ['Risk is coming', 'off the table', 'across the market.'],
     narrative: [
-      'Defensive stocks lead while growth is sold.',
+      DEFENSIVES_LEAD,
       'Underneath, breadth is weakening.',
       'Money prefers quality, cash flow and liquidity.',
     ],
@@ -87,7 +101,7 @@ export const marketRegimeCopy: Record<MarketRegime, HeroCopy> = {
     narrative: [
       'Leadership is changing hands.',
       'Inflows and outflows run side by side.',
-      'A quiet index hides sharp moves.',
+      QUIET_INDEX,
     ],
   },
 };

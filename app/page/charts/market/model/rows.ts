@@ -23,30 +23,43 @@ export function normalizeRows(rows: unknown): MarketRow[] {
       price: numberOr(row.price, 0),
       changePercent: numberOr(row.changePercent, 0),
       volumeRatio: numberOr(row.volumeRatio, 1),
+      dayHigh: toAmountOrNull(row.dayHigh),
       fiftyTwoWeekHigh: numberOr(row.fiftyTwoWeekHigh, 0),
       distanceFromHigh: numberOr(row.distanceFromHigh, 0),
       opportunityScore: clamp(numberOr(row.opportunityScore, 0), 0, 100),
       signal: textOr(row.signal, 'NEUTRAL'),
       rsi: clamp(numberOr(indicators.rsi, 50), 0, 100),
       momentum: numberOr(indicators.momentum, 0),
-      percentB: clamp(numberOr(readRecord(indicators.bollinger).percentB, 0.5), 0, 1),
+      ema21: toAmountOrNull(indicators.ema21),
+      percentB: numberOr(readRecord(indicators.bollinger).percentB, 0.5),
+      timestamp: textOr(row.timestamp, '') || null,
     };
   });
 }
 
 /** From this ratio to the average, a stock's volume counts as heavy. */
-const HEAVY_VOLUME_RATIO = 1.5;
+export const HEAVY_VOLUME_RATIO = 1.5;
+
+/** From this score, a row may be called strong. */
+export const STRONG_SCORE = 60;
+
+/** A stock that has lost more today is being sold off. About the daily range of a typical stock. */
+const SELL_OFF_PERCENT = -3;
 
 /**
  * Whether the row has a buy signal that still applies: signals lag behind the first day of a
  * sell-off.
  */
 export const isBuy = (row: MarketRow): boolean =>
-  isBullishSignal(row) && !(row.changePercent < 0 && row.volumeRatio >= HEAVY_VOLUME_RATIO);
+  isBullishSignal(row) && row.changePercent > SELL_OFF_PERCENT;
 
-/** Whether the row may be presented as strong. */
+/** Whether the row may be presented as an opportunity to buy. */
 export const favoursBuyer = (row: MarketRow): boolean =>
-  isBuy(row) || (row.opportunityScore >= 60 && !isBearishSignal(row));
+  isBuy(row) || (row.opportunityScore >= STRONG_SCORE && !isBearishSignal(row));
+
+/** Without the day's high, a price within half a percent counts. */
+export const hasNewYearHigh = ({ dayHigh, fiftyTwoWeekHigh, distanceFromHigh }: MarketRow) =>
+  dayHigh === null ? distanceFromHigh >= -0.5 : dayHigh >= fiftyTwoWeekHigh;
 
 type Rank = (row: MarketRow) => number;
 

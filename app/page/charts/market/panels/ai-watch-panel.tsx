@@ -40,7 +40,7 @@ export function AiWatchPanel({
         {items.length === 0 && (
           <EmptyState title={strings.waitingForSignals}>{strings.aiWatchEmpty}</EmptyState>
         )}
-        {items.map(({ symbol, insight, severity, evidence }, index) => (
+        {items.map(({ symbol, insight, severity, evidence, isOutdated }, index) => (
           <button
             key={index}
             type="button"
@@ -60,6 +60,7 @@ export function AiWatchPanel({
                   {evidence}
                 </BidiText>
               )}
+              {isOutdated && <span className="text-xs text-warn">{strings.priceTurned}</span>}
             </span>
           </button>
         ))}

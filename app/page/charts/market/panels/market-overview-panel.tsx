@@ -86,7 +86,10 @@ export function MarketOverviewPanel({ breadth, trend }: MarketOverviewPanelProps
     { glyph: '▼', count: breadth.declining, color: 'text-loss', name: strings.declining },
   ];
   return (
-    <Panel title={strings.marketOverview}>
+    <Panel
+      title={strings.marketOverview}
+      note={breadth.session === 'premarket' ? strings.premarket : null}
+    >
       {breadth.advancing + breadth.declining > 0 ? (
         <>
           <BreadthGauge pct={breadth.advancingPct} />

@@ -11,7 +11,8 @@ interface ScannerHandoffBannerProps {
 
 export function ScannerHandoffBanner({ count, loading, onContinue }: ScannerHandoffBannerProps) {
   const { strings, language } = useMarketTexts();
-  const ready = `${count.toLocaleString(localeForLanguage(language))} ${strings.handoffReadySuffix}`;
+  const several = `${count.toLocaleString(localeForLanguage(language))} ${strings.handoffReadySuffix}`;
+  const ready = count === 1 ? strings.handoffOneReady : several;
   const waiting = loading ? strings.handoffLoading : strings.handoffOpenScanner;
   return (
     <div className="flex items-center gap-4 rounded-md border border-accent/20 bg-accent/6 p-4">

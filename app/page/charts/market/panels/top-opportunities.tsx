@@ -1,5 +1,6 @@
 import { Flame, Rocket, Sparkles, Target, TrendingUp } from 'lucide-react';
 import { absentFigure, formatMoney, formatSignedPercent } from '../../../foundation/format';
+import { BidiText } from '../../../foundation/i18n';
 import { changeColor, classNames, EmptyState, Spinner } from '../../../foundation/ui';
 import { localizeReason, useMarketTexts } from '../texts/localize';
 import type { OpportunityPick } from '../types';
@@ -109,12 +110,19 @@ function OpportunityCard({ opp, onOpen }: { opp: OpportunityPick; onOpen: OnOpen
 
 interface TopOpportunitiesProps {
   picks: OpportunityPick[];
+  asOfLabel: string | null;
   hasRows: boolean;
   loading: boolean;
   onOpen: OnOpen;
 }
 
-export function TopOpportunities({ picks, hasRows, loading, onOpen }: TopOpportunitiesProps) {
+export function TopOpportunities({
+  picks,
+  asOfLabel,
+  hasRows,
+  loading,
+  onOpen,
+}: TopOpportunitiesProps) {
   const { strings } = useMarketTexts();
   const idleTitle = hasRows ? strings.noOpportunities : strings.noValidatedRows;
   const emptyTitle = loading ? strings.scanningForValidated : idleTitle;
@@ -122,6 +130,11 @@ export function TopOpportunities({ picks, hasRows, loading, onOpen }: TopOpportu
     <section aria-label={strings.topOpportunities}>
       <div className="mb-2 flex items-center gap-3">
         <h2 className="text-lg font-semibold">{strings.topOpportunities}</h2>
+        {asOfLabel && picks.length > 0 && (
+          <BidiText as="span" className="text-xs text-muted tabular-nums">
+            {asOfLabel}
+          </BidiText>
+        )}
         {loading && picks.length === 0 && (
           <Spinner label={strings.scanningMarkets} className="text-sm" />
         )}

@@ -45,6 +45,8 @@ function Confidence({ hero }: { hero: MarketHero }) {
 interface MarketStoryHeroProps {
   hero: MarketHero;
   asOfLabel: string | null;
+  /** Whether the market has turned since the story was written. */
+  isOutdated: boolean;
   aiStatus: 'researching' | 'ai' | 'none';
   /** Absent while a refresh isn't allowed. */
   onRefreshAi?: () => void;
@@ -54,6 +56,7 @@ interface MarketStoryHeroProps {
 export function MarketStoryHero({
   hero,
   asOfLabel,
+  isOutdated,
   aiStatus,
   onRefreshAi,
   onExplore,
@@ -85,6 +88,7 @@ export function MarketStoryHero({
             </Badge>
           )}
           {aiStatus === 'ai' && <Badge tone="gain">{strings.aiWritten}</Badge>}
+          {isOutdated && <Badge tone="warn">{strings.marketTurned}</Badge>}
           {onRefreshAi && aiStatus !== 'researching' && (
             <Button
               size="small"

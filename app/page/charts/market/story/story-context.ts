@@ -2,7 +2,6 @@ import { etDateOf } from '../../../../shared/market-time';
 import { newestPriceTime, type ScannerRow } from '../../../../shared/scanner';
 import { isFigure, type Figure } from '../../../foundation/format';
 import { figureOrNull } from '../figures';
-import type { MarketData } from '../model/merge-overview';
 import type { MarketIntelligenceModel } from '../types';
 
 const MAX_MOVERS = 8;
@@ -28,18 +27,27 @@ function describeTopMovers(stocks: ScannerRow[]) {
 }
 
 /** A compact copy of the page's data, which the agent uses to write the story. */
-export function buildMarketStoryContext(
-  stocks: ScannerRow[],
-  model: MarketIntelligenceModel,
-  { breadth, breadthTrend, indices, macro, sectors, capitalFlow }: MarketData,
-) {
+export function buildMarketStoryContext(stocks: ScannerRow[], model: MarketIntelligenceModel) {
+  const { breadth, breadthTrend, indices, macro, sectors, capitalFlow, pricedAt } = model;
+  const rowsPricedAt = newestPriceTime(stocks);
+  const sessionDate = etDateOf(pricedAt ?? rowsPricedAt);
+  // Older rows would mix two sessions in one story.
+  const rows = etDateOf(rowsPricedAt) === sessionDate ? stocks : [];
+  const changeOf = (symbol: string) =>
+    rounded(rows.find((row) => row.symbol === symbol)?.changePercent);
   const vix = indices.find(({ label }) => /vix/i.test(label));
   return {
     /** The trading day of the prices. Before the open it is the previous one. */
-    sessionDate: etDateOf(newestPriceTime(stocks)),
+    sessionDate,
     deterministicRegime: model.hero.regime,
     deterministicConfidence: model.hero.confidence,
-    breadth,
+    breadth: {
+      advancingPct: breadth.advancingPct,
+      advancing: breadth.advancing,
+      declining: breadth.declining,
+      source: breadth.source,
+      session: breadth.session ?? 'regular',
+    },
     indices,
     vix: vix ? { value: vix.value, changePct: vix.changePct } : null,
     macro: macro.map(({ key, label, format, value, changePct }) => ({
@@ -77,8 +85,10 @@ export function buildMarketStoryContext(
         dollarVolume: rounded(dollarVolume),
       })),
     })),
-    topMovers: describeTopMovers(stocks),
-    aiWatch: model.aiWatch,
+    topMovers: describeTopMovers(rows),
+    aiWatch: rows.length
+      ? model.aiWatch.map((item) => ({ ...item, changePct: changeOf(item.symbol) }))
+      : [],
     scannedCount: model.liveCount,
   };
 }

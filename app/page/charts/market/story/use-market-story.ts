@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { AiProviderId } from '../../../../shared/ai-providers';
-import type { MarketStoryPack, MarketStoryReply } from '../../../../shared/market-story';
+import type { MarketStoryReply } from '../../../../shared/market-story';
 import { apiHttp } from '../../../foundation/api';
 import { useI18n, type Language } from '../../../foundation/i18n';
 import { createLogger } from '../../../foundation/logger';
@@ -18,7 +18,7 @@ interface MarketStoryOptions {
 /** The AI-written story. A failed request keeps the previous one, and isn't retried. */
 export function useMarketStory({ isReady, provider, buildContext }: MarketStoryOptions) {
   const { language } = useI18n();
-  const [pack, setPack] = useState<MarketStoryPack | null>(null);
+  const [pack, setPack] = useState<MarketStoryReply | null>(null);
   const [pendingCount, setPendingCount] = useState(0);
   /** Null after unmount. */
   const pageLanguage = useRef<Language | null>(null);

@@ -15,6 +15,11 @@ export const marketThemeHebrewCopy: Record<string, HeroCopy> = {
     headline: ['אין נתוני שוק', 'מהסריקה האחרונה.'],
     narrative: ['פתחו את הסורק כדי לסרוק שוב או להרחיב את קריטריוני הסריקה.'],
   },
+  'Mixed Market': {
+    themeLabel: 'שוק מעורב',
+    headline: ['אין נושא ברור', 'שמוביל', 'את השוק.'],
+    narrative: ['אין ראלי רחב ואין גל מכירות.', 'מניות בודדות חשובות יותר מהמדד.'],
+  },
   'AI Infrastructure': {
     themeLabel: 'תשתיות AI',
     headline: ['תשתיות AI', 'ממשיכות להוביל', 'את השוק.'],

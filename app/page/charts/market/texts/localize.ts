@@ -1,5 +1,6 @@
 /** Translates texts that arrive as English data. Unknown texts are returned unchanged. */
 import { isHebrew, pickByLanguage, useI18n, type Language } from '../../../foundation/i18n';
+import { loadingCopy, marketRegimeCopy, mixedCopy, noDataCopy } from '../model/regime-copy';
 import type { MarketHero } from '../types';
 import { marketIntelHebrewLabels, marketSectorHebrewLabels } from './hebrew-labels';
 import { marketThemeHebrewCopy } from './hebrew-themes';
@@ -32,12 +33,25 @@ export function localizeBreadthSource(text: string, language: Language): string 
   return [localizeLabel(name, language), count].filter(Boolean).join(' ');
 }
 
+/** Sentence by sentence, because the hero leaves out those that the figures deny. */
+const hebrewSentences = new Map(
+  [loadingCopy, noDataCopy, mixedCopy, ...Object.values(marketRegimeCopy)].flatMap((copy) => {
+    const translated = marketThemeHebrewCopy[copy.themeLabel]!.narrative;
+    return copy.narrative.map((sentence, index) => [sentence, translated[index]!] as const);
+  }),
+);
+
 export function localizeHero(hero: MarketHero, language: Language): MarketHero {
   if (!isHebrew(language)) return hero;
   const copy =
     lookUp(marketThemeHebrewCopy, hero.themeLabel) ??
     lookUp(marketThemeHebrewCopy, hero.headline[0]);
-  return { ...hero, ...copy, confidenceLabel: localizeLabel(hero.confidenceLabel, language) };
+  return {
+    ...hero,
+    ...copy,
+    narrative: hero.narrative.map((sentence) => hebrewSentences.get(sentence) ?? sentence),
+    confidenceLabel: localizeLabel(hero.confidenceLabel, language),
+  };
 }
 
 export function flowDirectionLabel(direction: string, language: Language): string {

@@ -1,9 +1,10 @@
 import { ArrowLeft, RefreshCw, Timer } from 'lucide-react';
+import { formatPriceTime } from '../../../charts';
 import { BidiText, useI18n } from '../../../foundation/i18n';
 import { useStore } from '../../../foundation/store';
 import { Badge, Button, StatusDot } from '../../../foundation/ui';
 import { isSameScan } from '../criteria';
-import { formatFigure, formatPriceTime } from '../figures';
+import { formatFigure } from '../figures';
 import type { RowSummary } from '../refine';
 import { runStockScan } from '../run-scan';
 import type { ScannerStore } from '../scanner-store';

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { ScanError } from '../../../charts';
 import { useStore } from '../../../foundation/store';
-import { EmptyState, Spinner } from '../../../foundation/ui';
+import { EmptyState, Notice, Spinner } from '../../../foundation/ui';
 import { refineRows, summarizeRows } from '../refine';
 import { openSymbol, type ScannerStore } from '../scanner-store';
 import { useScannerStrings } from '../strings';
@@ -20,7 +20,7 @@ interface StockScannerViewProps {
 
 export function StockScannerView({ store, asOfLabel, onBack }: StockScannerViewProps) {
   const strings = useScannerStrings();
-  const { rows, filters, isScanning, error } = useStore(store);
+  const { rows, filters, isScanning, error, gaps } = useStore(store);
   const refined = useMemo(() => refineRows(rows, filters), [rows, filters]);
   const summary = useMemo(() => summarizeRows(rows), [rows]);
   const hasRows = rows.length > 0;
@@ -41,6 +41,7 @@ export function StockScannerView({ store, asOfLabel, onBack }: StockScannerViewP
       {hasRows && <Highlights summary={summary} onOpen={(symbol) => openSymbol(store, symbol)} />}
       <AlertsStrip store={store} />
       {error && <ScanError text={error} />}
+      {gaps && <Notice tone="warn">{gaps}</Notice>}
       <div className="overflow-clip rounded-md border border-line bg-card shadow-card">
         {refined.length > 0 ? (
           <ResultsGrid store={store} rows={refined} />
