@@ -36,20 +36,26 @@ async function postAsPage(address: string, body: object): Promise<void> {
 }
 
 test.each(['codex', 'claude', 'gemini'])(
-  '%s drafts, backtests, deploys and stops a strategy in four messages',
+  '%s drafts and backtests a strategy, and proposes to start and stop it',
   async (provider) => {
     const agents = installAgentToolStandIns();
     const feed = await startMarketFeedStandIn({ seed: 1 });
     const own = await startServer({ env: { ...agents.env, ...feed.environment } });
     const ask = (message: string) => askCopilot(own.url, { provider, message });
-    const changed = (change: string, status: string) => ({
-      strategyLabResult: { change, strategy: { id: 'aapl-above-its-average', status } },
+    const strategy = { id: 'aapl-above-its-average' };
+    const run = { method: 'POST', body: {}, headers: {} };
+    const proposed = (action: string) => ({
+      toolResults: [{ artifact: { draft: { action, strategy } } }],
+      strategyLabResult: null,
     });
     try {
-      expect((await ask('Create a strategy')).last).toMatchObject(changed('created', 'draft'));
+      expect((await ask('Create a strategy')).last).toMatchObject({
+        strategyLabResult: { change: 'created', strategy },
+      });
       expect((await ask('Backtest it')).text).toMatch(/\| Trades \| [1-9]/);
-      expect((await ask('Deploy it')).last).toMatchObject(changed('updated', 'deployed'));
-      expect((await ask('Stop it')).last).toMatchObject(changed('updated', 'draft'));
+      expect((await ask('Deploy it')).last).toMatchObject(proposed('start'));
+      await own.call(`/api/python-strategies/${strategy.id}/deploy`, run);
+      expect((await ask('Stop it')).last).toMatchObject(proposed('stop'));
     } finally {
       await own.stop();
       await feed.stop();
@@ -89,7 +95,7 @@ test.each<[id: string, stays: boolean, agentSaves: boolean, meanwhile: () => Pro
 
 test('removes a strategy that the agent saved if the turn fails', async () => {
   const save = { post: '', body: { id: 'left-over', code } };
-  const failure = { post: '/none/deploy', body: {} };
+  const failure = { post: '/none/backtest', body: {} };
   const { last } = await askCopilot(server.url, script(save, failure));
   expect(last).toMatchObject({
     type: 'error',
@@ -98,11 +104,29 @@ test('removes a strategy that the agent saved if the turn fails', async () => {
   expect(await listIds()).not.toContain('left-over');
 });
 
-test('keeps a strategy that the agent only updated', async () => {
-  await postAsPage('', { id: 'older', code });
-  const update = { post: '', body: { id: 'older', code, name: 'Revised' } };
-  await askCopilot(server.url, script(update, { say: 'Updated.' }));
-  expect(await listIds()).toContain('older');
+test('lets an agent change, start, stop and delete no saved strategy', async () => {
+  await postAsPage('', { name: 'Morning Break', symbol: 'NVDA', code });
+  await postAsPage('/morning-break/deploy', {});
+  const read = async () => (await server.call('/api/python-strategies/morning-break')).body;
+  const running = await read();
+  const calls: [address: string, body?: object, method?: string][] = [
+    ['', { id: 'morning-break', code }],
+    ['/', { name: 'Morning Break', code }],
+    ['/morning-break/deploy', {}],
+    ['/morning-break/undeploy/', {}],
+    ['/morning-break/run-once?x=/backtest', {}],
+    ['/signals/any/ack', { status: 'approved' }],
+    ['/morning-break', undefined, 'DELETE'],
+  ];
+  const lab = '/api/watchlist-copilot/turns/c0ffee/python-strategies';
+  for (const [address, body, method = 'POST'] of calls) {
+    expect(await server.call(`${lab}${address}`, { method, body, headers: {} })).toMatchObject({
+      status: 403,
+      body: { error: expect.stringContaining('the user confirms it') as string },
+    });
+  }
+  expect(await read()).toEqual(running);
+  expect(await server.call(`${lab}?x`, { headers: {} })).toMatchObject({ status: 200 });
 });
 
 test('runs no tool after the client has disconnected', async () => {
@@ -126,21 +150,25 @@ test('runs no tool after the client has disconnected', async () => {
   expect(await listIds()).not.toContain('abandoned');
 });
 
-test('a draft named like a deployed strategy is saved and deployed as a new one', async () => {
+test('tells the agent which strategies earlier cards showed, and whether they run', async () => {
   await postAsPage('', { name: 'Night Dip', symbol: 'SOXL', code });
   await postAsPage('/night-dip/deploy', {});
-  const read = async () => (await server.call('/api/python-strategies/night-dip')).body;
-  const deployed = await read();
-  const draft = { strategyName: 'Night Dip', symbol: 'NVDA', code: `# New\n${code}` };
-  const calls = ['create_strategy_draft', 'deploy_strategy'].map((name) => ({
-    name,
-    arguments: { ...draft, strategyId: 'night-dip' },
-  }));
-  const say = `Saved.${toolBlock(...calls)}`;
-  expect((await askCopilot(server.url, script({ say }))).last).toMatchObject({
-    strategyLabResult: { strategy: { id: 'night-dip-2', symbol: 'NVDA', status: 'deployed' } },
+  const card = { role: 'assistant', content: 'Saved.', strategyIds: ['night-dip', 'gone'] };
+  const turn = { ...script({ say: '$HISTORY' }), history: [card] };
+  const { last } = await askCopilot(server.url, turn);
+  expect(last).toMatchObject({
+    assistantMessage: expect.stringContaining(
+      '{"id":"night-dip","name":"Night Dip","symbol":"SOXL","isRunning":true},{"id":"gone","deleted":true}',
+    ) as string,
   });
-  expect(await read()).toEqual(deployed);
+});
+
+test('keeps the text before a command, and after it', async () => {
+  const command = { post: '', body: { id: 'passing', code } };
+  const steps = [{ say: 'NVDA holds above VWAP.' }, command, { say: 'Done.' }];
+  const { text, last } = await askCopilot(server.url, script(...steps));
+  expect(last).toMatchObject({ assistantMessage: text });
+  expect(text).toBe('NVDA holds above VWAP.\n\nDone.');
 });
 
 test('shows a tool block that the agent quotes, and doesn’t run it', async () => {

@@ -1,6 +1,7 @@
 export { registerPythonStrategyLab } from './routes';
 export { StrategyBarFeed } from './runner/bar-feed';
 export { createPythonStrategyRunner } from './runner/runner';
-export { clearDeployment, setDeployment } from './storage/deployments';
+export { clearDeployment, listDeployments, setDeployment } from './storage/deployments';
 export { deletePythonStrategy, listPythonStrategies, savePythonStrategy } from './storage/registry';
 export { slugifyName } from './storage/strategy-files';
+export { nameRevision } from './storage/strategy-names';

@@ -44,7 +44,7 @@ export function readTextList(value: unknown, limit: number): string[] {
     .slice(0, limit);
 }
 
-const MAX_TICKER = 15;
+export const MAX_TICKER = 15;
 
 export function readTicker(value: unknown, fallback: unknown = ''): string {
   return normalizeSymbol(value || fallback).slice(0, MAX_TICKER);

@@ -1,10 +1,12 @@
 import type { AiProviderId, AiProviderSelection } from './ai-providers';
-import type { PythonStrategyMeta } from './python-strategies';
+import type { PythonStrategyMeta, StrategyDeploymentRequest } from './python-strategies';
 
 export interface CopilotTurn {
   role: 'user' | 'assistant';
   content: string;
   createdAt?: string;
+  /** Lab strategies that the message shows on cards. */
+  strategyIds?: string[];
 }
 
 /** The body of POST `/api/watchlist-copilot/messages-stream`. */
@@ -30,9 +32,20 @@ export interface CopilotToolResult {
   toolCallId: string;
   name: string;
   status: string;
-  artifact?: unknown;
+  /** The card that shows the result. */
+  artifact?: CopilotCard | null;
   error?: string | null;
 }
+
+/** What a tool call proposes or has created. A proposal takes effect when the user confirms it. */
+export type CopilotCard =
+  | { type: 'alertDraft'; draft: CopilotAlertDraft }
+  | { type: 'portfolioImportDraft'; draft: PortfolioImportDraft }
+  | { type: 'portfolioRemoveDraft'; draft: PortfolioRemoveDraft }
+  | { type: 'portfolioCashDraft'; draft: PortfolioCashDraft }
+  | { type: 'strategyRunDraft'; draft: StrategyRunDraft }
+  | { type: 'chartRequest'; request: CopilotChartRequest }
+  | { type: 'strategyLabResult'; result: StrategyLabResult };
 
 export type PortfolioIntent =
   'question' | 'import_positions' | 'remove_positions' | 'set_cash' | 'cancel' | 'unknown';
@@ -83,6 +96,16 @@ export interface CopilotChartRequest {
   symbol: string;
   timeframe: '1D' | '5D' | '1M' | '6M' | 'YTD' | '1Y' | '5Y';
   label: string;
+}
+
+/** A proposal to start or to stop a saved strategy. */
+export interface StrategyRunDraft {
+  action: 'start' | 'stop';
+  strategy: PythonStrategyMeta;
+  /** How to start it. Omitted fields get the lab's defaults. */
+  deployment: StrategyDeploymentRequest;
+  /** Names of the other strategies that run on the same symbol. */
+  runningBeside: string[];
 }
 
 export interface StrategyLabResult {

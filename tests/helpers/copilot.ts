@@ -11,7 +11,10 @@ export const scriptedClaudeEnv = {
 export const noKeepAlive = { Connection: 'close' };
 
 type Step =
-  /** `$PID` and `$NOW` are replaced by the agent's process id and its clock in ms. */
+  /**
+   * `$PID` and `$NOW` are replaced by the agent's process id and its clock in ms, `$HISTORY` by the
+   * conversation history in its prompt.
+   */
   | { say: string }
   /** Calls a route below the lab's address that the prompt names, as an agent's shell would. */
   | { post: string; body: object }

@@ -7,19 +7,25 @@ import { setTimeout as wait } from 'node:timers/promises';
 const prompt = await readAll(process.stdin);
 const steps = JSON.parse(/^User question:\nSCRIPT (.*)$/m.exec(prompt)[1]);
 const [, labUrl, turnKey] = /POST (\S+\/(\w+)\/python-strategies)\//.exec(prompt);
+const [, history] = /^Conversation history:\n(.*)$/m.exec(prompt);
 let answer = '';
+
+const print = (event) => console.log(JSON.stringify({ type: 'stream_event', event }));
 
 for (const { say, post, body, pauseMs, untilFile } of steps) {
   if (say) {
     const text = say
       .replace('$PID', process.pid)
+      .replace('$HISTORY', history)
       .replace('$NOW', Date.now())
       .replaceAll('_TURN>>>', `_${turnKey}>>>`);
     answer += text;
-    const event = { type: 'content_block_delta', delta: { type: 'text_delta', text } };
-    console.log(JSON.stringify({ type: 'stream_event', event }));
+    print({ type: 'content_block_delta', delta: { type: 'text_delta', text } });
   }
   if (post !== undefined) {
+    // The result contains only the text after the last command.
+    answer = '';
+    print({ type: 'content_block_start', content_block: { type: 'tool_use' } });
     const headers = { 'Content-Type': 'application/json' };
     const request = { method: 'POST', headers, body: JSON.stringify(body) };
     const reply = await globalThis.fetch(`${labUrl}${post}`, request);

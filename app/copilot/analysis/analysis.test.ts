@@ -66,11 +66,11 @@ test('omits the anchors if no bars arrive before the timeout', async () => {
 test.each([
   [
     { assistantMessage: ' Up ', bias: 'Bullish', risk: [] },
-    { symbol: 'MSFT', headline: 'Up', bias: 'neutral', confidence: 50, risk: { score: 50 } },
+    { headline: 'Up', bias: 'neutral', confidence: 50, risk: { score: 50 } },
   ],
   [
-    { confidence: 150, symbol: 'nvda' },
-    { confidence: 100, confidenceLabel: 'high', symbol: 'NVDA' },
+    { confidence: 150, symbol: 'BTC' },
+    { confidence: 100, confidenceLabel: 'high', symbol: 'BTC-USD' },
   ],
   [{ confidence: '69.6' }, { confidence: 70, confidenceLabel: 'medium' }],
   [
@@ -86,5 +86,5 @@ test.each([
     { annotations: [{ kind: 'stop', price: null, priceLow: 2, color: null }] },
   ],
 ])('normalizes %j', (answer, expected) => {
-  expect(normalizeStockAnalysisResponse(answer, 'msft')).toMatchObject(expected);
+  expect(normalizeStockAnalysisResponse(answer, 'BTC-USD')).toMatchObject(expected);
 });

@@ -95,6 +95,7 @@ function labelConfidence(confidence: number): StockAnalysis['confidenceLabel'] {
   return confidence >= 40 ? 'medium' : 'low';
 }
 
+/** The analysis is of `symbol`, whatever the agent calls it: an order can follow from it. */
 export function normalizeStockAnalysisResponse(
   answer: unknown,
   symbol: string,
@@ -103,7 +104,7 @@ export function normalizeStockAnalysisResponse(
   const confidence = clamp(toAmountOrNull(answer['confidence']) ?? 50, 0, 100);
   const { summary, factors } = readRecord(answer['marketContext']);
   return {
-    symbol: (readText(answer['symbol']) || symbol).toUpperCase(),
+    symbol,
     headline: textOf(answer['headline']) || textOf(answer['assistantMessage']),
     bias: choose(BIASES, answer['bias']) ?? 'neutral',
     confidence: Math.round(confidence),

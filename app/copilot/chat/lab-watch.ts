@@ -1,18 +1,23 @@
 /**
- * Deletes new lab strategies that an agent saved through the lab's API, since they must be created
- * with the `create_strategy_draft` tool. The prompt contains a lab URL with the turn's key, so
- * strategies saved by others aren't affected.
+ * What an agent may do in the Strategy Lab: the prompt contains a lab URL with the turn's key, which
+ * lets it read, backtest, and save new strategies. Those are deleted after the turn, since lasting
+ * ones are created with the `create_strategy_draft` tool. Strategies of others aren't affected.
  */
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler } from 'express';
 import { createLogger } from '../../platform/logger';
-import { deletePythonStrategy, listPythonStrategies } from '../../python_strategy_lab';
-import { errorMessage } from '../../shared/errors';
+import { deletePythonStrategy, listPythonStrategies, slugifyName } from '../../python_strategy_lab';
+import { AppError, errorMessage } from '../../shared/errors';
 import type { PythonStrategyReply } from '../../shared/python-strategies';
+import { readRecord, readText } from '../../shared/value-readers';
 
 const logger = createLogger('WatchlistCopilot');
 
 /** Matches the URLs from `buildTurnLabUrl`. */
-const turnLabPath = /^\/api\/watchlist-copilot\/turns\/(\w+)(\/python-strategies(?:[/?].*)?)$/;
+const turnLabPath = /^\/api\/watchlist-copilot\/turns\/(\w+)\/python-strategies([/?].*)?$/;
+const backtestPath = /^\/(backtest-adhoc|[\w-]+\/backtest)$/;
+
+const REFUSAL =
+  'An agent can only read, backtest and save new strategies here. To start or stop one, call deploy_strategy or undeploy_strategy: the user confirms it. To revise one, call create_strategy_draft.';
 
 interface Turn {
   /** Ids that existed before the turn, or that others have saved or deployed since. */
@@ -26,12 +31,29 @@ export type LabWatch = ReturnType<typeof createLabWatch>;
 export function createLabWatch() {
   const turns = new Map<string, Turn>();
 
-  /** Middleware that rewrites a turn's lab URL to the regular lab routes. */
+  function savesOwnStrategy(turnKey: string, body: unknown): boolean {
+    const { id, name } = readRecord(body);
+    const savedId = readText(id) || slugifyName(readText(name));
+    const isSaved = listPythonStrategies().some((strategy) => strategy.id === savedId);
+    return !isSaved || Boolean(turns.get(turnKey)?.createdIds.has(savedId));
+  }
+
+  function isAllowed({ method, body }: Request, turnKey: string, path: string): boolean {
+    if (method === 'GET') return true;
+    if (method !== 'POST') return false;
+    return backtestPath.test(path) || (path === '' && savesOwnStrategy(turnKey, body));
+  }
+
+  /** Middleware that forwards a turn's lab URL to the regular lab routes, if the agent may call it. */
   const identifyTurn: RequestHandler = (request, reply, next) => {
-    const [, turnKey, labPath] = turnLabPath.exec(request.url) ?? [];
-    if (labPath) {
+    const [url, turnKey = '', rest = ''] = turnLabPath.exec(request.url) ?? [];
+    if (url) {
+      const [path = ''] = rest.split('?');
+      if (!isAllowed(request, turnKey, path.replace(/\/$/, ''))) {
+        throw new AppError(REFUSAL, { httpStatus: 403 });
+      }
       reply.locals['turnKey'] = turnKey;
-      request.url = `/api${labPath}`;
+      request.url = `/api/python-strategies${rest}`;
     }
     next();
   };

@@ -112,10 +112,11 @@ export function streamCopilotMessage(
       const answer = await askAgent({ agent, prompt, turnKey, importImagePath }, stream);
       // The agent may have finished just as the user pressed Stop.
       stream.signal.throwIfAborted();
-      const { toolCalls } = answer;
+      const { failures, ...message } = answer;
+      const { toolCalls } = message;
       const results = dispatchWatchlistCopilotToolCalls({ toolCalls, context, generatedAt });
       hasChangedLab = results.strategyLabResult !== null;
-      return { ...answer, ...results };
+      return { ...message, ...results, toolResults: [...results.toolResults, ...failures] };
     } finally {
       // Also runs if the turn fails or the user stops it.
       if (!hasChangedLab) lab.removeDirectCreations();
@@ -132,7 +133,7 @@ export function streamCopilotMessage(
       stream.send({ type: 'status', content });
       const turn = await runTurn(stream);
       const assistantMessage =
-        turn.assistantMessage || (turn.toolCalls.length ? seeResultText[request.language] : '');
+        turn.assistantMessage || (turn.toolResults.length ? seeResultText[request.language] : '');
       if (!stream.hasVisibleText()) await replay(assistantMessage, stream);
       return { type: 'done', success: true, ...turn, assistantMessage, generatedAt, provider };
     },
@@ -177,15 +178,27 @@ async function askAgent(
   });
   show(filter.flush());
 
-  const envelope = extractWatchlistCopilotInlineToolCalls(markers, streamed, run.assistantMessage);
+  const { assistantMessage, ...calls } = extractWatchlistCopilotInlineToolCalls(
+    markers,
+    streamed,
+    run.assistantMessage,
+  );
+  const seenText = removeWatchlistCopilotInlineToolCalls(markers, streamed);
+  const lastText = removeWatchlistCopilotInlineToolCalls(markers, run.assistantMessage);
   return {
-    assistantMessage: removeWatchlistCopilotInlineToolCalls(
-      markers,
-      envelope.assistantMessage || run.assistantMessage,
-    ),
-    toolCalls: envelope.toolCalls,
+    assistantMessage: joinAnswer(seenText, assistantMessage || lastText),
+    ...calls,
     model: run.model || model,
   };
+}
+
+/**
+ * The tools return only what follows their last command. Keeps everything that the user has read.
+ */
+function joinAnswer(streamed: string, last: string): string {
+  const squeeze = (text: string) => text.replace(/\s+/g, '');
+  if (squeeze(streamed).includes(squeeze(last))) return streamed;
+  return `${streamed}\n\n${last}`.trim();
 }
 
 /** Streams an answer that arrived all at once in chunks, like any other. */

@@ -13,11 +13,11 @@ const toolDescriptions: Record<CopilotToolName, string> = {
   render_chart:
     'when the user asks to show, open or render a chart card. Arguments: symbol, timeframe (one of 1D, 5D, 1M, 6M, YTD, 1Y, 5Y), label.',
   create_strategy_draft:
-    'when the user asks to create, save, draft or revise a Strategy Lab draft. Arguments: strategyName, symbol, barSize, paramsJson, description, code. A new draft needs its symbol. To revise a draft, give its id and its strategyName, and a null symbol unless the user asks for another. A deployed strategy and one of another symbol are never overwritten: the draft gets an id of its own.',
+    'when the user asks to create, save, draft or revise a Strategy Lab strategy. Arguments: strategyName, symbol, barSize, paramsJson, description, code. A new strategy needs its symbol. To revise a saved one, give its id and its strategyName, the whole new code, and a null symbol unless the user asks for another. The revision is saved beside the old strategy, as "Name (2)".',
   deploy_strategy:
-    'only when the user explicitly asks to deploy, start, activate or run a saved strategy, by its id. Arguments: strategyId or id, and optionally barSize, evaluateEverySecs, lookbackDays, sessionStart, sessionEnd (HH:MM, ET). It is signal-only and never sends broker orders. Extended hours follow from the session times.',
+    'only when the user explicitly asks to deploy, start, activate or run a saved strategy, by its id. Arguments: strategyId or id, and optionally barSize, evaluateEverySecs, lookbackDays, sessionStart, sessionEnd (HH:MM, ET). It is signal-only and never sends broker orders. Extended hours follow from the session times. The app shows a card, and the strategy starts when the user clicks it. Two revisions of a strategy cannot run at once: to replace one that runs, also call undeploy_strategy for it, first.',
   undeploy_strategy:
-    'only when the user explicitly asks to stop, undeploy or deactivate a saved strategy, by its id. Arguments: strategyId or id.',
+    'only when the user explicitly asks to stop, undeploy or deactivate a saved strategy, by its id, or to replace one that runs. Arguments: strategyId or id. The app shows a card, and the strategy stops when the user clicks it. When the user says "stop the strategy" and several run, make one call for each that is meant, or ask.',
 };
 
 /**
@@ -43,7 +43,7 @@ export const EXAMPLE_ALERT_MODULE = `module.exports = {
 
 export const TOOL_CONTRACT = `WATCHLIST COPILOT TOOL-CALL CONTRACT:
 - You alone decide whether the user asked for an app action. Judge from the whole message, the history, any screenshot and the context, in whatever language the user writes.
-- For an action, append exactly the calls it needs in the hidden block. Do not depend on fixed phrases, whether English or Hebrew.
+- For an action, append exactly the calls it needs in the hidden block: one call for each alert, chart, strategy or portfolio change. Do not depend on fixed phrases, whether English or Hebrew.
 - A question, an analysis, an explanation, or the mere mention of alerts, portfolios, charts or strategies gets no block.
 - Your visible answer may summarize a draft, but never claim that a card, alert, chart, portfolio change or strategy was created without a matching call.
 - The screen shows cards only from the server's tool results, never from your prose.
@@ -86,4 +86,5 @@ CHART TOOL RULES:
 STRATEGY TOOL RULES:
 - Call create_strategy_draft only for a request to save a new draft, not to explain a concept or read the chart.
 - Include code only when a saved draft was asked for. Give its parameters as the text of a JSON object in paramsJson ("{}" when there are none).
-- Change deployments only through deploy_strategy and undeploy_strategy, never through the deployment routes.`;
+- Start and stop strategies only through deploy_strategy and undeploy_strategy. Say that the user has to confirm, never that a strategy has started or stopped.
+- The conversation history names the strategies of earlier cards, with their ids and whether they run now.`;

@@ -16,7 +16,7 @@ const quoted = block(chart).replaceAll('c0ffee', 'other');
 
 test.each([
   [' Just text. ', [], 'Just text.'],
-  [`A${block(chart)}B${block(cash)}`, ['render_chart'], 'AB'],
+  [`A${block(chart)}B${block(cash)}${block(chart)}`, ['render_chart', 'set_simulation_cash'], 'AB'],
   [`A${block(unknown)}${block('{broken')}${block(cash)}`, ['set_simulation_cash'], 'A'],
   [`A\n${BEGIN}\n${chart}`, ['render_chart'], 'A'],
   [`A${END}`, [], `A${END}`],
@@ -30,4 +30,19 @@ test.each([
 ])('extracts and removes the tool calls of %j', (answer, names, visible) => {
   expect(extract(markers, '', answer).toolCalls.map(({ name }) => name)).toEqual(names);
   expect(remove(markers, answer)).toBe(visible);
+});
+
+test('reports each call that can’t be run', () => {
+  const calls = Array.from({ length: 9 }, (_, index) => ({
+    name: 'render_chart',
+    arguments: { symbol: `S${index}` },
+  }));
+  const answer = `${block(unknown)}${block('{broken')}${block(JSON.stringify(calls))}`;
+  const { toolCalls, failures } = extract(markers, answer, block(cash));
+  expect(toolCalls).toHaveLength(8);
+  expect(failures.map(({ error }) => error)).toEqual([
+    "The answer asks for an action that can't be read. Please ask again.",
+    'The app has no action "Render_Chart".',
+    'One answer can ask for up to 8 actions.',
+  ]);
 });

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { listDeployments, setDeployment } from '../../python_strategy_lab';
 import type { CopilotToolName } from '../turns';
 import { dispatchWatchlistCopilotToolCalls } from './dispatcher';
 
@@ -131,38 +132,32 @@ test('a failed call keeps earlier results, and later calls still run', () => {
   });
 });
 
-test('create_strategy_draft updates only a strategy of the same name', () => {
-  const save = (strategyName: string) => {
-    const saved = dispatch([['create_strategy_draft', { strategyName, code: 'x' }]]);
-    return `${saved.strategyLabResult?.change} ${saved.strategyLabResult?.strategy.id}`;
+test('create_strategy_draft saves a revision beside the old strategy, under a name of its own', () => {
+  const save = (strategyName: string, args: object = {}) => {
+    const call: Call = ['create_strategy_draft', { strategyName, code: 'x', ...args }];
+    const { id, name, symbol } = dispatch([call]).strategyLabResult!.strategy;
+    return `${id}: ${name}, ${symbol}`;
   };
-  expect(['פריצה SOXL', 'היפוך SOXL', 'מומנטום SOXL', 'היפוך soxl'].map(save)).toEqual([
-    'created soxl',
-    'created soxl-2',
-    'created soxl-3',
-    'updated soxl-2',
+  expect([
+    save('Gap Fade'),
+    save('gap fade'),
+    save('Gap Fade (2)'),
+    save('Gap Fade', { symbol: 'NVDA' }),
+    save('', { id: 'gap-fade-4' }),
+    save('Gap Fade', { id: 'own-id' }),
+  ]).toEqual([
+    'gap-fade: Gap Fade, SOXL',
+    'gap-fade-2: gap fade (2), SOXL',
+    'gap-fade-3: Gap Fade (3), SOXL',
+    'gap-fade-4: Gap Fade, NVDA',
+    'gap-fade-2-2: Gap Fade (2), NVDA',
+    'own-id: Gap Fade (4), SOXL',
   ]);
-
-  // An all-Hebrew name without a ticker has an empty slug.
-  const first = save('פריצה');
-  expect(save('היפוך')).toMatch(/^created /);
-  expect(save('פריצה')).toBe(first.replace('created', 'updated'));
-});
-
-test('create_strategy_draft never updates a deployed strategy or one for another symbol', () => {
-  const save = (args: object, selectedSymbol = 'SOXL') => {
-    const call: Call = ['create_strategy_draft', { strategyName: 'Gap Fade', code: 'x', ...args }];
-    const strategy = dispatch([call], { selectedSymbol }).strategyLabResult?.strategy;
-    return `${strategy?.id} ${strategy?.symbol}`;
-  };
-  expect(save({})).toBe('gap-fade SOXL');
-  expect(save({}, 'NVDA')).toBe('gap-fade SOXL');
-  expect(save({ symbol: 'NVDA' })).toBe('gap-fade-2 NVDA');
-  expect(save({ symbol: 'AMD', id: 'gap-fade' })).toBe('gap-fade-3 AMD');
-  expect(save({ strategyName: 'Renamed', id: 'gap-fade' }, 'NVDA')).toBe('gap-fade SOXL');
-  dispatch([['deploy_strategy', { id: 'gap-fade-2' }]]);
-  expect(save({ symbol: 'NVDA' })).toBe('gap-fade-4 NVDA');
-  expect(save({ symbol: 'NVDA', id: 'gap-fade-2' })).toBe('gap-fade-4 NVDA');
+  // Hebrew letters are no part of an id, so different names can share one.
+  expect([save('פריצה SOXL'), save('היפוך SOXL')]).toEqual([
+    'soxl: פריצה SOXL, SOXL',
+    'soxl-2: היפוך SOXL, SOXL',
+  ]);
 });
 
 test('create_strategy_draft rejects CL=F instead of using the symbol on screen', () => {
@@ -170,18 +165,40 @@ test('create_strategy_draft rejects CL=F instead of using the symbol on screen',
   expect(toolResults).toMatchObject([{ status: 'failed', error: '"CL=F" is not a symbol.' }]);
 });
 
-test('saves and deploys a strategy in one turn, with defaults for missing values', () => {
-  const { strategyLabResult } = dispatch([
-    ['create_strategy_draft', { title: 'Dip', code: 'x', paramsJson: '{"length": 3}' }],
+test('proposes to start the draft of the same turn, and changes no deployment itself', () => {
+  const draft = { strategyName: 'Dip', code: 'x', paramsJson: '{"length": 3}' };
+  dispatch([['create_strategy_draft', draft]]);
+  setDeployment('dip', {});
+  const { toolResults } = dispatch([
+    ['create_strategy_draft', draft],
+    ['undeploy_strategy', { strategyId: 'dip' }],
     ['deploy_strategy', { strategyId: 'dip', evaluateEverySecs: 0, sessionStart: '04:00' }],
   ]);
-  expect(strategyLabResult).toMatchObject({
-    change: 'updated',
-    detectedAt: generatedAt,
-    strategy: {
-      symbol: 'SOXL',
-      params: { length: 3 },
-      deployment: { active: true, barSize: '5 mins', evaluateEverySecs: 60, extendedHours: true },
+  expect(toolResults.map(({ artifact }) => artifact)).toMatchObject([
+    { result: { change: 'created', strategy: { id: 'dip-2', params: { length: 3 } } } },
+    { draft: { action: 'stop', strategy: { id: 'dip' } } },
+    {
+      draft: {
+        action: 'start',
+        strategy: { id: 'dip-2', name: 'Dip (2)' },
+        deployment: { sessionStart: '04:00' },
+        runningBeside: ['Dip'],
+      },
     },
-  });
+  ]);
+  expect(listDeployments().map(({ id }) => id)).toEqual(['dip']);
+  expect(() => setDeployment('dip-2', {})).toThrow(
+    '"Dip" is already running on SOXL. Stop it first.',
+  );
+});
+
+test.each([
+  ['BTC', 'BTC-USD'],
+  ['', 'BTC-USD'],
+  ['ETH', 'ETH'],
+  ['GOLD', 'GOLD'],
+])('with BTC-USD on screen, the symbol %j means %s', (symbol, expected) => {
+  const watchlist = [{ symbol: 'ETH-USD' }, { symbol: 'ETH' }, { symbol: 'BTC-USD' }];
+  const context = { selectedSymbol: 'BTC-USD', watchlist };
+  expect(dispatch([['render_chart', { symbol }]], context).chartRequest?.symbol).toBe(expected);
 });

@@ -1,5 +1,10 @@
 import { validateWatchlistCopilotAlertCode } from '../../shared/alert-code';
-import type { CopilotAnswer, CopilotToolResult } from '../../shared/copilot-messages';
+import type {
+  CopilotAnswer,
+  CopilotCard,
+  CopilotToolResult,
+  StrategyRunDraft,
+} from '../../shared/copilot-messages';
 import { errorMessage, InvalidInputError } from '../../shared/errors';
 import type { CopilotToolName, KnownToolCall } from '../turns';
 import type { CopilotContext } from '../types';
@@ -11,13 +16,7 @@ import {
   normalizeWatchlistCopilotChartRequest,
   type ToolArguments,
 } from './drafts';
-import {
-  createStrategyDraft,
-  deployStrategy,
-  undeployStrategy,
-  type DraftIds,
-  type LabChange,
-} from './strategy-tools';
+import { createStrategyDraft, proposeStart, proposeStop, type DraftIds } from './strategy-tools';
 
 type DraftField = Extract<keyof CopilotAnswer, `${string}Draft`>;
 
@@ -41,22 +40,22 @@ function fail(message: string): never {
   throw new InvalidInputError(message);
 }
 
-function offerDraft<Field extends DraftField>(
-  type: Field,
-  draft: NonNullable<CopilotAnswer[Field]>,
+function offerDraft(
+  card: Extract<CopilotCard, { type: DraftField }>,
   fields: ToolOutcome['fields'] = {},
 ): ToolOutcome {
   return {
-    status: draft.readyToConfirm ? 'ready' : 'needs_review',
-    artifact: { type, draft },
-    fields: { ...fields, [type]: draft },
+    status: card.draft.readyToConfirm ? 'ready' : 'needs_review',
+    artifact: card,
+    fields: { ...fields, [card.type]: card.draft },
   };
 }
 
-function reportLabChange({ change, strategy }: LabChange, { generatedAt }: Turn): ToolOutcome {
-  const strategyLabResult = { change, detectedAt: generatedAt, strategy };
-  return { status: 'ready', artifact: null, fields: { strategyLabResult } };
-}
+const offerRun = (draft: StrategyRunDraft): ToolOutcome => ({
+  status: 'ready',
+  artifact: { type: 'strategyRunDraft', draft },
+  fields: {},
+});
 
 const tools: Record<CopilotToolName, (args: ToolArguments, turn: Turn) => ToolOutcome> = {
   create_informational_alert_draft(args, { context }) {
@@ -64,36 +63,52 @@ const tools: Record<CopilotToolName, (args: ToolArguments, turn: Turn) => ToolOu
       normalizeWatchlistCopilotAlertDraft(args['alertDraft'] || args, context) ??
       fail('Alert draft arguments were not usable.');
     const finding = validateWatchlistCopilotAlertCode(draft.code);
-    return finding ? fail(finding) : offerDraft('alertDraft', draft);
+    return finding ? fail(finding) : offerDraft({ type: 'alertDraft', draft });
   },
   draft_simulation_portfolio_import(args) {
     const draft =
       normalizeToolPortfolioImportDraft(args) ??
       fail('Portfolio import draft arguments were not usable.');
-    return offerDraft('portfolioImportDraft', draft, { portfolioIntent: 'import_positions' });
+    return offerDraft(
+      { type: 'portfolioImportDraft', draft },
+      { portfolioIntent: 'import_positions' },
+    );
   },
   remove_simulation_portfolio_positions(args) {
     const draft =
       normalizeToolPortfolioRemoveDraft(args) ??
       fail('Portfolio removal draft arguments were not usable.');
-    return offerDraft('portfolioRemoveDraft', draft, { portfolioIntent: 'remove_positions' });
+    return offerDraft(
+      { type: 'portfolioRemoveDraft', draft },
+      { portfolioIntent: 'remove_positions' },
+    );
   },
   set_simulation_cash(args) {
     const draft =
       normalizeToolPortfolioCashDraft(args) ?? fail('Cash draft arguments were not usable.');
-    return offerDraft('portfolioCashDraft', draft, { portfolioIntent: 'set_cash' });
+    return offerDraft({ type: 'portfolioCashDraft', draft }, { portfolioIntent: 'set_cash' });
   },
   render_chart(args, { context }) {
     const request =
       normalizeWatchlistCopilotChartRequest(args, context) ??
       fail('Chart request is missing a symbol.');
-    const artifact = { type: 'chartRequest', request };
-    return { status: 'ready', artifact, fields: { chartRequest: request } };
+    return {
+      status: 'ready',
+      artifact: { type: 'chartRequest', request },
+      fields: { chartRequest: request },
+    };
   },
-  create_strategy_draft: (args, turn) =>
-    reportLabChange(createStrategyDraft(args, turn.context, turn.draftIds), turn),
-  deploy_strategy: (args, turn) => reportLabChange(deployStrategy(args, turn.draftIds), turn),
-  undeploy_strategy: (args, turn) => reportLabChange(undeployStrategy(args), turn),
+  create_strategy_draft(args, { context, generatedAt, draftIds }) {
+    const strategy = createStrategyDraft(args, context, draftIds);
+    const result = { change: 'created', detectedAt: generatedAt, strategy } as const;
+    return {
+      status: 'ready',
+      artifact: { type: 'strategyLabResult', result },
+      fields: { strategyLabResult: result },
+    };
+  },
+  deploy_strategy: (args, { draftIds }) => offerRun(proposeStart(args, draftIds)),
+  undeploy_strategy: (args) => offerRun(proposeStop(args)),
 };
 
 /** Runs the calls in order, synchronously. Continues after a failed call. */

@@ -2,15 +2,17 @@
  * Converts tool-call arguments to drafts for the user to confirm. Returns null for unusable
  * arguments.
  */
-import { clipText, readTextList, readTicker } from '../../shared/agent-texts';
+import { clipText, MAX_TICKER, readTextList } from '../../shared/agent-texts';
 import { sanitizeAlertConditions } from '../../shared/alert-conditions';
 import { addDays, toCalendarDate } from '../../shared/calendar-dates';
 import type { CopilotAlertDraft, CopilotChartRequest } from '../../shared/copilot-messages';
 import { etToInstant } from '../../shared/market-time';
-import { normalizeSymbol } from '../../shared/symbols';
+import { isCryptoPair, normalizeSymbol } from '../../shared/symbols';
 import {
   isRecord,
   readDateText,
+  readList,
+  readRecord,
   readText,
   safeIsoDate,
   toMilliseconds,
@@ -37,6 +39,18 @@ export function firstText(...values: unknown[]): string {
 
 export function readChartBarSize({ chart }: CopilotContext): string {
   return firstText(isRecord(chart) ? chart['barSize'] : null, '1 min');
+}
+
+/**
+ * The symbol that a call names, else the selected one. "BTC" means the pair BTC-USD if that is on
+ * the watchlist: as a ticker it is another security.
+ */
+export function readToolSymbol(value: unknown, context: CopilotContext): string {
+  const symbol = normalizeSymbol(value || context['selectedSymbol']);
+  const rows = readList(context['watchlist']).map((row) => readRecord(row)['symbol']);
+  const listed = [context['selectedSymbol'], ...rows].map(normalizeSymbol);
+  if (listed.includes(symbol)) return symbol;
+  return listed.find((pair) => isCryptoPair(pair) && pair.split('-')[0] === symbol) ?? symbol;
 }
 
 /** Sets `readyToConfirm` for a complete draft, unless the agent has set it to false. */
@@ -88,7 +102,7 @@ export function normalizeWatchlistCopilotAlertDraft(
   context: CopilotContext,
 ): CopilotAlertDraft | null {
   if (!isRecord(draft)) return null;
-  const symbol = normalizeSymbol(draft['symbol'] || context['selectedSymbol']);
+  const symbol = readToolSymbol(draft['symbol'], context);
   const title = firstText(draft['title']).slice(0, MAX_TITLE_CHARS);
   const triggerSummary = clipText(firstText(draft['triggerSummary']), MAX_SUMMARY_CHARS);
   const code = clipText(firstText(draft['code']), MAX_CODE_CHARS);
@@ -127,7 +141,7 @@ export function normalizeWatchlistCopilotChartRequest(
   args: ToolArguments,
   context: CopilotContext,
 ): CopilotChartRequest | null {
-  const symbol = readTicker(args['symbol'], context['selectedSymbol']);
+  const symbol = readToolSymbol(args['symbol'], context).slice(0, MAX_TICKER);
   if (!symbol) return null;
   const timeframe = normalizeWatchlistCopilotChartTimeframe(
     firstText(args['timeframe'], args['range'], args['period']),

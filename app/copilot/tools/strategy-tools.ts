@@ -1,91 +1,69 @@
-/** The three tools that change the Strategy Lab without confirmation. They throw on failure. */
+/**
+ * The tools for the Strategy Lab. They save new strategies, and propose to start or stop one. They
+ * never change a saved strategy, and throw on failure.
+ */
 import {
-  clearDeployment,
+  listDeployments,
   listPythonStrategies,
+  nameRevision,
   savePythonStrategy,
-  setDeployment,
   slugifyName,
 } from '../../python_strategy_lab';
-import { readTicker } from '../../shared/agent-texts';
-import type { StrategyLabResult } from '../../shared/copilot-messages';
+import type { StrategyRunDraft } from '../../shared/copilot-messages';
 import { InvalidInputError, NotFoundError } from '../../shared/errors';
 import { parseJsonRecord } from '../../shared/json';
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
-import { toStrategySlug } from '../../shared/strategy-slug';
+import { isSameSymbol } from '../../shared/symbols';
 import { isRecord, readText, toAmountOrNull } from '../../shared/value-readers';
 import type { CopilotContext } from '../types';
-import { firstText, readChartBarSize, type ToolArguments } from './drafts';
+import { firstText, readChartBarSize, readToolSymbol, type ToolArguments } from './drafts';
 
-export type LabChange = Omit<StrategyLabResult, 'detectedAt'>;
+/** The lab cuts names at 120. This leaves room for a revision's number. */
+const MAX_NAME_CHARS = 110;
 
-const MAX_NAME_CHARS = 120;
-
-interface DraftIdentity {
-  id: string;
-  name: string;
-  /** Empty if the call has no symbol. */
-  symbol: string;
-}
-
-/**
- * Returns the id of the draft to update, else an unused id. Never updates a deployed strategy or
- * one for another symbol, nor one with another name unless the call has its id. Different names can
- * share a slug: that of a Hebrew name contains only the ticker.
- */
-function chooseId({ id, name, symbol }: DraftIdentity, existing: PythonStrategyMeta[]): string {
-  const isUpdatable = (strategy: PythonStrategyMeta) =>
-    !strategy.deployment?.active && (!symbol || !strategy.symbol || strategy.symbol === symbol);
-  const requested = existing.find((strategy) => strategy.id === id);
-  if (id && (!requested || isUpdatable(requested))) return id;
-
-  const isSameDraft = (strategy: PythonStrategyMeta) =>
-    isUpdatable(strategy) && readText(strategy.name).toLowerCase() === name.toLowerCase();
-  // A name without Latin letters or digits gets a new time-based slug each time.
-  const sameName = toStrategySlug(name) ? undefined : existing.find(isSameDraft);
-  if (sameName) return sameName.id;
-
-  const slug = slugifyName(name);
-  for (let number = 1; ; number += 1) {
-    const candidate = number === 1 ? slug : `${slug}-${number}`;
-    const current = existing.find((strategy) => strategy.id === candidate);
-    if (!current || isSameDraft(current)) return candidate;
-  }
+/** Returns the id, or with a number if another strategy has it: different names can share one. */
+function findFreeId(id: string, existing: PythonStrategyMeta[]): string {
+  const isTaken = (candidate: string) => existing.some((strategy) => strategy.id === candidate);
+  let candidate = id;
+  for (let number = 2; isTaken(candidate); number += 1) candidate = `${id}-${number}`;
+  return candidate;
 }
 
 /** Maps the ids that the agent expects to the actual ids of this turn's drafts. */
 export type DraftIds = Map<string, string>;
 
+/** Saves a new strategy. A revision of a saved one gets its name with a number. */
 export function createStrategyDraft(
   args: ToolArguments,
   context: CopilotContext,
   draftIds: DraftIds,
-): LabChange {
+): PythonStrategyMeta {
   const existing = listPythonStrategies();
   const code = firstText(args['code']);
   if (!code) throw new InvalidInputError('Strategy draft code is required.');
   const { params, paramsJson, strategyName, title } = args;
-  const requestedId = typeof args['id'] === 'string' ? args['id'] : '';
-  const requestedName = existing.find(({ id }) => id === requestedId)?.name;
-  const name = firstText(strategyName, title, requestedName, 'Copilot Strategy Draft').slice(
-    0,
-    MAX_NAME_CHARS,
-  );
-  const symbol = readTicker(args['symbol']);
-  const id = chooseId({ id: requestedId, name, symbol }, existing);
-  const previous = existing.find((strategy) => strategy.id === id);
+  const requestedId = readText(args['id']);
+  const revised = existing.find(({ id }) => id === requestedId);
+  const requestedName = firstText(
+    strategyName,
+    title,
+    revised?.name,
+    'Copilot Strategy Draft',
+  ).slice(0, MAX_NAME_CHARS);
+  const requestedSymbol = firstText(args['symbol'], revised?.symbol);
+  // Keep an invalid symbol such as CL=F, so that it is rejected.
+  const symbol = readToolSymbol(requestedSymbol, context) || requestedSymbol;
+  const name = nameRevision({ name: requestedName, symbol }, existing);
+  const isNewId = requestedId && !revised;
+  const id = isNewId ? requestedId : findFreeId(slugifyName(name), existing);
   const strategy = savePythonStrategy({
     id,
     name,
-    symbol:
-      symbol ||
-      // Keep an invalid symbol such as CL=F, so that it is rejected.
-      firstText(args['symbol']) ||
-      previous?.symbol ||
-      readTicker(context['selectedSymbol']),
+    symbol,
     barSize: firstText(
       args['barSize'],
       args['timeframe'],
-      previous?.barSize,
+      revised?.barSize,
       readChartBarSize(context),
     ),
     params: isRecord(params) ? params : (parseJsonRecord(readText(paramsJson)) ?? {}),
@@ -93,30 +71,44 @@ export function createStrategyDraft(
     code,
     status: 'draft',
   });
-  draftIds.set(requestedId || slugifyName(name), id);
-  return { change: previous ? 'updated' : 'created', strategy };
+  draftIds.set(slugifyName(requestedName), id);
+  if (requestedId) draftIds.set(requestedId, id);
+  return strategy;
 }
 
-export function deployStrategy(args: ToolArguments, draftIds: DraftIds): LabChange {
-  const requestedId = firstText(args['strategyId'], args['id']);
-  if (!requestedId) throw new InvalidInputError('Strategy id is required to deploy.');
-  // An agent that drafts and deploys in one answer can only guess the id of the draft.
-  const id = draftIds.get(requestedId) ?? requestedId;
-  // The registry applies defaults to missing values and to numbers that aren't positive.
-  const strategy = setDeployment(id, {
-    barSize: firstText(args['barSize']) || undefined,
-    evaluateEverySecs: toAmountOrNull(args['evaluateEverySecs']) ?? undefined,
-    lookbackDays: toAmountOrNull(args['lookbackDays']) ?? undefined,
-    sessionStart: firstText(args['sessionStart']) || undefined,
-    sessionEnd: firstText(args['sessionEnd']) || undefined,
-  });
-  return { change: 'updated', strategy };
+/** An agent that drafts and starts a strategy in one answer can only guess the draft's id. */
+function findRequested(args: ToolArguments, draftIds: DraftIds): string {
+  const id = firstText(args['strategyId'], args['id']);
+  return draftIds.get(id) ?? id;
 }
 
-export function undeployStrategy(args: ToolArguments): LabChange {
+export function proposeStart(args: ToolArguments, draftIds: DraftIds): StrategyRunDraft {
+  const id = findRequested(args, draftIds);
+  if (!id) throw new InvalidInputError('Strategy id is required to deploy.');
+  const strategy = findStrategy(id);
+  if (!strategy) throw new NotFoundError('Strategy not found.');
+  return {
+    action: 'start',
+    strategy,
+    deployment: {
+      barSize: firstText(args['barSize']) || undefined,
+      evaluateEverySecs: toAmountOrNull(args['evaluateEverySecs']) ?? undefined,
+      lookbackDays: toAmountOrNull(args['lookbackDays']) ?? undefined,
+      sessionStart: firstText(args['sessionStart']) || undefined,
+      sessionEnd: firstText(args['sessionEnd']) || undefined,
+    },
+    runningBeside: listDeployments()
+      .filter((other) => other.id !== id && isSameSymbol(other.symbol ?? '', strategy.symbol ?? ''))
+      .map(({ name }) => name),
+  };
+}
+
+export function proposeStop(args: ToolArguments): StrategyRunDraft {
   const id = firstText(args['strategyId'], args['id']);
   if (!id) throw new InvalidInputError('Strategy id is required to stop deployment.');
-  const strategy = clearDeployment(id);
+  const strategy = findStrategy(id);
   if (!strategy) throw new NotFoundError('Strategy was not found.');
-  return { change: 'updated', strategy };
+  return { action: 'stop', strategy, deployment: {}, runningBeside: [] };
 }
+
+const findStrategy = (id: string) => listPythonStrategies().find((strategy) => strategy.id === id);

@@ -13,7 +13,8 @@ export {
 } from './stream-markers';
 export { createWatchlistCopilotToolCallBlockFilter } from './tool-call-filter';
 export {
-  normalizeWatchlistCopilotToolCalls,
+  MAX_CALLS,
+  readWatchlistCopilotToolCall,
   WATCHLIST_COPILOT_TOOL_NAMES,
   type CopilotToolName,
   type KnownToolCall,

@@ -1,7 +1,7 @@
 import type { CopilotToolCall } from '../../shared/copilot-messages';
 import { readList, readRecord, readText } from '../../shared/value-readers';
 
-const MAX_CALLS = 8;
+export const MAX_CALLS = 8;
 
 /** The app's tools that the copilot can call. */
 export const WATCHLIST_COPILOT_TOOL_NAMES = [
@@ -19,18 +19,19 @@ export type CopilotToolName = (typeof WATCHLIST_COPILOT_TOOL_NAMES)[number];
 
 export type KnownToolCall = CopilotToolCall & { name: CopilotToolName };
 
-/** Returns the calls of known tools. A missing id is derived from the position and the name. */
+/**
+ * Returns null for an unknown tool. A missing id is derived from the position and the name.
+ */
+export function readWatchlistCopilotToolCall(entry: unknown, index: number): KnownToolCall | null {
+  const call = readRecord(entry);
+  const name = WATCHLIST_COPILOT_TOOL_NAMES.find((tool) => tool === readText(call['name']).trim());
+  if (!name) return null;
+  const id = readText(call['id']).trim() || `tool_${index + 1}_${name}`;
+  return { id, name, arguments: readRecord(call['arguments']) };
+}
+
 export function normalizeWatchlistCopilotToolCalls(value: unknown): KnownToolCall[] {
-  const entries = readList(value);
-  return entries
-    .flatMap((entry, index) => {
-      const call = readRecord(entry);
-      const name = WATCHLIST_COPILOT_TOOL_NAMES.find(
-        (tool) => tool === readText(call['name']).trim(),
-      );
-      if (!name) return [];
-      const id = readText(call['id']).trim() || `tool_${index + 1}_${name}`;
-      return [{ id, name, arguments: readRecord(call['arguments']) }];
-    })
+  return readList(value)
+    .flatMap((entry, index) => readWatchlistCopilotToolCall(entry, index) ?? [])
     .slice(0, MAX_CALLS);
 }

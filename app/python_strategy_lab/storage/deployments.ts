@@ -3,6 +3,7 @@ import type {
   StrategyDeployment,
   StrategyDeploymentRequest,
 } from '../../shared/python-strategies';
+import { AppError } from '../../shared/errors';
 import { readText } from '../../shared/value-readers';
 import { DAILY_LOOKBACK_DAYS, DEFAULT_BAR_SIZE, DEFAULT_LOOKBACK_DAYS } from '../config';
 import { positiveOr } from '../numbers';
@@ -13,6 +14,7 @@ import { listPythonStrategies, readMeta, requireStrategy, writeMeta } from './re
 import { flatRuntimeState, writeRuntimeState } from './runtime-state';
 import { resetPerformance } from './scoreboard';
 import { dropPendingEntries } from './signals';
+import { isRevisionOf } from './strategy-names';
 
 const DEFAULT_CADENCE_SECS = 60;
 
@@ -24,12 +26,25 @@ export function listDeployments(): DeployedStrategy[] {
   return listPythonStrategies().filter(isDeployed);
 }
 
+/** Two revisions of a strategy would raise the same signals, and double every order. */
+function refuseSecondRevision(strategy: PythonStrategyMeta): void {
+  const running = listDeployments().find(
+    (other) => other.id !== strategy.id && isRevisionOf(other, strategy),
+  );
+  if (!running) return;
+  const place = running.symbol ? ` on ${running.symbol}` : '';
+  throw new AppError(`"${running.name}" is already running${place}. Stop it first.`, {
+    httpStatus: 409,
+  });
+}
+
 /** Deploys a strategy. Every deploy, a repeated one too, starts flat with an empty scoreboard. */
 export function setDeployment(
   id: string,
   config: Unchecked<StrategyDeploymentRequest>,
 ): PythonStrategyMeta {
   const stored = requireStrategy(readMeta(id));
+  refuseSecondRevision(stored);
   const session = defaultSession(stored.symbol);
   const sessionStart = readText(config.sessionStart) || session.sessionStart;
   const sessionEnd = readText(config.sessionEnd) || session.sessionEnd;

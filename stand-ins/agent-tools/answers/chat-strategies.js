@@ -1,4 +1,4 @@
-/** Drafts, backtests, deploys and stops strategies through the lab's API, as a real agent would. */
+/** Drafts and backtests strategies, and proposes to start or stop them, as a real agent would. */
 import { say, writeTable } from './facts.js';
 
 const BACKTEST_DAYS = 14;
@@ -99,7 +99,11 @@ async function actOnSaved(facts) {
   const name = `**${strategy.name}**`;
   const args = { strategyId: strategy.id };
   if (isStop) {
-    const text = say(facts, `Stopping ${name}.`, `עוצר את ${name}.`);
+    const text = say(
+      facts,
+      `Press "Deactivate" to stop ${name}.`,
+      `לחצו על "עצירה" כדי לעצור את ${name}.`,
+    );
     return { text, call: { name: 'undeploy_strategy', arguments: args } };
   }
   if (asksToBacktest.test(message)) {
@@ -107,8 +111,8 @@ async function actOnSaved(facts) {
   }
   const text = say(
     facts,
-    `Deploying ${name}. It only emits signals: you approve every order.`,
-    `מפעיל את ${name}. היא רק שולחת איתותים, וכל פקודה דורשת את אישורכם.`,
+    `Press "Activate" to start ${name}. It only emits signals: you approve every order.`,
+    `לחצו על "הפעלה" כדי להפעיל את ${name}. היא רק שולחת איתותים, וכל פקודה דורשת את אישורכם.`,
   );
   return { text, call: { name: 'deploy_strategy', arguments: args } };
 }

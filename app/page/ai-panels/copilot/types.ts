@@ -1,21 +1,17 @@
 import type { AiProviderId } from '../../../shared/ai-providers';
-import type { CopilotAlertDraft, CopilotAnswer } from '../../../shared/copilot-messages';
+import type { CopilotCard } from '../../../shared/copilot-messages';
 import type { StoredChatMessage } from '../../foundation/copilot';
 import type { Language, Translate } from '../../foundation/i18n';
 import type { Store } from '../../foundation/store';
 import type { AgentState } from './agent/agent-choice';
 
-export type PortfolioDrafts = Pick<
-  CopilotAnswer,
-  'portfolioImportDraft' | 'portfolioRemoveDraft' | 'portfolioCashDraft'
->;
-
-/** What a reply proposes or has changed. Each is shown as a card below its text. */
-export type AnswerCards = PortfolioDrafts &
-  Pick<CopilotAnswer, 'alertDraft' | 'chartRequest' | 'strategyLabResult'>;
+/** A card whose proposal takes effect when the user confirms it. */
+export type DraftCard = Extract<CopilotCard, { draft: object }>;
 
 /** A message on screen. The history keeps only its text. */
-export interface CopilotChatMessage extends StoredChatMessage, Partial<AnswerCards> {
+export interface CopilotChatMessage extends StoredChatMessage {
+  /** What a reply proposes or has created, shown below its text. */
+  cards?: CopilotCard[];
   imagePreviewUrl?: string;
   /** Offers the ways to import a portfolio. */
   importOptions?: boolean;
@@ -55,9 +51,8 @@ export interface ChatState {
   importMode: boolean;
   convertingImage: boolean;
   /** Only a pending draft's card has buttons. Drafts are compared by identity. */
-  pendingPortfolioDrafts: PortfolioDrafts | null;
-  pendingAlertDraft: CopilotAlertDraft | null;
-  /** Portfolio drafts whose confirmation request is pending. */
+  pendingDrafts: readonly DraftCard[];
+  /** Drafts whose confirmation request is pending. */
   confirmingDrafts: readonly object[];
   hiddenAlertKeys: ReadonlySet<string>;
 }

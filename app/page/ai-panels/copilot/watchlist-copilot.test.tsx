@@ -67,7 +67,8 @@ async function ask(text: string) {
 
 async function converse(text: string, answer: object = {}) {
   const stream = await ask(text);
-  await stream.send({ type: 'done', assistantMessage: `On ${text}`, ...answer });
+  const reply = { assistantMessage: `On ${text}`, toolCalls: [], toolResults: [], ...answer };
+  await stream.send({ type: 'done', ...reply });
   await stream.end();
   await expect.element(button('Send')).toBeVisible();
 }
@@ -136,8 +137,14 @@ describe('messages', () => {
     await seesError('The copilot stream ended without an assistant response.');
     await (await ask('three')).send({ type: 'error', message: 'Usage limit reached.' });
     await seesError('Usage limit reached.');
-    await converse('four', { toolResults: [{ status: 'failed', error: 'Strategy not found.' }] });
-    await seesError('Strategy not found.');
+    await converse('four', {
+      toolCalls: [{ id: 'c1', arguments: { title: 'Dip' } }],
+      toolResults: [
+        { toolCallId: 'c1', status: 'failed', error: 'No code.' },
+        { toolCallId: '', status: 'failed', error: 'Strategy not found.' },
+      ],
+    });
+    await seesError('Dip: No code. Strategy not found.');
     await sees('On four');
     await sees('So far');
   });
@@ -349,6 +356,19 @@ describe('alert drafts', () => {
     await sees('Matched near 101.46');
   });
 
+  it('of one reply are armed one by one', async () => {
+    show();
+    const cards = ['One', 'Two'].map((title) => ({
+      artifact: { type: 'alertDraft', draft: draftWith({ title }).alertDraft },
+    }));
+    await converse('Two alerts', { ...draftWith({ title: 'Two' }), toolResults: cards });
+    const arm = button('Arm alert');
+    await arm.first().click();
+    await arm.click();
+    await expect.element(arm).not.toBeInTheDocument();
+    expect(loadCopilotAlerts().map(({ title }) => title)).toEqual(['Two', 'One']);
+  });
+
   it('cover Monday when armed on a Sunday', async () => {
     vi.setSystemTime('2026-03-01T15:00:00Z');
     show();
@@ -383,6 +403,44 @@ describe('alert drafts', () => {
     await button('Arm alert').click();
     await seesError(error);
     await expect.element(button('Arm alert')).toBeVisible();
+  });
+});
+
+describe('strategies', () => {
+  const strategy = { id: 'dip-2', name: 'Dip (2)', symbol: 'NVDA', barSize: '1 min' };
+  const propose = (action: string) => ({
+    artifact: {
+      type: 'strategyRunDraft',
+      draft: { action, strategy, deployment: { sessionStart: '04:00' }, runningBeside: ['Dip'] },
+    },
+  });
+
+  it('start only when the user confirms, and the next question names them', async () => {
+    const error = '"Dip" is already running on NVDA. Stop it first.';
+    stage.routes['dip-2/deploy'] = () => Response.json({ error }, { status: 409 });
+    show();
+    await converse('Run it', { toolResults: [propose('start')] });
+    await sees('Also running on this symbol: Dip');
+    expect(stage.requestsTo('deploy')).toEqual([]);
+    await button('Activate').click();
+    await seesError(error);
+
+    stage.routes['dip-2/deploy'] = () => ({
+      strategy: { ...strategy, deployment: { active: true } },
+    });
+    await button('Activate').click();
+    await sees('Dip (2) is running.');
+    await expect.element(button('Activate')).not.toBeInTheDocument();
+    expect(stage.requestsTo('deploy')[1]?.body).toEqual({ sessionStart: '04:00' });
+
+    await converse('Stop the strategy', { toolResults: [propose('stop')] });
+    expect(sentMessages()[1]?.history?.map(({ strategyIds }) => strategyIds)).toEqual([
+      undefined,
+      ['dip-2'],
+      ['dip-2'],
+    ]);
+    await button('Cancel').click();
+    await sees('Nothing changed for Dip (2).');
   });
 });
 

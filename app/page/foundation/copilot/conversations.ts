@@ -2,7 +2,7 @@ import { isRecord, readText, toMilliseconds } from '../../../shared/value-reader
 import type { CopilotTurn } from '../../../shared/copilot-messages';
 import { readStored, removeStored, writeStored } from '../store';
 
-/** The stored form of a message: its text, without cards and images. */
+/** The stored form of a message: its text, and which strategies its cards showed. */
 export interface StoredChatMessage extends CopilotTurn {
   id: string;
 }
@@ -55,7 +55,7 @@ function conversationTitle(messages: readonly CopilotTurn[]): string {
 
 function restoreChatMessage(value: unknown): StoredChatMessage | null {
   if (!isRecord(value)) return null;
-  const { id, role, content, createdAt } = value;
+  const { id, role, content, createdAt, strategyIds } = value;
   if (role !== 'user' && role !== 'assistant') return null;
   if (typeof content !== 'string' || !content.trim()) return null;
   return {
@@ -63,6 +63,7 @@ function restoreChatMessage(value: unknown): StoredChatMessage | null {
     role,
     content,
     ...(typeof createdAt === 'string' && { createdAt }),
+    ...(Array.isArray(strategyIds) && { strategyIds: strategyIds.map(readText) }),
   };
 }
 

@@ -12,7 +12,7 @@ import {
   cancelCopilotAlert,
   validateAlertDraft,
 } from '../state/alert-drafts';
-import { useChat, useCopilot } from '../state/copilot';
+import { useCopilot, useIsPending } from '../state/copilot';
 import { Card, Chips, Findings, LabelledBox } from './card';
 
 const describeScope = ({ symbol, timeframe }: CopilotAlertDraft, state: string) => (
@@ -29,7 +29,7 @@ const listTexts = (alert: CopilotAlertDraft) => [
 export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
   const { t } = useI18n();
   const copilot = useCopilot();
-  const isPending = useChat((state) => state.pendingAlertDraft === draft);
+  const isPending = useIsPending(draft);
   const problems = validateAlertDraft(draft);
   const isReady = problems.length === 0;
   const { requiredConditions, idealConditions, warnings } = draft;
@@ -47,8 +47,14 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
       actions={
         isPending && (
           <>
-            <Button onClick={() => cancelAlertDraft(copilot)}>{t('copilot.alert.cancel')}</Button>
-            <Button tone="primary" disabled={!isReady} onClick={() => armAlertDraft(copilot)}>
+            <Button onClick={() => cancelAlertDraft(copilot, draft)}>
+              {t('copilot.alert.cancel')}
+            </Button>
+            <Button
+              tone="primary"
+              disabled={!isReady}
+              onClick={() => armAlertDraft(copilot, draft)}
+            >
               {t('copilot.alert.arm')}
             </Button>
           </>

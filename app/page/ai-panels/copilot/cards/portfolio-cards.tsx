@@ -7,9 +7,9 @@ import type {
 import { isFigure, type Figure } from '../../../foundation/format';
 import { useI18n } from '../../../foundation/i18n';
 import { Badge, Button, type Tone } from '../../../foundation/ui';
-import { useChat, useCopilot } from '../state/copilot';
+import { useChat, useCopilot, useIsPending } from '../state/copilot';
 import {
-  cancelPortfolioDrafts,
+  cancelPortfolioDraft,
   confirmPortfolioCash,
   confirmPortfolioImport,
   confirmPortfolioRemoval,
@@ -45,9 +45,7 @@ function PortfolioCard({
 }: PortfolioCardProps) {
   const { t } = useI18n();
   const copilot = useCopilot();
-  const isPending = useChat(({ pendingPortfolioDrafts }) =>
-    Object.values<unknown>(pendingPortfolioDrafts ?? {}).includes(draft),
-  );
+  const isPending = useIsPending(draft);
   const isBusy = useChat((state) => state.confirmingDrafts.includes(draft));
   const isReady = problems.length === 0;
   return (
@@ -62,7 +60,7 @@ function PortfolioCard({
       actions={
         isPending && (
           <>
-            <Button disabled={isBusy} onClick={() => cancelPortfolioDrafts(copilot)}>
+            <Button disabled={isBusy} onClick={() => cancelPortfolioDraft(copilot, draft)}>
               {t('copilot.import.cancel')}
             </Button>
             <Button

@@ -5,7 +5,7 @@ import { Badge, Button } from '../../../foundation/ui';
 import { useCopilot } from '../state/copilot';
 import { Card } from './card';
 
-/** A strategy that the agent has already saved in the lab. */
+/** A strategy that was saved, started or stopped. */
 export function StrategyLabCard({ result: { change, strategy } }: { result: StrategyLabResult }) {
   const { t } = useI18n();
   const { host } = useCopilot();

@@ -21,6 +21,7 @@ import {
 import { compileClientStrategyCode } from '../../../strategy-engine';
 import type { Copilot } from '../types';
 import { appendMessage, findLastUserText } from './conversation';
+import { dropDraft } from './drafts';
 
 const MAX_LIST_ENTRIES = 12;
 
@@ -93,14 +94,13 @@ function createAlert(proposed: CopilotAlertDraft, sourceMessage: string | null):
   };
 }
 
-export function armAlertDraft(copilot: Copilot): void {
+export function armAlertDraft(copilot: Copilot, draft: CopilotAlertDraft): void {
   const { chat } = copilot;
-  const draft = chat.get().pendingAlertDraft;
-  if (!draft) return;
   try {
     const alert = createAlert(draft, findLastUserText(copilot));
     writeCopilotAlerts(sortAlertsNewestFirst([alert, ...readStoredCopilotAlerts()]));
-    chat.set({ pendingAlertDraft: null, errorText: null });
+    dropDraft(copilot, draft);
+    chat.set({ errorText: null });
     const { symbol, triggerSummary: trigger } = alert;
     const text = copilot.host.get().t('copilot.alert.armed', { symbol, trigger });
     appendMessage(copilot, 'assistant', text);
@@ -109,8 +109,9 @@ export function armAlertDraft(copilot: Copilot): void {
   }
 }
 
-export function cancelAlertDraft(copilot: Copilot): void {
-  copilot.chat.set({ pendingAlertDraft: null, errorText: null });
+export function cancelAlertDraft(copilot: Copilot, draft: CopilotAlertDraft): void {
+  dropDraft(copilot, draft);
+  copilot.chat.set({ errorText: null });
   appendMessage(copilot, 'assistant', copilot.host.get().t('copilot.alert.draftCancelled'));
 }
 

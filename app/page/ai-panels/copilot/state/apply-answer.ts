@@ -1,30 +1,50 @@
-import type { CopilotAnswer, CopilotToolResult } from '../../../../shared/copilot-messages';
-import { isRecord } from '../../../../shared/value-readers';
+import type { CopilotAnswer, CopilotCard } from '../../../../shared/copilot-messages';
 import { announceStrategiesChanged } from '../../../strategy-lab';
-import type { AnswerCards, Copilot } from '../types';
-import { appendMessage, hasPortfolioDraft } from './conversation';
+import type { Copilot, CopilotChatMessage } from '../types';
+import { appendMessage } from './conversation';
+import { isDraftCard, isPortfolioCard } from './drafts';
 
-function findToolArtifact(toolResults: CopilotToolResult[], type: string) {
-  return toolResults
-    .map(({ artifact }) => artifact)
-    .filter(isRecord)
-    .find((artifact) => artifact['type'] === type);
+/** Returns a card for each tool call, and for whatever the reply reports only in its own fields. */
+function readCards(answer: CopilotAnswer): CopilotCard[] {
+  const cards = answer.toolResults.flatMap(({ artifact }) => artifact ?? []);
+  const { chartRequest, strategyLabResult, alertDraft } = answer;
+  const { portfolioImportDraft, portfolioRemoveDraft, portfolioCashDraft } = answer;
+  const fields: (CopilotCard | null)[] = [
+    strategyLabResult && { type: 'strategyLabResult', result: strategyLabResult },
+    chartRequest && { type: 'chartRequest', request: chartRequest },
+    portfolioImportDraft && { type: 'portfolioImportDraft', draft: portfolioImportDraft },
+    portfolioRemoveDraft && { type: 'portfolioRemoveDraft', draft: portfolioRemoveDraft },
+    portfolioCashDraft && { type: 'portfolioCashDraft', draft: portfolioCashDraft },
+    alertDraft && { type: 'alertDraft', draft: alertDraft },
+  ];
+  const isNew = (card: CopilotCard | null): card is CopilotCard =>
+    Boolean(card) && !cards.some(({ type }) => type === card?.type);
+  return [...cards, ...fields.filter(isNew)];
 }
 
-/** Each card's data comes from its own field of the reply, or else from the tool's result. */
-function readCards(answer: CopilotAnswer | null): AnswerCards {
-  function read<Name extends keyof AnswerCards>(name: Name, field = 'draft') {
-    const fromTool = findToolArtifact(answer?.toolResults ?? [], name)?.[field];
-    return (answer?.[name] ?? fromTool ?? null) as AnswerCards[Name];
-  }
-  return {
-    portfolioImportDraft: read('portfolioImportDraft'),
-    portfolioRemoveDraft: read('portfolioRemoveDraft'),
-    portfolioCashDraft: read('portfolioCashDraft'),
-    alertDraft: read('alertDraft'),
-    chartRequest: read('chartRequest', 'request'),
-    strategyLabResult: answer?.strategyLabResult ?? null,
-  };
+/** Names the alert or strategy of each failed call, since the others have succeeded. */
+function describeFailures({ toolCalls, toolResults }: CopilotAnswer): string | null {
+  const failures = toolResults.flatMap(({ toolCallId, status, error }) => {
+    if (status !== 'failed' || !error) return [];
+    const { title, strategyName } = toolCalls.find(({ id }) => id === toolCallId)?.arguments ?? {};
+    const name = [title, strategyName].find((text) => typeof text === 'string' && text);
+    return name ? `${name as string}: ${error}` : error;
+  });
+  return failures.join('\n') || null;
+}
+
+/** A reply that says something about the portfolio also replaces its earlier drafts. */
+function replaceDrafts(
+  { chat }: Copilot,
+  cards: CopilotCard[],
+  { concernsPortfolio }: { concernsPortfolio: boolean },
+): void {
+  const drafts = cards.filter(isDraftCard);
+  const isReplaced = (old: CopilotCard) =>
+    isPortfolioCard(old) ? concernsPortfolio : drafts.some(({ type }) => type === old.type);
+  chat.set(({ pendingDrafts }) => ({
+    pendingDrafts: [...pendingDrafts.filter((old) => !isReplaced(old)), ...drafts],
+  }));
 }
 
 /**
@@ -40,24 +60,30 @@ export function applyAnswer(
   const content = (answer?.assistantMessage ?? chat.get().liveText).trim();
   if (!content) throw new Error('The copilot stream ended without an assistant response.');
 
-  const cards = readCards(answer);
+  const cards = answer ? readCards(answer) : [];
   const intent = answer?.portfolioIntent ?? 'unknown';
-  const hasDraft = hasPortfolioDraft(cards);
-  if (hasDraft || answersScreenshot || !['question', 'unknown'].includes(intent)) {
+  const hasDraft = cards.some(isPortfolioCard);
+  const concernsPortfolio =
+    hasDraft || answersScreenshot || !['question', 'unknown'].includes(intent);
+  replaceDrafts(copilot, cards, { concernsPortfolio });
+  if (concernsPortfolio) {
     chat.set(({ importMode }) => ({
-      pendingPortfolioDrafts: cards,
       importMode: intent !== 'cancel' && (hasDraft || (importMode && !answersScreenshot)),
     }));
   }
-  if (cards.alertDraft) chat.set({ pendingAlertDraft: cards.alertDraft });
-  if (cards.strategyLabResult) announceStrategiesChanged();
 
-  const failedTool = answer?.toolResults.find(({ status, error }) => status === 'failed' && error);
-  if (failedTool) chat.set({ errorText: failedTool.error });
-
-  appendMessage(copilot, 'assistant', content, {
-    ...cards,
-    ...(answer && { createdAt: answer.generatedAt }),
+  const strategyIds = cards.flatMap((card) => {
+    if (card.type === 'strategyLabResult') return card.result.strategy.id;
+    return card.type === 'strategyRunDraft' ? card.draft.strategy.id : [];
   });
+  if (cards.some(({ type }) => type === 'strategyLabResult')) announceStrategiesChanged();
+
+  const failures = answer && describeFailures(answer);
+  if (failures) chat.set({ errorText: failures });
+
+  const extras: Partial<CopilotChatMessage> = { cards };
+  if (answer) extras.createdAt = answer.generatedAt;
+  if (strategyIds.length > 0) extras.strategyIds = [...new Set(strategyIds)];
+  appendMessage(copilot, 'assistant', content, extras);
   chat.set({ liveText: '' });
 }

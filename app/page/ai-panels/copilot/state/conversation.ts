@@ -7,7 +7,8 @@ import {
   removeStoredConversation,
 } from '../../../foundation/copilot';
 import { localDateString } from '../../../foundation/format';
-import type { ChatState, Copilot, CopilotChatMessage, PortfolioDrafts } from '../types';
+import type { ChatState, Copilot, CopilotChatMessage } from '../types';
+import { isPortfolioCard } from './drafts';
 import { hideAlerts, loadHiddenAlertKeys } from './hidden-alerts';
 
 /** State of one conversation, reset with it. */
@@ -21,8 +22,7 @@ const blankConversation = () => ({
   activeAbort: null,
   importMode: false,
   convertingImage: false,
-  pendingPortfolioDrafts: null,
-  pendingAlertDraft: null,
+  pendingDrafts: [],
 });
 
 export function createChatState({ restoresToday }: { restoresToday: boolean }): ChatState {
@@ -104,16 +104,15 @@ export function deleteConversation(copilot: Copilot, id: string): void {
   removeStoredConversation(id);
 }
 
-export const hasPortfolioDraft = (answer: Partial<PortfolioDrafts>): boolean =>
-  Boolean(answer.portfolioImportDraft ?? answer.portfolioRemoveDraft ?? answer.portfolioCashDraft);
-
 function hasUnfinishedImport({ importMode, chatMessages, ...chat }: ChatState): boolean {
   if (!importMode) return false;
   if (chat.composerText.trim() || chat.convertingImage) return true;
-  if (chat.activeAbort ?? chat.pendingPortfolioDrafts) return true;
+  if (chat.activeAbort ?? chat.pendingDrafts.some(isPortfolioCard)) return true;
   // The previously sent rows may have led to a question or an error.
   const lastSent = chatMessages.findLastIndex(({ role }) => role === 'user');
-  return lastSent >= 0 && !chatMessages.slice(lastSent).some(hasPortfolioDraft);
+  return (
+    lastSent >= 0 && !chatMessages.slice(lastSent).some(({ cards }) => cards?.some(isPortfolioCard))
+  );
 }
 
 /** Starts an import, or reopens an unfinished one. */

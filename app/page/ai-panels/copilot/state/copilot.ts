@@ -30,6 +30,9 @@ export function useChat<Value>(select: (state: ChatState) => Value): Value {
   return useStore(useCopilot().chat, select);
 }
 
+export const useIsPending = (draft: object): boolean =>
+  useChat(({ pendingDrafts }) => pendingDrafts.some((card) => card.draft === draft));
+
 export const useIsSending = (): boolean => useChat((state) => state.activeAbort !== null);
 
 /** The subject of the panel's texts and prompts: the selected symbol, or else the portfolio. */

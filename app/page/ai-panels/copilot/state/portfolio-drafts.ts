@@ -4,10 +4,11 @@ import type {
   PortfolioImportDraft,
   PortfolioRemoveDraft,
 } from '../../../../shared/copilot-messages';
-import { apiHttp, requestErrorMessage } from '../../../foundation/api';
+import { apiHttp } from '../../../foundation/api';
 import { formatMoney, isFigure, type Figure } from '../../../foundation/format';
 import type { Copilot } from '../types';
 import { appendMessage } from './conversation';
+import { confirmDraft, dropDraft, isPortfolioCard } from './drafts';
 
 const CONFIRM_TIMEOUT_MS = 10_000;
 
@@ -59,35 +60,21 @@ interface AccountChange {
 }
 
 /** Always reports the outcome, even if another conversation is open by then. */
-async function confirmDraft(copilot: Copilot, draft: object, change: AccountChange): Promise<void> {
-  const { chat } = copilot;
-  const { confirmingDrafts, pendingPortfolioDrafts } = chat.get();
-  if (confirmingDrafts.includes(draft)) return;
-  chat.set({ confirmingDrafts: [...confirmingDrafts, draft], errorText: null });
-  try {
+function confirmChange(copilot: Copilot, draft: object, change: AccountChange): Promise<void> {
+  async function apply(): Promise<void> {
     const reply = await apiHttp.post<ChangeReply>(
       `/api/simulation-broker/${change.route}`,
       { source: 'copilot', ...change.body },
       { timeoutMs: CONFIRM_TIMEOUT_MS },
     );
     if (!reply.success) throw new Error(reply.error);
-
     const { t, activeBroker, onPortfolioImported } = copilot.host.get();
     onPortfolioImported();
-    // Drafts that arrived meanwhile stay pending.
-    if (chat.get().pendingPortfolioDrafts === pendingPortfolioDrafts) {
-      chat.set({ pendingPortfolioDrafts: null });
-    }
     const isOutOfSight = activeBroker && activeBroker !== 'simulation';
     const note = isOutOfSight ? `\n\n${t('copilot.import.successBrokerNote')}` : '';
     appendMessage(copilot, 'assistant', change.describeSuccess(reply) + note);
-  } catch (error) {
-    chat.set({ errorText: requestErrorMessage(error, change.failureText) });
-  } finally {
-    chat.set((state) => ({
-      confirmingDrafts: state.confirmingDrafts.filter((other) => other !== draft),
-    }));
   }
+  return confirmDraft(copilot, draft, { apply, failureText: change.failureText });
 }
 
 export function confirmPortfolioImport(copilot: Copilot, draft: PortfolioImportDraft) {
@@ -103,7 +90,7 @@ export function confirmPortfolioImport(copilot: Copilot, draft: PortfolioImportD
       previousClose: priceOrNull(quote?.previousClose),
     };
   });
-  return confirmDraft(copilot, draft, {
+  return confirmChange(copilot, draft, {
     route: 'import-portfolio',
     body: { positions, cashBalance: draft.cashBalance ?? undefined },
     failureText: 'Portfolio import failed.',
@@ -114,7 +101,7 @@ export function confirmPortfolioImport(copilot: Copilot, draft: PortfolioImportD
 
 export function confirmPortfolioRemoval(copilot: Copilot, draft: PortfolioRemoveDraft) {
   const { t } = copilot.host.get();
-  return confirmDraft(copilot, draft, {
+  return confirmChange(copilot, draft, {
     route: 'remove-positions',
     body: { symbols: draft.symbols.map(toTicker) },
     failureText: 'Portfolio removal failed.',
@@ -125,7 +112,7 @@ export function confirmPortfolioRemoval(copilot: Copilot, draft: PortfolioRemove
 
 export function confirmPortfolioCash(copilot: Copilot, draft: PortfolioCashDraft) {
   const { t } = copilot.host.get();
-  return confirmDraft(copilot, draft, {
+  return confirmChange(copilot, draft, {
     route: 'set-cash',
     body: { cashBalance: draft.cashBalance },
     failureText: 'Cash update failed.',
@@ -134,7 +121,9 @@ export function confirmPortfolioCash(copilot: Copilot, draft: PortfolioCashDraft
   });
 }
 
-export function cancelPortfolioDrafts(copilot: Copilot): void {
-  copilot.chat.set({ pendingPortfolioDrafts: null, importMode: false, errorText: null });
+export function cancelPortfolioDraft(copilot: Copilot, draft: object): void {
+  dropDraft(copilot, draft);
+  const isLast = !copilot.chat.get().pendingDrafts.some(isPortfolioCard);
+  copilot.chat.set({ errorText: null, ...(isLast && { importMode: false }) });
   appendMessage(copilot, 'assistant', copilot.host.get().t('copilot.import.cancelled'));
 }

@@ -86,7 +86,12 @@ function buildRequest(copilot: Copilot, message: string): CopilotMessageRequest 
     history: copilot.chat
       .get()
       .chatMessages.slice(-MAX_HISTORY_MESSAGES)
-      .map(({ role, content, createdAt }) => ({ role, content, createdAt })),
+      .map(({ role, content, createdAt, strategyIds }) => ({
+        role,
+        content,
+        createdAt,
+        strategyIds,
+      })),
     language: message ? writtenLanguage : language,
     provider: agent.selectedProvider,
     providerConfig: sentProviderConfig(agent),

@@ -1,5 +1,6 @@
 import { memo, type ReactNode } from 'react';
 import type { AiProviderId } from '../../../../shared/ai-providers';
+import type { CopilotCard } from '../../../../shared/copilot-messages';
 import { detectTextDirection } from '../../../foundation/copilot';
 import { useI18n } from '../../../foundation/i18n';
 import { MarkdownMessage } from '../../../foundation/markdown';
@@ -14,6 +15,7 @@ import {
   PortfolioRemoveDraftCard,
 } from '../cards/portfolio-cards';
 import { StrategyLabCard } from '../cards/strategy-lab-card';
+import { StrategyRunCard } from '../cards/strategy-run-card';
 import { useCopilot, useIsSending } from '../state/copilot';
 import { retryLastUserMessage } from '../state/send-message';
 import type { CopilotChatMessage } from '../types';
@@ -38,30 +40,42 @@ function InstallOffer({ agent }: { agent: AiProviderId }) {
   );
 }
 
-function AssistantMessage({ content, chartRequest, ...cards }: CopilotChatMessage) {
-  return (
-    <AssistantFrame>
-      <MarkdownMessage markdown={content} direction={detectTextDirection(content)} enableGlossary />
-      {cards.strategyLabResult && <StrategyLabCard result={cards.strategyLabResult} />}
-      {cards.importOptions && <ImportOptions />}
-      {chartRequest && (
+function AnswerCard({ card }: { card: CopilotCard }) {
+  switch (card.type) {
+    case 'alertDraft':
+      return <AlertDraftCard draft={card.draft} />;
+    case 'portfolioImportDraft':
+      return <PortfolioImportDraftCard draft={card.draft} />;
+    case 'portfolioRemoveDraft':
+      return <PortfolioRemoveDraftCard draft={card.draft} />;
+    case 'portfolioCashDraft':
+      return <PortfolioCashDraftCard draft={card.draft} />;
+    case 'strategyRunDraft':
+      return <StrategyRunCard draft={card.draft} />;
+    case 'strategyLabResult':
+      return <StrategyLabCard result={card.result} />;
+    case 'chartRequest':
+      return (
         <PriceActionChart
-          symbol={chartRequest.symbol}
-          initialTimeframe={chartRequest.timeframe}
-          title={`${chartRequest.symbol} Price Action`}
+          symbol={card.request.symbol}
+          initialTimeframe={card.request.timeframe}
+          title={`${card.request.symbol} Price Action`}
           height={CHART_HEIGHT_PX}
           compact
         />
-      )}
-      {cards.portfolioImportDraft && (
-        <PortfolioImportDraftCard draft={cards.portfolioImportDraft} />
-      )}
-      {cards.portfolioRemoveDraft && (
-        <PortfolioRemoveDraftCard draft={cards.portfolioRemoveDraft} />
-      )}
-      {cards.portfolioCashDraft && <PortfolioCashDraftCard draft={cards.portfolioCashDraft} />}
-      {cards.alertDraft && <AlertDraftCard draft={cards.alertDraft} />}
-      {cards.installAgent && <InstallOffer agent={cards.installAgent} />}
+      );
+  }
+}
+
+function AssistantMessage({ content, cards, importOptions, installAgent }: CopilotChatMessage) {
+  return (
+    <AssistantFrame>
+      <MarkdownMessage markdown={content} direction={detectTextDirection(content)} enableGlossary />
+      {importOptions && <ImportOptions />}
+      {cards?.map((card, index) => (
+        <AnswerCard key={index} card={card} />
+      ))}
+      {installAgent && <InstallOffer agent={installAgent} />}
     </AssistantFrame>
   );
 }

@@ -167,7 +167,9 @@ export function MessageList() {
         )}
         {errorText && (
           <Notice>
-            <p dir="auto">{errorText}</p>
+            <p dir="auto" className="whitespace-pre-line">
+              {errorText}
+            </p>
           </Notice>
         )}
         {alerts.length > 0 && <AlertList alerts={alerts} />}

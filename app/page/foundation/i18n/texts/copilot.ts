@@ -218,6 +218,37 @@ export const copilotTexts = defineTexts({
     he: 'הריצו בקטסט לפני שמפעילים את האסטרטגיה או סוחרים לפי האיתותים שלה.',
   },
 
+  'copilot.strategyRun.start': { en: 'Activate', he: 'הפעלה' },
+  'copilot.strategyRun.startBadge': { en: 'Start?', he: 'להפעיל?' },
+  'copilot.strategyRun.startEffect': {
+    en: 'Watches the market and raises signals. You approve every order.',
+    he: 'תעקוב אחרי השוק ותשלח איתותים. כל פקודה דורשת את אישורכם.',
+  },
+  'copilot.strategyRun.startDone': { en: '{{name}} is running.', he: '{{name}} פועלת.' },
+  'copilot.strategyRun.restart': {
+    en: 'It is already running. Starting it again resets its position and results.',
+    he: 'היא כבר פועלת. הפעלה מחדש מאפסת את הפוזיציה ואת התוצאות שלה.',
+  },
+  'copilot.strategyRun.beside': {
+    en: 'Also running on this symbol: {{names}}',
+    he: 'פועלות גם על הסימול הזה: {{names}}',
+  },
+  'copilot.strategyRun.stop': { en: 'Deactivate', he: 'עצירה' },
+  'copilot.strategyRun.stopBadge': { en: 'Stop?', he: 'לעצור?' },
+  'copilot.strategyRun.stopEffect': {
+    en: 'Stops its signals. Shares that it holds stay in your account.',
+    he: 'לא יגיעו ממנה עוד איתותים. מניות שהיא מחזיקה יישארו בחשבון.',
+  },
+  'copilot.strategyRun.stopDone': { en: '{{name}} has stopped.', he: '{{name}} נעצרה.' },
+  'copilot.strategyRun.cancelled': {
+    en: 'Nothing changed for {{name}}.',
+    he: 'דבר לא השתנה עבור {{name}}.',
+  },
+  'copilot.strategyRun.failed': {
+    en: 'The Strategy Lab request failed.',
+    he: 'הבקשה ל-Strategy Lab נכשלה.',
+  },
+
   // Each `prompt` goes to the copilot as the user's own message.
   'copilot.suggest.dailyBriefing.label': {
     en: "What's my daily briefing?",

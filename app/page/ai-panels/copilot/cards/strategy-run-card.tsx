@@ -1,0 +1,58 @@
+import { FlaskConical } from 'lucide-react';
+import type { StrategyRunDraft } from '../../../../shared/copilot-messages';
+import { useI18n } from '../../../foundation/i18n';
+import { Badge, Button } from '../../../foundation/ui';
+import { useChat, useCopilot, useIsPending } from '../state/copilot';
+import { cancelStrategyRun, confirmStrategyRun } from '../state/strategy-runs';
+import { Card, Findings } from './card';
+
+/** A proposal to start or to stop a saved strategy. */
+export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
+  const { t } = useI18n();
+  const copilot = useCopilot();
+  const isPending = useIsPending(draft);
+  const isBusy = useChat((state) => state.confirmingDrafts.includes(draft));
+  const { action, strategy, deployment, runningBeside } = draft;
+  const { id, name, symbol, barSize } = strategy;
+  const isRestart = action === 'start' && strategy.deployment?.active;
+  const warnings = [
+    ...(isRestart ? [t('copilot.strategyRun.restart')] : []),
+    ...(runningBeside.length > 0
+      ? [t('copilot.strategyRun.beside', { names: runningBeside.join(', ') })]
+      : []),
+  ];
+  return (
+    <Card
+      title={name || id}
+      icon={<FlaskConical size={15} className="text-violet" />}
+      subtitle={
+        <bdi dir="ltr">{`${symbol || '-'} · ${deployment.barSize ?? barSize} · ${id}`}</bdi>
+      }
+      badge={
+        <Badge tone={action === 'start' ? 'info' : 'warn'}>
+          {t(`copilot.strategyRun.${action}Badge`)}
+        </Badge>
+      }
+      texts={[name]}
+      actions={
+        isPending && (
+          <>
+            <Button disabled={isBusy} onClick={() => cancelStrategyRun(copilot, draft)}>
+              {t('copilot.alert.cancel')}
+            </Button>
+            <Button
+              tone="primary"
+              busy={isBusy}
+              onClick={() => void confirmStrategyRun(copilot, draft)}
+            >
+              {t(`copilot.strategyRun.${action}`)}
+            </Button>
+          </>
+        )
+      }
+    >
+      <p className="lang-text text-soft">{t(`copilot.strategyRun.${action}Effect`)}</p>
+      <Findings problems={warnings} warnings={[]} />
+    </Card>
+  );
+}

@@ -1,0 +1,34 @@
+/** Starts and stops lab strategies that a reply has proposed. */
+import type { StrategyRunDraft } from '../../../../shared/copilot-messages';
+import { postStrategyDeploy, postStrategyUndeploy } from '../../../foundation/api';
+import { announceStrategiesChanged } from '../../../strategy-lab';
+import type { Copilot } from '../types';
+import { appendMessage } from './conversation';
+import { confirmDraft, dropDraft } from './drafts';
+
+export function confirmStrategyRun(copilot: Copilot, draft: StrategyRunDraft): Promise<void> {
+  const { action, deployment } = draft;
+  const { id } = draft.strategy;
+  const { t } = copilot.host.get();
+  async function apply(): Promise<void> {
+    const strategy = await (action === 'start'
+      ? postStrategyDeploy(id, deployment)
+      : postStrategyUndeploy(id));
+    announceStrategiesChanged();
+    const detectedAt = new Date().toISOString();
+    const text = t(`copilot.strategyRun.${action}Done`, { name: strategy.name });
+    appendMessage(copilot, 'assistant', text, {
+      cards: [{ type: 'strategyLabResult', result: { change: 'updated', detectedAt, strategy } }],
+      strategyIds: [id],
+    });
+  }
+  return confirmDraft(copilot, draft, { apply, failureText: t('copilot.strategyRun.failed') });
+}
+
+export function cancelStrategyRun(copilot: Copilot, draft: StrategyRunDraft): void {
+  dropDraft(copilot, draft);
+  copilot.chat.set({ errorText: null });
+  const { name } = draft.strategy;
+  const text = copilot.host.get().t('copilot.strategyRun.cancelled', { name });
+  appendMessage(copilot, 'assistant', text);
+}
