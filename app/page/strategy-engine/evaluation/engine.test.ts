@@ -133,6 +133,22 @@ describe('the evaluation engine', () => {
     expect(morning.map(summaryOf)).toEqual(['Run 1', 'Run 2']);
   });
 
+  it('runs alerts each minute, whatever bars they ask for', () => {
+    const definition = { trigger: { evaluationTime: '1 day' } };
+    const barSeries = { '1 day': [makeContext(1).latestBar!] };
+    const run = (runsEachMinute: boolean) => {
+      const evaluate = createEvaluationEngine(undefined, { runsEachMinute });
+      const strategies = [makeStrategy({ definition })];
+      return [50, 51, 52].map((bars) =>
+        summaryOf(
+          evaluate({ contexts: [makeContext(bars, { barSeries })], strategies, scope: {} })[0]!,
+        ),
+      );
+    };
+    expect(run(false)).toEqual(['Run 1', 'Run 1', 'Run 1']);
+    expect(run(true)).toEqual(['Run 1', 'Run 2', 'Run 3']);
+  });
+
   it('evaluates once in the window of a trigger, and keeps the evaluation key afterwards', () => {
     const code = `${counts} exports.metadata = { schedule: { triggers: [{ key: 'open', at: '9:30' }] } };`;
     const evaluate = start([makeStrategy({ code })]);

@@ -1,3 +1,4 @@
+import { compareBarSizes } from '../../../shared/bar-sizes';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { createRunScopeTest, type RunScopeOptions } from '../../../shared/run-scope';
 import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
@@ -28,11 +29,11 @@ import { createStrategyContext } from './strategy-context';
 import { findMissingBars, listRequiredBarSizes } from './required-bars';
 import { failedReport, runStrategyEvaluation } from './run-evaluation';
 import { isLate, listStartedTriggers, resolveStrategySchedule } from './schedule';
+import { createStateMemory, type StateStorage } from './state-memory';
 
 /** Data of one strategy on one symbol. */
 interface EngineEntry {
   strategyId: string;
-  state: Record<string, unknown>;
   consoleEvents: StrategyConsoleEvent[];
   report: StrategyEvaluationReport | null;
   /** Key of the evaluation that produced the report. */
@@ -44,7 +45,6 @@ interface EngineEntry {
 }
 
 const blankEntry = (): Omit<EngineEntry, 'strategyId' | 'evaluationKey' | 'lateTriggers'> => ({
-  state: {},
   consoleEvents: [],
   report: null,
   lastEvaluatedAt: null,
@@ -71,12 +71,23 @@ function haveSameItems(first: readonly unknown[], second: readonly unknown[]): b
   return first.length === second.length && first.every((item, index) => item === second[index]);
 }
 
+export interface EngineOptions {
+  /** Keeps the strategies' states. Without it, they last as long as the engine. */
+  storage?: StateStorage;
+  /** For alerts: runs them on each one-minute bar, even if they ask for longer ones. */
+  runsEachMinute?: boolean;
+}
+
 /**
  * Creates a function that returns the evaluation of each strategy on each symbol, and runs only
- * those whose evaluation key has changed. Its data lasts as long as the function.
+ * those whose evaluation key has changed.
  */
-export function createEvaluationEngine(now: () => number = Date.now) {
+export function createEvaluationEngine(
+  now: () => number = Date.now,
+  { storage, runsEachMinute = false }: EngineOptions = {},
+) {
   const entries = new Map<string, EngineEntry>();
+  const memory = createStateMemory(storage);
   const timeoutGuard = createTimeoutGuard(now);
   const modules = createModuleCache();
   let contexts: readonly StrategyContext[] = [];
@@ -97,7 +108,7 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     ({ strategies, contexts } = inputs);
     const isNewDay = startNewDay();
     if (!isSamePlan || isNewDay) {
-      prepared = prepare(symbols, inputs, modules);
+      prepared = prepare(symbols, inputs, modules, runsEachMinute);
       const pairs = prepared.reduce((sum, { stateKeys }) => sum + stateKeys.size, 0);
       consoleLength = consoleLengthFor(pairs);
     }
@@ -124,6 +135,7 @@ export function createEvaluationEngine(now: () => number = Date.now) {
     day = newest;
     modules.keepOnly(strategies.filter((strategy) => !isIntradayStrategy(strategy)));
     const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
+    memory.startNewDay(day, (id) => listed.has(id) && !isIntradayStrategy(listed.get(id)!));
     for (const [stateKey, entry] of entries) {
       const strategy = listed.get(entry.strategyId);
       entry.lateTriggers.startNewDay();
@@ -146,7 +158,8 @@ export function createEvaluationEngine(now: () => number = Date.now) {
       entry = { strategyId: strategy.id, evaluationKey: null, lateTriggers, ...blankEntry() };
       entries.set(stateKey, entry);
     }
-    const { state, lateTriggers } = entry;
+    const { lateTriggers } = entry;
+    const state = memory.get(stateKey);
     const spec = module?.metadata?.schedule;
     const started = listStartedTriggers(spec, context.schedule, state);
     const lateKeys = lateTriggers.list(started, strategy, context);
@@ -170,14 +183,23 @@ export function createEvaluationEngine(now: () => number = Date.now) {
       }
     } else if (schedule.shouldEvaluate && evaluationKey !== entry.evaluationKey) {
       const { currentTrigger } = schedule;
-      const report = run(strategy, module, context, schedule, state);
+      const stateRun = {
+        strategyId: strategy.id,
+        stateKey,
+        evaluationKey,
+        day: context.schedule.dateEt,
+        // Otherwise the order's approval would appear in one window only.
+        isShared: strategy.definition?.executionMode === 'live',
+      };
+      const before = memory.startRun(stateRun);
+      const report = run(strategy, module, context, schedule, before);
+      memory.endRun(stateRun, before, report.nextState);
       if (currentTrigger) {
         report.isLate = isLate(currentTrigger);
         lateTriggers.recordRun(currentTrigger.key);
       }
-      const added = evaluationEvents(strategy, context, schedule, report, state);
+      const added = evaluationEvents(strategy, context, schedule, report, before);
       entry.consoleEvents = appendEvents(events, added, strategy, context, consoleLength);
-      entry.state = report.nextState;
       entry.report = report;
       entry.evaluationKey = evaluationKey;
       entry.lastEvaluatedAt = context.runtime.generatedAt;
@@ -221,14 +243,17 @@ function prepare(
   symbols: string[],
   { strategies, scope }: EvaluationInputs,
   modules: ModuleCache,
+  runsEachMinute: boolean,
 ): PreparedStrategy[] {
   return strategies.flatMap((strategy) => {
     const onSymbols = symbols.filter(createRunScopeTest(strategy, scope));
     if (strategy.status !== 'active' || onSymbols.length === 0) return [];
     const compiled = modules.compile(strategy);
+    const barSize = resolveEvaluationBarSize(strategy, compiled.module);
     return {
       compiled,
-      evaluationBarSize: resolveEvaluationBarSize(strategy, compiled.module),
+      evaluationBarSize:
+        runsEachMinute && compareBarSizes(barSize, '1 min') > 0 ? '1 min' : barSize,
       requiredBarSizes: listRequiredBarSizes(strategy, compiled.module),
       stateKeys: new Map(onSymbols.map((symbol) => [symbol, buildStateKey(strategy, symbol)])),
     };

@@ -103,15 +103,12 @@ export function actionToOrderIntent(
   if (!side || !orderType) return null;
 
   const isAgainst = isAgainstPosition(side, position);
-  const isNamedEntry = Boolean(named) || signal === (side === 'buy' ? 'long' : 'short');
-  const isPurchase = side === 'buy' && Boolean(described.side);
+  const isPurchase = side === 'buy' && (described.side != null || signal === 'long');
   const isExit =
     isClosing ||
     // Caps a sell against a long position at the position, whatever intent the strategy names.
     (isAgainst && side === 'sell') ||
-    (!named && isAgainst) ||
-    // Words are the last resort: "buy 1, exit at +1%" is an entry.
-    (!isNamedEntry && describesExit(action, described.reason, isPurchase));
+    (!named && (isAgainst || describesExit(action, described.reason, isPurchase)));
   const wanted = resolveQuantity(described, definition, currentPriceOf(context));
   const quantity = wanted && capByPosition(wanted, { side, isExit, position });
   if (!quantity) return null;

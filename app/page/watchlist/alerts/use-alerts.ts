@@ -28,7 +28,7 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
     [documents],
   );
   const contexts = useSymbolContexts(desk, symbols, noSymbols);
-  const runs = useClientStrategyEvaluations(contexts, documents);
+  const runs = useClientStrategyEvaluations(contexts, documents, {}, 'alerts');
 
   useEffect(() => {
     const problems = watched.flatMap(({ alert, document }) => {

@@ -32,6 +32,12 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
       ),
     [documents, scope],
   );
+  // The engine drops what unlisted strategies remember, and a paused one may continue.
+  const listed = useMemo(
+    () =>
+      documents.filter((document) => document.status !== 'active' || runnable.includes(document)),
+    [documents, runnable],
+  );
   const symbols = useMemo(
     () => [...new Set(runnable.flatMap((document) => resolveRunScopeSymbols(document, scope)))],
     [runnable, scope],
@@ -41,7 +47,7 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
     [runnable],
   );
   const contexts = useSymbolContexts(desk, symbols, contextSymbols);
-  return useClientStrategyEvaluations(contexts, runnable, scope);
+  return useClientStrategyEvaluations(contexts, listed, scope);
 }
 
 /** The active account and today's fills there, each null if unavailable. */
