@@ -78,7 +78,7 @@ it('reports why an alert can’t be evaluated, and fires none before its history
   const broken = alert('broken', 'return context.missing.price;');
   const newHigh = alert(
     'high',
-    'return { matched: context.price >= context.session.sessionHigh };',
+    'return { matched: context.price >= Math.max(...context.bars.map((bar) => bar.high)) };',
   );
   writeCopilotAlerts([broken, newHigh]);
   desk.strategies.set({ alerts: [broken, newHigh] });
