@@ -18,7 +18,13 @@ function createBrowser(body: string) {
   const openWindow = (...strategies: Partial<ClientStrategyDocument>[]) => {
     const evaluate = createEvaluationEngine(undefined, { storage });
     const documents = (strategies.length > 0 ? strategies : [{}]).map(
-      (fields) => ({ id: 'one', status: 'active', symbols: ['AAPL'], code, ...fields }) as const,
+      (fields): ClientStrategyDocument => ({
+        id: 'one',
+        status: 'active',
+        symbols: ['AAPL'],
+        code,
+        ...fields,
+      }),
     );
     return (bars: number, changes?: Partial<StrategyContextInput>): string => {
       const contexts = [makeContext(bars, changes)];

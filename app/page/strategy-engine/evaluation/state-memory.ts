@@ -94,7 +94,7 @@ export function createStateMemory(storage?: StateStorage) {
     endRun({ strategyId, stateKey, evaluationKey, day }: StateRun, before: State, after: State) {
       const changes = Object.entries(after).filter(([key, value]) => !isSame(value, before[key]));
       if (changes.length === 0) return;
-      const state = { ...get(stateKey)?.state, ...(Object.fromEntries(changes) as State) };
+      const state: State = { ...get(stateKey)?.state, ...Object.fromEntries(changes) };
       const saved = { strategyId, day, state, evaluationKey, before };
       storage?.write(stateKey, toText(saved));
       // Reads it again, since a full storage keeps the old text.
