@@ -12,7 +12,7 @@ function findNewest(place: string, skip: ReadonlySet<string> = new Set()): numbe
   const stats = statSync(place);
   if (!stats.isDirectory()) return stats.mtimeMs;
   const times = readdirSync(place)
-    .filter((name) => !skip.has(name) && !/\.(test\.tsx?|py)$/.test(name))
+    .filter((name) => !skip.has(name) && !/\.(test\.tsx?|pyc?)$/.test(name))
     .map((name) => findNewest(path.join(place, name)));
   return Math.max(0, ...times);
 }

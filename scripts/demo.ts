@@ -1,12 +1,12 @@
 /**
  * `npm run demo`: the whole app with play money and local stand-ins. It uses its own port,
- * settings, credentials and folders, so that it doesn't affect an installed Nimbrel. Options: `npm
- * run demo -- --port N` for a second one, `--folder PATH` for its data.
+ * settings, credentials and folders, so that it doesn't affect an installed Nimbrel.
  */
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { parseArgs } from 'node:util';
 import { replaceFileSync } from '../app/platform/files';
+import { errorMessage } from '../app/shared/errors';
 import { isPort } from '../app/shared/value-readers';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
@@ -16,15 +16,40 @@ import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { startNewsStandIn } from '../stand-ins/news';
 import { startSecStandIn } from '../stand-ins/sec';
 import { buildWhenStale } from './build-when-stale';
+import { canShowWindows } from './display';
 import { findElectron } from './electron-runtime';
 import { pointAtCloud } from './local-cloud';
-import { canShowWindows, describePortProblem, runApp } from './run-app';
+import { describePortProblem, runApp } from './run-app';
 
 const DEFAULT_PORT = 5030;
 
-const { values: options } = parseArgs({
-  options: { port: { type: 'string' }, folder: { type: 'string' } },
-});
+const help = `npm run demo [-- OPTIONS]: the whole app with simulated money, prices and services
+
+  --port N       the port of the app, for a second demo (default: ${DEFAULT_PORT})
+  --folder PATH  where its data goes (default: app/run/demo)
+  --help         prints this text`;
+
+function readOptions() {
+  try {
+    const { values } = parseArgs({
+      options: {
+        port: { type: 'string' },
+        folder: { type: 'string' },
+        help: { type: 'boolean', short: 'h' },
+      },
+    });
+    return values;
+  } catch (error) {
+    console.error(`${errorMessage(error, 'Unknown option.')}\n\n${help}`);
+    process.exit(1);
+  }
+}
+
+const options = readOptions();
+if (options.help) {
+  console.log(help);
+  process.exit();
+}
 const port = Number(options.port ?? DEFAULT_PORT);
 if (!isPort(port)) {
   console.error('--port takes a number from 1 to 65535.');
@@ -54,7 +79,7 @@ const [cloud, feed, gateway] = await Promise.all([
 const alpaca = await startAlpacaStandIn({ market: feed.market });
 const news = await startNewsStandIn({
   market: feed.market,
-  signsInByItself: !canShowWindows(process.env),
+  signsInByItself: !(await canShowWindows(process.env)),
 });
 const sec = await startSecStandIn({ market: feed.market });
 const agentTools = installAgentToolStandIns();

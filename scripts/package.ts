@@ -2,8 +2,7 @@
  * `npm run package`: builds the installable app in `release/`. `-- --installer` also builds the
  * system's installer and the update feed. See docs/packaging.md.
  */
-import { execFileSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -14,24 +13,27 @@ import { electronFolder, getElectron } from './electron-runtime';
 const root = path.resolve(import.meta.dirname, '..');
 const app = path.join(root, 'app');
 
-/** Build configuration, which may be missing in git. */
+/** Build configuration of a release. */
 const ownFiles = ['firebase-config.json', 'desktop-config.json', 'beta-allowlist.json'];
-/** Keys and trades. Never packaged, even if committed by mistake. */
-const privateFiles = ['.env', 'ib_activity_report.csv'];
 /** The frozen Python interpreter, if one was built. */
 const pythonRunner = 'desktop/python-runner';
+/** Generated folders, of which `run/` holds private data, and the page, which is built. */
+const unshippedFolders = ['run', 'dist', 'build', 'page', pythonRunner];
+const shippedFiles =
+  /\.py$|^(knowledge|prompts)\/|^(python_strategy_lab\/contract\.md|realtime_news\/feeds\.json|scanner_config\.json)$/;
 
-/**
- * Files that the app reads from disk, relative to `app/`. Only tracked ones, because running the
- * server may have created private data there.
- */
+function listFiles(folder: string): string[] {
+  return readdirSync(path.join(app, folder), { withFileTypes: true }).flatMap((entry) => {
+    const file = path.posix.join(folder, entry.name);
+    if (!entry.isDirectory()) return file;
+    return unshippedFolders.includes(file) ? [] : listFiles(file);
+  });
+}
+
+/** Files that the app reads from disk, relative to `app/`. */
 function findShippedFiles(): string[] {
-  const tracked = execFileSync('git', ['ls-files', '-z'], { cwd: app, encoding: 'utf8' });
   return [
-    ...tracked
-      .split('\0')
-      .filter((file) => file && !privateFiles.includes(file))
-      .filter((file) => !/^page\/|\.tsx?$|(^|\/)tsconfig[^/]*$/.test(file)),
+    ...listFiles('.').filter((file) => shippedFiles.test(file)),
     ...ownFiles.filter((file) => existsSync(path.join(app, file))),
     ...(existsSync(path.join(app, pythonRunner)) ? [`${pythonRunner}/**`] : []),
   ];

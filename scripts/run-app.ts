@@ -7,6 +7,8 @@ import { findBrowser } from '../app/platform/find-browser';
 import { END_MESSAGE, LAUNCHER_VARIABLE } from '../app/platform/launcher';
 import { findPortProblem } from '../app/platform/listening';
 import { thisMachine } from '../app/platform/search-path';
+import { canShowWindows } from './display';
+import { hasSandbox } from './electron-runtime';
 
 const root = path.dirname(findAppRoot());
 const serverAlone = 'app/dist/server.js';
@@ -86,19 +88,18 @@ export async function describePortProblem(port: number, user: string): Promise<s
   return `Port ${port} is in use, perhaps by ${user}: http://127.0.0.1:${port}`;
 }
 
-export function canShowWindows(env: NodeJS.ProcessEnv): boolean {
-  return process.platform !== 'linux' || Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY']);
-}
-
 async function chooseShell(
   env: NodeJS.ProcessEnv,
   getElectron: AppRun['getElectron'],
 ): Promise<[string, ...string[]]> {
-  if (canShowWindows(env)) {
+  if (await canShowWindows(env)) {
     // A browser set by the user takes precedence.
     const electron = env['NIMBREL_BROWSER'] ? null : await getElectron();
     // Chromium has no sandbox for root, as in containers.
-    if (electron) return [electron, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), '.'];
+    const isRoot = process.getuid?.() === 0;
+    if (electron && (isRoot || hasSandbox(electron))) {
+      return [electron, ...(isRoot ? ['--no-sandbox'] : []), '.'];
+    }
     if (findBrowser({ ...thisMachine, env })) return [process.execPath, 'app/dist/desktop/main.js'];
   }
   return [process.execPath, serverAlone];

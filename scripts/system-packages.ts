@@ -6,8 +6,7 @@ import { findSystemPythons } from '../app/python-runtime';
 
 /** Debian packages: a browser, fonts for both languages, a virtual display, a keychain. */
 const debianPackages = [
-  ...['python3', 'git'],
-  ...['chromium', 'fonts-dejavu', 'fonts-noto-core'],
+  ...['python3', 'chromium', 'fonts-dejavu', 'fonts-noto-core'],
   ...['xvfb', 'openbox'],
   ...['dbus', 'gnome-keyring'],
 ];

@@ -42,6 +42,16 @@ function layOver(
   return { ...Object.fromEntries(kept), ...variables };
 }
 
+/** Keeps requests to this computer's own servers, which may carry keys, away from a proxy. */
+export function buildProxyBypass(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  // Python ignores the system's own proxy settings as soon as one of these variables is set.
+  const isProxied = Object.keys(env).some((name) => /^(https?|all)_proxy$/i.test(name));
+  if (!isProxied) return {};
+  const others = env['no_proxy'] ?? env['NO_PROXY'];
+  const list = [...(others ? [others] : []), 'localhost', '127.0.0.1', '::1'].join(',');
+  return { no_proxy: list, NO_PROXY: list };
+}
+
 /**
  * A child's environment: ours without the withheld keys, with the extended `PATH`, then `extra`.
  */
@@ -54,7 +64,7 @@ export function buildChildProcessEnv(
   );
   const withPath = layOver(
     Object.fromEntries(ours),
-    { PATH: buildDesktopPath(machine), ...bytecodeCacheEnv },
+    { PATH: buildDesktopPath(machine), ...buildProxyBypass(machine.env), ...bytecodeCacheEnv },
     machine.platform,
   );
   return layOver(withPath, extra, machine.platform);

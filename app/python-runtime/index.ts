@@ -1,4 +1,4 @@
-export { buildChildProcessEnv, buildPythonEnv } from './child-env';
+export { buildChildProcessEnv, buildProxyBypass, buildPythonEnv } from './child-env';
 export {
   APP_DATA_ROOT,
   APP_FILES_ROOT,

@@ -33,14 +33,11 @@ const windowsCommands = ['py', 'python', 'python3'];
  */
 const macDeveloperTools = ['/Library/Developer/CommandLineTools', '/Applications/Xcode.app'];
 
-/**
- * How long a failed Windows command is skipped before it is tried again, in case Python was
- * installed.
- */
+/** How long a failed command is skipped before it is tried again, in case Python was installed. */
 const RETRY_MS = 10_000;
 const triedCommands = new Map<string, { runs: boolean; triedAt: number }>();
 
-/** A Windows command may only offer to install Python, so it must run successfully once. */
+/** Whether it is new enough. On Windows, a command may also only offer to install Python. */
 function runsPython(command: string): boolean {
   const known = triedCommands.get(command);
   if (known?.runs || (known && performance.now() - known.triedAt < RETRY_MS)) return known.runs;
@@ -63,13 +60,13 @@ export function findSystemPythons(
   if (platform === 'win32') {
     const installed = getWindowsPythonFolders(machine)
       .map((folder) => pathsOf(machine).join(folder, 'python.exe'))
-      .filter(exists);
+      .filter((python) => exists(python) && isPython(python));
     return installed.length > 0 ? installed : windowsCommands.filter(isPython);
   }
   const hasSystemPython = platform !== 'darwin' || macDeveloperTools.some(exists);
   return posixPythons.filter((python) => {
     const file = resolveExistingCommand(python, machine);
-    return file && (hasSystemPython || file !== '/usr/bin/python3');
+    return file && (hasSystemPython || file !== '/usr/bin/python3') && isPython(python);
   });
 }
 
@@ -83,6 +80,8 @@ export function getPythonCandidates(
   isPython: (command: string) => boolean = runsPython,
 ): string[] {
   const { env, platform, exists } = machine;
+  const mayRun = (python: string | undefined): python is string =>
+    Boolean(python) && (!isPathLike(python!) || exists(python!));
   const frozenRunner = pathsOf(machine).join(
     filesRoot,
     'desktop',
@@ -91,15 +90,12 @@ export function getPythonCandidates(
     'qelt-python-runner',
   );
   const frozenRunners = [frozenRunner, `${frozenRunner}.exe`];
-  const mayRun = (python: string) =>
-    isPathLike(python) ? exists(python) : platform !== 'win32' || isPython(python);
   const chosen = [
     env['QELT_PYTHON_RUNNER'],
     ...(platform === 'win32' ? frozenRunners.reverse() : frozenRunners),
-    env['PYTHON_BIN'],
-    env['PYTHON'],
-  ].filter((python): python is string => Boolean(python) && mayRun(python!));
-  const candidates = new Set([...chosen, ...findSystemPythons(machine, isPython)]);
+  ].filter(mayRun);
+  const ofUser = [env['PYTHON_BIN'], env['PYTHON']].filter(mayRun).filter(isPython);
+  const candidates = new Set([...chosen, ...ofUser, ...findSystemPythons(machine, isPython)]);
   if (candidates.size === 0) {
     throw new AppError(PYTHON_MISSING_TEXT, { httpStatus: 503, code: PYTHON_MISSING });
   }

@@ -45,38 +45,32 @@ describe('the folders', () => {
 describe('the Python interpreters', () => {
   const runner = '/app/desktop/python-runner/qelt-python-runner/qelt-python-runner';
   const systemPython = '/usr/bin/python3';
-  const chosen = { QELT_PYTHON_RUNNER: '/gone', PYTHON_BIN: 'python3', PYTHON: systemPython };
+  const chosen = { QELT_PYTHON_RUNNER: '/gone', PYTHON_BIN: 'pypy', PYTHON: systemPython };
   const installed = 'C:\\Users\\me\\AppData\\Local\\Programs\\Python\\Python312\\python.exe';
   const forAll = 'C:\\Program Files\\Python313\\python.exe';
 
   it.each<[string, NodeJS.Platform, NodeJS.ProcessEnv, files: string[], expected: string[]]>([
-    ['the system has', 'linux', {}, [systemPython], [systemPython, 'python3']],
-    [
-      'the user chose',
-      'linux',
-      { PYTHON: 'pypy' },
-      [systemPython],
-      ['pypy', systemPython, 'python3'],
-    ],
+    ['the system has', 'linux', {}, [systemPython], [systemPython]],
+    ['the user chose', 'linux', { PYTHON: 'pypy' }, [systemPython], ['pypy', systemPython]],
     [
       'ship with the app, each once',
       'linux',
       chosen,
       [runner, systemPython],
-      [runner, 'python3', systemPython],
+      [runner, 'pypy', systemPython],
     ],
     [
       'macOS has with its developer tools',
       'darwin',
       {},
       [systemPython, '/Library/Developer/CommandLineTools'],
-      [systemPython, 'python3'],
+      [systemPython],
     ],
     ["Python's installer put on Windows", 'win32', {}, [installed, forAll], [forAll, installed]],
-    // `python3` is the alias that only opens the Microsoft Store.
     ['run on Windows', 'win32', { PYTHON_BIN: 'python3' }, [], ['py', 'python']],
   ])('are those that %s', (_case, platform, env, files, expected) => {
     const machine = machineWith({ platform, env, exists: (file) => files.includes(file) });
+    // On Windows the alias that only opens the Microsoft Store, elsewhere one that is too old.
     const isPython = (command: string) => command !== 'python3';
     expect(getPythonCandidates(machine, '/app', isPython)).toEqual(expected);
   });
@@ -144,6 +138,14 @@ describe('the environment of a child', () => {
     const names = Object.keys(buildChildProcessEnv({}, machine));
     expect(names).toEqual(['PATH']);
     expect(buildChildProcessEnv({ Path: 'D:\\other' }, machine)).toEqual({ Path: 'D:\\other' });
+  });
+
+  it('never sends local requests through a proxy', () => {
+    const build = (env: NodeJS.ProcessEnv) => buildChildProcessEnv({}, machineWith({ env }));
+    const proxied = build({ http_proxy: 'http://proxy:8080', NO_PROXY: 'intranet' });
+    expect(proxied['no_proxy']).toBe('intranet,localhost,127.0.0.1,::1');
+    // Python would then ignore the proxy of the system's settings.
+    expect(build({})).not.toHaveProperty('no_proxy');
   });
 
   it('passes the data folder to Python, unless the caller overrides it', () => {

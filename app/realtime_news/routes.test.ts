@@ -125,12 +125,13 @@ describe('worker runs', () => {
   const readRuns = () => (existsSync(log) ? readFileSync(log, 'utf8').trim().split('\n') : []);
 
   /**
-   * A shell script in place of Python. It logs the worker's runs and then behaves as configured.
+   * A shell script in place of Python. It passes the version check, logs the worker's runs and then
+   * behaves as configured.
    */
   function writeInterpreter(name: string, script: string): string {
     const file = path.join(newsFolder, name);
     mkdirSync(newsFolder, { recursive: true });
-    const head = `[ "$3" = --config ] || exit 1\necho ${name}$X_MANUAL_LOGIN >> '${log}'`;
+    const head = `[ "$1" = -c ] && exit\n[ "$3" = --config ] || exit 1\necho ${name}$X_MANUAL_LOGIN >> '${log}'`;
     writeFileSync(file, `#!/bin/sh\n${head}\n${script}\n`, { mode: 0o755 });
     return file;
   }

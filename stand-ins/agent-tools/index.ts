@@ -43,6 +43,9 @@ interface AgentCall {
   childPid?: number;
 }
 
+/** Makes npm, which the app asks for the newest versions of the tools, fail at once. */
+export const withoutRegistry = { npm_config_offline: 'true' };
+
 /** Environment variables that make the app use these tools instead of installed ones. */
 export function installAgentToolStandIns() {
   const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-agent-tools-'));
@@ -55,6 +58,7 @@ export function installAgentToolStandIns() {
       QELT_CLAUDE_CODE_CLI: commandOf('claude'),
       QELT_ANTIGRAVITY_CLI: commandOf('agy'),
       NIMBREL_AGENT_STAND_INS: folder,
+      ...withoutRegistry,
     },
 
     /** Applies to the next calls. Without traits, the tool answers normally again. */

@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { vi } from 'vitest';
 import { endProcess, startProcess, whenEnded } from '../../app/platform/child-process';
+import { withoutRegistry } from '../../stand-ins/agent-tools';
 import { joinWindow, writeBrowserWithPort } from './browser-with-port';
 import { openDevTools } from './devtools-socket';
 import { findFreePort } from './free-port';
@@ -33,6 +34,7 @@ export async function startDesktopApp(options: DesktopAppOptions = {}) {
     QELT_SETTINGS_FILE: path.join(folder, 'settings.env'),
     QELT_USER_DATA_DIR: path.join(folder, 'user'),
     BROKER_PROFILE: 'simulation',
+    ...withoutRegistry,
     ...options.env,
   };
   const app = startProcess(process.execPath, [main], { env, stdio: ['ignore', 'pipe', 'pipe'] });

@@ -7,6 +7,7 @@ import { io, type Socket } from 'socket.io-client';
 import { endProcess, startProcess, whenEnded } from '../../app/platform/child-process';
 import type { PageToServerEvents, ServerToPageEvents } from '../../app/shared/event-channel';
 import { startCloudStandIn, type CloudOptions } from '../../stand-ins/cloud';
+import { withoutRegistry } from '../../stand-ins/agent-tools';
 import { findFreePort } from './free-port';
 
 const root = path.resolve(import.meta.dirname, '../..');
@@ -63,6 +64,7 @@ export async function startServer({
           skipsOnboarding,
         }),
         BROKER_PROFILE: 'simulation',
+        ...withoutRegistry,
         ...env,
       },
     });
