@@ -65,6 +65,7 @@ import { createEventChannel } from './platform/event-channel';
 import { createHttpApplication, parseJsonBodies } from './platform/http-application';
 import { listenOnLoopback } from './platform/listening';
 import { createLogger } from './platform/logger';
+import { claimDataFolder } from './platform/server-instance';
 import { removeAbandonedFiles } from './platform/temporary-files';
 import {
   APP_DATA_ROOT,
@@ -93,6 +94,7 @@ const settings = openAppSettings();
 settings.applySavedSettingsToEnv();
 applyProjectVariables();
 const { port, pagePorts, localCloud } = readServerConfig();
+const serverId = await claimDataFolder(APP_DATA_ROOT, port);
 
 // Who may call
 const authLogger = createLogger('Auth');
@@ -178,7 +180,7 @@ const page = openPageBuild(path.join(APP_ROOT, 'build'), localCloud);
 application.use(admitOrigins(isAllowedOrigin));
 application.use(parseJsonBodies());
 page.serveFiles(application);
-registerHealthRoute(application);
+registerHealthRoute(application, serverId);
 telemetry.registerRoute(application);
 registerMarketStatusRoute(application);
 

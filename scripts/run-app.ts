@@ -7,6 +7,7 @@ import { findBrowser } from '../app/platform/find-browser';
 import { END_MESSAGE, LAUNCHER_VARIABLE } from '../app/platform/launcher';
 import { findPortProblem } from '../app/platform/listening';
 import { thisMachine } from '../app/platform/search-path';
+import { fetchServerId, servesFolder } from '../app/platform/server-instance';
 import { canShowWindows } from './display';
 import { hasSandbox } from './electron-runtime';
 
@@ -51,7 +52,13 @@ export async function runApp({ env, port, getElectron, readyText = '' }: AppRun)
   // A window would simply show the Nimbrel that is already running on this port.
   const portProblem = isWithoutWindow && (await describePortProblem(port, 'a running Nimbrel'));
   if (portProblem) {
-    console.error(`${portProblem}\nTo use another port, name it in the variable PORT.`);
+    const serverId = await fetchServerId(port);
+    const isRunning = serverId && servesFolder(serverId, env['QELT_DATA_ROOT'] ?? '');
+    console.error(
+      isRunning
+        ? `Nimbrel is already running: http://127.0.0.1:${port}`
+        : `${portProblem}\nTo use another port, name it in the variable PORT.`,
+    );
     return 1;
   }
   let exitCode: number | null;

@@ -63,9 +63,11 @@ test('a second demo on the same port explains how to use another one', async () 
   expect(getOutput()).not.toMatch(/^\s+at /m);
 });
 
-test('without a display, prints its address, uses the chosen broker, and exits on Ctrl+C', async () => {
+test('without a working display, prints its address, uses the chosen broker, and exits on Ctrl+C', async () => {
   await writeFile(path.join(folder, 'settings.env'), 'BROKER_PROFILE=alpaca\n');
-  const { demo, ended, address, waitForOutput } = await startDemo(folder, {});
+  const { demo, ended, address, waitForOutput } = await startDemo(folder, {
+    DISPLAY: ':4999',
+  });
   const browser = await openBrowser();
   try {
     await waitForOutput(`Open ${address}`);

@@ -35,7 +35,10 @@ async function takePort(): Promise<string> {
 test('a second copy uses the server of the first, and keeps running without it', async () => {
   const first = await startDesktopApp({ env: display.env });
   const page = await first.join();
-  const second = await startDesktopApp({ env: { ...display.env, PORT: String(first.port) } });
+  const PORT = String(first.port);
+  const second = await startDesktopApp({
+    env: { ...display.env, PORT, QELT_DATA_ROOT: first.folder },
+  });
   try {
     expect(
       await page.evaluate(`Promise.all([

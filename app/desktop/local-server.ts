@@ -1,7 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { APP_FILES_ROOT } from '../python-runtime';
+import { fetchServerId, servesFolder } from '../platform/server-instance';
+import { APP_DATA_ROOT, APP_FILES_ROOT } from '../python-runtime';
+import { AppError } from '../shared/errors';
 
-const ANSWER_TIMEOUT_MS = 1_000;
 const MAX_ATTEMPTS = 60;
 const PAUSE_MS = 500;
 
@@ -15,15 +16,13 @@ export function createLocalServer({ port, load }: LocalServerOptions) {
   const origin = `http://127.0.0.1:${port}`;
   let isOurs = false;
 
-  async function answers(): Promise<boolean> {
-    try {
-      const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS);
-      const reply = await fetch(`${origin}/api/health`, { signal });
-      await reply.body?.cancel();
-      return reply.ok;
-    } catch {
-      return false;
-    }
+  /** Whether a server responds. Throws if it serves somebody else's data. */
+  async function isServing(): Promise<boolean> {
+    const id = await fetchServerId(port);
+    if (id === null || servesFolder(id, APP_DATA_ROOT)) return id !== null;
+    throw new AppError(
+      `Port ${port} is in use by a Nimbrel of another user of this computer, or with another data folder. Close that one, or choose another port in the environment variable PORT.`,
+    );
   }
 
   return {
@@ -33,13 +32,13 @@ export function createLocalServer({ port, load }: LocalServerOptions) {
 
     /** Resolves once a server responds: a running one, else our own. */
     async ensure(): Promise<void> {
-      if (await answers()) return;
+      if (await isServing()) return;
       process.env['PORT'] = port;
       process.chdir(APP_FILES_ROOT);
       await load();
       isOurs = true;
       for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
-        if (await answers()) return;
+        if (await isServing()) return;
         await wait(PAUSE_MS);
       }
       throw new Error(`The local server did not become ready at ${origin}.`);

@@ -1,4 +1,6 @@
+import { readAuthConfig } from '../auth';
 import { createLogger } from '../platform/logger';
+import { APP_FILES_ROOT, APP_ROOT } from '../python-runtime';
 import type { BridgePushes } from '../shared/desktop-bridge';
 import { openExternalAddress } from './external-address';
 import type { DesktopHost, DesktopWindow, PermissionRequest, WindowOptions } from './hosts/host';
@@ -7,15 +9,20 @@ const logger = createLogger('App');
 
 const background = '#0f172a';
 const signInPopup = { title: 'Sign in to Nimbrel', width: 520, height: 720, background };
-/** Hosts of Google's accounts and Firebase's sign-in pages. Their subdomains match too. */
-const signInDomains = ['google.com', 'gstatic.com', 'firebaseapp.com', 'web.app'];
-
-/** Whether the page may open the address in its own window. */
+/**
+ * Whether it is the sign-in page of our own Firebase project. Anyone can publish other pages under
+ * these domains.
+ */
 function isSignInAddress(address: string): boolean {
   if (address === 'about:blank') return true;
   if (!URL.canParse(address)) return false;
-  const { protocol, hostname } = new URL(address);
-  return protocol === 'https:' && signInDomains.some((domain) => hostname.endsWith(`.${domain}`));
+  const { origin, pathname } = new URL(address);
+  const { projectId } = readAuthConfig({ appFilesRoot: APP_FILES_ROOT, appRoot: APP_ROOT, logger });
+  const domains = ['firebaseapp.com', 'web.app'];
+  return (
+    pathname.startsWith('/__/auth/') &&
+    domains.some((domain) => origin === `https://${projectId}.${domain}`)
+  );
 }
 
 /** The page may use the microphone, fullscreen and the clipboard, but never the camera. */

@@ -12,18 +12,19 @@ const origin = 'http://127.0.0.1:5020';
 
 test('only sign-in pages open in the app; web and mail links open in the browser', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
+  vi.stubEnv('FIREBASE_PROJECT_ID', 'ours');
   const { host, journal, windows } = createHostStandIn();
   await createMainWindow(host, origin).open();
   const { popupFor, onRefusedAddress } = windows[0]!.options.page!;
   const isPopup = (address: string) => popupFor(address) !== null;
-  for (const address of ['about:blank', 'https://accounts.google.com/x', 'https://a.web.app/']) {
+  for (const address of ['about:blank', 'https://ours.firebaseapp.com/__/auth/handler?x=1']) {
     expect([address, isPopup(address)]).toEqual([address, true]);
   }
   const refused = [
-    'http://accounts.google.com/',
-    'https://google.com/',
-    'https://google.com.site.example/',
-    'https://notgoogle.com/',
+    'http://ours.firebaseapp.com/__/auth/handler',
+    'https://theirs.firebaseapp.com/__/auth/handler',
+    'https://ours.web.app/',
+    'https://sites.google.com/',
     'http://127.0.0.1:5021/',
     'mailto:help@site.example',
     'file:///etc/passwd',

@@ -6,7 +6,10 @@ import {
   type HostStandInOptions,
 } from '../../tests/helpers/desktop-host-stand-in';
 import { findFreePort } from '../../tests/helpers/free-port';
+import { claimDataFolder } from '../platform/server-instance';
 import { startApp } from './start-app';
+
+const { dataRoot } = await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
 
 const applySavedSettingsToEnv = vi.hoisted(() => vi.fn());
 vi.mock('../app-settings', async (getOriginal) => ({
@@ -21,6 +24,9 @@ vi.mock('node:timers/promises', () => ({
 
 const output: string[] = [];
 let server: Server;
+/** What the server reports. */
+let serverId: string;
+const ownId = await claimDataFolder(dataRoot, 5020);
 const processEvents: NodeJS.EventEmitter = process;
 const failures = ['uncaughtException', 'unhandledRejection'];
 /** Process listeners of the test runner. Those of the app must not outlive their test. */
@@ -43,10 +49,11 @@ beforeEach(async () => {
   );
   vi.spyOn(console, 'error').mockReturnValue();
   output.length = 0;
+  serverId = ownId;
   listeners = failures.flatMap((name) => processEvents.listeners(name));
   server = createServer((request, reply) => {
     reply.statusCode = request.url === '/api/health' ? 200 : 404;
-    reply.end('{}');
+    reply.end(JSON.stringify({ instance: serverId }));
   });
 });
 afterEach(async () => {
@@ -117,6 +124,17 @@ test('uses a running server, and leaves it running on quit', async () => {
   expect(reused.loadServer).not.toHaveBeenCalled();
   expect(reused.journal.at(-1)).toBe('quit');
   expect(output).toEqual([]);
+});
+
+test('never opens the account of another user or data folder', async () => {
+  serverId = 'theirs';
+  listen();
+  await once(server, 'listening');
+  const { journal, loadServer } = await start();
+  expect(loadServer).not.toHaveBeenCalled();
+  expect(journal.at(-2)).toContain(
+    `Port ${process.env['PORT']} is in use by a Nimbrel of another user`,
+  );
 });
 
 test('closing the last window quits the app, except on macOS', async () => {

@@ -85,6 +85,7 @@ test.each([
   ['a sandboxed page', { origin: 'null' }, false],
   ['a tag of a page on another port', { 'sec-fetch-site': 'same-site' }, false],
   ['a tag of another site', { 'sec-fetch-site': 'cross-site' }, false],
+  ['a prefetch', { 'sec-fetch-site': 'none' }, false],
   ['a name pointed to this computer', { host: 'rebound.example' }, false],
 ])('a handshake, and a request within a session, with %s', async (_, headers, isLetIn) => {
   const opening = await (await fetch(`${address}/socket.io/?EIO=4&transport=polling`)).text();

@@ -104,7 +104,7 @@ test.each([
   ['/API/thing', { 'sec-fetch-site': 'same-site' }, 403],
   ['/api/thing', { 'sec-fetch-site': 'same-site', origin: 'http://localhost:3020' }, 200],
   ['/api/thing', { 'sec-fetch-site': 'same-origin' }, 200],
-  ['/api/thing', { 'sec-fetch-site': 'none' }, 200],
+  ['/api/thing', { 'sec-fetch-site': 'none' }, 403],
   ['/', { 'sec-fetch-site': 'cross-site' }, 200],
 ])('%s with %j returns %i', async (address, headers, status) => {
   expect((await send(address, 'GET', { ...signedIn, ...headers })).status).toBe(status);

@@ -47,6 +47,8 @@ export async function startDesktopApp(options: DesktopAppOptions = {}) {
   return {
     port: Number(env['PORT']),
     origin,
+    /** Its data folder. Deleted by `stop`. */
+    folder,
     ended,
     getOutput: () => output,
 

@@ -6,10 +6,15 @@ import type {
   MarketDataStatusReport,
 } from '../../shared/market-data-providers';
 
-/** The desktop process polls this to detect that the server is running. */
-export function registerHealthRoute(application: Express): void {
+/** Desktop processes poll this to find the server, and recognise their own by its id. */
+export function registerHealthRoute(application: Express, instance: string): void {
   application.get('/api/health', (_request, reply) => {
-    reply.json({ success: true, service: 'Nimbrel', timestamp: new Date().toISOString() });
+    reply.json({
+      success: true,
+      service: 'Nimbrel',
+      instance,
+      timestamp: new Date().toISOString(),
+    });
   });
 }
 

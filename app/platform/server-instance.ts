@@ -1,0 +1,97 @@
+/**
+ * One server for each data folder: two would overwrite each other's account. A file in the folder,
+ * which only the same user can read, names the running one.
+ */
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { AppError } from '../shared/errors';
+import { readTextFileSync } from './files';
+import { isPortFree } from './listening';
+
+interface ServerInstance {
+  id: string;
+  pid: number;
+  port: number;
+}
+
+const REPLY_TIMEOUT_MS = 1_000;
+/** Enough for a server that has claimed its folder to begin to listen. */
+const MAX_ATTEMPTS = 10;
+const PAUSE_MS = 500;
+
+const lockFileOf = (folder: string) => path.join(folder, 'server.lock');
+
+function readInstance(folder: string): ServerInstance | null {
+  try {
+    return JSON.parse(readTextFileSync(lockFileOf(folder)) ?? 'null') as ServerInstance | null;
+  } catch (error) {
+    // A crash or a full disk has cut it off.
+    if (error instanceof SyntaxError) return null;
+    throw error;
+  }
+}
+
+/** Returns the id of the server on a port, or null if none responds. */
+export async function fetchServerId(port: number | string): Promise<string | null> {
+  try {
+    const signal = AbortSignal.timeout(REPLY_TIMEOUT_MS);
+    const reply = await fetch(`http://127.0.0.1:${port}/api/health`, { signal });
+    const { instance } = (await reply.json()) as { instance?: unknown };
+    return typeof instance === 'string' ? instance : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Whether the server with this id serves the folder, and so belongs to the same user. */
+export function servesFolder(id: string, folder: string): boolean {
+  try {
+    return readInstance(folder)?.id === id;
+  } catch {
+    return false;
+  }
+}
+
+function isProcessAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+/** A crash leaves the file behind, and its process id may belong to another program by now. */
+async function isRunning({ id, pid, port }: ServerInstance): Promise<boolean> {
+  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
+    if (pid === process.pid || !isProcessAlive(pid)) return false;
+    const found = await fetchServerId(port);
+    if (found) return found === id;
+    await wait(PAUSE_MS);
+  }
+  // Too busy to reply, perhaps.
+  return !(await isPortFree(port));
+}
+
+/**
+ * Claims the folder until this process exits, and returns the id for the health route. Throws if
+ * another server uses it.
+ */
+export async function claimDataFolder(folder: string, port: number): Promise<string> {
+  const file = lockFileOf(folder);
+  const other = readInstance(folder);
+  if (other && (await isRunning(other))) {
+    throw new AppError(
+      `Nimbrel is already running on port ${other.port} with the data folder ${folder}. Close it first.`,
+    );
+  }
+  const instance: ServerInstance = { id: randomUUID(), pid: process.pid, port };
+  mkdirSync(folder, { recursive: true });
+  rmSync(file, { force: true });
+  writeFileSync(file, JSON.stringify(instance), { mode: 0o600, flag: 'wx' });
+  process.on('exit', () => {
+    if (servesFolder(instance.id, folder)) rmSync(file, { force: true });
+  });
+  return instance.id;
+}
