@@ -17,7 +17,7 @@ test.each([
     computeStockPulse(move(60, 0.1), null, 3),
     5,
     'Bullish',
-    'Strong Uptrend holding above VWAP with strong momentum and low risk. RSI 100.',
+    'Strong Uptrend holding above VWAP with strong momentum and medium risk. RSI 100.',
   ],
   [
     'a long fall with wide bars',
@@ -31,7 +31,7 @@ test.each([
     computeStockPulse(move(8, 0.1), 100, null),
     1.5,
     'Bearish',
-    'Below VWAP trading below VWAP with neutral momentum and low risk.',
+    'Below VWAP trading below VWAP with neutral momentum and medium risk.',
   ],
   [
     'no volume',
@@ -43,6 +43,32 @@ test.each([
 ])('rates %s', (_case, pulse, biasStars, bias, summary) => {
   expect(pulse).toMatchObject({ biasStars, summary });
   expect(pulse?.bias[0]).toBe(bias);
+});
+
+/** Two sessions of one-minute closes with steady noise, as bars of `minutes`. */
+function sessions(minutes: number, stepPercent: number): MarketBar[] {
+  let price = 100;
+  let seed = 1;
+  return ['2026-03-02', '2026-03-03'].flatMap((day) =>
+    Array.from({ length: 390 / minutes }, (_, index) => {
+      const prices = Array.from({ length: minutes }, () => {
+        seed = (seed * 48_271) % 2_147_483_647;
+        return (price *= 1 + (seed % 2 ? stepPercent : -stepPercent) / 100);
+      });
+      const date = new Date(Date.parse(`${day}T14:30:00Z`) + index * minutes * 60_000);
+      const [high, low] = [Math.max(...prices), Math.min(...prices)];
+      return { date: date.toISOString(), open: prices[0]!, high, low, close: price, volume: 1 };
+    }),
+  );
+}
+
+test.each([
+  [0.05, 'Low'],
+  [0.09, 'Medium'],
+  [0.25, 'High'],
+])('rates the risk of moves of %f%% a minute as %s in every bar size', (step, risk) => {
+  const rated = [1, 5, 30].map((size) => computeStockPulse(sessions(size, step), null, null));
+  expect(rated.map((pulse) => pulse?.risk[0])).toEqual([risk, risk, risk]);
 });
 
 test('returns null with too few bars, or without a price', () => {

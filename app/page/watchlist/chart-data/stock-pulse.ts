@@ -1,5 +1,6 @@
 import { clamp } from '../../../shared/clamp';
 import type { MarketBar } from '../../../shared/market-bars';
+import { etDateOf } from '../../../shared/market-time';
 import { isFigure } from '../../foundation/format';
 import { atrWilder, ema, realizedVolatilityPct, rsi, vwap } from '../../strategy-engine';
 
@@ -33,6 +34,12 @@ export interface StockPulse {
 }
 
 const MIN_BARS = 5;
+const DAY_MS = 86_400_000;
+const REGULAR_SESSION_MS = 6.5 * 3_600_000;
+
+/** Usual moves within a day. Large steady companies stay below the first. */
+const MEDIUM_RISK_PERCENT = 2.5;
+const HIGH_RISK_PERCENT = 5;
 
 /** 1 if the short averages are above the long ones, -1 if below. */
 function readStack(bars: readonly MarketBar[]): number {
@@ -59,13 +66,33 @@ function readMomentum(strength: number | null): Momentum {
   return strength <= 47 ? ['Fading', 'caution'] : ['Neutral', 'neutral'];
 }
 
+/** How many bars of this size a trading day has, or the part of a bar that is a day. */
+function countBarsPerDay(bars: readonly MarketBar[]): number {
+  const times = bars.map(({ date }) => Date.parse(date));
+  const gaps = times.slice(1).map((time, index) => time - times[index]!);
+  const barMs = Math.min(...gaps.filter((gap) => gap > 0));
+  if (barMs >= DAY_MS) return barMs >= 7 * DAY_MS ? 1 / 5 : 1;
+  // Bars outside regular hours, or of a crypto pair, make the day longer.
+  const counts = new Map<string | null, number>();
+  for (const { date } of bars) {
+    const day = etDateOf(date);
+    counts.set(day, (counts.get(day) ?? 0) + 1);
+  }
+  return Math.max(REGULAR_SESSION_MS / barMs, ...counts.values());
+}
+
+/**
+ * By the moves of a day, so that every bar size gives the same answer: moves grow with the square
+ * root of time.
+ */
 function readRisk(bars: readonly MarketBar[], price: number): Risk {
-  const range = atrWilder(bars);
+  const range = atrWilder(bars, bars.length - 1);
   const volatility = realizedVolatilityPct(bars);
   if (range === null && volatility === null) return ['—', 'neutral'];
-  const percent = Math.max(((range ?? 0) / price) * 100, 2 * (volatility ?? 0));
-  if (percent >= 1.2) return ['High', 'negative'];
-  return percent < 0.5 ? ['Low', 'positive'] : ['Medium', 'caution'];
+  const barMove = Math.max(((range ?? 0) / price) * 100, 2 * (volatility ?? 0));
+  const dayMove = barMove * Math.sqrt(countBarsPerDay(bars));
+  if (dayMove >= HIGH_RISK_PERCENT) return ['High', 'negative'];
+  return dayMove < MEDIUM_RISK_PERCENT ? ['Low', 'positive'] : ['Medium', 'caution'];
 }
 
 const weights: Partial<Record<(Trend | Momentum)[0], number>> = {
