@@ -1,6 +1,7 @@
 import { Calendar } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
+import { formatCalendarDate } from '../../../foundation/format';
 import { IconButton, TextField } from '../../../foundation/ui';
 import {
   clampStartToEnd,
@@ -18,14 +19,19 @@ interface DateInputProps {
   ariaLabel: string;
 }
 
-/** A date typed as day/month/year or picked from a calendar. An invalid entry is discarded. */
+/**
+ * A date typed as day/month/year or picked from a calendar. The month's name beside it shows how it was
+ * read. An invalid entry is discarded with a message.
+ */
 export function DateInput({ value, onChange, min = '', max, ariaLabel }: DateInputProps) {
   const [draft, setDraft] = useState<string | null>(null);
+  const [rejected, setRejected] = useState<string | null>(null);
   const picker = useRef<HTMLInputElement>(null);
 
   function commit(text: string | null) {
     setDraft(null);
     const date = parseDisplayDate(text ?? '');
+    setRejected(text?.trim() && !date ? text : null);
     if (date) onChange(clampStartToEnd(isCalendarDate(min) && date < min ? min : date, max));
   }
 
@@ -36,36 +42,44 @@ export function DateInput({ value, onChange, min = '', max, ariaLabel }: DateInp
   }
 
   return (
-    <div className="relative w-30">
-      <TextField
-        label={ariaLabel}
-        labelHidden
-        inputMode="numeric"
-        placeholder="dd/MM/yyyy"
-        value={draft ?? isoToDisplayDate(value)}
-        onChange={setDraft}
-        onBlur={() => commit(draft)}
-        onKeyDown={onKeyDown}
-      />
-      <IconButton
-        label={`Open ${ariaLabel} picker`}
-        size="small"
-        className="absolute top-1 right-1"
-        onClick={() => picker.current?.showPicker()}
-      >
-        <Calendar size={13} />
-      </IconButton>
-      <input
-        ref={picker}
-        type="date"
-        aria-hidden
-        tabIndex={-1}
-        value={isCalendarDate(value) ? value : ''}
-        min={min}
-        max={max}
-        onChange={(event) => commit(event.target.value)}
-        className="pointer-events-none absolute inset-0 w-full opacity-0"
-      />
-    </div>
+    <>
+      <div className="relative w-30">
+        <TextField
+          label={ariaLabel}
+          labelHidden
+          inputMode="numeric"
+          placeholder="dd/MM/yyyy"
+          value={draft ?? isoToDisplayDate(value)}
+          onChange={setDraft}
+          onBlur={() => commit(draft)}
+          onKeyDown={onKeyDown}
+          error={rejected && `${rejected} isn't a date. Type day/month/year.`}
+        />
+        <IconButton
+          label={`Open ${ariaLabel} picker`}
+          size="small"
+          className="absolute top-1 right-1"
+          onClick={() => picker.current?.showPicker()}
+        >
+          <Calendar size={13} />
+        </IconButton>
+        <input
+          ref={picker}
+          type="date"
+          aria-hidden
+          tabIndex={-1}
+          value={isCalendarDate(value) ? value : ''}
+          min={min}
+          max={max}
+          onChange={(event) => commit(event.target.value)}
+          className="pointer-events-none absolute inset-0 w-full opacity-0"
+        />
+      </div>
+      {isCalendarDate(value) && (
+        <span className="text-sm whitespace-nowrap text-muted">
+          {formatCalendarDate(value, { month: 'short', day: 'numeric' })}
+        </span>
+      )}
+    </>
   );
 }

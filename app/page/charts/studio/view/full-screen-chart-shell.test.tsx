@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { expect, it, onTestFinished } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { barsOf, openStudio } from '../fixtures';
 import { FullScreenChartShell } from './full-screen-chart-shell';
 
@@ -46,4 +46,16 @@ it('shows the loaded symbol, and the change from the previous day’s close', as
   const bar = barsOf([101], '2025-03-04T18:00:00Z')[0];
   server.emit('live-bar', { symbol: 'SOXL', barSize: '1 min', bar });
   await see('Updated 13:00:00 ET');
+});
+
+it('shows how a typed date was read, and what is no date', async () => {
+  open();
+  const start = page.getByLabelText('Start date', { exact: true });
+  await start.fill('05/02/2025');
+  await userEvent.keyboard('{Enter}');
+  await see('Feb 5');
+  await start.fill('12/28/2024');
+  await userEvent.keyboard('{Enter}');
+  await see(/12\/28\/2024 isn't a date/);
+  await expect.element(start).toHaveValue('05/02/2025');
 });
