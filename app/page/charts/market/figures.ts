@@ -1,5 +1,6 @@
 import {
   createTimeFormat,
+  formatCalendarDate,
   formatPercent,
   formatSignedPercent,
   isFigure,
@@ -7,7 +8,7 @@ import {
   type Figure,
 } from '../../foundation/format';
 import { localeForLanguage, type Language } from '../../foundation/i18n';
-import { MARKET_TIME_ZONE } from '../../../shared/market-time';
+import { etDateOf, MARKET_TIME_ZONE } from '../../../shared/market-time';
 import { toMilliseconds, type Instant } from '../../../shared/value-readers';
 
 export const figureOrNull = (value: Figure): number | null => (isFigure(value) ? value : null);
@@ -25,10 +26,19 @@ const etClocks = {
 /** `9:35 AM`, Eastern Time; in Hebrew `9:35`. */
 export const formatEtClock = (time: number, language: Language): string => etClocks[language](time);
 
-/** `9:35 AM ET`, or a dash for what isn't a time. */
+/** `9:35 AM ET`, with the date unless it is today, or a dash for what isn't a time. */
 export function formatEtStamp(instant: Instant | null | undefined, language: Language): string {
   const time = toMilliseconds(instant);
-  return time === null ? absentFigure : `${formatEtClock(time, language)} ET`;
+  if (time === null) return absentFigure;
+  const clock = `${formatEtClock(time, language)} ET`;
+  const day = etDateOf(time)!;
+  if (day === etDateOf(Date.now())) return clock;
+  const date = formatCalendarDate(
+    day,
+    { month: 'short', day: 'numeric' },
+    localeForLanguage(language),
+  );
+  return `${date}, ${clock}`;
 }
 
 /** The session of a price: `Thu, Dec 24, 4:00 PM ET`. */

@@ -78,6 +78,7 @@ export function MarketIntelligencePage({
 
   const hero = model.hasLiveData || loading ? model.hero : { ...model.hero, ...noDataCopy };
   const timeLabel = (time: number | null) => time && formatPriceTime(time, language);
+  const marketLabel = timeLabel(model.pricedAt) || asOfLabel;
   const storyLabel = timeLabel(toMilliseconds(pack?.generatedAt)) || null;
   const changeOf = (symbol: string) => stocks.find((row) => row.symbol === symbol)?.changePercent;
   const storyWatch = pack?.watch.length
@@ -105,7 +106,7 @@ export function MarketIntelligencePage({
         <div className="@container flex flex-col gap-4">
           <MarketStoryHero
             hero={overlayStory(hero, pack?.story)}
-            asOfLabel={pack ? storyLabel : timeLabel(model.pricedAt) || asOfLabel}
+            asOfLabel={pack ? storyLabel && `${strings.written} ${storyLabel}` : marketLabel}
             isOutdated={hasTurned(pack?.writtenFor?.indexChange, model.indices[0]?.changePct)}
             aiStatus={researching ? 'researching' : pack ? 'ai' : 'none'}
             onRefreshAi={model.hasLiveData ? refresh : undefined}

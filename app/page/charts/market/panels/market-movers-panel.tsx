@@ -52,7 +52,7 @@ function Wire({ items, updatedAt }: { items: RealtimeNewsItem[]; updatedAt: stri
       <ul className="space-y-2">
         {items.map(({ itemUid, title, publishedAtUtc, sourceName }) => (
           <li key={itemUid} className="flex items-baseline gap-3">
-            <span className="figure w-20 shrink-0 text-xs text-muted">
+            <span className="figure min-w-20 shrink-0 text-xs text-muted">
               {formatEtStamp(publishedAtUtc, language)}
             </span>
             <bdi title={title} className="min-w-0 truncate">

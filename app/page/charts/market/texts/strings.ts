@@ -63,6 +63,7 @@ export const marketIntelStrings = bilingualStrings({
   missingData: ['Not available right now', 'לא זמין כרגע'],
   missingDataRetry: ['The page tries again every minute.', 'הדף מנסה שוב בכל דקה.'],
   premarket: ['Premarket', 'טרום-מסחר'],
+  written: ['written', 'נכתב'],
   marketTurned: ['The market has turned since', 'השוק השתנה מאז'],
   priceTurned: ['The price has turned since.', 'המחיר השתנה מאז.'],
   waitingForIndexQuotes: ['Waiting for live index quotes', 'ממתין לשערי המדדים'],
