@@ -124,6 +124,19 @@ describe('the research snapshot', () => {
     expect(cache).toMatchObject({ sec: { fromCache: true }, market: { fromCache: true } });
   });
 
+  test('sends the SEC figures without waiting for the market', async () => {
+    feed.failNext({ status: 500, body: '' });
+    expect(await get<ResearchSnapshot>('research/AAPL/sec-snapshot')).toMatchObject({
+      company: { name: 'Apple Inc.' },
+      fundamentals: { currency: 'USD' },
+      market: { source: 'unavailable' },
+      warnings: [],
+    });
+    // The failure still waits for the first request for prices.
+    const { warnings } = await get<ResearchSnapshot>('research/F/snapshot');
+    expect(warnings[0]).toMatch(/^Yahoo daily bars unavailable: /);
+  });
+
   test('fetches the figures again after an update of the app', async () => {
     await get('research/NVDA/snapshot');
     const file = path.join(server.folder, 'data/stock_research/cache/sec_NVDA.json');

@@ -17,13 +17,15 @@ export interface IbFundamentalsRecord {
   beta?: Figure;
   marketCap?: Figure;
   sharesOutstanding?: Figure;
+  /** `ratio` is the number of new shares for an old one. Only Yahoo reports it. */
+  lastSplit?: { date: string; ratio: number } | null;
   analystTargetMean?: Figure;
   analystTargetHigh?: Figure;
   analystTargetLow?: Figure;
   analystTargetMedian?: Figure;
   analystRating?: string | null;
   analystRatingScale?: string | null;
-  /** Out of 5. */
+  /** From 1, the best, to 5. */
   recommendationMean?: Figure;
   numberOfAnalystOpinions?: Figure;
   ratingBreakdown?: {

@@ -17,6 +17,7 @@ export interface NewsCatalystItem {
   source: string;
   publishedAt: string;
   publishedAtEt: string;
+  /** At the time of the research, so a cached item is older. */
   minutesAgo: number | null;
   catalystType: string;
   relevanceScore: number;

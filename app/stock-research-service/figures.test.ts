@@ -1,7 +1,9 @@
 import { describe, expect, test } from 'vitest';
+import type { ResearchFiling, ResearchFundamentals } from '../shared/research-snapshots';
 import { mergeScannerRow, summarizeResearchBars } from './market-figures';
 import { buildSymbolPattern } from './news';
 import { buildResearchFundamentals } from './sec-facts';
+import { findResultsFiling } from './snapshot';
 
 describe('fundamentals', () => {
   const row = (start: string, end: string, val: number, filed = '2025-08-01', form = '10-Q') => ({
@@ -196,4 +198,18 @@ test.each([
   ['A', 'Markets: A bad day for a bank', false],
 ])('the symbol %s is mentioned in "%s": %s', (symbol, text, expected) => {
   expect(buildSymbolPattern(symbol).test(text)).toBe(expected);
+});
+
+test.each([
+  ['2025-10-31', '10-K'],
+  ['2025-07-31', '10-Q'],
+  ['2025-04-30', undefined],
+])('the results of the quarter to %s link to its own report', (periodEnd, form) => {
+  const filings = [
+    { form: '8-K', reportDate: '2025-12-01' },
+    { form: '10-K', reportDate: '2025-10-31' },
+    { form: '10-Q', reportDate: '2025-07-31' },
+  ] as ResearchFiling[];
+  const fundamentals = { latestQuarter: { periodEnd } } as ResearchFundamentals;
+  expect(findResultsFiling({ filings, fundamentals })?.form).toBe(form);
 });

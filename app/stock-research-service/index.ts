@@ -10,7 +10,14 @@ export { readResearchConfig } from './config';
 export function createStockResearchService(services: ResearchServices) {
   return {
     registerRoutes(application: Express): void {
-      application.get('/api/research/:symbol/snapshot', handleResearchSnapshotRequest(services));
+      application.get(
+        '/api/research/:symbol/snapshot',
+        handleResearchSnapshotRequest(services, { withMarket: true }),
+      );
+      application.get(
+        '/api/research/:symbol/sec-snapshot',
+        handleResearchSnapshotRequest(services, { withMarket: false }),
+      );
       application.get(
         '/api/ai/research-fundamentals/:symbol',
         handleIbFundamentalsRequest(services),

@@ -97,11 +97,29 @@ export function describeCompany(
   };
 }
 
-export async function fetchResearchSecBundle(
+type SecBundleLoad = Promise<Cached<ResearchSecBundle>>;
+
+const runningLoads = new Map<string, SecBundleLoad>();
+
+/** Joins a load in progress: the page asks for both snapshots of a symbol at once. */
+export function fetchResearchSecBundle(
   config: ResearchConfig,
   symbol: string,
   forceRefresh: boolean,
-): Promise<Cached<ResearchSecBundle>> {
+): SecBundleLoad {
+  const key = `${symbol} ${forceRefresh}`;
+  const running = runningLoads.get(key);
+  if (running) return running;
+  const load = loadSecBundle(config, symbol, forceRefresh).finally(() => runningLoads.delete(key));
+  runningLoads.set(key, load);
+  return load;
+}
+
+async function loadSecBundle(
+  config: ResearchConfig,
+  symbol: string,
+  forceRefresh: boolean,
+): SecBundleLoad {
   const { sec, appVersion } = config;
   const file = researchCachePath(config, `sec_${symbol}`);
   const stored = !forceRefresh && (await readJsonCache<ResearchSecBundle>(file, sec.cacheTtlMs));

@@ -3,7 +3,7 @@ import type { RequestHandler } from 'express';
 import { writeJsonFile } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import { errorMessage } from '../shared/errors';
-import type { ResearchSnapshot } from '../shared/research-snapshots';
+import type { ResearchFiling, ResearchSnapshot } from '../shared/research-snapshots';
 import { normalizeSymbol } from '../shared/symbols';
 import { toBooleanFlag } from '../shared/value-readers';
 import type { ResearchConfig } from './config';
@@ -18,7 +18,15 @@ import type { ResearchServices } from './types';
 const logger = createLogger('Research');
 const MAX_SYMBOL_LENGTH = 15;
 const MAX_FILING_SOURCES = 8;
-const RESULTS_FORMS = ['10-Q', '10-K', '8-K'];
+const REPORT_FORMS = ['10-Q', '10-K'];
+
+interface SnapshotRequest {
+  symbol: string;
+  forceRefresh: boolean;
+  withMarket: boolean;
+}
+
+type SecFigures = Pick<ResearchSnapshot, 'filings' | 'fundamentals'>;
 
 const isValidResearchSymbol = ({ length }: string) => length > 0 && length <= MAX_SYMBOL_LENGTH;
 
@@ -43,18 +51,28 @@ function buildResearchSources(
   return sources;
 }
 
+/** The report of the latest quarter: a 10-K may hold the fourth. */
+export function findResultsFiling({ filings, fundamentals }: SecFigures): ResearchFiling | null {
+  const reports = filings.filter(({ form }) => REPORT_FORMS.includes(form));
+  const periodEnd = fundamentals?.latestQuarter.periodEnd;
+  if (periodEnd) return reports.find(({ reportDate }) => reportDate === periodEnd) ?? null;
+  return reports[0] ?? filings[0] ?? null;
+}
+
+type SnapshotServices = ResearchServices & { readScannerResults: ScannerResultsReader };
+
 async function buildResearchSnapshot(
-  services: ResearchServices & { readScannerResults: ScannerResultsReader },
-  { symbol, forceRefresh }: { symbol: string; forceRefresh: boolean },
+  services: SnapshotServices,
+  { symbol, forceRefresh, withMarket }: SnapshotRequest,
 ): Promise<ResearchSnapshot> {
   const { config } = services;
   const generatedAt = new Date().toISOString();
   const [secResult, marketResult] = await Promise.allSettled([
     fetchResearchSecBundle(config, symbol, forceRefresh),
-    fetchResearchMarketBundle(services, symbol, forceRefresh),
+    withMarket ? fetchResearchMarketBundle(services, symbol, forceRefresh) : null,
   ]);
   const warnings: string[] = [];
-  function unwrap<Bundle>(label: string, result: PromiseSettledResult<Bundle>): Bundle | null {
+  function unwrap<Bundle>(label: string, result: PromiseSettledResult<Bundle>) {
     if (result.status === 'fulfilled') return result.value;
     warnings.push(`${label} data unavailable: ${errorMessage(result.reason, 'unknown')}`);
     return null;
@@ -68,7 +86,6 @@ async function buildResearchSnapshot(
   const company = sec?.company ?? describeCompany(symbol);
   const filings = sec?.filings ?? [];
   const news = getResearchNewsItems(services, symbol);
-  const results = RESULTS_FORMS.flatMap((wanted) => filings.filter(({ form }) => form === wanted));
   const snapshot: ResearchSnapshot = {
     success: true,
     symbol,
@@ -77,7 +94,7 @@ async function buildResearchSnapshot(
     market: market?.market ?? { symbol, source: 'unavailable', snapshot: {}, dailyBars: [] },
     fundamentals: sec?.fundamentals ?? null,
     earnings: {
-      latestResultsFiling: results[0] ?? null,
+      latestResultsFiling: sec && findResultsFiling(sec),
       latestQuarter: sec?.fundamentals?.latestQuarter ?? null,
     },
     filings,
@@ -90,11 +107,15 @@ async function buildResearchSnapshot(
     },
     warnings: [...warnings, ...(market?.warnings ?? [])],
   };
-  await writeJsonFile(researchCachePath(config, `snapshot_${symbol}`), snapshot);
+  if (withMarket) await writeJsonFile(researchCachePath(config, `snapshot_${symbol}`), snapshot);
   return snapshot;
 }
 
-export function handleResearchSnapshotRequest(services: ResearchServices): RequestHandler {
+/** Without the market's figures, the reply doesn't wait for their slower sources. */
+export function handleResearchSnapshotRequest(
+  services: ResearchServices,
+  { withMarket }: Pick<SnapshotRequest, 'withMarket'>,
+): RequestHandler {
   const readScannerResults = createScannerResultsReader(services.config.scannerResultsFile);
   return async ({ params, query }, response) => {
     const symbol = normalizeSymbol(params['symbol']);
@@ -105,7 +126,8 @@ export function handleResearchSnapshotRequest(services: ResearchServices): Reque
       return;
     }
     try {
-      const request = { symbol, forceRefresh: toBooleanFlag(query['forceRefresh']) };
+      const forceRefresh = toBooleanFlag(query['forceRefresh']);
+      const request = { symbol, forceRefresh, withMarket };
       response.json(await buildResearchSnapshot({ ...services, readScannerResults }, request));
     } catch (cause) {
       const details = errorMessage(cause, 'unknown');

@@ -64,6 +64,7 @@ export function describeSummary(
   price: number,
   now: number,
 ): Record<string, object> {
+  const { split } = instrument;
   const company = companyOf(instrument);
   if (!company) return instrument.kind === 'fund' ? { summaryDetail: { yield: 0.011 } } : {};
   const { shares, revenue, netMargin, growth, dividendYield, equity, sector, industry } = company;
@@ -89,6 +90,10 @@ export function describeSummary(
     defaultKeyStatistics: {
       priceToBook: marketCap / (equity * reportedPerDollar),
       sharesOutstanding: shares,
+      ...(split && {
+        lastSplitFactor: `${split.ratio}:1`,
+        lastSplitDate: Date.parse(split.date) / 1000,
+      }),
     },
     financialData: {
       financialCurrency: isReportedAbroad ? 'TWD' : 'USD',

@@ -2,7 +2,11 @@
 
 from __future__ import annotations
 
-from ..eastern_time import eastern_date
+import re
+from datetime import timedelta
+from typing import Optional
+
+from ..eastern_time import EPOCH, eastern_date
 from ..yahoo_finance import Record, dig, number, positive, records, text
 
 MODULES = (
@@ -43,6 +47,17 @@ def _read_report_ratios(summary: Record) -> Record:
     return {"priceToBook": to_book, "priceToSales": to_sales}
 
 
+def _read_last_split(summary: Record) -> Optional[Record]:
+    """`ratio` is the number of new shares for an old one."""
+    split_at = positive(dig(summary, "defaultKeyStatistics", "lastSplitDate"))
+    factor = text(dig(summary, "defaultKeyStatistics", "lastSplitFactor")) or ""
+    parts = re.fullmatch(r"(\d+(?:\.\d+)?):(\d+(?:\.\d+)?)", factor)
+    if not split_at or not parts or not float(parts[1]) or not float(parts[2]):
+        return None
+    day = EPOCH + timedelta(seconds=split_at)
+    return {"date": day.isoformat(), "ratio": float(parts[1]) / float(parts[2])}
+
+
 def read_summary(summary: Record) -> Record:
     """Every field of the record; None where the summary has no value."""
 
@@ -70,6 +85,7 @@ def read_summary(summary: Record) -> Record:
         "dividendYieldPct": dividend_yield and round(100 * dividend_yield, 4),
         "beta": number(detail("beta")),
         "marketCap": positive(detail("marketCap")),
+        "lastSplit": _read_last_split(summary),
         "sharesOutstanding": positive(statistic("sharesOutstanding")),
         "analystTargetMean": positive(analysts("targetMeanPrice")),
         "analystTargetHigh": positive(analysts("targetHighPrice")),

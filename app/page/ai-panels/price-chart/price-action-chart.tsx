@@ -16,6 +16,11 @@ interface PriceActionChartProps {
   defaultChartType?: PriceChartType;
   defaultExtendedHours?: boolean;
   title?: string;
+  /**
+   * The day's change from the previous close, for the range 1D. Without it, the range's own change is
+   * shown, from its first bar.
+   */
+  dayChangePercent?: number | null;
   /** Height of the chart area in pixels. */
   height?: number;
   compact?: boolean;
@@ -47,6 +52,7 @@ export function PriceActionChart({
   defaultChartType = 'mountain',
   defaultExtendedHours = true,
   title = 'Price Action',
+  dayChangePercent,
   height = 420,
   compact = false,
   className,
@@ -64,7 +70,10 @@ export function PriceActionChart({
     extendedHours,
   );
   const summary = useMemo(() => summarizeBars(bars), [bars]);
-  const changePercent = isLoading ? null : (summary?.changePercent ?? null);
+  const rangeChange = summary?.changePercent ?? null;
+  const shownChange =
+    range.key === '1D' && dayChangePercent !== undefined ? dayChangePercent : rangeChange;
+  const changePercent = isLoading ? null : shownChange;
 
   function renderBody() {
     if (!symbol) return 'Select a symbol to view price action.';

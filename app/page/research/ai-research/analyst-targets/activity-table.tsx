@@ -1,6 +1,6 @@
 import { absentFigure, isFigure } from '../../../foundation/format';
 import { Table, type Column } from '../../../foundation/ui';
-import { formatDollars, formatFilingDate } from '../parts/formatters';
+import { formatFilingDate, formatTarget } from '../parts/formatters';
 import { Section } from '../parts/tab-panel';
 import type { AnalystAction } from '../types';
 import { ratingTextClass } from './rating-tones';
@@ -35,9 +35,9 @@ function renderTarget({ currentPriceTarget: target, priorPriceTarget: prior }: A
   if (!isFigure(target)) return <span className="text-muted">{absentFigure}</span>;
   return (
     <>
-      {formatDollars(target, 0)}
+      {formatTarget(target)}
       {isFigure(prior) && prior !== target && (
-        <span className="text-muted"> (was {formatDollars(prior, 0)})</span>
+        <span className="text-muted"> (was {formatTarget(prior)})</span>
       )}
     </>
   );

@@ -59,7 +59,7 @@ export function ConsensusCard(props: { rating: string; ibAug: FundamentalsAugmen
           {rating.replaceAll('_', ' ').replace(/\b\w/g, (letter) => letter.toUpperCase())}
         </p>
         <p className="flex gap-4 text-sm text-soft">
-          {isFigure(score) && <span>Score: {formatFixedNumber(score)} / 5</span>}
+          {isFigure(score) && <span>Score: {formatFixedNumber(score)} / 5 (1 is best)</span>}
           {isFigure(analysts) && <span>Based on {formatCount(analysts, 'analyst')}</span>}
         </p>
       </div>

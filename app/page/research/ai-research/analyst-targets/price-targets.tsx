@@ -1,7 +1,7 @@
 import { clamp } from '../../../../shared/clamp';
 import { isFigure, type Figure } from '../../../foundation/format';
 import { classNames } from '../../../foundation/ui';
-import { formatDollars, formatFixedNumber } from '../parts/formatters';
+import { formatDollars, formatFixedNumber, formatTarget } from '../parts/formatters';
 import { MetricTile } from '../parts/metric-tile';
 import { Section } from '../parts/tab-panel';
 import { targetDeltaClass } from './rating-tones';
@@ -20,18 +20,19 @@ function percentFromCurrent(value: Figure, current: Figure): number | null {
 
 function TargetTile(props: { label: string; target: Figure; current: Figure; isMean?: true }) {
   const percent = percentFromCurrent(props.target, props.current);
+  const isBelow = percent !== null && percent < 0;
   return (
     <MetricTile
       label={props.label}
       value={formatDollars(props.target)}
-      positive={props.isMean}
-      highlighted={props.isMean}
+      positive={props.isMean && !isBelow}
+      highlighted={props.isMean && !isBelow}
       sub={
         percent !== null && (
           <span className={targetDeltaClass(percent)}>
             {percent >= 0 && '+'}
             {formatFixedNumber(percent, 1)}
-            {props.isMean ? '% upside' : '% from current'}
+            {props.isMean && !isBelow ? '% upside' : '% from current'}
           </span>
         )
       }
@@ -73,9 +74,9 @@ function RangeBar({ low, median, mean, high, current }: PriceTargetsProps) {
         )}
       </div>
       <p className="flex justify-between text-sm text-muted tabular-nums">
-        <span>Low {formatDollars(low, 0)}</span>
+        <span>Low {formatTarget(low)}</span>
         <span className="text-warn">Current {formatDollars(current)}</span>
-        <span>High {formatDollars(high, 0)}</span>
+        <span>High {formatTarget(high)}</span>
       </p>
     </Section>
   );

@@ -1,16 +1,16 @@
 import type { MarketBar } from '../../../../shared/market-bars';
 import type { NewsCatalystReply } from '../../../../shared/news-catalysts';
 import type { CompanyData } from '../state/company-data';
+import { adjustForSplit } from '../state/split';
 
 const MAX_SIGNAL_BARS = 30;
 const MAX_NEWS_ITEMS = 6;
 const MAX_FILINGS = 8;
 
-function summarizeSeries(bars: MarketBar[]): string {
+function summarizeSeries(bars: MarketBar[], base: number | null | undefined): string {
   if (bars.length < 2) return 'no data';
-  const { open } = bars[0]!;
   const { close } = bars.at(-1)!;
-  const change = open > 0 ? `${(((close - open) / open) * 100).toFixed(2)}%` : 'n/a';
+  const change = base ? `${(((close - base) / base) * 100).toFixed(2)}%` : 'n/a';
   const low = Math.min(...bars.map((bar) => bar.low)).toFixed(2);
   const high = Math.max(...bars.map((bar) => bar.high)).toFixed(2);
   return `change ${change}, range $${low}-$${high}, ${bars.length} bars`;
@@ -30,7 +30,8 @@ function listMissingData({ quote, snapshot, augmentation }: CompanyData): string
 
 /** The symbol's data for the agent, as far as it has loaded. */
 export function buildBriefingContext(data: CompanyData, news: NewsCatalystReply | null) {
-  const { quote, series, snapshot, augmentation } = data;
+  const { quote, series, augmentation } = data;
+  const snapshot = adjustForSplit(data.snapshot, augmentation);
   const fundamentals = snapshot?.fundamentals ?? null;
   const company = snapshot?.company ?? null;
   return {
@@ -46,9 +47,10 @@ export function buildBriefingContext(data: CompanyData, news: NewsCatalystReply 
         close,
         volume: volume ?? null,
       })),
-    multiTimeframe: series.map(({ label, bars }) => ({
+    multiTimeframe: series.map(({ label, bars }, index) => ({
       timeframe: label,
-      summary: summarizeSeries(bars ?? []),
+      // A day's change counts from the previous close.
+      summary: summarizeSeries(bars ?? [], index === 0 ? quote?.previousClose : bars?.[0]?.open),
     })),
     news: news?.items
       .slice(0, MAX_NEWS_ITEMS)

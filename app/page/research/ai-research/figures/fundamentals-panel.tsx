@@ -2,7 +2,7 @@ import { Building2 } from 'lucide-react';
 import type { ResearchSnapshot } from '../../../../shared/research-snapshots';
 import { formatInstant, joinFacts } from '../parts/formatters';
 import { Notice, Placeholder, RefreshButton, TabPanel, Tags } from '../parts/tab-panel';
-import type { FundamentalsAugmentation } from '../types';
+import type { FundamentalsAugmentation, ResearchQuote } from '../types';
 import {
   BalanceSheetTiles,
   MarketTiles,
@@ -12,8 +12,12 @@ import {
 } from './fundamentals-tiles';
 import { NoQuarterNote } from './no-quarter-note';
 
-function Figures(props: { snapshot: ResearchSnapshot; ibAug: FundamentalsAugmentation | null }) {
-  const { ibAug } = props;
+type FiguresProps = Pick<FundamentalsPanelProps, 'quote' | 'ibAug'> & {
+  snapshot: ResearchSnapshot;
+};
+
+function Figures(props: FiguresProps) {
+  const { ibAug, quote } = props;
   const { company, fundamentals, cache } = props.snapshot;
   const market = props.snapshot.market.snapshot;
   const classification = [market.sector, market.industry || company.sicDescription];
@@ -23,7 +27,8 @@ function Figures(props: { snapshot: ResearchSnapshot; ibAug: FundamentalsAugment
       <div className="grid grid-cols-2 gap-2 lg:grid-cols-5">
         <MarketTiles
           market={market}
-          marketCap={ibAug?.marketCap}
+          quote={quote}
+          ibAug={ibAug}
           sharesOutstanding={fundamentals?.balanceSheet.sharesOutstanding.latest?.value}
         />
         {ibAug && <ValuationTiles ibAug={ibAug} />}
@@ -52,6 +57,7 @@ function Figures(props: { snapshot: ResearchSnapshot; ibAug: FundamentalsAugment
 
 interface FundamentalsPanelProps {
   symbol: string;
+  quote: ResearchQuote | null;
   snapshot: ResearchSnapshot | null;
   ibAug: FundamentalsAugmentation | null;
   loading: boolean;
@@ -61,7 +67,7 @@ interface FundamentalsPanelProps {
 }
 
 export function FundamentalsPanel(props: FundamentalsPanelProps) {
-  const { symbol, snapshot, ibAug, loading, error, warning, onRefresh } = props;
+  const { symbol, quote, snapshot, ibAug, loading, error, warning, onRefresh } = props;
   return (
     <TabPanel
       icon={Building2}
@@ -70,7 +76,7 @@ export function FundamentalsPanel(props: FundamentalsPanelProps) {
       actions={<RefreshButton loading={loading} onRefresh={onRefresh} />}
     >
       <Notice tone={error ? 'error' : 'warning'} text={error ?? warning} />
-      {snapshot && <Figures snapshot={snapshot} ibAug={ibAug} />}
+      {snapshot && <Figures snapshot={snapshot} quote={quote} ibAug={ibAug} />}
       {!snapshot && (loading || !error) && (
         <Placeholder loading={loading}>
           {loading

@@ -18,7 +18,7 @@ import {
 } from '../parts/formatters';
 import { isPositive, MetricTile } from '../parts/metric-tile';
 import { Section } from '../parts/tab-panel';
-import type { FundamentalsAugmentation } from '../types';
+import type { FundamentalsAugmentation, ResearchQuote } from '../types';
 
 const SECTION_GRID = 'grid grid-cols-3 gap-2 lg:grid-cols-6';
 
@@ -32,20 +32,25 @@ export const sourceLabelOf = ({ source }: FundamentalsAugmentation): string =>
 
 interface MarketTilesProps {
   market: ResearchMarketSnapshot;
-  /** From the valuation data. */
-  marketCap: Figure;
+  /** Its price and change are the header's; without one the daily bars' are shown. */
+  quote: ResearchQuote | null;
+  ibAug: FundamentalsAugmentation | null;
   sharesOutstanding: Figure;
 }
 
-export function MarketTiles({ market, marketCap, sharesOutstanding }: MarketTilesProps) {
-  const { low52Week: low, high52Week: high, lastPrice } = market;
+export function MarketTiles({ market, quote, ibAug, sharesOutstanding }: MarketTilesProps) {
+  const { low52Week: low, high52Week: high } = market;
+  const { lastPrice, changePercent } = quote ?? market;
+  // Without the valuation data a recent split may be unknown, and the share count an old one.
   const pricedShares =
-    isFigure(lastPrice) && isFigure(sharesOutstanding) ? lastPrice * sharesOutstanding : null;
+    ibAug && isFigure(lastPrice) && isFigure(sharesOutstanding)
+      ? lastPrice * sharesOutstanding
+      : null;
   return (
     <>
       <MetricTile
         label="Market Cap"
-        value={formatAmount(marketCap ?? market.marketCap ?? pricedShares)}
+        value={formatAmount(ibAug?.marketCap ?? market.marketCap ?? pricedShares)}
       />
       <MetricTile
         label="52W Range"
@@ -59,9 +64,9 @@ export function MarketTiles({ market, marketCap, sharesOutstanding }: MarketTile
       <MetricTile label="Avg Volume" value={formatLargeNumber(market.avgVolume)} />
       <MetricTile
         label="Price"
-        value={formatDollars(market.lastPrice)}
-        sub={percentLine(market.changePercent)}
-        positive={isPositive(market.changePercent)}
+        value={formatDollars(lastPrice)}
+        sub={percentLine(changePercent)}
+        positive={isPositive(changePercent)}
       />
     </>
   );

@@ -30,7 +30,7 @@ export function OverviewTab({ symbol, data }: { symbol: string; data: CompanyDat
           )}
         </div>
       </Panel>
-      <PriceActionChart symbol={symbol} />
+      <PriceActionChart symbol={symbol} dayChangePercent={data.quote?.changePercent ?? null} />
     </div>
   );
 }

@@ -8,6 +8,7 @@ import { SecFilingsPanel } from '../figures/sec-filings-panel';
 import { NewsCatalystPanel } from '../news/news-catalyst-panel';
 import type { XSetup } from '../news/use-x-setup';
 import type { ResearchChoices } from '../state/choices';
+import { adjustForSplit } from '../state/split';
 import type { SymbolResearch } from '../state/symbol-research';
 import type { ResearchTabId } from '../types';
 import { OverviewTab } from './overview-tab';
@@ -25,7 +26,8 @@ interface SymbolViewProps {
 export function SymbolView({ research, choices, xSetup, tab, onSelectTab }: SymbolViewProps) {
   const { symbol, company, briefing, news } = research;
   const data = useStore(company.store);
-  const { series, quote, snapshot, augmentation } = data;
+  const { series, quote, augmentation } = data;
+  const snapshot = adjustForSplit(data.snapshot, augmentation);
   // If the snapshot has no SEC data, its first warning is the reason.
   const secFailure = snapshot && !snapshot.cache.sec ? snapshot.warnings[0] : null;
   const filingsProps = {
@@ -55,6 +57,7 @@ export function SymbolView({ research, choices, xSetup, tab, onSelectTab }: Symb
       content: (
         <FundamentalsPanel
           symbol={symbol}
+          quote={quote}
           snapshot={snapshot}
           ibAug={augmentation}
           loading={data.snapshotLoading || data.augmentationLoading}

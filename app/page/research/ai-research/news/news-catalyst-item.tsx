@@ -1,5 +1,7 @@
 import type { NewsCatalystItem as Catalyst } from '../../../../shared/news-catalysts';
-import { absentFigure, isFigure } from '../../../foundation/format';
+import { toMilliseconds } from '../../../../shared/value-readers';
+import { absentFigure } from '../../../foundation/format';
+import { useMinuteClock } from '../../../foundation/layout';
 import { Badge, ExternalLink, type Tone } from '../../../foundation/ui';
 import { joinFacts } from '../parts/formatters';
 
@@ -10,13 +12,18 @@ const biasTones = new Map<string, Tone>([
   ['neutral', 'neutral'],
 ]);
 
-function formatNewsAge(minutes: number): string {
+/** Null for a date without a time. */
+function formatNewsAge(publishedAt: string, now: Date): string | null {
+  const published = publishedAt.includes(':') ? toMilliseconds(publishedAt) : null;
+  if (published === null) return null;
+  const minutes = Math.max(0, Math.floor((now.getTime() - published) / 60_000));
   if (minutes < 60) return `${minutes}m ago`;
   const hours = Math.floor(minutes / 60);
   return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
 }
 
 export function NewsCatalystItem({ item }: { item: Catalyst }) {
+  const now = useMinuteClock();
   return (
     <li className="flex flex-col gap-1.5 rounded-sm border border-line bg-raised p-3">
       <div className="flex items-start justify-between gap-3">
@@ -31,7 +38,7 @@ export function NewsCatalystItem({ item }: { item: Catalyst }) {
         {joinFacts(
           item.source || absentFigure,
           item.publishedAtEt,
-          isFigure(item.minutesAgo) && formatNewsAge(item.minutesAgo),
+          formatNewsAge(item.publishedAt, now),
         )}
         {item.catalystType && <Badge>{item.catalystType}</Badge>}
         <span>score {item.relevanceScore ?? absentFigure}</span>

@@ -45,6 +45,10 @@ export function formatFixedNumber(value: Figure, decimals = 2): string {
 export const formatDollars = (value: Figure, decimals = 2): string =>
   withDollar(formatFixedNumber(value, decimals));
 
+/** A price target: `$250`, `$12.50`, `$0.60`. */
+export const formatTarget = (value: Figure): string =>
+  formatDollars(value, isFigure(value) && value < 100 && !Number.isInteger(value) ? 2 : 0);
+
 /** `Jun 05, 2024`, the same day in every time zone. Invalid dates are returned unchanged. */
 export function formatFilingDate(
   text: string | null | undefined,

@@ -23,6 +23,7 @@ function toAugmentation(reply: IbFundamentalsReply): FundamentalsAugmentation {
     beta: reply.beta ?? null,
     marketCap: reply.marketCap ?? null,
     sharesOutstanding: reply.sharesOutstanding ?? null,
+    lastSplit: reply.lastSplit ?? null,
     analystTargetMean: reply.analystTargetMean ?? null,
     analystTargetMedian: reply.analystTargetMedian ?? null,
     analystTargetLow: reply.analystTargetLow ?? null,
@@ -32,7 +33,12 @@ function toAugmentation(reply: IbFundamentalsReply): FundamentalsAugmentation {
     recommendationMean: reply.recommendationMean ?? null,
     numberOfAnalystOpinions: reply.numberOfAnalystOpinions ?? null,
     ratingBreakdown: reply.ratingBreakdown ?? null,
-    recentRatings: reply.recentRatings ?? [],
+    recentRatings: (reply.recentRatings ?? []).map((rating) =>
+      (rating.date ?? '') < (reply.lastSplit?.date ?? '')
+        ? // Its targets may still be those of the old shares.
+          { ...rating, currentPriceTarget: null, priorPriceTarget: null }
+        : rating,
+    ),
     notes: reply.notes ?? [],
   };
 }

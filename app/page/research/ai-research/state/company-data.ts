@@ -108,9 +108,17 @@ export function createCompanyData(symbol: string, signal: AbortSignal) {
     store.set({ descriptionLoading: false });
   }
 
+  /** Shows the SEC's figures while the market's are still loading, whose reply reports failures. */
+  async function loadSecFigures(isCurrent: () => boolean): Promise<void> {
+    const path = `/api/research/${encodeURIComponent(symbol)}/sec-snapshot`;
+    const snapshot = await apiHttp.get<ResearchSnapshot>(path).catch(() => null);
+    if (snapshot?.fundamentals && isCurrent() && !store.get().snapshot) store.set({ snapshot });
+  }
+
   async function loadResearchSnapshot(forceRefresh: boolean): Promise<void> {
     const isCurrent = nextSnapshotLoad();
     store.set({ snapshotLoading: true, snapshotError: null, snapshotWarning: null });
+    if (!store.get().snapshot) void loadSecFigures(isCurrent);
     let outcome: Partial<CompanyData>;
     try {
       const snapshot = await tradingApi.getResearchSnapshot(symbol, { forceRefresh });

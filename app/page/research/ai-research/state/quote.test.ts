@@ -43,7 +43,8 @@ it.each([
 it('uses the last day of the 5D series on a Sunday', () => {
   const week = [thursdayEvening, premarket, noon];
   expect(quoteOf([], week, untilFriday)).toMatchObject({ change: 10, volume: 210 });
-  expect(quoteOf([], week, null)).toMatchObject({ previousClose: premarket.open });
+  // The day's open is no previous close.
+  expect(quoteOf([], week, null)).toMatchObject({ previousClose: null, change: null });
   expect(quoteOf([], null, untilFriday)).toBeNull();
 });
 

@@ -7,6 +7,24 @@ import type { ResearchQuote, TimeframeSeries } from '../types';
 
 const dayOf = (bar: MarketBar) => etDateOf(bar.date) ?? '';
 
+/**
+ * Null when the close of the trading day before is unknown. On its first day a stock has none, and
+ * counts from its opening price.
+ */
+function findPreviousClose(
+  daily: TimeframeSeries | undefined,
+  today: string,
+  firstOpen: number,
+): number | null {
+  if (!daily?.bars?.length) return null;
+  // Found by date, not by position: before the open there is no daily bar for today yet.
+  const previousDay = daily.bars.findLast((bar) => dayOf(bar) < today);
+  const isNewerMissing = daily.missingDates?.some(
+    (date) => date < today && date > (previousDay ? dayOf(previousDay) : ''),
+  );
+  return isNewerMissing ? null : (previousDay?.close ?? firstOpen);
+}
+
 /** Derives the quote from the 1D, 5D and 1M series. Returns null without intraday bars. */
 export function deriveResearchQuote(
   symbol: string,
@@ -19,13 +37,9 @@ export function deriveResearchQuote(
   if (!first || !last) return null;
 
   // A crypto pair's change covers 24 hours, from the first bar.
-  const daily = isCryptoPair(symbol) ? undefined : month;
-  // Found by date, not by position: before the open there is no daily bar for today yet.
-  const previousDay = daily?.bars?.findLast((bar) => dayOf(bar) < dayOf(last));
-  const isPreviousDayMissing = daily?.missingDates?.some(
-    (date) => date < dayOf(last) && date > (previousDay ? dayOf(previousDay) : ''),
-  );
-  const previousClose = isPreviousDayMissing ? null : (previousDay?.close ?? first.open);
+  const previousClose = isCryptoPair(symbol)
+    ? first.open
+    : findPreviousClose(month, dayOf(last), first.open);
   const change =
     isFigure(last.close) && isFigure(previousClose) ? last.close - previousClose : null;
   return {
