@@ -6,6 +6,7 @@ const typeProjects = [
   'app/shared/tsconfig.build.json',
   'app/page/tsconfig.build.json',
   'app/page',
+  'tests/random-days/page/screen',
 ];
 
 const cache = 'node_modules/.cache';

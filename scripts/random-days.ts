@@ -1,0 +1,66 @@
+/**
+ * `npm run random-days -- [kind] [first day] [number of days] [--survey]` plays random days until one
+ * fails, or for ever. A survey lists all days that fail, without shortening them.
+ */
+import { fork } from 'node:child_process';
+import { availableParallelism } from 'node:os';
+import { parseArgs } from 'node:util';
+import { dayKinds, type DayKindName } from '../tests/random-days/kinds';
+import { playDay } from '../tests/random-days/play-day';
+
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: { survey: { type: 'boolean', default: false } },
+});
+const [kind = 'client', first = '1', count = 'Infinity'] = positionals;
+if (!(kind in dayKinds)) {
+  console.error(`Unknown kind "${kind}". There are: ${Object.keys(dayKinds).join(', ')}.`);
+  process.exit(1);
+}
+
+/** One of the processes: plays the days that it is given. */
+function work(): void {
+  process.on('message', (seed: number) => {
+    void playDay(kind as DayKindName, seed, { isShortened: !values.survey }).then((failure) =>
+      process.send?.(failure),
+    );
+  });
+}
+
+/** Gives each process the next day as soon as it has played one. */
+function distribute(): void {
+  const end = Number(first) + Number(count);
+  let next = Number(first);
+  let [played, failed] = [0, 0];
+  const startedAt = performance.now();
+  const report = () => {
+    const seconds = (performance.now() - startedAt) / 1000 / Math.max(1, played);
+    console.log(`${played} days, ${failed} with a fault, ${seconds.toFixed(2)} s each.`);
+  };
+  for (let index = 0; index < Math.min(availableParallelism(), Number(count)); index += 1) {
+    const worker = fork(import.meta.filename, process.argv.slice(2), {
+      env: { ...process.env, RANDOM_DAYS_WORKER: '1' },
+      execArgv: [...process.execArgv, '--max-semi-space-size=64'],
+    });
+    const giveNext = () => {
+      if (next < end) worker.send(next++);
+      else worker.disconnect();
+    };
+    worker.on('message', (failure: string | null) => {
+      played += 1;
+      if (failure !== null) {
+        failed += 1;
+        process.exitCode = 1;
+        console.error(failure);
+        if (!values.survey) process.exit();
+      }
+      if (played % 100 === 0) report();
+      giveNext();
+    });
+    giveNext();
+  }
+  process.on('exit', report);
+}
+
+if (process.env['RANDOM_DAYS_WORKER']) work();
+else distribute();

@@ -1,0 +1,72 @@
+/** All that decides on a day, as plain data: it is generated, shrunk and printed. */
+import fc from 'fast-check';
+import { clientStrategies, type ClientStrategyPlan } from '../people/client-strategies';
+
+export const SYMBOLS = ['AAPL', 'ACME'] as const;
+export const DAY_MINUTES = 20;
+
+/** When the app is opened. In Eastern Time. */
+const openings = [
+  { date: '2026-12-28', time: '09:25' },
+  { date: '2026-12-28', time: '11:00' },
+  { date: '2026-12-28', time: '15:45' },
+  // The market closes at 13:00.
+  { date: '2026-11-27', time: '12:45' },
+] as const;
+
+/** What happens in the course of a day. `second` counts from its start. */
+export type Happening = { second: number } & (
+  | { kind: 'price jumps'; symbol: string; percent: number }
+  | { kind: 'computer sleeps'; seconds: number }
+  | { kind: 'server is killed'; seconds: number }
+  | { kind: 'window opens' }
+  | { kind: 'window closes' | 'window reloads' | 'window loses its connection'; window: number }
+  | { kind: 'person approves' | 'person rejects'; window: number }
+);
+
+export type HappeningKind = Happening['kind'];
+
+export interface DayPlan {
+  seed: number;
+  opening: (typeof openings)[number];
+  windows: number;
+  /** Whether the user looks at them. */
+  isWatched: boolean;
+  strategies: ClientStrategyPlan[];
+  happenings: Happening[];
+}
+
+const window = fc.nat({ max: 2 });
+const percent = fc.integer({ min: -40, max: 40 }).map((tenths) => tenths / 10);
+
+/** What belongs to each kind, besides its time. */
+const details: { [Kind in HappeningKind]: object } = {
+  'price jumps': { symbol: fc.constantFrom(...SYMBOLS), percent },
+  'computer sleeps': { seconds: fc.integer({ min: 5, max: 600 }) },
+  'server is killed': { seconds: fc.integer({ min: 1, max: 60 }) },
+  'window opens': {},
+  'window closes': { window },
+  'window reloads': { window },
+  'window loses its connection': { window },
+  'person approves': { window },
+  'person rejects': { window },
+};
+
+function happenings(kinds: readonly HappeningKind[]): fc.Arbitrary<Happening[]> {
+  const second = fc.integer({ min: 1, max: DAY_MINUTES * 60 });
+  const all = kinds.map((kind) => fc.record({ second, kind: fc.constant(kind), ...details[kind] }));
+  return fc
+    .array(fc.oneof(...all) as fc.Arbitrary<Happening>, { maxLength: 12 })
+    .map((list) => list.toSorted((first, next) => first.second - next.second));
+}
+
+export function dayPlans(kinds: readonly HappeningKind[]): fc.Arbitrary<DayPlan> {
+  return fc.record({
+    seed: fc.noShrink(fc.nat()),
+    opening: fc.constantFrom(...openings),
+    windows: fc.integer({ min: 1, max: 2 }),
+    isWatched: fc.constantFrom(false, false, true),
+    strategies: fc.array(clientStrategies(SYMBOLS, DAY_MINUTES), { minLength: 1, maxLength: 4 }),
+    happenings: happenings(kinds),
+  });
+}

@@ -1,0 +1,97 @@
+import { etToInstant } from '../../../app/shared/market-time';
+import { createBits } from '../../../stand-ins/market-feed/random';
+import { judge } from '../judge';
+import { Market } from '../market/market';
+import { toDocument } from '../people/client-strategies';
+import { DayClock } from '../world/clock';
+import { Computer } from './computer';
+import { DAY_MINUTES, type DayPlan, type Happening } from './plan';
+
+const SECOND_MS = 1000;
+const MINUTE_MS = 60 * SECOND_MS;
+/** Time enough for every order, retry and poll to come to an end. */
+const CALM_MS = 4 * MINUTE_MS;
+const MAX_DELAY_MS = 40;
+
+const quiet = { info() {}, warn() {}, error() {}, log() {}, debug() {} };
+
+/** Returns what went wrong, in sentences; nothing after a good day. */
+export async function runDay(plan: DayPlan, console: Partial<Console> = quiet): Promise<string[]> {
+  const startTime = etToInstant(plan.opening.date, plan.opening.time)!;
+  const clock = new DayClock(startTime);
+  const nextBits = createBits(plan.seed);
+  const moves = plan.happenings.flatMap((happening) =>
+    happening.kind === 'price jumps'
+      ? [{ ...happening, at: startTime + happening.second * SECOND_MS }]
+      : [],
+  );
+  const market = new Market({ seed: plan.seed, moves });
+  const computer = new Computer({
+    clock,
+    market,
+    console,
+    isWatched: plan.isWatched,
+    nextDelayMs: () => 1 + (nextBits() % MAX_DELAY_MS),
+  });
+  const realRandom = Math.random;
+  Math.random = () => nextBits() / 2 ** 32;
+  try {
+    computer.storeStrategies(
+      plan.strategies.map((strategy, index) => {
+        const startPrice = market.priceAt(strategy.symbol, startTime);
+        return toDocument(strategy, `s${index + 1}`, { startPrice, startTime });
+      }),
+    );
+    await computer.startServer();
+    for (let count = 0; count < plan.windows; count += 1) await computer.openWindow();
+    for (const happening of plan.happenings) {
+      await clock.runUntil(startTime + happening.second * SECOND_MS);
+      await apply(happening, computer, clock);
+    }
+    await clock.runUntil(startTime + DAY_MINUTES * MINUTE_MS);
+    await computer.startServer();
+    if (computer.windows.length === 0) await computer.openWindow();
+    await clock.runUntil(clock.now + CALM_MS);
+    return await judge({ plan, startTime, now: clock.now, market, computer });
+  } finally {
+    computer.shutDown();
+    Math.random = realRandom;
+  }
+}
+
+async function apply(happening: Happening, computer: Computer, clock: DayClock): Promise<void> {
+  const window =
+    'window' in happening
+      ? computer.windows[happening.window % computer.windows.length]
+      : undefined;
+  switch (happening.kind) {
+    case 'price jumps':
+      return;
+    case 'computer sleeps':
+      clock.jumpTo(clock.now + happening.seconds * SECOND_MS);
+      return;
+    case 'server is killed':
+      computer.killServer();
+      clock.after(happening.seconds * SECOND_MS, () => void computer.startServer());
+      return;
+    case 'window opens':
+      return computer.openWindow();
+    case 'window closes':
+      if (window) computer.closeWindow(window);
+      return;
+    case 'window reloads':
+      if (!window) return;
+      computer.closeWindow(window);
+      return computer.openWindow();
+    case 'window loses its connection':
+      window?.loseConnection();
+      return;
+    case 'person approves':
+    case 'person rejects': {
+      const [approval] = window?.listApprovals() ?? [];
+      if (!approval) return;
+      if (happening.kind === 'person approves') window?.approve(approval.id);
+      else window?.reject(approval.id);
+    }
+  }
+}

@@ -1,0 +1,70 @@
+/**
+ * What an account must hold, computed from its fills alone. Shares no code with the product, so that
+ * a fault there can't hide here.
+ */
+export interface Fill {
+  symbol: string;
+  side: 'buy' | 'sell';
+  quantity: number;
+  price: number;
+  /** Milliseconds since 1970. */
+  time: number;
+  orderId: string;
+  orderRef: string | null;
+}
+
+export interface Holding {
+  /** Negative for a short position. */
+  quantity: number;
+  averagePrice: number;
+}
+
+export interface Ledger {
+  startingCash: number;
+  cash: number;
+  /** Of closed shares, since the first fill. */
+  realized: number;
+  holdings: Map<string, Holding>;
+  /** The lowest and highest quantity that each symbol ever had. */
+  extremes: Map<string, { lowest: number; highest: number }>;
+}
+
+export function keepLedger(startingCash: number, fills: readonly Fill[]): Ledger {
+  const ledger: Ledger = {
+    startingCash,
+    cash: startingCash,
+    realized: 0,
+    holdings: new Map(),
+    extremes: new Map(),
+  };
+  for (const fill of fills) book(ledger, fill);
+  return ledger;
+}
+
+function book(ledger: Ledger, { symbol, side, quantity, price }: Fill): void {
+  const before = ledger.holdings.get(symbol) ?? { quantity: 0, averagePrice: 0 };
+  const change = side === 'buy' ? quantity : -quantity;
+  const after = before.quantity + change;
+  ledger.cash -= change * price;
+
+  const isClosing = before.quantity * change < 0;
+  const closed = isClosing ? Math.min(Math.abs(before.quantity), quantity) : 0;
+  const direction = before.quantity > 0 ? 1 : -1;
+  ledger.realized += closed * (price - before.averagePrice) * direction;
+
+  let averagePrice = before.averagePrice;
+  if (!isClosing) {
+    averagePrice = (before.quantity * before.averagePrice + change * price) / after;
+  } else if (quantity > closed) {
+    // The rest has opened a position in the other direction.
+    averagePrice = price;
+  }
+  if (after === 0) ledger.holdings.delete(symbol);
+  else ledger.holdings.set(symbol, { quantity: after, averagePrice });
+
+  const { lowest, highest } = ledger.extremes.get(symbol) ?? { lowest: 0, highest: 0 };
+  ledger.extremes.set(symbol, {
+    lowest: Math.min(lowest, after),
+    highest: Math.max(highest, after),
+  });
+}

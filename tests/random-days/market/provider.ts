@@ -1,0 +1,118 @@
+import type { MarketDataProvider, RealtimeStreamHandlers } from '../../../app/market_data';
+import { barSizeToSeconds } from '../../../app/shared/bar-sizes';
+import type { HistoricalBarsRequest } from '../../../app/shared/historical-bars';
+import { etToInstant } from '../../../app/shared/market-time';
+import { isCryptoPair, normalizeSymbol } from '../../../app/shared/symbols';
+import { TICK_MS, type Market } from './market';
+import type { ClockGlobals } from '../world/clock';
+
+/**
+ * Passes the day's market to a server, in the place of Yahoo Finance. `onPrice` hears of each price
+ * that the server has received live.
+ */
+export function createDayProvider(
+  market: Market,
+  time: ClockGlobals,
+  onPrice: (symbol: string, price: number) => void,
+): MarketDataProvider {
+  const about = {
+    id: 'yf',
+    label: 'YF',
+    capabilities: ['realtime', 'historical', 'delayed'],
+    dataMode: 'realtime',
+    dataDelay: 0,
+  } satisfies Partial<MarketDataProvider>;
+
+  return {
+    ...about,
+    health: () => ({
+      ...about,
+      provider: about.id,
+      available: true,
+      missingCredentials: [],
+      missingFiles: [],
+    }),
+
+    async getHistoricalBars(request: HistoricalBarsRequest) {
+      const symbol = normalizeSymbol(request.symbol);
+      const { from, to } = findPeriod(symbol, request);
+      const barSeconds = barSizeToSeconds(request.barSize) ?? 60;
+      const data = market.barsOf(symbol, barSeconds, from, Math.min(to, time.Date.now()));
+      return {
+        success: true,
+        request: { ...request, symbol },
+        data,
+        count: data.length,
+        cache: { fetched: data.length },
+        coverage: {
+          firstBar: data[0]?.date ?? null,
+          lastBar: data.at(-1)?.date ?? null,
+          daysRequested: 1,
+          daysReturned: data.length > 0 ? 1 : 0,
+        },
+        warnings: data.length > 0 ? [] : ['YF returned no bars for the requested range.'],
+        timestamp: new Date(time.Date.now()).toISOString(),
+      };
+    },
+
+    createRealtimeStream: (handlers) => createStream(market, time, onPrice, handlers),
+  };
+}
+
+function findPeriod(symbol: string, request: HistoricalBarsRequest) {
+  const { startDate = '', endDate = '', startTime, endTime, extendedHours } = request;
+  const [open, close] = isCryptoPair(symbol)
+    ? ['00:00', '23:59:59']
+    : extendedHours
+      ? ['04:00', '20:00']
+      : ['09:30', '16:00'];
+  return {
+    from: etToInstant(startDate, startTime || open)!,
+    to: etToInstant(endDate, endTime || close)! - 1,
+  };
+}
+
+function createStream(
+  market: Market,
+  { Date, setTimeout, clearTimeout }: ClockGlobals,
+  onPrice: (symbol: string, price: number) => void,
+  { onMessage }: RealtimeStreamHandlers,
+) {
+  const symbols = new Set<string>();
+  let timer: unknown = null;
+
+  function next(): void {
+    const now = Date.now();
+    timer = setTimeout(
+      () => {
+        const time = Math.floor(Date.now() / TICK_MS) * TICK_MS;
+        for (const symbol of symbols) {
+          if (!market.isTrading(symbol, time)) continue;
+          const trade = market.tradeAt(symbol, time);
+          const prevClose = market.previousClose(symbol, time);
+          const last_price = trade.close;
+          onPrice(symbol, last_price);
+          onMessage({ type: 'tick', symbol, ...trade, last_price, prevClose, aggregateBar: true });
+        }
+        next();
+      },
+      TICK_MS - (now % TICK_MS),
+    );
+  }
+
+  return {
+    isRunning: () => timer !== null,
+    start(): void {
+      if (timer === null) next();
+    },
+    subscribe(symbol: string): void {
+      symbols.add(normalizeSymbol(symbol));
+      onMessage({ type: 'subscribed', symbol });
+    },
+    unsubscribe: (symbol: string) => void symbols.delete(normalizeSymbol(symbol)),
+    stop(): void {
+      clearTimeout(timer);
+      timer = null;
+    },
+  };
+}

@@ -1,0 +1,165 @@
+/** The parts of a browser that the page's code touches while it draws nothing. */
+import type { ClockGlobals } from '../world/clock';
+
+class Node extends EventTarget {
+  nodeType = 1;
+  nodeName = 'MAIN';
+  tagName = 'MAIN';
+  namespaceURI = 'http://www.w3.org/1999/xhtml';
+  textContent = '';
+  style = {};
+  firstChild = null;
+  lastChild = null;
+  ownerDocument: unknown = null;
+  setAttribute(): void {}
+}
+
+function createDocument() {
+  const document = Object.assign(new Node(), {
+    nodeType: 9,
+    hidden: false,
+    visibilityState: 'visible',
+    documentElement: new Node(),
+    body: new Node(),
+    getElementById: () => null,
+    createElement: () => Object.assign(new Node(), { ownerDocument: document }),
+    hasFocus: () => true,
+  });
+  return document;
+}
+
+interface StorageChange extends Event {
+  key?: string;
+  newValue?: string | null;
+}
+
+/** The storage that all windows share. Each hears of the others' changes. */
+export class SharedStorage {
+  private readonly texts = new Map<string, string>();
+  private readonly windows = new Map<EventTarget, (run: () => void) => void>();
+
+  /** What earlier visits have left. */
+  write(key: string, text: string): void {
+    this.texts.set(key, text);
+  }
+
+  /** `later` runs something soon, in the window. */
+  openFor(window: EventTarget, later: (run: () => void) => void) {
+    this.windows.set(window, later);
+    const change = (key: string, newValue: string | null) => {
+      if ((this.texts.get(key) ?? null) === newValue) return;
+      if (newValue === null) this.texts.delete(key);
+      else this.texts.set(key, newValue);
+      for (const [other, laterThere] of this.windows) {
+        if (other === window) continue;
+        const event: StorageChange = Object.assign(new Event('storage'), { key, newValue });
+        laterThere(() => other.dispatchEvent(event));
+      }
+    };
+    return createStorage(this.texts, change);
+  }
+
+  closeFor(window: EventTarget): void {
+    this.windows.delete(window);
+  }
+}
+
+function createStorage(
+  texts: ReadonlyMap<string, string>,
+  change: (key: string, text: string | null) => void,
+) {
+  const functions = {
+    getItem: (key: string) => texts.get(key) ?? null,
+    setItem: (key: string, text: unknown) => change(key, String(text)),
+    removeItem: (key: string) => change(key, null),
+  };
+  // `Object.keys` lists the stored keys.
+  return new Proxy(functions, {
+    ownKeys: () => [...texts.keys()],
+    getOwnPropertyDescriptor: (_target, key) =>
+      texts.has(String(key)) ? { enumerable: true, configurable: true } : undefined,
+  });
+}
+
+/** The locks that all windows share. A closed window gives its locks back. */
+export class SharedLocks {
+  private readonly holders = new Map<string, EventTarget>();
+
+  openFor(window: EventTarget) {
+    return {
+      request: async (
+        name: string,
+        _options: object,
+        run: (lock: object | null) => Promise<unknown>,
+      ) => {
+        if (this.holders.has(name)) return run(null);
+        this.holders.set(name, window);
+        await run({ name });
+        this.holders.delete(name);
+      },
+    };
+  }
+
+  closeFor(window: EventTarget): void {
+    for (const [name, holder] of this.holders) if (holder === window) this.holders.delete(name);
+  }
+}
+
+export interface BrowserParts {
+  time: ClockGlobals;
+  storage: SharedStorage;
+  locks: SharedLocks;
+  console: Partial<Console>;
+  fetch: (url: string, init?: RequestInit) => Promise<unknown>;
+  openSocket: () => unknown;
+}
+
+const address = 'http://127.0.0.1:5020';
+
+/** The global object of one window. */
+export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<string, unknown> {
+  const { time, storage, locks, ...others } = parts;
+  const window = new EventTarget() as EventTarget & Record<string, unknown>;
+  const ownTexts = new Map<string, string>();
+  return Object.assign(window, time, others, {
+    window,
+    self: window,
+    globalThis: window,
+    document: createDocument(),
+    innerWidth: 1440,
+    HTMLIFrameElement: class {},
+    location: { ...urlParts(address), search: '', pathname: '/' },
+    navigator: {
+      language: 'en-US',
+      languages: ['en-US'],
+      onLine: true,
+      platform: '',
+      userAgent: '',
+      locks: locks.openFor(window),
+    },
+    localStorage: storage.openFor(window, (run) => void time.setTimeout(run, 1)),
+    sessionStorage: createStorage(ownTexts, (key, text) => {
+      if (text === null) ownTexts.delete(key);
+      else ownTexts.set(key, text);
+    }),
+    AbortSignal: createAbortSignal(time),
+  });
+}
+
+function urlParts(url: string) {
+  const { protocol, hostname, port, origin, href } = new URL(url);
+  return { protocol, hostname, port, origin, href };
+}
+
+/** `AbortSignal` whose timeouts follow the day's clock. */
+function createAbortSignal({ setTimeout }: ClockGlobals) {
+  return {
+    any: (signals: AbortSignal[]) => AbortSignal.any(signals),
+    timeout(delayMs: number): AbortSignal {
+      const controller = new AbortController();
+      const reason = new DOMException('The operation timed out.', 'TimeoutError');
+      setTimeout(() => controller.abort(reason), delayMs);
+      return controller.signal;
+    },
+  };
+}

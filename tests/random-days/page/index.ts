@@ -1,0 +1,116 @@
+/** The windows of a day. */
+import path from 'node:path';
+import type { DayClock } from '../world/clock';
+import { PageSocket, type EventHub } from '../world/events';
+import type { HttpReply, HttpRequest } from '../world/http-exchange';
+import { buildProgram, type Program } from '../world/program';
+import { createBrowserWindow, type SharedLocks, type SharedStorage } from './browser';
+import type { Screen, ScreenOptions } from './screen/types';
+
+/** All globals that the page's bundle uses, its own ones aside. */
+const names = [
+  'window',
+  'self',
+  'globalThis',
+  'document',
+  'location',
+  'navigator',
+  'localStorage',
+  'sessionStorage',
+  'fetch',
+  'openSocket',
+  'AbortSignal',
+  'console',
+  'Date',
+  'performance',
+  'setTimeout',
+  'clearTimeout',
+  'setInterval',
+  'clearInterval',
+  'setImmediate',
+];
+
+let program: Promise<Program<{ openScreen: (options: ScreenOptions) => Screen }>> | undefined;
+
+const loadProgram = () =>
+  (program ??= buildProgram(path.join(import.meta.dirname, 'screen/program.tsx'), names, {
+    platform: 'browser',
+    jsx: 'automatic',
+    alias: { 'socket.io-client': path.join(import.meta.dirname, 'screen/socket.ts') },
+    define: {
+      'process.env.NODE_ENV': '"production"',
+      'import.meta.env': '{"VITE_TELEMETRY_ENABLED":"false"}',
+    },
+    loader: { '.mp3': 'empty', '.png': 'empty', '.css': 'empty' },
+  }));
+
+export interface DayServerLink {
+  /** Null while no server runs. */
+  findHub: () => EventHub | null;
+  /** Rejects like `fetch` if the server can't be reached, or dies before it has replied. */
+  send: (request: HttpRequest) => Promise<HttpReply>;
+}
+
+export interface DayWindowOptions extends DayServerLink, ScreenOptions {
+  name: string;
+  clock: DayClock;
+  storage: SharedStorage;
+  locks: SharedLocks;
+  console: Partial<Console>;
+}
+
+export type DayWindow = Awaited<ReturnType<typeof openDayWindow>>;
+
+export async function openDayWindow(options: DayWindowOptions) {
+  const { name, clock, storage, locks, console, findHub, send } = options;
+  const time = clock.createGlobals();
+  const sockets: PageSocket[] = [];
+
+  async function fetch(address: string, init: RequestInit = {}) {
+    const { pathname, search } = new URL(address);
+    const { signal } = init;
+    signal?.throwIfAborted();
+    const aborted = new Promise<never>((_resolve, reject) => {
+      signal?.addEventListener('abort', () => reject(signal.reason as Error));
+    });
+    const reply = await Promise.race([
+      aborted,
+      send({
+        method: init.method ?? 'GET',
+        url: pathname + search,
+        headers: Object.fromEntries(new Headers(init.headers)),
+        body: typeof init.body === 'string' ? init.body : '',
+      }),
+    ]);
+    const { status, body } = reply;
+    return { status, ok: status >= 200 && status < 300, text: async () => body };
+  }
+
+  const run = await loadProgram();
+  const window = createBrowserWindow({
+    time,
+    storage,
+    locks,
+    console,
+    fetch,
+    openSocket() {
+      const socket = new PageSocket(name, clock, findHub);
+      sockets.push(socket);
+      return socket;
+    },
+  });
+  const screen = run(window).openScreen(options);
+  return {
+    ...screen,
+    openedAt: clock.now,
+    /** Breaks its connection for live data, which it then looks for again. */
+    loseConnection: () => sockets.forEach((socket) => socket.lose()),
+    /** Closes at once, without a chance to finish anything. */
+    close(): void {
+      time.stop();
+      sockets.forEach((socket) => socket.disconnect());
+      storage.closeFor(window);
+      locks.closeFor(window);
+    },
+  };
+}

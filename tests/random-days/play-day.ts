@@ -1,0 +1,32 @@
+import fc from 'fast-check';
+import { dayKinds, type DayKindName } from './kinds';
+
+/**
+ * Plays the random day of that number. Returns null if it was good, else why it wasn't, with the
+ * shortest day that still fails.
+ */
+export async function playDay(
+  kind: DayKindName,
+  seed: number,
+  { isShortened = true } = {},
+): Promise<string | null> {
+  const { plans, run } = dayKinds[kind];
+  const day = fc.asyncProperty(plans, async (plan) => {
+    const faults = await run(plan);
+    if (faults.length > 0) throw new Error(faults.join('\n'));
+  });
+  const { failed, counterexample, errorInstance, numShrinks } = await fc.check(day, {
+    seed,
+    numRuns: 1,
+    endOnFailure: !isShortened,
+  });
+  if (!failed) return null;
+  const reason = errorInstance instanceof Error ? errorInstance.message : String(errorInstance);
+  if (!isShortened) return `Day ${seed}: ${reason.replaceAll('\n', ' ')}`;
+  return [
+    reason,
+    `Day ${seed} of "${kind}", shortened ${numShrinks} times:`,
+    JSON.stringify(counterexample?.[0], null, 2),
+    `Again: npm run random-days -- ${kind} ${seed} 1`,
+  ].join('\n');
+}

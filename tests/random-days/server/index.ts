@@ -1,0 +1,107 @@
+/** The server of a day. It can be killed at any moment; the next one finds its files. */
+import fs from 'node:fs';
+import { createRequire } from 'node:module';
+import path from 'node:path';
+import type { MarketDataProvider } from '../../../app/market_data';
+import type { ClockGlobals, DayClock } from '../world/clock';
+import { EventHub } from '../world/events';
+import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchange';
+import { buildProgram, type Program } from '../world/program';
+import type { ServerOptions, startServer } from './program';
+
+const appFolder = path.resolve(import.meta.dirname, '../../../app');
+const clockNames = [
+  'Date',
+  'performance',
+  'setTimeout',
+  'clearTimeout',
+  'setInterval',
+  'clearInterval',
+  'setImmediate',
+] as const;
+
+let program: Promise<Program<{ startServer: typeof startServer }>> | undefined;
+
+const loadProgram = () =>
+  (program ??= buildProgram(
+    path.join(import.meta.dirname, 'program.ts'),
+    ['require', 'process', 'console', ...clockNames],
+    {
+      platform: 'node',
+      define: { 'import.meta.dirname': JSON.stringify(path.join(appFolder, 'platform')) },
+    },
+  ));
+
+const realRequire = createRequire(import.meta.url);
+
+const fileOperations = ['readFile', 'writeFile', 'appendFile', 'rename', 'rm', 'mkdir', 'copyFile'];
+
+/** Files are real, but written at once: how long a disk takes must not decide on what comes first. */
+const promptFiles = Object.fromEntries(
+  fileOperations.map((name) => {
+    const operation = fs[`${name}Sync` as keyof typeof fs] as (...given: unknown[]) => unknown;
+    return [name, async (...given: unknown[]) => operation(...given)];
+  }),
+);
+
+function createRequireFor({ setTimeout, setImmediate }: ClockGlobals): NodeJS.Require {
+  const replaced: Record<string, unknown> = {
+    'node:fs/promises': promptFiles,
+    'node:timers/promises': {
+      setTimeout: (delayMs: number) => new Promise((resolve) => setTimeout(resolve, delayMs)),
+      setImmediate: () => new Promise((resolve) => setImmediate(resolve)),
+    },
+  };
+  return ((name: string): unknown => replaced[name] ?? realRequire(name)) as NodeJS.Require;
+}
+
+export interface DayServerOptions {
+  clock: DayClock;
+  /** Its data, which outlasts a kill. */
+  folder: string;
+  /** Creates the source of its prices, which ends with it. */
+  createProvider: (time: ClockGlobals) => MarketDataProvider;
+  simulationStores: ServerOptions['simulationStores'];
+  console: Partial<Console>;
+}
+
+export type DayServer = Awaited<ReturnType<typeof startDayServer>>;
+
+export async function startDayServer(options: DayServerOptions) {
+  const time = options.clock.createGlobals();
+  const env = {
+    QELT_DATA_ROOT: options.folder,
+    HOME: options.folder,
+    BROKER_PROFILE: 'simulation',
+  };
+  const run = await loadProgram();
+  const { startServer } = run({
+    ...time,
+    require: createRequireFor(time),
+    process: Object.create(process, {
+      env: { value: env },
+      on: { value: () => undefined },
+    }) as unknown,
+    console: options.console,
+  });
+  const events = new EventHub();
+  const application = startServer({
+    eventChannel: events as never,
+    marketDataProviders: [options.createProvider(time)],
+    simulationStores: options.simulationStores,
+  });
+  let endRequests: (() => void) | undefined;
+  /** Resolves to null when it is killed. */
+  const killed = new Promise<null>((resolve) => (endRequests = () => resolve(null)));
+  return {
+    events,
+    killed,
+    handle: (request: HttpRequest): Promise<HttpReply> => exchange(application, request),
+    /** Nothing of it runs any more, and nobody gets a reply. */
+    kill(): void {
+      time.stop();
+      events.close();
+      endRequests?.();
+    },
+  };
+}

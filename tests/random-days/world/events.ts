@@ -1,0 +1,182 @@
+/**
+ * The event channel between the server and its pages, in the form that both sides know. Events
+ * arrive in their order, as copies, and never at once.
+ */
+import type { DayClock } from './clock';
+
+type Listener = (...given: unknown[]) => void;
+
+const DELAY_MS = 2;
+const RECONNECT_MS = 1_000;
+
+class Listeners {
+  private readonly byEvent = new Map<string, Set<Listener>>();
+
+  on(event: string, listener: Listener): void {
+    const known = this.byEvent.get(event);
+    if (known) known.add(listener);
+    else this.byEvent.set(event, new Set([listener]));
+  }
+
+  off(event?: string, listener?: Listener): void {
+    if (event === undefined) this.byEvent.clear();
+    else if (listener) this.byEvent.get(event)?.delete(listener);
+    else this.byEvent.delete(event);
+  }
+
+  call(event: string, ...given: unknown[]): void {
+    for (const listener of [...(this.byEvent.get(event) ?? [])]) listener(...given);
+  }
+}
+
+const copy = (value: unknown): unknown =>
+  value === undefined ? undefined : JSON.parse(JSON.stringify(value));
+
+/** The server's end of one connection. */
+class ServerConnection extends Listeners {
+  connected = true;
+
+  constructor(
+    readonly id: string,
+    private readonly page: PageSocket,
+  ) {
+    super();
+  }
+
+  emit(event: string, payload: unknown): void {
+    const sent = copy(payload);
+    this.page.later(() => {
+      if (this.page.connection === this) this.page.call(event, sent);
+    });
+  }
+
+  /** The server learns that the page is gone. */
+  end(): void {
+    if (!this.connected) return;
+    this.connected = false;
+    this.call('disconnect', 'transport close');
+  }
+}
+
+/** The server's side, for all its pages. It ends with the server. */
+export class EventHub extends Listeners {
+  private readonly connections = new Map<string, ServerConnection>();
+  readonly engine = { clientsCount: 0, close: () => this.close() };
+
+  emit(event: string, payload: unknown): void {
+    for (const connection of this.connections.values()) connection.emit(event, payload);
+  }
+
+  to(ids: string | readonly string[]) {
+    return {
+      emit: (event: string, payload: unknown) => {
+        for (const id of [ids].flat()) this.connections.get(id)?.emit(event, payload);
+      },
+    };
+  }
+
+  accept(id: string, page: PageSocket): ServerConnection {
+    const connection = new ServerConnection(id, page);
+    this.connections.set(id, connection);
+    this.engine.clientsCount = this.connections.size;
+    this.call('connection', connection);
+    return connection;
+  }
+
+  drop(connection: ServerConnection): void {
+    this.connections.delete(connection.id);
+    this.engine.clientsCount = this.connections.size;
+    connection.end();
+  }
+
+  /** As after a kill: the pages lose their connections, and nobody runs to hear of it. */
+  close(): void {
+    this.connections.clear();
+    this.engine.clientsCount = 0;
+  }
+}
+
+/** A page's side. Connects by itself, again and again, until it is disconnected. */
+export class PageSocket extends Listeners {
+  connection: ServerConnection | null = null;
+  private hub: EventHub | null = null;
+  private count = 0;
+  private cancelAttempt: (() => void) | null = null;
+
+  constructor(
+    private readonly name: string,
+    private readonly clock: DayClock,
+    private readonly findHub: () => EventHub | null,
+  ) {
+    super();
+    this.connect();
+  }
+
+  get id(): string | undefined {
+    return this.connection?.id;
+  }
+
+  get connected(): boolean {
+    return this.connection !== null;
+  }
+
+  later(run: () => void): void {
+    this.clock.after(DELAY_MS, run);
+  }
+
+  connect(): this {
+    this.attempt(DELAY_MS);
+    return this;
+  }
+
+  disconnect(): this {
+    this.cancelAttempt?.();
+    this.leave('io client disconnect');
+    return this;
+  }
+
+  emit(event: string, payload: unknown, acknowledge?: Listener): this {
+    const { connection } = this;
+    const sent = copy(payload);
+    const answer = (reply: unknown) => {
+      const received = copy(reply);
+      this.later(() => {
+        if (this.connection === connection) acknowledge?.(received);
+      });
+    };
+    this.later(() => {
+      if (connection?.connected) connection.call(event, sent, answer);
+    });
+    return this;
+  }
+
+  /** The connection breaks, and is looked for again. */
+  lose(): void {
+    if (!this.connection) return;
+    this.leave('transport close');
+    this.attempt(RECONNECT_MS);
+  }
+
+  private leave(reason: string): void {
+    const { connection, hub } = this;
+    if (!connection) return;
+    this.connection = null;
+    hub?.drop(connection);
+    this.call('disconnect', reason);
+  }
+
+  private attempt(delayMs: number): void {
+    this.cancelAttempt?.();
+    this.cancelAttempt = this.clock.after(delayMs, () => {
+      this.hub = this.findHub();
+      if (this.hub) {
+        this.count += 1;
+        this.connection = this.hub.accept(`${this.name}-${this.count}`, this);
+        this.call('connect');
+      } else {
+        this.call('connect_error', new Error('xhr poll error'));
+        this.attempt(RECONNECT_MS);
+      }
+    });
+  }
+}

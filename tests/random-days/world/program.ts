@@ -1,0 +1,41 @@
+/**
+ * Runs the product's own code several times side by side: a server and each window get the same
+ * bundle, but variables, clock and surroundings of their own.
+ */
+import { compileFunction } from 'node:vm';
+import { build, type BuildOptions } from 'esbuild';
+
+/** Everything that a program may find around it, by the names that it uses. */
+export type Surroundings = Record<string, unknown>;
+
+/** Starts the program once more, and returns its exports. */
+export type Program<Exports> = (surroundings: Surroundings) => Exports;
+
+const common: BuildOptions = {
+  bundle: true,
+  write: false,
+  format: 'cjs',
+  outdir: 'unused',
+  logLevel: 'error',
+  // Names of functions make a failure readable.
+  minify: false,
+};
+
+/** `names` lists all names of its surroundings. */
+export async function buildProgram<Exports>(
+  file: string,
+  names: readonly string[],
+  options: BuildOptions,
+): Promise<Program<Exports>> {
+  const { outputFiles } = await build({ ...common, ...options, entryPoints: [file] });
+  const script = outputFiles?.find(({ path }) => path.endsWith('.js'));
+  if (!script) throw new Error(`${file} has no script.`);
+  const run = compileFunction(script.text, ['module', 'exports', ...names], { filename: file }) as (
+    ...given: unknown[]
+  ) => void;
+  return (surroundings) => {
+    const module = { exports: {} };
+    run(module, module.exports, ...names.map((name) => surroundings[name]));
+    return module.exports as Exports;
+  };
+}
