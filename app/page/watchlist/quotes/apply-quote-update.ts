@@ -78,9 +78,17 @@ function summarize(
 }
 
 /**
- * Applies a price to its row. Ignores an invalid price, and a snapshot older than the row's last
- * update.
+ * Whether the row has a newer price. A live bar is only compared with the ticks of its own provider:
+ * its time is estimated, and clocks differ.
  */
+function isOvertaken(item: WatchlistItem, { isoDate, realtimeSource, marketData }: QuoteUpdate) {
+  if (!(Date.parse(isoDate) < Date.parse(item.lastUpdate ?? ''))) return false;
+  const isAfterTick =
+    item.realtimeSource === 'tick' && item.marketDataProvider === marketData.provider;
+  return realtimeSource === 'snapshot' || (realtimeSource === 'bar' && isAfterTick);
+}
+
+/** Applies a price to its row. Ignores an invalid one, and one that is older than the row's. */
 export function applyQuoteUpdate(
   recentPrices: Map<string, PriceSample[]>,
   item: WatchlistItem,
@@ -88,10 +96,11 @@ export function applyQuoteUpdate(
   now = Date.now(),
 ): WatchlistItem {
   const { price, isoDate, marketData: quote } = update;
-  const timestamp = Date.parse(isoDate);
-  const isOvertaken =
-    update.realtimeSource === 'snapshot' && timestamp < Date.parse(item.lastUpdate ?? '');
-  if (!Number.isFinite(price) || isOvertaken) return item;
+  if (!Number.isFinite(price)) return item;
+  if (isOvertaken(item, update)) {
+    const isLive = update.realtimeSource === 'bar';
+    return isLive && update.volume !== null ? { ...item, volume: update.volume } : item;
+  }
 
   const isExtended = quoteSessionOf(quote.marketHours) === 'extended';
   const afterHoursChange = isExtended ? quote.afterHoursChange : null;
@@ -136,7 +145,7 @@ export function applyQuoteUpdate(
     ...summarize(lastSession, sessionPrice, previousClose, sessionDate),
     lastPrice: price,
     lastPriceDelta:
-      recordPrice(recentPrices, item.symbol, { timestamp, price }) ?? item.lastPriceDelta,
+      recordPrice(recentPrices, item.symbol, { timestamp: Date.parse(isoDate), price }) ?? item.lastPriceDelta,
     previousClose,
     previousCloseDate: reportedClose === null ? item.previousCloseDate : etDateOf(now),
     change: quote.quoteChange ?? change ?? item.change,

@@ -27,7 +27,9 @@ export function createQuoteQueue({ list, recentPrices }: Desk) {
   return {
     add(update: QuoteUpdate | null): void {
       if (!update) return;
-      pending.set(update.symbol, update);
+      // A tick has no volume, and mustn't drop that of the bar before it.
+      const volume = update.volume ?? pending.get(update.symbol)?.volume ?? null;
+      pending.set(update.symbol, { ...update, volume });
       const wait = BETWEEN_FLUSHES_MS - (performance.now() - flushedAt);
       timer ??= setTimeout(flush, Math.max(0, wait));
     },
