@@ -145,7 +145,8 @@ export function applyQuoteUpdate(
     ...summarize(lastSession, sessionPrice, previousClose, sessionDate),
     lastPrice: price,
     lastPriceDelta:
-      recordPrice(recentPrices, item.symbol, { timestamp: Date.parse(isoDate), price }) ?? item.lastPriceDelta,
+      recordPrice(recentPrices, item.symbol, { timestamp: Date.parse(isoDate), price }) ??
+      item.lastPriceDelta,
     previousClose,
     previousCloseDate: reportedClose === null ? item.previousCloseDate : etDateOf(now),
     change: quote.quoteChange ?? change ?? item.change,
