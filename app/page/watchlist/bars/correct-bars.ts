@@ -3,13 +3,6 @@ import { mergeLiveBar } from './live-bars';
 
 const figures = ['open', 'high', 'low', 'close', 'volume'] as const;
 
-/** A completed bar is the provider's, unless that still lacks trades: then only its volume counts. */
-function correctCompleted(live: MarketBar, fetched: MarketBar): MarketBar {
-  return fetched.volume < live.volume
-    ? { ...live, volume: fetched.volume }
-    : { ...live, ...fetched, date: live.date };
-}
-
 /** The last fetched bar may lag behind the live one, so it can only add to it. */
 function correctCurrent(live: MarketBar, fetched: MarketBar): MarketBar {
   return {
@@ -21,8 +14,9 @@ function correctCurrent(live: MarketBar, fetched: MarketBar): MarketBar {
 }
 
 /**
- * Corrects live bars with fetched ones. Live bars lack the trades before the stream began and during
- * its outages, and prices between two quotes. Returns the same list if nothing changes.
+ * Replaces completed live bars with fetched ones. A stream lacks the trades before it began and
+ * during its outages, and the prices between two quotes, whose volume may end up in the next bar.
+ * Returns the same list if nothing changes.
  */
 export function correctBars(bars: MarketBar[], fetched: readonly MarketBar[]): MarketBar[] {
   const newest = fetched.at(-1);
@@ -31,7 +25,7 @@ export function correctBars(bars: MarketBar[], fetched: readonly MarketBar[]): M
     const index = corrected.findLastIndex(({ date }) => Date.parse(date) === time);
     const live = corrected[index];
     if (!live) return mergeLiveBar(corrected, { bar });
-    const changed = bar === newest ? correctCurrent(live, bar) : correctCompleted(live, bar);
+    const changed = bar === newest ? correctCurrent(live, bar) : { ...live, ...bar };
     return figures.every((figure) => changed[figure] === live[figure])
       ? corrected
       : corrected.with(index, changed);

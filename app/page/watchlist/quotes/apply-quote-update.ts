@@ -5,6 +5,7 @@ import { isFigure } from '../../foundation/format';
 import type { PriceSample } from '../desk/desk';
 import { lastCompletedSessionDate } from '../market-day';
 import type { QuoteUpdate, RegularSessionSummary, WatchlistItem } from '../types';
+import { describeUpdate, isOvertaken } from './is-overtaken';
 import { isPremarketQuote, quoteSessionOf } from './quote-fields';
 import { recordPrice } from './recent-prices';
 
@@ -77,17 +78,6 @@ function summarize(
   };
 }
 
-/**
- * Whether the row has a newer price. A live bar is only compared with the ticks of its own provider:
- * its time is estimated, and clocks differ.
- */
-function isOvertaken(item: WatchlistItem, { isoDate, realtimeSource, marketData }: QuoteUpdate) {
-  if (!(Date.parse(isoDate) < Date.parse(item.lastUpdate ?? ''))) return false;
-  const isAfterTick =
-    item.realtimeSource === 'tick' && item.marketDataProvider === marketData.provider;
-  return realtimeSource === 'snapshot' || (realtimeSource === 'bar' && isAfterTick);
-}
-
 /** Applies a price to its row. Ignores an invalid one, and one that is older than the row's. */
 export function applyQuoteUpdate(
   recentPrices: Map<string, PriceSample[]>,
@@ -97,7 +87,12 @@ export function applyQuoteUpdate(
 ): WatchlistItem {
   const { price, isoDate, marketData: quote } = update;
   if (!Number.isFinite(price)) return item;
-  if (isOvertaken(item, update)) {
+  const known = {
+    isoDate: item.lastUpdate ?? '',
+    realtimeSource: item.realtimeSource,
+    provider: item.marketDataProvider,
+  };
+  if (isOvertaken(describeUpdate(update), known)) {
     const isLive = update.realtimeSource === 'bar';
     return isLive && update.volume !== null ? { ...item, volume: update.volume } : item;
   }
