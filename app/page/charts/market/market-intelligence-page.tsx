@@ -6,7 +6,7 @@ import { useI18n } from '../../foundation/i18n';
 import { Notice } from '../../foundation/ui';
 import { buildMarketIntelligence } from './model/market-intelligence';
 import { formatPriceTime } from './figures';
-import { noDataCopy } from './model/regime-copy';
+import { loadingCopy, noDataCopy } from './model/regime-copy';
 import { AiWatchPanel } from './panels/ai-watch-panel';
 import { CapitalFlowPanel } from './panels/capital-flow-panel';
 import { CrossAssetDashboard } from './panels/cross-asset-dashboard';
@@ -76,7 +76,8 @@ export function MarketIntelligencePage({
     buildContext: () => buildMarketStoryContext(stocks, model),
   });
 
-  const hero = model.hasLiveData || loading ? model.hero : { ...model.hero, ...noDataCopy };
+  const isHeroWaiting = model.hero.headline === loadingCopy.headline;
+  const hero = isHeroWaiting && !loading ? { ...model.hero, ...noDataCopy } : model.hero;
   const timeLabel = (time: number | null) => time && formatPriceTime(time, language);
   const marketLabel = timeLabel(model.pricedAt) || asOfLabel;
   const storyLabel = timeLabel(toMilliseconds(pack?.generatedAt)) || null;

@@ -81,12 +81,13 @@ export function buildMarketHero(
   climate: MarketClimate | null = null,
 ): MarketHero {
   const hasRows = rows.length > 0;
+  const hasData = hasRows || climate !== null;
   const regime = (climate ? climate.regime : hasRows && detectRegime(rows)) || 'sector_rotation';
   const limit = climate ? Math.round(climate.advancingPct) + MAX_CONFIDENCE_ABOVE_BREADTH : 99;
   const confidence = hasRows ? Math.min(scoreConfidence(rows), limit) : 0;
   return {
     regime,
-    ...(hasRows ? chooseCopy(regime, climate) : loadingCopy),
+    ...(hasData ? chooseCopy(regime, climate) : loadingCopy),
     confidence,
     confidenceLabel: confidenceLabelFor(confidence),
     confidenceSegments: segmentsFor(confidence),

@@ -15,13 +15,16 @@ interface CategoryRule {
   label: (row: MarketRow) => string;
   rank: (row: MarketRow) => number;
   tieBreak?: (row: MarketRow) => number;
-  qualifies: (row: MarketRow) => boolean;
+  qualifies: (row: MarketRow, indexChange: number) => boolean;
   /** False for a reason that the row's figures deny. */
   reasons: (row: MarketRow, indexChange: number) => (string | false)[];
 }
 
 /** A stock farther below its 52-week high isn't breaking out. */
 const MAX_BREAKOUT_DISTANCE_PERCENT = 2;
+
+/** When the whole market falls more, a falling stock isn't just pulling back. */
+const BROAD_SELLING_PERCENT = -1;
 
 /** Within this distance of its 21-day average, a stock is at support. */
 const SUPPORT_REACH = 0.03;
@@ -74,9 +77,9 @@ const categoryRules: CategoryRule[] = [
       row.opportunityScore >= STRONG_SCORE ? 'High Conviction Pullback' : 'Pullback',
     rank: (row) => row.opportunityScore,
     tieBreak: (row) => -row.changePercent,
-    qualifies: (row) =>
+    qualifies: (row, indexChange) =>
       favoursBuyer(row) &&
-      (row.changePercent < 0 || row.rsi <= 55) &&
+      (row.changePercent < 0 ? indexChange > BROAD_SELLING_PERCENT : row.rsi <= 55) &&
       isBelowDayHigh(row) &&
       isAtSupport(row),
     reasons: (row) => [
@@ -106,7 +109,11 @@ export function pickTopOpportunities(rows: MarketRow[], indexChange = 0): Opport
   const candidates = rows.filter((row) => !isBearishSignal(row));
   const used = new Set<string>();
   return categoryRules.flatMap(({ key, label, rank, tieBreak, qualifies, reasons }) => {
-    const ranked = rankBy(candidates.filter(qualifies), rank, tieBreak);
+    const ranked = rankBy(
+      candidates.filter((row) => qualifies(row, indexChange)),
+      rank,
+      tieBreak,
+    );
     const row = ranked.find(({ symbol }) => !used.has(symbol)) ?? ranked[0];
     if (!row) return [];
     used.add(row.symbol);

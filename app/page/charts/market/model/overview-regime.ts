@@ -52,7 +52,8 @@ export function readMarketClimate(market: MarketData): MarketClimate | null {
     const strong = moves.filter((move) => move > MIN_MARKET_MOVE).length;
     const weak = moves.filter((move) => move < -MIN_MARKET_MOVE).length;
     if (strong >= 2 && weak >= 2) return 'sector_rotation';
-    if (indexChange < -MIN_MARKET_MOVE) return null;
+    // A leader lifts no falling market.
+    if (indexChange < 0 || advancingPct < 50) return null;
 
     const energyChange = sectors.find(({ symbol }) => symbol === 'XLE')?.changePct;
     if (leadOf(energyChange) > 1 && macroChange('oil') >= 0) return 'energy';
