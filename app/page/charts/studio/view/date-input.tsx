@@ -53,7 +53,6 @@ export function DateInput({ value, onChange, min = '', max, ariaLabel }: DateInp
           onChange={setDraft}
           onBlur={() => commit(draft)}
           onKeyDown={onKeyDown}
-          error={rejected && `${rejected} isn't a date. Type day/month/year.`}
         />
         <IconButton
           label={`Open ${ariaLabel} picker`}
@@ -75,7 +74,12 @@ export function DateInput({ value, onChange, min = '', max, ariaLabel }: DateInp
           className="pointer-events-none absolute inset-0 w-full opacity-0"
         />
       </div>
-      {isCalendarDate(value) && (
+      {rejected && (
+        <span role="alert" className="text-sm text-loss">
+          {rejected} isn't a date. Type day/month/year.
+        </span>
+      )}
+      {!rejected && isCalendarDate(value) && (
         <span className="text-sm whitespace-nowrap text-muted">
           {formatCalendarDate(value, { month: 'short', day: 'numeric' })}
         </span>
