@@ -12,7 +12,6 @@ import {
   AlpacaBrokerProvider,
   createBrokerRouter,
   createBrokerPush,
-  createPositionExits,
   createStrategyRunnerFeeds,
   getBrokerConfig,
   IBBrokerProvider,
@@ -22,7 +21,6 @@ import {
   resolveAlpacaTestTarget,
   SimulationBrokerProvider,
 } from './broker';
-import { announceStrategyOrder } from './client-strategies';
 import {
   stopAtEnd,
   registerAccountRoute,
@@ -78,7 +76,6 @@ import {
 } from './python-runtime';
 import {
   createPythonStrategyRunner,
-  listSignals,
   registerPythonStrategyLab,
   StrategyBarFeed,
 } from './python_strategy_lab';
@@ -86,7 +83,6 @@ import { readRealtimeNewsFeedItems, registerRealtimeNewsRoutes } from './realtim
 import { createStockResearchService, readResearchConfig } from './stock-research-service';
 import { registerStrategyLabServer } from './strategy_studio_server';
 import { registerSymbolAnalysisRoutes } from './symbol-analysis';
-import { MAX_SIGNALS } from './shared/python-strategy-signals';
 import { createTelemetry, readAppVersion } from './telemetry';
 import {
   createTradingPerformanceContext,
@@ -144,12 +140,6 @@ const brokers = createBrokerRouter({
   },
 });
 const brokerPush = createBrokerPush({ router: brokers, eventChannel });
-const positionExits = createPositionExits({
-  router: brokers,
-  push: brokerPush,
-  readSignals: () => listSignals({ limit: MAX_SIGNALS }),
-  announce: announceStrategyOrder,
-});
 const liveStreams = new MarketDataStreamManager({
   io: eventChannel,
   router: marketData,
@@ -214,7 +204,6 @@ registerOnboardingRoutes(application, {
 registerStrategyLabServer({ app: application, aiProviders });
 registerPythonStrategyLab({ app: application, runner: strategyRunner });
 registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
-positionExits.registerRoute(application);
 registerIbConnectionRoutes(application, { ib, refreshRuntime });
 registerProviderStatusRoute(application, marketData);
 registerSimulationRoutes(application, brokers);
@@ -234,7 +223,6 @@ page.serveAddresses(application);
 
 stopAtEnd(httpServer, [
   () => strategyRunner.stop(),
-  positionExits.stop,
   () => liveStreams.shutdown(),
   ib.stop,
   endAllProcesses,
@@ -244,7 +232,6 @@ stopAtEnd(httpServer, [
 await listenOnLoopback(httpServer, port);
 createLogger('Server').info(`Server running on port ${port}`);
 strategyRunner.start();
-void positionExits.start();
 void prepareYahooRealtimeStreams();
 if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
 // Starts up to six programs, twice a day: after the window has been drawn.

@@ -11,7 +11,6 @@ import type {
 import { AppError, errorMessage } from '../shared/errors';
 import type { MarketBar } from '../shared/market-bars';
 import { readStrategyRunnerLimits } from './config';
-import { assertRead } from './open-account';
 import type { BrokerRouter } from './router';
 
 const logger = createLogger('StrategyRunner');
@@ -63,6 +62,14 @@ async function within<Answer>(
     timer = setTimeout(end, timeoutMs).unref();
   });
   return Promise.race([answer, limit]).finally(() => clearTimeout(timer));
+}
+
+/** A failed read must not be mistaken for a flat account. */
+function assertRead<Snapshot extends { success: true }>(
+  reply: Snapshot | BrokerReadFailure,
+): Snapshot {
+  if (reply.success) return reply;
+  throw new AppError(reply.error || "The broker can't be read.");
 }
 
 const listFills = ({ executions }: DailyTradesSnapshot) =>

@@ -17,7 +17,6 @@ export function judgeSubmission({ orders, warnings = [] }: BrokerSubmitResult) {
   return {
     parent,
     status,
-    filled,
     isRefused: hasEnded && filled === 0,
     warnings:
       hasEnded && filled > 0

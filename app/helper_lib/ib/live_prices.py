@@ -100,8 +100,7 @@ class SymbolPrices:
             "ask": self._figures.get("ask"),
             "marketHours": phase,
         }
-        # A split or a dividend adjusts the previous close in the morning, but not the last trade.
-        regular = self._figures.get("previousClose" if phase == "pre" else "regularPrice")
+        regular = self._figures.get("regularPrice")
         if phase != "regular" and regular:
             change = price - regular
             quote.update(

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { AppError, errorMessage, UnansweredError, UnreachableError } from '../../../shared/errors';
+import { UnansweredError, AppError, errorMessage } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
 import type { AlpacaBrokerConfig } from '../../types';
 
@@ -47,7 +47,7 @@ function toConnectionError(error: unknown, { method, path }: AlpacaRequest<unkno
   const { cause } = error as Error;
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
   const reason = errorMessage(cause, code) || errorMessage(error, 'no answer');
-  const Failure = unconnectedCodes.includes(code) ? UnreachableError : UnansweredError;
+  const Failure = unconnectedCodes.includes(code) ? AppError : UnansweredError;
   return new Failure(`Alpaca can't be reached: ${reason}`, { cause: error });
 }
 

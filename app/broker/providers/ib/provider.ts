@@ -1,6 +1,5 @@
 import type { IbConnectionState } from '../../../ib-connection';
 import {
-  type IbServiceFailure,
   type SendIbServiceCommand,
   describeIbConnection,
   readIbOrderTimeoutSeconds,
@@ -13,12 +12,7 @@ import type {
   BrokerSubmitResult,
   DailyTradesReply,
 } from '../../../shared/broker-records';
-import {
-  AppError,
-  InvalidInputError,
-  UnansweredError,
-  UnreachableError,
-} from '../../../shared/errors';
+import { AppError, InvalidInputError } from '../../../shared/errors';
 import type { TradingMode } from '../../../shared/onboarding';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { readBrokerMeta } from '../../broker-meta';
@@ -42,12 +36,6 @@ export interface IbAccess extends Pick<IbConnectionState, 'getStatus' | 'markRes
 function readOrderId(orderId: string): number {
   if (!/^-?\d+$/.test(orderId.trim())) throw new InvalidInputError('Invalid IB order ID.');
   return Number(orderId);
-}
-
-function toOrderError({ error, wasSent }: IbServiceFailure): AppError {
-  const message = error || 'Order router reported failure.';
-  if (wasSent === false) return new UnreachableError(message);
-  return wasSent === null ? new UnansweredError(message) : new AppError(message);
 }
 
 /** The user's account at Interactive Brokers, through IB Gateway or TWS. */
@@ -121,7 +109,7 @@ export class IBBrokerProvider implements BrokerProvider {
     const answer = await this.ib
       .sendIBServiceCommand('submit_manual_order', { payload, timeout }, limitMs)
       .catch(warnOfLostOrder);
-    if (!answer.success) throw toOrderError(answer);
+    if (!answer.success) throw new AppError(answer.error || 'Order router reported failure.');
     return { ...answer, ...this.readMeta(config) };
   }
 

@@ -9,11 +9,7 @@ import {
   type StockAnalysisCacheEntry,
 } from '../../foundation/stock-analysis';
 import { createStore } from '../../foundation/store';
-import {
-  ServerStoppedError,
-  StockAnalysisStreamError,
-  streamStockAnalysis,
-} from '../../foundation/streams';
+import { StockAnalysisStreamError, streamStockAnalysis } from '../../foundation/streams';
 import {
   buildAnalysisContextSignature,
   latestBarTimestampOf,
@@ -120,10 +116,7 @@ export function createAnalysisRunner() {
       if (signal.aborted) return;
       if (saved) return settle({ brief: { ...saved, source: 'expired-cache' } });
       settle({
-        error:
-          error instanceof ServerStoppedError
-            ? t('common.serverStopped')
-            : requestErrorMessage(error, t('stockAnalysis.error.runFailed')),
+        error: requestErrorMessage(error, t('stockAnalysis.error.runFailed')),
         isRateLimited: error instanceof StockAnalysisStreamError && error.code === 'rate_limited',
       });
     }

@@ -4,5 +4,4 @@ export {
   uploadPortfolioImportImage,
 } from './copilot';
 export { subscribeResearchBriefingStream } from './research-briefing';
-export { ServerStoppedError } from './read-stream';
 export { StockAnalysisStreamError, streamStockAnalysis } from './stock-analysis';

@@ -3,8 +3,6 @@ import type { DirectionContext } from '../../../shared/direction-predictions';
 import type { MarketDataMode } from '../../../shared/market-data-providers';
 import type { RealtimeNewsBrief } from '../../../shared/realtime-news';
 import type { PriceChartType } from '../../foundation/charts';
-import type { DayPhase } from '../../foundation/readouts';
-import type { DailyTradeGroup } from '../../trading';
 import type { ChartHoverData, LiveStatus, VisibleChartBar, WatchlistItem } from '../types';
 
 type OrderInContext = Pick<
@@ -22,12 +20,6 @@ type OrderInContext = Pick<
   | 'orderTime'
   | 'execTime'
 > & { quantity?: number; notional?: number; limitPrice: number | null; stopPrice: number | null };
-
-interface Figures {
-  price: number | null;
-  change: number | null;
-  changePercent: number | null;
-}
 
 type AccountFigure =
   | 'netLiquidation'
@@ -47,13 +39,6 @@ type AccountFigure =
  */
 export interface WatchlistCopilotContext {
   generatedAt: string;
-  marketSession: {
-    /** As in the header. */
-    phase: DayPhase;
-    nowEt: string;
-    /** Only during the regular session. */
-    minutesUntilClose: number | null;
-  };
   selectedSymbol: string | null;
   chart: {
     barSize: string;
@@ -64,12 +49,7 @@ export interface WatchlistCopilotContext {
     latestBar: VisibleChartBar | null;
     visibleBars: VisibleChartBar[];
     recentBars: VisibleChartBar[];
-    aiDirectionContext:
-      | (Omit<DirectionContext, 'symbolSnapshot' | 'sessionContext'> & {
-          symbolSnapshot?: undefined;
-          sessionContext: Partial<DirectionContext['sessionContext']>;
-        })
-      | null;
+    aiDirectionContext: DirectionContext | null;
   };
   marketData: {
     liveStatus: LiveStatus;
@@ -79,27 +59,21 @@ export interface WatchlistCopilotContext {
     selectedSymbolMode: MarketDataMode | null;
     selectedSymbolDelay: number | null;
   };
-  /** The figures that the rows show. */
-  watchlist: (Pick<
+  watchlist: Pick<
     WatchlistItem,
     | 'symbol'
     | 'lastPrice'
+    | 'previousClose'
     | 'change'
     | 'changePercent'
+    | 'volume'
     | 'lastUpdate'
     | 'status'
     | 'realtimeSource'
     | 'marketDataProvider'
     | 'marketDataMode'
     | 'marketDataDelay'
-  > & {
-    /** The price from which the change is measured: for a pair that of 24 hours ago. */
-    previousClose: number | null;
-    /** The price since the close, with its change from the close. */
-    extendedHours: Figures | null;
-    /** Of the whole day, never of a bar. Known only for the symbol on the chart. */
-    volume: number | null;
-  })[];
+  >[];
   portfolio:
     | ({ [Field in keyof BrokerMeta]: BrokerMeta[Field] | null } & Record<
         AccountFigure,
@@ -118,20 +92,8 @@ export interface WatchlistCopilotContext {
     | 'realizedPnL'
     | 'account'
     | 'openTime'
-  > & {
-    quantity: number;
-    selected: boolean;
-    dailyPnL: number | null;
-    dailyPnLPercent: number | null;
-  })[];
+  > & { quantity: number; selected: boolean })[];
   orders: { selectedSymbol: OrderInContext[]; active: OrderInContext[] };
-  /** What was bought and sold today, one entry an order. Null while unknown. */
-  tradesToday:
-    | (Pick<
-        DailyTradeGroup,
-        'symbol' | 'instrument' | 'action' | 'quantity' | 'avgPrice' | 'commission' | 'realizedPnL'
-      > & { timeEt: string | null })[]
-    | null;
   strategy: {
     selectedSignals: {
       /** Milliseconds since 1970. */

@@ -26,7 +26,7 @@ export function Snapshot({ symbol }: { symbol: string }) {
       change={quote.change}
       changePercent={quote.changePercent}
       previousClose={quote.previousClose}
-      volume={sumVolume(bars)}
+      volume={sumVolume(bars) ?? quote.volume}
       sessionOpen={session?.open}
       sessionHigh={session?.high}
       sessionLow={session?.low}

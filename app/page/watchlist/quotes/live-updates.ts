@@ -5,16 +5,10 @@ import { readBar } from '../bars/read-bars';
 import type { QuoteUpdate } from '../types';
 import { extractQuoteFields } from './quote-fields';
 
-/** The bars that rows follow. */
-export const ROW_BAR_SIZE = '1 min';
-
-/**
- * Null for an invalid bar, and for one of another size than rows show: their volume would depend on
- * what charts, strategies and alerts subscribe to.
- */
+/** Null for an invalid bar. */
 export function readLiveBar(event: LiveBarEvent, now = Date.now()): QuoteUpdate | null {
   const { symbol, provider, dataMode, dataDelay, barSize } = event;
-  const bar = barSize === ROW_BAR_SIZE ? readBar(event.bar) : null;
+  const bar = readBar(event.bar);
   if (!bar) return null;
   return {
     symbol,

@@ -5,10 +5,8 @@ import { fetchTradingDay } from '../bars/fetch-trading-day';
 import { liveBarLimit } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
-import type { StrategySeries, StrategySubscriptionPair } from '../types';
 import { fetchBackgroundOhlc } from './background-bars';
 import { readHistories, type HistoryRequest } from './read-histories';
-import { repairSeries } from './repair-series';
 import { changeSeries, keepSeries } from './strategy-series';
 
 const noBars: MarketBar[] = [];
@@ -74,13 +72,7 @@ function useSeries({ strategies, list, connection }: Desk): void {
   useEffect(() => {
     const kept = isConnected ? pairs : [];
     strategies.set(({ strategyBars }) => ({ strategyBars: keepSeries(strategyBars, kept) }));
-    const getSeries = ({ symbol, barSize }: StrategySubscriptionPair) =>
-      strategies.get().strategyBars[symbol]?.[barSize];
-    const change = (pair: StrategySubscriptionPair, changed: Partial<StrategySeries>) =>
-      strategies.set(({ strategyBars }) => ({
-        strategyBars: changeSeries(strategyBars, pair, changed),
-      }));
-    const stopReading = readHistories({
+    return readHistories({
       pairs: kept,
       socket,
       requests,
@@ -88,18 +80,12 @@ function useSeries({ strategies, list, connection }: Desk): void {
         const previousClose = list.get().items.get(symbol)?.previousClose;
         return fetchBackgroundOhlc(symbol, day, barSize, previousClose, forceRefresh);
       },
-      getBars: (pair) => getSeries(pair)?.bars,
-      change,
+      getBars: ({ symbol, barSize }) => strategies.get().strategyBars[symbol]?.[barSize]?.bars,
+      change: (pair, change) =>
+        strategies.set(({ strategyBars }) => ({
+          strategyBars: changeSeries(strategyBars, pair, change),
+        })),
     });
-    const stopRepairing = repairSeries({
-      pairs: kept,
-      getSeries,
-      setBars: (pair, bars) => change(pair, { bars }),
-    });
-    return () => {
-      stopReading();
-      stopRepairing();
-    };
   }, [strategies, list, pairs, socket, isConnected, requests]);
 }
 

@@ -78,9 +78,10 @@ function confirmChange(copilot: Copilot, draft: object, change: AccountChange): 
 }
 
 export function confirmPortfolioImport(copilot: Copilot, draft: PortfolioImportDraft) {
-  const { t, findQuote } = copilot.host.get();
+  const { t, buildContext } = copilot.host.get();
+  const quotes = new Map(buildContext()?.watchlist.map((row) => [toTicker(row.symbol), row]));
   const positions = draft.positions.map(({ symbol, quantity, averageCost }) => {
-    const quote = findQuote(toTicker(symbol));
+    const quote = quotes.get(toTicker(symbol));
     return {
       symbol: toTicker(symbol),
       quantity,

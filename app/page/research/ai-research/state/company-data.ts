@@ -82,9 +82,16 @@ export function createCompanyData(symbol: string, signal: AbortSignal) {
   const nextSnapshotLoad = createLoadGeneration(signal);
   const nextFundamentalsLoad = createLoadGeneration(signal);
 
+  /** Shows each series as soon as it has loaded: the daily bars can take half a minute to fail. */
   async function loadResearchBars(): Promise<void> {
-    const series = await Promise.all(researchTimeframes.map((row) => fetchSeries(symbol, row)));
-    store.set({ series, quote: deriveResearchQuote(symbol, series) });
+    const loads = researchTimeframes.map(async (row, index) => {
+      const loaded = await fetchSeries(symbol, row);
+      store.set((state) => {
+        const series = state.series.with(index, loaded);
+        return { series, quote: series[0]?.loading ? null : deriveResearchQuote(symbol, series) };
+      });
+    });
+    await Promise.all(loads);
   }
 
   async function loadCompanyDescription(company?: ResearchCompany): Promise<void> {
