@@ -31,7 +31,7 @@ const { buildStrategyContext, createEvaluationEngine } = (await import(
 
 const STRATEGIES = 50;
 const SYMBOLS = 20;
-const BARS = 600;
+const BARS = 960;
 const STEPS = 100;
 const MINUTE_MS = 60_000;
 

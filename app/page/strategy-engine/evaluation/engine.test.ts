@@ -149,6 +149,26 @@ describe('the evaluation engine', () => {
     expect(run(true)).toEqual(['Run 1', 'Run 2', 'Run 3']);
   });
 
+  it('moves triggers of the last hour with an early close', () => {
+    const triggers = ['9:30', '14:00', '15:00:10', '15:55', '16:00'].map((at) => ({ key: at, at }));
+    const code = `exports.metadata = { schedule: ${JSON.stringify({ triggers })} };
+      exports.evaluate = (context, sdk) => ({ summary: sdk.schedule.currentTrigger().key });`;
+    const runAt = (symbol: string, date: string, times: string[]) =>
+      times.map((time) => {
+        const now = `${date}T${time}-05:00`;
+        const [run] = start([makeStrategy({ code, symbols: [symbol] })])(
+          makeContext(50, { symbol, now }),
+        );
+        return run?.report?.result.summary;
+      });
+    const times = ['09:30:00', '12:00:10', '12:55:00', '13:00:00', '14:00:00', '15:55:00'];
+    const moved = ['9:30', '15:00:10', '15:55', '16:00', '14:00', undefined];
+    const kept = ['9:30', undefined, undefined, undefined, '14:00', '15:55'];
+    expect(runAt('AAPL', '2026-11-27', times)).toEqual(moved);
+    expect(runAt('AAPL', '2026-11-25', times)).toEqual(kept);
+    expect(runAt('BTC-USD', '2026-11-27', times)).toEqual(kept);
+  });
+
   it('evaluates once in the window of a trigger, and keeps the evaluation key afterwards', () => {
     const code = `${counts} exports.metadata = { schedule: { triggers: [{ key: 'open', at: '9:30' }] } };`;
     const evaluate = start([makeStrategy({ code })]);

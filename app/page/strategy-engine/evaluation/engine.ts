@@ -16,6 +16,7 @@ import {
   consoleLengthFor,
   evaluationEvents,
 } from './console-events';
+import { followEarlyClose } from './early-close';
 import {
   buildEvaluationKey,
   buildStateKey,
@@ -160,7 +161,7 @@ export function createEvaluationEngine(
     }
     const { lateTriggers } = entry;
     const state = memory.get(stateKey);
-    const spec = module?.metadata?.schedule;
+    const spec = followEarlyClose(module?.metadata?.schedule, context);
     const started = listStartedTriggers(spec, context.schedule, state);
     const lateKeys = lateTriggers.list(started, strategy, context);
     const schedule = resolveStrategySchedule(spec, context.schedule, state, lateKeys);

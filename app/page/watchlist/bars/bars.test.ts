@@ -177,11 +177,11 @@ describe('mergeLivePrice', () => {
 });
 
 test.each([
-  ['1 min', 600],
+  ['1 min', 1440],
   ['1 day', 600],
   ['30 secs', 240],
   ['15 secs', 480],
   ['5 secs', 1440],
-])('strategies read 600 bars, or two hours below a minute: %s', (barSize, limit) => {
+])('strategies read a day of minutes, 600 longer bars or two hours of shorter ones: %s', (barSize, limit) => {
   expect(liveBarLimit(barSize)).toBe(limit);
 });

@@ -7,8 +7,9 @@ import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-read
 import { isEarlyPremarketBar, repairBarSpikes } from '../../strategy-engine';
 import { readBar } from './read-bars';
 
-/** Ten hours of one-minute bars. */
-const MAX_BARS = 600;
+/** A whole day: today's highs and lows include the premarket until midnight. */
+const MAX_MINUTE_BARS = 24 * 60;
+const MAX_LONGER_BARS = 600;
 const SHORT_BARS_SPAN_SECONDS = 2 * 3600;
 /** How much older than the newest bar a price may be and still update it. */
 const LATE_PRICE_SECONDS = 300;
@@ -16,7 +17,8 @@ const LATE_PRICE_SECONDS = 300;
 /** How many bars strategies and alerts can read. Bars below a minute span two hours. */
 export function liveBarLimit(barSize: string): number {
   const seconds = barSizeToSeconds(barSize) ?? 60;
-  return seconds >= 60 ? MAX_BARS : Math.ceil(SHORT_BARS_SPAN_SECONDS / seconds);
+  if (seconds < 60) return Math.ceil(SHORT_BARS_SPAN_SECONDS / seconds);
+  return seconds === 60 ? MAX_MINUTE_BARS : MAX_LONGER_BARS;
 }
 
 /**

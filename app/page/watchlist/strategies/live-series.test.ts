@@ -61,14 +61,14 @@ it('updates the bars of every size with a price that belongs to no bar', () => {
 });
 
 it('keeps only as many bars as strategies read', () => {
-  const signalBars = Array.from({ length: 600 }, (_, minute) => bar(minute, 1));
+  const signalBars = Array.from({ length: 1440 }, (_, minute) => bar(minute, 1));
   const event: LiveBarEvent = {
     symbol: 'SPY',
     barSize: '1 min',
     isFinal: false,
     ...source,
-    bar: bar(600, 2),
+    bar: bar(1440, 2),
   };
   const taken = applyLiveBar({ ...state, signalBars }, event, true).signalBars!;
-  expect([taken.length, taken.at(-1)!.close]).toEqual([600, 2]);
+  expect([taken.length, taken.at(-1)!.close]).toEqual([1440, 2]);
 });

@@ -50,7 +50,7 @@ test('strategies subscribe to each pair once, and only while they are active', (
 
 describe('fetchBackgroundOhlc', () => {
   const getDay = vi.spyOn(tradingApi, 'getTradingMonitorOhlc');
-  const bars = Array.from({ length: 700 }, (_, index) => ({
+  const bars = Array.from({ length: 1500 }, (_, index) => ({
     date: new Date(Date.UTC(2026, 0, 5, 15) + index * 15_000).toISOString(),
     open: 1,
     high: 1,
@@ -68,7 +68,7 @@ describe('fetchBackgroundOhlc', () => {
 
   test.each([
     ['15 secs', 480],
-    ['1 min', 600],
+    ['1 min', 1440],
   ])('returns the day’s newest bars of %s, at most %d', async (barSize, count) => {
     expect(await fetchBackgroundOhlc('SPY', '2026-01-05', barSize)).toEqual(bars.slice(-count));
     expect(getDay).toHaveBeenCalledWith('SPY', '2026-01-05', expect.objectContaining({ barSize }));
@@ -103,7 +103,7 @@ describe('fetchBackgroundOhlc', () => {
 
   it('includes the day before for a crypto pair, which trades past midnight', async () => {
     getPast.mockResolvedValue({ success: true, data: bars, cache: {} } as never);
-    expect(await fetchBackgroundOhlc('BTC-USD', '2026-01-06', '1 min')).toHaveLength(600);
+    expect(await fetchBackgroundOhlc('BTC-USD', '2026-01-06', '1 min')).toHaveLength(1440);
     const range = { startDate: '2026-01-05', endDate: '2026-01-06' };
     expect(getPast).toHaveBeenCalledWith('BTC-USD', { ...range, barSize: '1 min' });
   });
