@@ -85,10 +85,24 @@ export interface StrategyProblem {
   reason: string;
 }
 
+/**
+ * Runs on each new bar, each change of the newest bar, each price, or by schedule only.
+ */
+export type EvaluationCadence = 'bar_close' | 'bar_update' | 'tick' | 'scheduled';
+
+/** When a strategy is evaluated. */
+export interface StrategyTiming {
+  cadence: EvaluationCadence;
+  barSize: string;
+  /** Today's triggers: H:MM or H:MM:SS, Eastern Time. */
+  triggerTimes: string[];
+}
+
 /** The evaluation state of one strategy on one symbol. */
 export interface ClientStrategyEvaluation {
   strategy: ClientStrategyDocument;
   context: StrategyContext;
+  timing: StrategyTiming;
   /** The last run; null before the first, and when the strategy doesn't compile. */
   report: StrategyEvaluationReport | null;
   compilationError: string | null;

@@ -93,6 +93,7 @@ export function makeMatch({
   return {
     strategy: document,
     context,
+    timing: { cadence: 'bar_close', barSize: '1 min', triggerTimes: [] },
     report: { ok: true, durationMs: 1, result, logs: [], nextState: {}, isLate },
     compilationError: null,
     waitsFor: null,

@@ -1,4 +1,5 @@
 import type { StrategyContext } from '../../shared/strategy-context';
+import type { EvaluationCadence } from '../../shared/strategy-evaluations';
 import type { StrategySdk } from './sdk';
 
 /** A time at which a strategy runs. Other fields are defined by the strategy. */
@@ -21,9 +22,6 @@ export interface StrategyScheduleSpec {
   phaseStateKey?: string;
   activePhases?: string[];
 }
-
-/** Runs on each new bar, each change of the newest bar, each price, or by schedule only. */
-export type EvaluationCadence = 'bar_close' | 'bar_update' | 'tick' | 'scheduled';
 
 export interface StrategyModuleMetadata {
   name?: string;

@@ -21,6 +21,7 @@ import {
   buildEvaluationKey,
   buildStateKey,
   isIntradayStrategy,
+  resolveCadence,
   resolveEvaluationBarSize,
 } from './keys';
 import { createLateTriggers, findMissingAccount } from './late-triggers';
@@ -29,7 +30,7 @@ import { createTimeoutGuard } from './timeout-guard';
 import { createStrategyContext } from './strategy-context';
 import { findMissingBars, listRequiredBarSizes } from './required-bars';
 import { failedReport, runStrategyEvaluation } from './run-evaluation';
-import { isLate, listStartedTriggers, resolveStrategySchedule } from './schedule';
+import { isLate, listStartedTriggers, listTriggerTimes, resolveStrategySchedule } from './schedule';
 import { createStateMemory, type StateStorage } from './state-memory';
 
 /** Data of one strategy on one symbol. */
@@ -209,6 +210,11 @@ export function createEvaluationEngine(
     return {
       strategy,
       context,
+      timing: {
+        cadence: resolveCadence(module, schedule),
+        barSize: evaluationBarSize,
+        triggerTimes: listTriggerTimes(spec),
+      },
       report,
       compilationError: error,
       waitsFor,

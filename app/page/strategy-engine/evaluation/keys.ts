@@ -2,12 +2,13 @@ import { compareBarSizes, resolveCanonicalBarSize } from '../../../shared/bar-si
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
+import type { EvaluationCadence } from '../../../shared/strategy-evaluations';
 import { readText } from '../../../shared/value-readers';
-import type { EvaluationCadence, StrategyModule } from '../types';
+import type { StrategyModule } from '../types';
 
 const cadences: readonly EvaluationCadence[] = ['bar_close', 'bar_update', 'tick', 'scheduled'];
 
-function resolveCadence(
+export function resolveCadence(
   module: StrategyModule | undefined,
   schedule: StrategySchedule,
 ): EvaluationCadence {

@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { EvaluationCadence } from '../../../shared/strategy-evaluations';
 import { makeContext } from '../fixtures/make-context';
-import type { EvaluationCadence, StrategyModuleMetadata, StrategyScheduleSpec } from '../types';
+import type { StrategyModuleMetadata, StrategyScheduleSpec } from '../types';
 import {
   buildEvaluationKey,
   buildStateKey,

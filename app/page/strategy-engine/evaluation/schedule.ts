@@ -16,6 +16,13 @@ export function isLate({ secondsSince, windowSeconds }: StrategyTriggerMoment): 
   return secondsSince > windowSeconds;
 }
 
+/** Returns the times of valid triggers, as the strategy wrote them. */
+export function listTriggerTimes(spec: StrategyScheduleSpec | undefined): string[] {
+  return listOrNone(spec?.triggers)
+    .filter(isTrigger)
+    .map(({ at }) => at);
+}
+
 /** Returns today's triggers that have started and on which the strategy hasn't acted. */
 export function listStartedTriggers(
   spec: StrategyScheduleSpec | undefined,

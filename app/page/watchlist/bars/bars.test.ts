@@ -182,6 +182,9 @@ test.each([
   ['30 secs', 240],
   ['15 secs', 480],
   ['5 secs', 1440],
-])('strategies read a day of minutes, 600 longer bars or two hours of shorter ones: %s', (barSize, limit) => {
-  expect(liveBarLimit(barSize)).toBe(limit);
-});
+])(
+  'strategies read a day of minutes, 600 longer bars or two hours of shorter ones: %s',
+  (barSize, limit) => {
+    expect(liveBarLimit(barSize)).toBe(limit);
+  },
+);

@@ -5,6 +5,7 @@ import { BrokerBanner } from '../broker/broker-banner';
 import { loadDailyTrades } from '../broker/daily-trades';
 import { RefusedOrdersNotice } from '../broker/refused-orders-notice';
 import { useDesk } from '../desk/desk';
+import { RunningStrategies } from '../strategies/running-strategies';
 import { StrategyDesk } from '../strategies/strategy-desk';
 import { StrategyWaitsNotice } from '../strategies/strategy-waits-notice';
 import { ChartCard } from './chart-card';
@@ -64,6 +65,7 @@ export function MainColumn() {
       <div ref={chart}>
         <ChartCard />
       </div>
+      <RunningStrategies />
       <StrategyMonitor />
       <News />
       <Direction />

@@ -4,15 +4,8 @@ import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { IconButton, Notice } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
-import { findStrategyWaits, type StrategyWait } from './strategy-waits';
+import { findStrategyWaits, listSymbols, type StrategyWait } from './strategy-waits';
 import { useClosedCards } from './use-closed-cards';
-
-const MAX_SYMBOLS = 5;
-
-function listSymbols({ symbols }: StrategyWait): string {
-  const more = symbols.length - MAX_SYMBOLS;
-  return symbols.slice(0, MAX_SYMBOLS).join(', ') + (more > 0 ? ` +${more}` : '');
-}
 
 function textKeyOf({ kind, missing }: StrategyWait) {
   return kind === 'waiting' || missing === 'prices'
@@ -46,7 +39,7 @@ export function StrategyWaitsNotice() {
           <p className="font-medium">
             {t(textKeyOf(wait), {
               strategy: wait.strategyName,
-              symbols: listSymbols(wait),
+              symbols: listSymbols(wait.symbols),
               time: wait.at,
             })}
           </p>

@@ -4,6 +4,12 @@ import type { BarSeries } from '../types';
 
 /** Histories usually load within seconds, and a notice for those would only flicker. */
 const MIN_WAIT_MS = 10_000;
+const MAX_SYMBOLS = 5;
+
+export function listSymbols(symbols: readonly string[]): string {
+  const more = symbols.length - MAX_SYMBOLS;
+  return symbols.slice(0, MAX_SYMBOLS).join(', ') + (more > 0 ? ` +${more}` : '');
+}
 
 /** A strategy that is held up on some symbols, because their prices or the account are missing. */
 export interface StrategyWait {

@@ -60,6 +60,26 @@ export const strategySignalsTexts = defineTexts({
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי הפוזיציות שלכם לא נטענו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
 
+  'runningStrategies.title': { en: 'Strategies on this screen', he: 'אסטרטגיות במסך הזה' },
+  'runningStrategies.live': { en: 'Sends orders by itself', he: 'שולחת פקודות בעצמה' },
+  'runningStrategies.everyInterval': {
+    en: 'Checked every {{interval}}',
+    he: 'נבדקת כל {{interval}}',
+  },
+  'runningStrategies.everyPrice': { en: 'Checked at every price', he: 'נבדקת בכל מחיר חדש' },
+  'runningStrategies.atTimes': {
+    en: 'Checked at {{times}} ET',
+    he: 'נבדקת ב-\u2066{{times}} ET\u2069',
+  },
+  'runningStrategies.holds': {
+    en: 'Your account holds {{shares}} {{symbol}}. This strategy may sell them all, even those that it didn’t buy.',
+    he: 'בחשבון שלכם יש \u2066{{shares}} {{symbol}}\u2069. האסטרטגיה עשויה למכור את כולן, גם את אלה שלא היא קנתה.',
+  },
+  'runningStrategies.isShort': {
+    en: 'Your account is short {{shares}} {{symbol}}. This strategy may buy them all back, even those that it didn’t sell.',
+    he: 'בחשבון שלכם יש שורט של \u2066{{shares}} {{symbol}}\u2069. האסטרטגיה עשויה לקנות את כולן בחזרה, גם את אלה שלא היא מכרה.',
+  },
+
   'strategyMonitor.title': { en: 'Strategy monitor', he: 'מעקב אסטרטגיות' },
   'strategyMonitor.subtitle': { en: '{{count}} live', he: '{{count}} בפעולה' },
   'strategyMonitor.create': { en: 'Create strategy', he: 'אסטרטגיה חדשה' },

@@ -1,0 +1,49 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, it, vi } from 'vitest';
+import type { StrategyTiming } from '../../../shared/strategy-evaluations';
+import { I18nProvider } from '../../foundation/i18n';
+import { completeDefinition, makeMatch } from '../../strategy-engine/make-match';
+import { createDesk, DeskContext } from '../desk/desk';
+import { RunningStrategies } from './running-strategies';
+
+it('tells when strategies are checked, and which shares a live one may sell', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  const run = (name: string, timing: Partial<StrategyTiming>, isLive = false) => {
+    const definition = {
+      ...completeDefinition,
+      executionMode: isLive ? 'live' : 'manual',
+    } as const;
+    const match = makeMatch({ position: 300, definition, strategy: { id: name, name } });
+    return { ...match, timing: { ...match.timing, ...timing } };
+  };
+  const desk = createDesk();
+  desk.strategies.set({
+    runs: [
+      run('A', { barSize: '15 mins' }, true),
+      run('B', { barSize: '1 day' }),
+      run('C', { cadence: 'tick' }),
+      run('D', { cadence: 'scheduled', triggerTimes: ['9:35', '15:55'] }),
+    ],
+  });
+  const container = document.createElement('div');
+  const root = createRoot(container);
+  await act(async () =>
+    root.render(
+      <I18nProvider>
+        <DeskContext value={desk}>
+          <RunningStrategies />
+        </DeskContext>
+      </I18nProvider>,
+    ),
+  );
+  const rows = [...container.querySelectorAll('li')].map(({ textContent }) => textContent);
+  await act(async () => root.unmount());
+  vi.unstubAllGlobals();
+  expect(rows).toEqual([
+    'AAAPLChecked every 15 minutesSends orders by itselfYour account holds 300 AAPL. This strategy may sell them all, even those that it didn’t buy.',
+    'BAAPLChecked every day',
+    'CAAPLChecked at every price',
+    'DAAPLChecked at 9:35, 15:55 ET',
+  ]);
+});
