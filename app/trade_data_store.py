@@ -3,7 +3,7 @@
 python3 trade_data_store.py --root FOLDER --source ib query-trades --month 2026-03
 
 | command                                          | answer                                 |
-| summary-meta                                     | empty, count, updatedAt                |
+| summary-meta                                     | empty, count, updatedAt, reportVersion |
 | query-trades [--date] [--month] [--symbol]       | trades, count, days, source, updatedAt |
 | upsert-ib-json --input -                         | incoming, accepted, leftOut, upserted, |
 | upsert-simulation-json --input -                 | total, partitionsWritten (days),       |
@@ -19,11 +19,12 @@ trades, ALL for no filter. `days` are all that have trades, the newest first.
 
 The `commission` of a trade is negative for a cost, and `realizedPnl` is net of it. `updatedAt`
 is the time until which the source's fills are complete. `leftOut` counts the skipped fills
-by reason.
+by reason. `reportVersion` is the modification time, in nanoseconds, of the report imported last.
 """
 
 import argparse
 import json
+import os
 import sqlite3
 import sys
 import time
@@ -116,15 +117,22 @@ def carry_out(options: argparse.Namespace, output: BinaryIO) -> Answer:
     store = TradeStore(options.root)
     if options.command == "summary-meta":
         count = store.count(source)
-        return {"empty": count == 0, "count": count, "updatedAt": updated_at(store, source)}
+        return {
+            "empty": count == 0,
+            "count": count,
+            "updatedAt": updated_at(store, source),
+            "reportVersion": store.report_version(source),
+        }
     if options.command == "query-trades":
         return query(store, options, output)
     if options.command == "import-flex-csv":
         with open(options.csv, encoding="utf-8-sig", errors="replace", newline="") as report:
             fills, left_out = read_report(report)
         # The report has no creation time, so it counts as complete only up to its last fill.
-        last = max((fill.time for fill in fills), default=None)
-        return save(store, source, fills, left_out, last)
+        last = max([store.known_until(source) or 0, *(fill.time for fill in fills)])
+        answer = save(store, source, fills, left_out, last or None)
+        store.note_report(source, str(os.stat(options.csv).st_mtime_ns))
+        return answer
     fills, left_out = read_fills(json.load(sys.stdin)["executions"], read_execution)
     # A fill without its commission must be fetched again.
     unsettled = (fill.time for fill in fills if fill.commission is None)

@@ -5,21 +5,27 @@ from __future__ import annotations
 import csv
 import re
 from datetime import date
-from typing import Collection, Counter, Dict, Iterable, Iterator, List, Optional, Tuple
+from typing import Counter, Dict, Iterable, Iterator, List, Optional, Tuple
 
 from .eastern_time import eastern_instant
-from .fills import Fill, LeftOut, read_fills
+from .fills import DOLLARS, NOT_IN_DOLLARS, Fill, LeftOut, read_fills
+from .instruments import trade_symbol
 
 # Column names are matched in lower case and without punctuation, since exports differ in both.
 _NEEDED = ("symbol", "datetime", "quantity", "tradeprice", "ibcommission", "fifopnlrealized")
 _USEFUL = {
     *_NEEDED,
-    *("currencyprimary", "fxratetobase", "ibcommissioncurrency"),
+    *("assetclass", "listingexchange", "multiplier", "currencyprimary", "ibcommissioncurrency"),
     *("buysell", "levelofdetail", "iborderid", "ibexecid", "tradeid", "transactionid"),
 }
 _IN_EVERY_HEADER = {"clientaccountid", "currencyprimary", "symbol"}
 # The first cell of the lines that begin or end a file, an account or a section.
-_FRAME = re.compile("[BE]O[FAS]")
+_FRAME = re.compile("[BE]O[FAS]|MSG")
+# IB computes it at night, and writes zeros until then.
+_NOT_READY = (
+    "Interactive Brokers hasn't computed the P&L of this activity report yet. Export it again in a"
+    " few hours."
+)
 _TIME = re.compile(r"(\d{4})\D?(\d\d)\D?(\d\d)(?:\D+(\d\d)\D?(\d\d)\D?(\d\d))?")
 
 # The relevant cells of a line; None for a malformed one.
@@ -27,12 +33,10 @@ Row = Optional[Dict[str, str]]
 
 
 def read_report(lines: Iterable[str]) -> Tuple[List[Fill], Counter[str]]:
-    """Returns the fills, with amounts in the account's base currency, and the number of skipped
-    lines by reason. Raises `ValueError` when the report doesn't list trades.
+    """Returns the fills in dollars, and the number of skipped lines by reason. Raises `ValueError`
+    when the report doesn't list trades, or not yet their P&L.
     """
-    rows = list(_rows(lines))
-    base = _base_currencies(rows)
-    return read_fills(rows, lambda row: _read_trade(row, base))
+    return read_fills(_rows(lines), _read_trade)
 
 
 def _rows(lines: Iterable[str]) -> Iterator[Row]:
@@ -44,6 +48,8 @@ def _rows(lines: Iterable[str]) -> Iterator[Row]:
             cells = next(csv.reader([line]), [])
         except csv.Error:
             cells = ["damaged"]
+        if cells and cells[0] == "MSG" and "not ready" in line:
+            raise ValueError(_NOT_READY)
         if not cells or _FRAME.fullmatch(cells[0]):
             continue
         names = [re.sub(r"\W", "", cell).lower() for cell in cells]
@@ -61,19 +67,7 @@ def _rows(lines: Iterable[str]) -> Iterator[Row]:
         raise ValueError("The activity report has no list of trades.")
 
 
-def _base_currencies(rows: List[Row]) -> Collection[str]:
-    """Returns the currencies that need no conversion: those always at a rate of 1, or the only
-    currency of a report without rates.
-    """
-    rates = {(row.get("currencyprimary", ""), row.get("fxratetobase", "")) for row in rows if row}
-    if len(rates) == 1 and not any(rate for _, rate in rates):
-        return [currency for currency, _ in rates]
-    at_par = {one for one in rates if re.fullmatch(r"1(\.0*)?", one[1])}
-    foreign = {currency for currency, rate in rates - at_par if rate}
-    return {currency for currency, _ in at_par} - foreign
-
-
-def _read_trade(row: Row, base: Collection[str]) -> Fill:
+def _read_trade(row: Row) -> Fill:
     if row is None:
         raise LeftOut("damaged line")
     if row.get("levelofdetail", "EXECUTION").upper() != "EXECUTION":
@@ -82,24 +76,19 @@ def _read_trade(row: Row, base: Collection[str]) -> Fill:
     quantity = _number(row["quantity"])
     if not (fill_id and row["symbol"] and quantity and row["tradeprice"]):
         raise LeftOut("incomplete line")
-    currency = row.get("currencyprimary", "")
-
-    def in_base(column: str, of: str = currency) -> float:
-        if of in base:
-            return _number(row[column])
-        if of != currency or not row.get("fxratetobase"):
-            raise LeftOut("no exchange rate")
-        return _number(row[column]) * _number(row["fxratetobase"])
-
+    if {row.get("currencyprimary", ""), row.get("ibcommissioncurrency", "")} - {"", DOLLARS}:
+        raise LeftOut(NOT_IN_DOLLARS)
+    listing = row.get("listingexchange", "") if row.get("assetclass") == "STK" else ""
     return Fill(
         id=fill_id,
         order_id=row.get("iborderid", ""),
-        symbol=row["symbol"].replace(" ", ".").upper(),
+        symbol=trade_symbol(row["symbol"], listing),
         quantity=-quantity if row.get("buysell") == "SELL" and quantity > 0 else quantity,
-        price=in_base("tradeprice"),
-        commission=in_base("ibcommission", row.get("ibcommissioncurrency") or currency),
-        realized=in_base("fifopnlrealized"),
+        price=_number(row["tradeprice"]),
+        commission=_number(row["ibcommission"]),
+        realized=_number(row["fifopnlrealized"]),
         time=_milliseconds(row["datetime"]),
+        multiplier=_number(row.get("multiplier", "")) or 1,
     )
 
 

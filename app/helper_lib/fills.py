@@ -6,7 +6,13 @@ from collections import Counter
 from datetime import datetime
 from typing import Any, Callable, Iterable, List, Mapping, NamedTuple, Optional, Tuple, TypeVar
 
+from .instruments import trade_symbol
+
 Record = TypeVar("Record")
+
+DOLLARS = "USD"
+# Why a fill is left out: all reports are in dollars.
+NOT_IN_DOLLARS = "not in dollars"
 
 
 class Fill(NamedTuple):
@@ -22,6 +28,8 @@ class Fill(NamedTuple):
     realized: float
     # Epoch milliseconds.
     time: int
+    # The value of a quantity of 1 at a price of 1: 100 for most options.
+    multiplier: float = 1
 
 
 class LeftOut(Exception):
@@ -43,6 +51,9 @@ def read_fills(
 
 def read_execution(execution: Mapping[str, Any]) -> Fill:
     """Parses an execution from a broker's API, where commissions are positive."""
+    instrument = execution.get("instrument")
+    if instrument and instrument["currency"] != DOLLARS:
+        raise LeftOut(NOT_IN_DOLLARS)
     try:
         time = datetime.fromisoformat(execution["execTime"].replace("Z", "+00:00"))
         quantity = float(execution["quantity"])
@@ -52,12 +63,18 @@ def read_execution(execution: Mapping[str, Any]) -> Fill:
         return Fill(
             id=account + execution["execId"],
             order_id=f"{account}{execution['orderId']}" if execution.get("orderId") else "",
-            symbol=execution["symbol"],
+            symbol=_symbol_of(instrument) if instrument else execution["symbol"],
             quantity={"BUY": quantity, "SELL": -quantity}[execution["action"]],
             price=float(execution["price"]),
             commission=None if commission is None else 0 - float(commission),
             realized=float(execution.get("realizedPnL") or 0),
             time=round(time.timestamp() * 1000),
+            multiplier=instrument["multiplier"] if instrument else 1,
         )
     except (AttributeError, KeyError, TypeError, ValueError):
         raise LeftOut("not readable") from None
+
+
+def _symbol_of(instrument: Mapping[str, Any]) -> str:
+    is_share = instrument["securityType"] == "STK"
+    return trade_symbol(instrument["name"], (is_share and instrument["exchange"]) or "")

@@ -24,6 +24,7 @@ _TABLES = """
     );
     CREATE INDEX IF NOT EXISTS fills_by_day ON fills (source, day);
     CREATE TABLE IF NOT EXISTS sources (source TEXT PRIMARY KEY, known_until INTEGER);
+    CREATE TABLE IF NOT EXISTS reports (source TEXT PRIMARY KEY, version TEXT);
 """
 
 _SAVE_FILL = """
@@ -62,6 +63,16 @@ class TradeStore:
         rows = self._file.execute("SELECT known_until FROM sources WHERE source = ?", (source,))
         row = rows.fetchone()
         return row and row[0]
+
+    def report_version(self, source: str) -> Optional[str]:
+        """Returns the version of the activity report that was imported last."""
+        rows = self._file.execute("SELECT version FROM reports WHERE source = ?", (source,))
+        row = rows.fetchone()
+        return row and row[0]
+
+    def note_report(self, source: str, version: str) -> None:
+        with self._file:
+            self._file.execute("INSERT OR REPLACE INTO reports VALUES (?, ?)", (source, version))
 
     def days(self, source: str) -> List[str]:
         """Returns the days that have trades, newest first."""
@@ -108,6 +119,7 @@ def _trade(fill: Fill) -> Dict[str, object]:
         "quantity": fill.quantity,
         "absQuantity": abs(fill.quantity),
         "price": fill.price,
+        **({} if fill.multiplier == 1 else {"multiplier": fill.multiplier}),
         "commission": fill.commission or 0,
         "realizedPnl": fill.realized,
         "dateTime": clock,

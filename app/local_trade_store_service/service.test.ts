@@ -132,3 +132,25 @@ MSFT,damaged`,
   expect(total).toBe(2);
   expect(send.mock.calls[0]![1]).toMatchObject({ sinceTime: '2026-02-27T15:00:00.000Z' });
 });
+
+test('refuses a report without P&L, and imports the corrected one', async () => {
+  const { store, reports } = createStore();
+  const header = 'Symbol,DateTime,Quantity,TradePrice,IBCommission,FifoPnlRealized,IBExecID';
+  const trade = 'MSFT,20260227;100000,-5,400,-1,';
+  const unfinished = '"MSG","Realized P/L is not ready and has been disabled for this statement."';
+  writeFileSync(reports[0]!, [unfinished, header, `${trade}0,m.01`].join('\n'));
+  await expect(store.loadLocalTrades('ib')).rejects.toThrow('Export it again');
+
+  // The newest fills are saved all the same, and each report tells what is missing.
+  for (const _ of ['first', 'second']) {
+    const { error } = await store.bestEffortSyncLocalTrades();
+    expect(error).toContain('Export it again');
+    expect((await store.loadLocalTrades('ib')).trades).toMatchObject([{ symbol: 'AAPL' }]);
+  }
+
+  for (const profit of [30, 31]) {
+    writeFileSync(reports[0]!, [header, `${trade}${profit},m.01`].join('\n'));
+    const { trades } = await store.loadLocalTrades('ib');
+    expect(trades).toMatchObject([{ symbol: 'MSFT', realizedPnl: profit }, { symbol: 'AAPL' }]);
+  }
+});

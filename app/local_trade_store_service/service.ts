@@ -1,5 +1,5 @@
 /** The local store of the user's trades at each broker, synced with IB. */
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import path from 'node:path';
 import type { IbConnection } from '../ib-connection';
 import { createLogger } from '../platform/logger';
@@ -63,6 +63,8 @@ interface StoreMeta {
   empty: boolean;
   count: number;
   updatedAt: string | null;
+  /** The modification time of the activity report that was imported last. */
+  reportVersion: string | null;
 }
 
 interface SavedFills {
@@ -118,11 +120,17 @@ export function createLocalTradeStoreService({
     return saved;
   }
 
-  /** Imports an activity report into an empty store, since IB's API only returns recent fills. */
+  /**
+   * Imports an activity report, since IB's API only returns recent fills. A later report may correct
+   * what an earlier one brought.
+   */
   async function importLegacyReport() {
     const meta = await readMeta();
-    if (!meta.empty) return { skipped: true, reason: 'store_not_empty', meta };
     const report = findReport();
+    const version = report ? String(statSync(report, { bigint: true }).mtimeNs) : null;
+    if (!meta.empty && (!report || meta.reportVersion === version)) {
+      return { skipped: true, reason: 'store_not_empty', meta };
+    }
     if (!report) return { skipped: true, reason: 'no_legacy_csv', meta };
     return { skipped: false, imported: await save(['import-flex-csv', '--csv', report]) };
   }
@@ -141,8 +149,10 @@ export function createLocalTradeStoreService({
   }
 
   async function sync(limitMs: number): Promise<TradeSyncResult> {
-    const legacyImport = await importLegacyReport();
-    const { updatedAt } = legacyImport.meta ?? legacyImport.imported;
+    const importing = importLegacyReport();
+    // An unusable report must not keep the newest fills away. Its error is thrown at the end.
+    const legacyImport = await importing.catch(() => ({ meta: undefined, imported: undefined }));
+    const { updatedAt } = legacyImport.meta ?? legacyImport.imported ?? (await readMeta());
     const { executions, count } = await fetchExecutions(updatedAt, limitMs);
     const saved = await save(['upsert-ib-json', '--input', '-'], { executions });
     return {
@@ -156,11 +166,12 @@ export function createLocalTradeStoreService({
       upserted: saved.upserted,
       total: saved.total,
       partitionsWritten: saved.partitionsWritten,
-      legacyImport,
+      legacyImport: await importing,
     };
   }
 
   async function describeSkippedSync(): Promise<TradeSyncResult> {
+    if (findReport()) await importLegacyReport();
     const { updatedAt, count } = await readMeta();
     return {
       success: true,
@@ -204,7 +215,12 @@ export function createLocalTradeStoreService({
       source: TradeSource,
       { date = '', month = '' }: TradePeriod = {},
     ): Promise<LocalTrades> {
-      if (source === 'ib' && findReport()) await importLegacyReport();
+      if (source === 'ib' && findReport()) {
+        await importLegacyReport().catch(async (error: unknown) => {
+          // Otherwise the sync reports it, and the stored trades are shown.
+          if ((await readMeta()).empty) throw error;
+        });
+      }
       const query = ['--source', source, 'query-trades', '--date', date, '--month', month];
       let fills = new OrderFills();
       const answer = await run([...query, '--lines'], {

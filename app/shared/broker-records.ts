@@ -59,6 +59,8 @@ export interface Instrument {
   currency: string;
   /** Null when unknown. */
   exchange: string | null;
+  /** The value of a quantity of 1 at a price of 1: 100 for most options. */
+  multiplier: number;
 }
 
 /** A record about a US share or a crypto pair has no `instrument`. */

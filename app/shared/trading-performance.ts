@@ -12,6 +12,8 @@ export interface TradeRecord {
   quantity: number;
   absQuantity: number;
   price: number;
+  /** The value of a quantity of 1 at a price of 1, unless that is 1. */
+  multiplier?: number;
   /** Negative for a cost. */
   commission: number;
   /** Net of commission. */

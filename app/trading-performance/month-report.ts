@@ -25,10 +25,10 @@ class Sums {
   shares = 0;
   worth = 0;
 
-  add({ realizedPnl, absQuantity, price }: TradeRecord): void {
+  add({ realizedPnl, absQuantity, price, multiplier = 1 }: TradeRecord): void {
     this.pnl += realizedPnl;
     this.shares += absQuantity;
-    this.worth += absQuantity * Math.abs(price);
+    this.worth += absQuantity * Math.abs(price) * multiplier;
   }
 }
 

@@ -79,6 +79,21 @@ class TradeStoreTest(unittest.TestCase):
         self.assertEqual((summary["empty"], summary["count"]), (False, 1))
         self.assertEqual(summary["updatedAt"], answer["updatedAt"])
 
+    def test_other_instruments_have_a_symbol_of_their_own_and_only_dollars_count(self):
+        london = {"name": "IBTA", "securityType": "STK", "exchange": "LSEETF", "currency": "USD"}
+        future = {"name": "ESH7", "securityType": "FUT", "exchange": "CME", "currency": "USD"}
+        cases = [
+            ({**london, "multiplier": 1}, "IBTA (LSEETF)"),
+            ({**future, "multiplier": 50}, "ESH7"),
+            ({**london, "currency": "CAD", "multiplier": 1}, None),
+        ]
+        fills = [
+            execution(f"{number}.01", symbol=f"X={number}", instrument=instrument)
+            for number, (instrument, _) in enumerate(cases)
+        ]
+        self.assertEqual(self.upsert(*fills)["leftOut"], {"not in dollars": 1})
+        self.assertEqual([one["symbol"] for one in self.trades()], ["IBTA (LSEETF)", "ESH7"])
+
     def test_one_fill_told_many_times(self):
         first, second, third = (f"0001f4e8.65e1.01.0{number}" for number in (1, 2, 3))
         cases = [
@@ -167,14 +182,15 @@ class TradeStoreTest(unittest.TestCase):
 
 
 HEADER = (
-    "ClientAccountID,CurrencyPrimary,FXRateToBase,Symbol,DateTime,Quantity,TradePrice,IBCommission,"
-    "IBCommissionCurrency,FifoPnlRealized,Buy/Sell,IBOrderID,IBExecID,LevelOfDetail"
+    "ClientAccountID,CurrencyPrimary,ListingExchange,Symbol,DateTime,Quantity,TradePrice,IBCommission,"
+    "IBCommissionCurrency,FifoPnlRealized,Buy/Sell,IBOrderID,IBExecID,LevelOfDetail,AssetClass,"
+    "Multiplier"
 )
 
 
 def line(
     currency="USD",
-    rate="1",
+    listing="NASDAQ",
     symbol="AAPL",
     time="20260302;093105",
     quantity="-1,000",
@@ -184,38 +200,33 @@ def line(
     realized="100",
     exec_id="a.01",
     level="EXECUTION",
+    asset="STK",
+    multiplier="1",
 ):
-    cells = ["U1", currency, rate, symbol, time, quantity, price, commission, paid_in or currency]
-    return ",".join(f'"{cell}"' for cell in [*cells, realized, "SELL", "31", exec_id, level])
+    cells = ["U1", currency, listing, symbol, time, quantity, price, commission, paid_in or currency]
+    more = [asset, multiplier]
+    return ",".join(f'"{cell}"' for cell in [*cells, realized, "SELL", "31", exec_id, level, *more])
+
+
+UNFINISHED = '"MSG","Realized P/L is not ready and has been disabled for this statement."'
 
 
 class ActivityReportTest(unittest.TestCase):
-    def test_amounts_in_the_base_currency(self):
+    def test_only_dollars_count_and_each_instrument_has_its_own_symbol(self):
+        option = {"symbol": "AAPL  270115C00300000", "listing": "CBOE", "asset": "OPT"}
         cases = [
-            # Price, commission and result; or why the line is left out.
-            ({}, (20.5, -2, 100)),
-            ({"currency": "EUR", "rate": "1.5"}, (30.75, -3, 150)),
-            ({"currency": "EUR", "rate": "1.5", "paid_in": "USD"}, (30.75, -2, 150)),
-            ({"currency": "EUR", "rate": "1.5", "paid_in": "CHF"}, "no exchange rate"),
-            ({"currency": "EUR", "rate": ""}, "no exchange rate"),
-            ({"rate": ""}, (20.5, -2, 100)),
+            ({}, ("AAPL", 1)),
+            ({"symbol": "BRK B", "listing": "NYSE"}, ("BRK.B", 1)),
+            ({"symbol": "IBTA", "listing": "LSEETF"}, ("IBTA (LSEETF)", 1)),
+            ({**option, "multiplier": "100"}, ("AAPL 270115C00300000", 100)),
+            ({"currency": "CAD", "listing": "NEOE"}, None),
+            ({"paid_in": "EUR"}, None),
         ]
         for terms, expected in cases:
-            fills, left_out = read_report([HEADER, line(exec_id="other.01"), line(**terms)])
-            if isinstance(expected, str):
-                self.assertEqual((len(fills), left_out), (1, {expected: 1}), terms)
-            else:
-                fill = fills[1]
-                self.assertEqual((fill.price, fill.commission, fill.realized), expected, terms)
-
-    def test_a_currency_that_was_at_par_for_a_day_is_foreign_all_the_same(self):
-        lines = [line(), line("EUR", "1", exec_id="b.01"), line("EUR", "1.5", exec_id="c.01")]
-        fills, _ = read_report([HEADER, *lines])
-        self.assertEqual([fill.price for fill in fills], [20.5, 20.5, 30.75])
-
-    def test_a_report_with_one_currency_needs_no_rates(self):
-        for lines, accepted in (([line(rate="")], 1), ([line(rate=""), line("EUR", "")], 0)):
-            self.assertEqual(len(read_report([HEADER, *lines])[0]), accepted)
+            fills, left_out = read_report([HEADER, line(**terms)])
+            actual = [(fill.symbol, fill.multiplier) for fill in fills]
+            self.assertEqual(actual, [expected] if expected else [], terms)
+            self.assertEqual(left_out, {} if expected else {"not in dollars": 1}, terms)
 
     def test_other_lines_are_counted_and_harm_no_trade(self):
         fills, left_out = read_report(
@@ -254,6 +265,7 @@ class ActivityReportTest(unittest.TestCase):
         for lines, reason in (
             (["Date,Amount", "2026-03-02,5"], "no list of trades"),
             ([HEADER.replace("FifoPnlRealized", "Notes")], "fifopnlrealized"),
+            (['"BOF","U1"', UNFINISHED, HEADER, line(realized="0")], "Export it again"),
         ):
             with self.assertRaisesRegex(ValueError, reason):
                 read_report(lines)

@@ -65,6 +65,10 @@ class Contracts:
             "securityType": record["secType"],
             "currency": record["currency"],
             "exchange": self._exchanges.get(record["conId"]) or None,
+            # Bonds are priced in percent.
+            "multiplier": (
+                0.01 if record["secType"] == "BOND" else float(record.get("multiplier") or 1)
+            ),
         }
         return {"symbol": f'{symbol}={record["conId"]}', "instrument": instrument}
 

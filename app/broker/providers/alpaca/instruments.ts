@@ -7,6 +7,12 @@ export function describeAsset(code = ''): { symbol: string; instrument?: Instrum
   if (!isOptionCode(symbol)) return { symbol };
   return {
     symbol,
-    instrument: { name: symbol, securityType: 'OPT', exchange: null, currency: 'USD' },
+    instrument: {
+      name: symbol,
+      securityType: 'OPT',
+      exchange: null,
+      currency: 'USD',
+      multiplier: 100,
+    },
   };
 }
