@@ -196,19 +196,38 @@ class Refusals(unittest.TestCase):
                     ([expected], [("cancel", 1)]) if expected else ([], []),
                 )
 
-    async def watch(self, replies):
+    def test_a_refused_order_is_cancelled_once_and_again_if_it_comes_to_life(self):
+        inactive, reason = status(1, "Inactive"), refusal(1, 201, "No stop today")
+        impossible = refusal(1, 10148, "OrderId 1 that needs to be cancelled can not be cancelled")
+        cancel = ("cancel", 1)
+        cases = [
+            # The replies to a cancel, what follows, and the number of cancels.
+            ([inactive, impossible], [], 1),
+            ([impossible, status(1, "Cancelled")], [], 1),
+            ([impossible], [inactive, status(1, "Submitted")], 2),
+        ]
+        for replies, later, cancels in cases:
+            with self.subTest(replies, later=later):
+                reasons, received = asyncio.run(self.watch([inactive, reason], replies, later))
+                self.assertEqual(set(reasons), {"No stop today"})
+                self.assertEqual(received, [cancel] * cancels)
+
+    async def watch(self, replies, to_cancel=None, later=()):
         cancelled = [refusal(1, 202, "Order Canceled"), status(1, "Cancelled")]
-        gateway = Gateway({("cancel", 1): cancelled})
+        gateway = Gateway({("cancel", 1): to_cancel or cancelled})
         reasons = []
         guard = RefusalGuard(lambda _, reason: reasons.append(reason))
         await guard.follow(gateway)
         payload = {"symbol": "AAPL", "side": "buy", "orderType": "market", "quantity": 100}
-        with guard.suspended(gateway, order_group({**payload, "limitPrice": None}, 1, "DU1")):
+        with guard.suspended(order_group({**payload, "limitPrice": None}, 1, "DU1")):
             gateway.push(*status(1, "Submitted"))
-        for name, record in replies:
-            gateway.push(name, record)
-            await asyncio.sleep(0)
-        await asyncio.gather(*(asyncio.all_tasks() - {asyncio.current_task()}))
+        for messages in (replies, later):
+            for name, record in messages:
+                gateway.push(name, record)
+                await asyncio.sleep(0)
+            while tasks := asyncio.all_tasks() - {asyncio.current_task()}:
+                await asyncio.gather(*tasks)
+                await asyncio.sleep(0)
         return reasons, gateway.received
 
 

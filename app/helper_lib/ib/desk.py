@@ -120,7 +120,7 @@ class TradingDesk:
             first_id = client.next_id()
             client.next_id(), client.next_id()  # for the two exits
             group = order_group(payload, first_id, client.accounts[0], contract_id)
-            with self._guard.suspended(client, group):
+            with self._guard.suspended(group):
                 states = await submit_group(client, group, left, turn.aclose)
         entry, stop = group[0].values, group[-1].values
         has_stop = group[-1].role == "stop-loss"

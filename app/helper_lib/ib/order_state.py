@@ -14,6 +14,8 @@ _CANCELLED = {"Cancelled", "ApiCancelled"}
 _GONE_CODES = {ORDER_CANCELLED, 135, 10147}
 # For an inactive order they mean that it has ended by itself.
 _NOT_CANCELLABLE_CODES = {161, 10148}
+# They must not replace the reason for which the order ended.
+_ANSWERS_TO_CANCELS = {ORDER_CANCELLED, *_NOT_CANCELLABLE_CODES}
 
 
 def order_id_of(name: str, record: Record) -> Optional[int]:
@@ -33,6 +35,7 @@ class OrderState:
     terms: Optional[Record] = None
     # A short sale that waits until IB has found its shares. It can fill later.
     is_held: bool = False
+    _is_not_cancellable: bool = False
 
     def on_message(self, name: str, record: Record) -> None:
         if name == "orderStatus":
@@ -56,15 +59,20 @@ class OrderState:
     def _hear_error(self, code: int, text: str) -> None:
         if code == SHORT_SALE_HELD:
             self.is_held = True
+        if code in _NOT_CANCELLABLE_CODES:
+            self._is_not_cancellable = True
         if is_notice(code, text):
             self.notices.append(text)
-        elif code != ORDER_CANCELLED or not self.problem:
-            # The confirmation of a cancel must not replace the reason for it.
+        elif code not in _ANSWERS_TO_CANCELS or not self.problem:
             self.problem = IbError(text, code)
 
     @property
+    def working(self) -> bool:
+        return self.status in _WORKING
+
+    @property
     def accepted(self) -> bool:
-        return self.status in _WORKING or self.status == "Filled" or self.filled > 0 or self.is_held
+        return self.working or self.status == "Filled" or self.filled > 0 or self.is_held
 
     @property
     def inactive(self) -> bool:
@@ -81,7 +89,7 @@ class OrderState:
         if not self.cancelled or not self.problem:
             return False
         text = str(self.problem).partition("reason:")[2]
-        return self.problem.code != ORDER_CANCELLED or bool(text.strip())
+        return self.problem.code not in _ANSWERS_TO_CANCELS or bool(text.strip())
 
     @property
     def refused(self) -> bool:
@@ -101,5 +109,5 @@ class OrderState:
         return (
             self.cancelled
             or code in _GONE_CODES
-            or (self.inactive and code in _NOT_CANCELLABLE_CODES)
+            or (self.inactive and self._is_not_cancellable)
         )

@@ -5,7 +5,7 @@ from __future__ import annotations
 import asyncio
 import time
 from contextlib import contextmanager
-from typing import Callable, Dict, Iterator, Sequence, Set
+from typing import Callable, Dict, Iterator, Optional, Sequence, Set
 
 from .client import IbClient
 from .errors import INVALID_REQUEST, IbError
@@ -24,35 +24,36 @@ OnRefused = Callable[[Record, str], None]
 class RefusalGuard:
     """IB may refuse an accepted order, such as an exit whose entry has just filled. The guard
     reports the reason. If IB has only made the order inactive, it is cancelled too: otherwise it
-    could come to life much later.
+    could come to life much later, beside the one that replaces it.
 
     It serves one client id, over all its connections.
     """
 
     def __init__(self, on_refused: OnRefused) -> None:
         self._on_refused = on_refused
+        self._client: Optional[IbClient] = None
         self._states: Dict[int, OrderState] = {}
         # Orders whose outcome is still awaited elsewhere.
         self._submitting: Set[int] = set()
         self._ending: Dict[int, "asyncio.Task[None]"] = {}
+        # The status in which each refused order was last cancelled. A second cancel only brings an
+        # error, unless the order has come to life meanwhile.
+        self._cancelled: Dict[int, str] = {}
 
     async def follow(self, client: IbClient) -> None:
         """Takes over the orders that were placed before this connection."""
+        self._client = client
+        # The cancels may not have arrived.
+        self._cancelled = dict.fromkeys(self._cancelled, "")
         client.listeners.add(lambda name, record: self._on_message(client, name, record))
         try:
-            listed = await client.own_open_orders()
+            await client.own_open_orders()  # the listener receives them, with their statuses
         except IbError as problem:
-            if problem.code != INVALID_REQUEST:
+            if problem.code != INVALID_REQUEST:  # a read-only Gateway takes no orders either
                 raise
-            listed = []  # a read-only Gateway takes no orders either
-        for order in listed:
-            # A refused order would have been cancelled, so an inactive one is held.
-            status, is_held = order["status"], order["status"] == "Inactive"
-            state = OrderState(status=status, terms=order, is_held=is_held)
-            self._states.setdefault(order["orderId"], state)
 
     @contextmanager
-    def suspended(self, client: IbClient, group: Sequence[GroupOrder]) -> Iterator[None]:
+    def suspended(self, group: Sequence[GroupOrder]) -> Iterator[None]:
         """Leaves new orders to their submission, which can still undo them all."""
         ids = {order.values["orderId"]: order.values for order in group}
         self._states.update({one: OrderState(terms=values) for one, values in ids.items()})
@@ -61,47 +62,59 @@ class RefusalGuard:
             yield
         except IbError:
             for one in ids:
-                self._states[one].problem = None  # the caller has seen it
+                state = self._states[one]
+                state.problem = None  # the caller has seen it
+                if state.inactive:
+                    self._cancelled[one] = state.status
             raise
         finally:
             self._submitting.difference_update(ids)
             for one in ids:
-                self._check(client, one)
+                self._check(one)
 
     def _on_message(self, client: IbClient, name: str, record: Record) -> None:
         order_id = order_id_of(name, record)
-        is_own = record.get("clientId", client.client_id) == client.client_id
-        if order_id not in self._states or not is_own:
+        if order_id is None or record.get("clientId", client.client_id) != client.client_id:
             return
-        state = self._states[order_id]
+        if name == "openOrder":
+            self._states.setdefault(order_id, OrderState())
+        state = self._states.get(order_id)
+        if not state:
+            return
         state.on_message(name, record)
         if name == "orderStatus" and not state.inactive and not state.cancelled:
             state.problem = None  # it was about a change: the order has worked on
-        self._check(client, order_id)
+        self._check(order_id)
 
-    def _check(self, client: IbClient, order_id: int) -> None:
+    def _check(self, order_id: int) -> None:
         if order_id in self._submitting or order_id in self._ending:
             return
         state = self._states[order_id]
+        cancelled_in = self._cancelled.get(order_id)
         if state.cancelled_by_ib:
             self._report(state)
-        elif state.inactive:
-            ending = asyncio.create_task(self._end(client, order_id))
+        elif cancelled_in != state.status and (
+            state.inactive or (state.working and cancelled_in is not None)
+        ):
+            ending = asyncio.create_task(self._end(order_id))
             self._ending[order_id] = ending
             ending.add_done_callback(lambda _: self._ending.pop(order_id))
 
-    async def _end(self, client: IbClient, order_id: int) -> None:
+    async def _end(self, order_id: int) -> None:
         state = self._states[order_id]
-        deadline = time.monotonic() + REASON_SECONDS
-        while state.inactive and not state.problem and time.monotonic() < deadline:
-            await asyncio.sleep(LOOK_AGAIN_SECONDS)
-        if not state.inactive:
-            return
-        self._report(state)
+        if order_id not in self._cancelled:
+            deadline = time.monotonic() + REASON_SECONDS
+            while state.inactive and not state.problem and time.monotonic() < deadline:
+                await asyncio.sleep(LOOK_AGAIN_SECONDS)
+            if not state.inactive:
+                return
+            self._report(state)
+        self._cancelled[order_id] = state.status
+        assert self._client
         try:
-            await client.send(encode("cancelOrder", {"orderId": order_id}))
+            await self._client.send(encode("cancelOrder", {"orderId": order_id}))
         except IbError:
-            pass  # the next connection finds it inactive again
+            pass  # the next connection looks at it again
 
     def _report(self, state: OrderState) -> None:
         assert state.terms
