@@ -34,6 +34,13 @@ def execution(order_id, filled):
     return "execution", {"orderId": order_id, "cumQty": filled, "avgPrice": 10.5}
 
 
+async def settle():
+    """Waits for all other tasks."""
+    while tasks := asyncio.all_tasks() - {asyncio.current_task()}:
+        await asyncio.gather(*tasks)
+        await asyncio.sleep(0)
+
+
 class Gateway:
     """Replies to each message by script: {("place", 1): [the replies]}."""
 
@@ -212,6 +219,30 @@ class Refusals(unittest.TestCase):
                 self.assertEqual(set(reasons), {"No stop today"})
                 self.assertEqual(received, [cancel] * cancels)
 
+    def test_after_a_reconnect_no_refused_order_works_on(self):
+        async def reconnect(found):
+            lost, back = Gateway({}), Gateway({})
+            reasons = []
+            guard = RefusalGuard(lambda _, reason: reasons.append(reason))
+            await guard.follow(lost)
+            lost.send = mock.AsyncMock(side_effect=IbError("Not connected."))
+            for message in (terms(1), status(1, "Inactive"), refusal(1, 201, "No stop today")):
+                lost.push(*message)
+            await settle()
+
+            async def list_orders():
+                for message in (terms(1), found):
+                    back.push(*message)
+
+            back.own_open_orders = list_orders
+            await guard.follow(back)
+            await settle()
+            return set(reasons), back.received
+
+        for found in (status(1, "Inactive"), status(1, "PreSubmitted")):
+            expected = ({"No stop today"}, [("cancel", 1)])
+            self.assertEqual(asyncio.run(reconnect(found)), expected, found)
+
     async def watch(self, replies, to_cancel=None, later=()):
         cancelled = [refusal(1, 202, "Order Canceled"), status(1, "Cancelled")]
         gateway = Gateway({("cancel", 1): to_cancel or cancelled})
@@ -225,9 +256,7 @@ class Refusals(unittest.TestCase):
             for name, record in messages:
                 gateway.push(name, record)
                 await asyncio.sleep(0)
-            while tasks := asyncio.all_tasks() - {asyncio.current_task()}:
-                await asyncio.gather(*tasks)
-                await asyncio.sleep(0)
+            await settle()
         return reasons, gateway.received
 
 
