@@ -13,7 +13,7 @@ Standard output: {"requestId": ..., "data": {...}}      the reply; `success` fal
 | get_daily_trades    |                                  | openOrders, completedOrders, executions |
 | get_executions_since| sinceTime or null, overlapSeconds| executions, count                       |
 | submit_manual_order | payload, timeout in seconds      | orders, the parent first; warnings      |
-| modify_order        | orderId, price, quantity?        | order, message                          |
+| modify_order        | orderId, price?, quantity?       | order, message                          |
 | cancel_order        | orderId                          | status, message                         |
 
 Order ids: the orders that this service places use IB's order id. All others (another program's,
@@ -87,9 +87,13 @@ class Service:
         return answer
 
     async def _modify(self, command: Record) -> Record:
-        price = positive(command.get("price"), "Price")
-        wanted = command.get("quantity")
-        quantity = None if wanted in (None, "") else int(positive(wanted, "Quantity"))
+        price, quantity = (
+            None if command.get(name) in (None, "") else positive(command[name], name.capitalize())
+            for name in ("price", "quantity")
+        )
+        if price is None and quantity is None:
+            raise IbError("A new price or quantity is required.")
+        quantity = quantity and int(quantity)
         if quantity == 0:
             raise IbError("Quantity must round to at least 1.")
         return await self._desk.modify(int(command["orderId"]), price, quantity)

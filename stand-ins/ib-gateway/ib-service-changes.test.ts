@@ -39,7 +39,6 @@ describe('when the quantity of an entry changes', () => {
     [100, 150, [150, 150, 150]],
     [50, 60, [60, 60, 50]],
     [50, 10, [10, 10, 10]],
-    [200, 100, [100, 100, 200]],
   ])('with a stop of %i, changing 100 to %i leaves %j', async (stop, wanted, expected) => {
     await submitBracket(stop);
     expect(await resize(wanted)).toMatchObject({ success: true });
@@ -69,6 +68,30 @@ describe('when the quantity of an entry changes', () => {
     gateway.refuseNext({ code: 201, text: 'Not today.', orderRef: 'MANUAL-1-SL' });
     expect((await resize(150)).error).toContain('an exit may still cover only 100 shares');
   });
+});
+
+test('an exit keeps what is left of it, and never covers more than its position', async () => {
+  const change = (orderId: number, terms: object) =>
+    service.ask('modify_order', { orderId, ...terms });
+  const stop = async () => (await openOrders()).find(({ role }) => role === 'stop-loss');
+  const refusal = (quantity: number) => ({
+    success: false,
+    error: `The exit can be for ${quantity} AAPL at most.`,
+  });
+
+  await submit({ ...ticket, ...exits, limitPrice: 99 });
+  expect(await change(3, { quantity: 101 })).toMatchObject(refusal(100));
+  gateway.setPrice('AAPL', 99);
+  gateway.setLiquidity(40);
+  gateway.setPrice('AAPL', 110);
+  gateway.setLiquidity(0);
+  await vi.waitFor(async () => expect(await stop()).toMatchObject({ totalQuantity: 60 }));
+
+  expect(await change(3, { price: 96 })).toMatchObject({ order: { totalQuantity: 60 } });
+  expect(await change(3, { price: 97, quantity: 100 })).toMatchObject(refusal(60));
+  expect(await change(3, { quantity: 50 })).toMatchObject({ order: { auxPrice: 96 } });
+  expect(await change(3, { quantity: 60 })).toMatchObject({ order: { totalQuantity: 60 } });
+  expect(await submit({ ...ticket, ...exits, stopLossQuantity: 101 })).toMatchObject(refusal(100));
 });
 
 describe('two orders with the same id', () => {

@@ -267,7 +267,16 @@ export class OrderBook {
     if (order.filled < order.totalQuantity) this.events.changed(order);
     else this.end(order, 'Filled');
     this.events.executed(execution);
-    if (order.status !== 'Filled') return;
+    if (order.status !== 'Filled') {
+      // The shares that one exit has sold must not be sold again by the other.
+      for (const other of this.orders) {
+        const isTwin = other !== order && order.parentId && other.parentId === order.parentId;
+        if (!isTwin || other.clientId !== order.clientId || !isOpen(other)) continue;
+        other.totalQuantity -= shares;
+        this.events.changed(other);
+      }
+      return;
+    }
     for (const other of [...this.orders]) {
       if (other.clientId !== order.clientId) continue;
       if (other.parentId === order.orderId) this.tryFill(other);

@@ -105,6 +105,10 @@ class AccountView:
         """The Gateway's last message about each open position."""
         return [one for key, one in self._positions.items() if self._sizes[key].shares]
 
+    def shares_of(self, contract_id: int) -> float:
+        size = self._sizes.get(contract_id)
+        return size.shares if size else 0
+
     def contract_of(self, symbol: str) -> Optional[int]:
         """Returns the contract id of a US share that is held."""
         canonical = symbol.replace("-", ".")

@@ -3,6 +3,7 @@
 from __future__ import annotations
 
 import asyncio
+import math
 from contextlib import AsyncExitStack, asynccontextmanager
 from typing import Any, AsyncIterator, Callable, Dict, List, Mapping, Optional, Tuple
 
@@ -15,7 +16,7 @@ from .errors import IbError, IbNotConnected
 from .ledger import HELD, OrderLedger
 from .messages import Record
 from .order_changes import change_with_exits
-from .orders import order_group
+from .orders import order_group, too_large_exit
 from .refusal_guard import RefusalGuard
 from .session import IbSession
 from .trading import OrderState, cancel_order, submit_group
@@ -160,12 +161,21 @@ class TradingDesk:
             "message": f"Order {order_id} {done}.",
         }
 
-    async def modify(self, order_id: int, price: float, quantity: Optional[int]) -> Record:
-        async with self._owner_of(order_id) as (client, order, exits):
-            order, *exits = (
-                {**one, "filled": self._ledger.open_order(one)["filled"]} for one in (order, *exits)
-            )
+    async def modify(
+        self, order_id: int, price: Optional[float], quantity: Optional[int]
+    ) -> Record:
+        """What isn't given stays as IB has it now."""
+        async with self._owner_of(order_id) as (client, order, listed):
             await self._contracts.look_up(client, lambda: [order])
+            order, *listed = (
+                {**one, "filled": self._ledger.open_order(one)["filled"]}
+                for one in (order, *listed)
+            )
+            exits = [one for one in listed if is_exit_of(order, one)]
+            if quantity is not None and quantity > order["totalQuantity"]:
+                covered = self._covered_by(order, listed)
+                if quantity > covered:
+                    raise too_large_exit(self._contracts.describe(order)["symbol"], covered)
             changed = await change_with_exits(
                 client, order, exits, price, quantity, CONFIRM_SECONDS
             )
@@ -264,7 +274,7 @@ class TradingDesk:
         self, order_id: int
     ) -> AsyncIterator[Tuple[IbClient, Record, List[Record]]]:
         """A connection under the client id that placed the order (IB takes changes and cancels
-        from no other), the order, and its open exits."""
+        from no other), the order, and all open ones."""
         reader = await self._client(self._reading)
         listed = _of_account(reader, await reader.open_orders())
         order = self._find(listed, order_id)
@@ -274,14 +284,27 @@ class TradingDesk:
                 # one, a modification would place a new order.
                 listed = await owner.own_open_orders()
                 order = self._find(listed, order_id)
-            family = (order["clientId"], order["orderId"])
             # The Gateway may list an order twice.
-            exits = {
-                one["permId"]: one
-                for one in listed
-                if one["parentId"] and (one["clientId"], one["parentId"]) == family
-            }
-            yield owner, order, list(exits.values())
+            yield owner, order, list({one["permId"]: one for one in listed}.values())
+
+    def _covered_by(self, order: Record, listed: List[Record]) -> float:
+        """Returns how many shares an exit protects; unlimited for any other order."""
+        if not order["parentId"]:
+            return math.inf
+        for one in listed:
+            if is_exit_of(one, order):
+                return one["totalQuantity"]
+        assert self._account
+        held = self._account.shares_of(order["conId"]) * (1 if order["action"] == "SELL" else -1)
+        entered = self._ledger.filled_by(order["clientId"], order["parentId"]) or held
+        # The other exit of a filled entry may have closed a part of the position.
+        closed = sum(
+            one["filled"]
+            for one in listed
+            if one["permId"] != order["permId"]
+            and (one["clientId"], one["parentId"]) == (order["clientId"], order["parentId"])
+        )
+        return max(0, min(held, entered - closed))
 
     def _find(self, open_orders: List[Record], order_id: int) -> Record:
         for order in open_orders:
@@ -296,6 +319,11 @@ class TradingDesk:
         else:
             async with self._borrowed_clients.borrow(client_id) as client:
                 yield client
+
+
+def is_exit_of(entry: Record, order: Record) -> bool:
+    family = (order["clientId"], order["parentId"])
+    return bool(order["parentId"]) and family == (entry["clientId"], entry["orderId"])
 
 
 def _of_account(client: IbClient, records: List[Record]) -> List[Record]:

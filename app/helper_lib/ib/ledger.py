@@ -145,6 +145,17 @@ class OrderLedger:
             "execTime": iso_time(last["time"]) if last else None,
         }
 
+    def filled_by(self, client_id: int, order_id: int) -> float:
+        """Returns how much of an order was filled today."""
+        return max(
+            (
+                one["cumQty"]
+                for one in self._fills.values()
+                if (one["clientId"], one["orderId"]) == (client_id, order_id)
+            ),
+            default=0,
+        )
+
     def executions(self) -> List[Record]:
         return sorted(
             (self._execution(one) for one in self._fills.values()),

@@ -8,7 +8,7 @@ from typing import Any, Dict, List, Optional, Sequence
 from .client import IbClient
 from .errors import IbError
 from .messages import Record
-from .orders import changed_order, resized_order
+from .orders import changed_order
 from .trading import CHECK, change_order
 
 
@@ -16,7 +16,7 @@ async def change_with_exits(
     client: IbClient,
     order: Record,
     exits: Sequence[Record],
-    price: float,
+    price: Optional[float],
     quantity: Optional[int],
     seconds: float,
 ) -> Record:
@@ -29,8 +29,8 @@ async def change_with_exits(
     larger = [one for one in exits if new != old and one["totalQuantity"] > new]
     smaller = [one for one in exits if one["totalQuantity"] == old < new]
     # Built first, so that an exit which can't be changed from here stops the whole change.
-    shrunk = [resized_order(one, new) for one in larger]
-    grown = [resized_order(one, new) for one in smaller]
+    shrunk = [changed_order(one, None, new) for one in larger]
+    grown = [changed_order(one, None, new) for one in smaller]
     try:
         await _change_all(client, shrunk, seconds)
         changed = await change_order(client, values, seconds)
@@ -72,7 +72,7 @@ async def _restore_exits(
         if quantities[entry["permId"]] != entry["totalQuantity"]:
             return True
         changes = [
-            resized_order(one, one["totalQuantity"])
+            changed_order(one, None, one["totalQuantity"])
             for one in exits
             if quantities.get(one["permId"], one["totalQuantity"]) != one["totalQuantity"]
         ]
