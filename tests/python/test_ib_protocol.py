@@ -61,6 +61,11 @@ class Messages(unittest.TestCase):
             pnl, {"reqId": 3, "dailyPnL": -12.5, "unrealizedPnL": None, "realizedPnL": 0}
         )
 
+    def test_a_refusal_has_no_markup(self):
+        text = "Reason:the change in the <br>account's margin (3 < 5)"
+        _, refusal = decode(["4", "2", "5", "201", text, ""])
+        self.assertEqual(refusal["message"], "Reason:the change in the account's margin (3 < 5)")
+
     def test_a_message_that_ends_early_is_a_fault(self):
         with self.assertRaisesRegex(ValueError, "openOrder"):
             decode(open_order()[:60])

@@ -1,14 +1,14 @@
 """The Gateway's messages: the id, name and ordered fields of each.
 
 In a layout, each word is a field's name and type: plain for text, `:n` a number, `:i` an integer,
-`:f` a boolean; `_` is skipped. Unset numbers decode as None.
+`:f` a boolean, `:p` a message for people; `_` is skipped. Unset numbers decode as None.
 """
 
 from __future__ import annotations
 
 from typing import Any, Callable, Dict, Iterator, List, Tuple
 
-from .wire import read_escaped, read_number, read_whole
+from .wire import read_escaped, read_number, read_prose, read_whole
 
 Record = Dict[str, Any]
 Step = Callable[[Iterator[str], Record], None]
@@ -19,6 +19,7 @@ _KINDS: Dict[str, Callable[[str], object]] = {
     "i": read_whole,
     "f": lambda text: text not in ("", "0", "false"),
     "e": read_escaped,
+    "p": read_prose,
 }
 
 
@@ -136,7 +137,7 @@ _OPEN_ORDER: Tuple[Step, ...] = (
     *_HEDGED,
     columns(
         "solicited:f whatIf:f status _ _ _ _ _ _ _ _ _ commission:n minCommission:n"
-        " maxCommission:n commissionCurrency warningText:e randomizeSize:f randomizePrice:f"
+        " maxCommission:n commissionCurrency warningText:p randomizeSize:f randomizePrice:f"
     ),
     _pegged_to_benchmark,
     _conditions,
@@ -166,7 +167,7 @@ _COMPLETED_ORDER: Tuple[Step, ...] = (
     _conditions,
     columns(
         "_ lmtPriceOffset:n cashQty:n _ _ _ filledQuantity:n _ _ _ _ _ parentPermId:i"
-        " completedTime completedStatus:e"
+        " completedTime completedStatus:p"
     ),
 )
 
@@ -182,7 +183,7 @@ MESSAGES: Dict[int, Tuple[str, Tuple[Step, ...]]] = {
             ),
         ),
     ),
-    4: ("error", (columns("_ reqId:i code:i message:e details"),)),
+    4: ("error", (columns("_ reqId:i code:i message:p details"),)),
     5: ("openOrder", _OPEN_ORDER),
     6: ("accountValue", (columns("_ key value currency account"),)),
     7: (

@@ -76,3 +76,8 @@ def read_whole(text: str) -> Optional[int]:
 def read_escaped(text: str) -> str:
     """Non-ASCII characters arrive as \\uXXXX."""
     return re.sub(r"\\u([0-9a-fA-F]{4})", lambda match: chr(int(match.group(1), 16)), text)
+
+
+def read_prose(text: str) -> str:
+    """Messages for people may have markup: `the <br>account's margin`."""
+    return re.sub(r" *</?[a-zA-Z][^>]*> *", " ", read_escaped(text)).strip(" ")

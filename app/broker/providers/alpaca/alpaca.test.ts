@@ -177,6 +177,18 @@ describe('Alpaca trading API', () => {
       `Alpaca request failed with HTTP 500${maybe}`,
     ],
     ['a redirect', { status: 302, body: '' }, {}, 'Alpaca request failed with HTTP 302'],
+    [
+      'the page of a proxy',
+      { status: 403, body: '<html>\r\n<head><title>403 Forbidden</title></head></html>' },
+      {},
+      'Alpaca request failed with HTTP 403: Forbidden',
+    ],
+    [
+      'a message with markup',
+      { status: 403, body: '{"message":"insufficient<br>buying power"}' },
+      {},
+      'insufficient buying power',
+    ],
     ['a timeout', 'hang', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],
     ['a lost response', 'lost answer', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],
     [

@@ -1,3 +1,4 @@
+import { STATUS_CODES } from 'node:http';
 import * as z from 'zod';
 import { UnansweredError, AppError, errorMessage } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
@@ -22,11 +23,16 @@ const refusalSchema = z.object({
   error: z.string().optional().catch(undefined),
 });
 
-/** Returns Alpaca's own error message, if there is one. */
+/** Returns Alpaca's own error message, if there is one, without its markup. */
 function describeRefusal(status: number, text: string, answer: unknown): string {
   const { message, error } = refusalSchema.safeParse(answer).data ?? {};
+  const failure = `Alpaca request failed with HTTP ${status}`;
+  // A proxy in front of Alpaca answers with a whole page.
+  if (/<(?:!doctype|html|body)\b/i.test(text))
+    return `${failure}: ${STATUS_CODES[status] ?? 'unknown'}`;
   const unread = answer === undefined ? text : '';
-  return message || error || unread || `Alpaca request failed with HTTP ${status}`;
+  const reason = (message || error || unread).replace(/\s*<\/?[a-z][^>]*>\s*/gi, ' ').trim();
+  return reason || failure;
 }
 
 /** With these errors no connection was made, so the request was never sent. */

@@ -1,7 +1,8 @@
 import { AppError } from '../../../shared/errors';
-import type { ManualOrderPayload, OrderType } from '../../../shared/manual-orders';
 import { isOptionCode } from '../../../shared/instruments';
+import type { ManualOrderPayload, OrderType } from '../../../shared/manual-orders';
 import { canonicalSymbol } from '../../../shared/symbols';
+import { assertExitFits } from '../../exit-size';
 
 const alpacaTypes: Record<OrderType, string> = {
   market: 'market',
@@ -28,6 +29,7 @@ function readStockSymbol(symbol: string): string {
 export function buildOrderBody(payload: ManualOrderPayload): Record<string, unknown> {
   const { orderType, limitPrice, stopPrice, takeProfitPrice, stopLossTriggerPrice } = payload;
   const symbol = readStockSymbol(payload.symbol);
+  assertExitFits(payload.stopLossQuantity ?? 0, payload.quantity, symbol);
   const tif = payload.tif.trim().toLowerCase();
   // Only limit orders can trade in extended hours; others wait for the regular session.
   const extendedHours = orderType === 'limit' && payload.outsideRth;

@@ -86,6 +86,11 @@ test.each(['MANUAL-1798279411304', '8f3a1b2c-5d0a-4c52-8f0e-0b6d3c9a1e55', 'r'.r
 
 test.each([
   ['partly filled', { filled: 4, status: 'partially_filled' }, '4 shares of this order are filled'],
+  [
+    'partly filled at a known time',
+    { filled: 4, status: 'partially_filled', filledAt: 1 },
+    '4 shares of this order are filled',
+  ],
   ['before the open', { status: 'accepted' }, 'still waits for the market to open'],
   ['for a fractional quantity', { quantity: 1.5, status: 'new' }, 'a part of a share'],
 ] as const)(
@@ -111,6 +116,23 @@ test.each([
   const body = JSON.stringify({ id: '7', symbol: 'AAPL', side: 'buy', status: 'new', ...terms });
   account.alpaca.failNext({ status: 200, body });
   await expect(account.modify('7', { price: 101 })).rejects.toThrow(message);
+});
+
+test('an exit keeps what is left of it, and never covers more than its position', async () => {
+  const exits = { takeProfitPrice: 9000, stopLossTriggerPrice: 60 };
+  const { orders } = await account.submit({ orderType: 'market', ...exits });
+  const [, target, stop] = orders.map(({ orderId }) => recordOf(orderId));
+  await expect.poll(() => recordOf(orders[0]!.orderId).status).toBe('filled');
+  // The take-profit has sold 4 of the 10 shares.
+  Object.assign(target!, { filled: 4, filledValue: 400, status: 'partially_filled' });
+  Object.assign(stop!, { quantity: 6, status: 'new' });
+  await expect(account.modify(stop!.id, { price: 50, quantity: 10 })).rejects.toThrow(
+    'The exit can be for 6 AAPL at most.',
+  );
+  const { order } = await account.modify(stop!.id, { price: 50 });
+  expect(order).toMatchObject({ totalQuantity: 6, auxPrice: 50 });
+  const oversized = account.submit({ limitPrice: 100, stopLossPercent: 5, stopLossQuantity: 11 });
+  await expect(oversized).rejects.toThrow('10 AAPL at most');
 });
 
 test('an order that partially fills during its modification is cancelled, not filled twice', async () => {

@@ -3,7 +3,7 @@ import { AppError } from '../../../shared/errors';
 import type { OrderSide } from '../../../shared/manual-orders';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { followTrigger } from '../../order-prices';
-import { endedAt } from './orders';
+import { isOpen } from './orders';
 import type { AlpacaOrder } from './records';
 
 const SEND_ANEW = 'Cancel it and send a new order.';
@@ -18,6 +18,13 @@ const unchangeableStates: Record<string, string> = {
 export const countFilled = (order: AlpacaOrder): number =>
   toFiniteNumberOrNull(order.filled_qty) ?? 0;
 
+/** Returns how many shares an exit protects: the entry's, less those that the other exit closed. */
+export function countCovered(entry: AlpacaOrder, exitId: string): number {
+  const entered = isOpen(entry) ? (toFiniteNumberOrNull(entry.qty) ?? 0) : countFilled(entry);
+  const others = (entry.legs ?? []).filter(({ id }) => id !== exitId);
+  return others.reduce((left, other) => left - countFilled(other), entered);
+}
+
 /** Throws for an order that Alpaca can't modify, or whose filled shares it could fill again. */
 export function assertChangeable(order: AlpacaOrder): void {
   const { status, notional, type } = order;
@@ -25,7 +32,7 @@ export function assertChangeable(order: AlpacaOrder): void {
   const filled = countFilled(order);
   const refusal =
     (filled > 0 &&
-      !endedAt(order) &&
+      isOpen(order) &&
       `${filled} shares of this order are filled already, and Alpaca could fill them again after a change. Cancel it and send the rest as a new order.`) ||
     unchangeableStates[status ?? ''] ||
     (notional != null && `Alpaca can't change an order by amount. ${SEND_ANEW}`) ||

@@ -54,7 +54,7 @@ function convertOrder(order: AlpacaOrder, role: OrderRole, parentId: string | nu
     outsideRth: order.extended_hours ?? false,
     permId: null,
     orderRef: readReference(order.client_order_id ?? '') || null,
-    execTime: order.filled_at ?? null,
+    execTime: isOpen(order) ? null : (order.filled_at ?? null),
     orderTime: order.submitted_at ?? order.created_at ?? null,
     orderClass: orderClass === 'bracket' || orderClass === 'oto' ? orderClass : null,
     role,
@@ -85,24 +85,26 @@ export function flattenOrder(order: AlpacaOrder): BrokerOrder[] {
 }
 
 /**
- * `Held` is open: an exit is held while its entry or the other exit is working. `Replaced` is
+ * `held` is open: an exit is held while its entry or the other exit is working. `replaced` is
  * closed, since the replacement is listed too.
  */
 const openStatuses = [
-  'New',
-  'Accepted',
-  'PendingNew',
-  'AcceptedForBidding',
-  'PartiallyFilled',
-  'DoneForDay',
-  'Stopped',
-  'Suspended',
-  'Held',
-  'PendingReplace',
-  'PendingCancel',
+  'new',
+  'accepted',
+  'pendingnew',
+  'acceptedforbidding',
+  'partiallyfilled',
+  'doneforday',
+  'stopped',
+  'suspended',
+  'held',
+  'pendingreplace',
+  'pendingcancel',
 ];
 
-export const isOpen = ({ status }: BrokerOrder): boolean => openStatuses.includes(status);
+/** Takes a status of Alpaca's or of ours. */
+export const isOpen = ({ status }: { status?: string | null }): boolean =>
+  openStatuses.includes((status ?? '').replaceAll('_', '').toLowerCase());
 export const isFilled = ({ status }: BrokerOrder): boolean => status === 'Filled';
 
 export function toRefusedOrder(order: BrokerOrder): RefusedOrder {
@@ -110,9 +112,14 @@ export function toRefusedOrder(order: BrokerOrder): RefusedOrder {
   return { orderId, ...describeAsset(order.symbol), action, quantity, role, reason: null };
 }
 
-/** When the order was filled, cancelled, expired or replaced. */
-export const endedAt = ({ filled_at, canceled_at, expired_at, replaced_at }: AlpacaOrder) =>
-  filled_at ?? canceled_at ?? expired_at ?? replaced_at;
+/**
+ * When the order was filled, cancelled, expired or replaced. Alpaca may also set these times for an
+ * open order: a partly filled one can have `filled_at`.
+ */
+const endedAt = (order: AlpacaOrder) =>
+  isOpen(order)
+    ? null
+    : (order.filled_at ?? order.canceled_at ?? order.expired_at ?? order.replaced_at);
 
 /**
  * Combines an order's fills so far into one execution at their average price. Returns null when

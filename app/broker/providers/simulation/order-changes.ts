@@ -1,5 +1,6 @@
 import { InvalidInputError, NotFoundError } from '../../../shared/errors';
 import { toAmountOrNull } from '../../../shared/value-readers';
+import { assertExitFits } from '../../exit-size';
 import { followTrigger } from '../../order-prices';
 import type { OrderChange } from '../../types';
 import { assertBuyingPower } from './buying-power';
@@ -83,11 +84,8 @@ export function modifyOrder(
 
   const { symbol, role, parentId } = order;
   if (role !== 'parent' && quantity > order.quantity) {
-    // A larger exit would open a position on the other side.
     const entry = state.orders.find((other) => other.orderId === parentId) ?? order;
-    if (quantity > entry.quantity) {
-      throw new InvalidInputError(`The exit can be for ${entry.quantity} ${symbol} at most.`);
-    }
+    assertExitFits(quantity, entry.quantity, symbol);
   }
   const priced = price === null ? order : changePrice(order, price);
   const changed = { ...priced, quantity, updatedAt: context.time };
