@@ -101,6 +101,7 @@ describe('fundamentals', () => {
     [{ LongTermDebt: 80, LongTermDebtCurrent: 10 }, 80],
     [{ LongTermDebt: 80, ShortTermBorrowings: 5 }, 85],
     [{ LongTermDebt: 80, LongTermDebtCurrent: 10, DebtCurrent: 15 }, 85],
+    [{ LongTermDebt: 54, DebtCurrent: 20 }, 74],
     [{ DebtCurrent: 15 }, null],
   ])('count each debt of the balance sheet only once: %j', (debts, totalDebt) => {
     const amounts = Object.entries(debts).map(([concept, value]) => [concept, balance(value)]);

@@ -175,11 +175,11 @@ function sumDebt(amountOf: (concept: string) => number | undefined): number | nu
     amountOf('LongTermDebtNoncurrent') ?? amountOf('LongTermDebtAndCapitalLeaseObligations');
   if (longTerm !== undefined) return longTerm + current;
 
+  // It includes the maturing part only if the company reports that too.
   const withMaturing =
     amountOf('LongTermDebt') ??
     amountOf('LongTermDebtAndCapitalLeaseObligationsIncludingCurrentMaturities');
-  if (withMaturing === undefined) return null;
-  return withMaturing + (maturing === undefined ? otherBorrowings : current - maturing);
+  return withMaturing === undefined ? null : withMaturing + current - (maturing ?? 0);
 }
 
 /** Without the counts that a cover page gives in thousands or millions. */
