@@ -3,7 +3,7 @@
  * prompts and retries.
  */
 import { removeTerminalColors } from '../shared/agent-texts';
-import { parseJsonRecord } from '../shared/json';
+import { parseJson, parseJsonRecord } from '../shared/json';
 import { isRecord } from '../shared/value-readers';
 
 export interface ToolOutput {
@@ -24,9 +24,12 @@ function readLines(text: string): string[] {
     .filter(Boolean);
 }
 
-/** Parses the JSON events on stdout. Stderr isn't parsed, since it may quote the prompt. */
+/**
+ * Parses the JSON events on stdout: one a line, or a list of them. Stderr isn't parsed, since it may
+ * quote the prompt.
+ */
 export function readEvents(stdout: string): Record<string, unknown>[] {
-  return readLines(stdout).map(parseJsonRecord).filter(isRecord);
+  return readLines(stdout).map(parseJson).flat().filter(isRecord);
 }
 
 /** Returns the innermost message of an error, which may nest others as records or as JSON text. */

@@ -135,6 +135,16 @@ describe.each(tools)('%s', (provider, tool, name) => {
   });
 });
 
+it('reads the result of Claude Code with "verbose" in its settings', async () => {
+  const envelope = async () =>
+    JSON.parse((await ask('claude', { outputSchema: schema })).text) as object;
+  const expected = await envelope();
+  agents.behave('claude', 'verbose');
+  expect(await envelope()).toEqual(expected);
+  agents.behave('claude', 'verbose', 'fail');
+  await expect(envelope()).rejects.toMatchObject({ details: 'The model is overloaded.' });
+});
+
 describe('arguments', () => {
   const search = { model: 'a-model', reasoningEffort: 'high', outputSchema: schema, search: true };
 

@@ -142,9 +142,9 @@ test('refuses a report without P&L, and imports the corrected one', async () => 
   await expect(store.loadLocalTrades('ib')).rejects.toThrow('Export it again');
 
   // The newest fills are saved all the same, and each report tells what is missing.
-  for (const _ of ['first', 'second']) {
+  for (const { isRecent } of [{ isRecent: false }, { isRecent: true }]) {
     const { error } = await store.bestEffortSyncLocalTrades();
-    expect(error).toContain('Export it again');
+    expect(error, `recent sync: ${isRecent}`).toContain('Export it again');
     expect((await store.loadLocalTrades('ib')).trades).toMatchObject([{ symbol: 'AAPL' }]);
   }
 

@@ -57,7 +57,8 @@ function findMistake(options) {
   return undefined;
 }
 
-const send = (event) => console.log(JSON.stringify({ ...event, session_id: 'demo' }));
+const sign = (event) => ({ ...event, session_id: 'demo' });
+const send = (event) => console.log(JSON.stringify(sign(event)));
 
 const sendEvent = (event) => send({ type: 'stream_event', event });
 
@@ -79,7 +80,15 @@ function breakOff() {
   sendRetry(null, 'unknown');
 }
 
-function sendFailure(format, { kind, message, status, info, isRetried }) {
+/** With "verbose" in the tool's own settings, a JSON answer is the list of all events. */
+function sendResult(result, isVerbose) {
+  const event = { type: 'result', ...result };
+  const start = { type: 'system', subtype: 'init', cwd: process.cwd() };
+  if (isVerbose) console.log(JSON.stringify([start, event].map(sign)));
+  else send(event);
+}
+
+function sendFailure(format, isVerbose, { kind, message, status, info, isRetried }) {
   if (format === 'text') return console.log(message);
   if (format === 'stream-json') {
     if (isRetried) sendRetry(status, info);
@@ -90,7 +99,7 @@ function sendFailure(format, { kind, message, status, info, isRetried }) {
     const content = [{ type: 'text', text: message }];
     send({ type: 'assistant', error: info, message: { role: 'assistant', content } });
   }
-  return send({ type: 'result', is_error: true, api_error_status: status, result: message });
+  return sendResult({ is_error: true, api_error_status: status, result: message }, isVerbose);
 }
 
 async function streamAnswer(answer, withPieces) {
@@ -125,6 +134,7 @@ async function print(options, traits) {
   const mistake = findMistake(options);
   if (mistake) return fail(`Error: ${mistake}`);
   const format = options['--output-format']?.[0] ?? 'text';
+  const isVerbose = format === 'json' && traits.has('verbose');
   const schemaText = options['--json-schema']?.[0];
   const schema = schemaText && JSON.parse(schemaText);
   const prompt = await readInput();
@@ -134,7 +144,7 @@ async function print(options, traits) {
   if (traits.has('hang') || traits.has('offline')) await hang();
   const failure = findFailure('claude', traits);
   if (failure) {
-    sendFailure(format, failure);
+    sendFailure(format, isVerbose, failure);
     process.exitCode = 1;
     return undefined;
   }
@@ -146,7 +156,7 @@ async function print(options, traits) {
     if (isStreamed) await streamTurn(answer, '--include-partial-messages' in options, traits);
     const isObject = schema && answer.startsWith('{') && answer.endsWith('}');
     const structured = isObject ? { structured_output: JSON.parse(answer) } : {};
-    send({ type: 'result', is_error: false, result: answer, ...structured });
+    sendResult({ is_error: false, result: answer, ...structured }, isVerbose);
   }
   return traits.has('linger') ? hang() : undefined;
 }

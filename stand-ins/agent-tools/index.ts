@@ -27,6 +27,8 @@ type AgentTrait =
   /** It never answers, or answers and doesn't end. */
   | 'hang'
   | 'linger'
+  /** Claude Code has "verbose" in its settings, and prints a list of events. */
+  | 'verbose'
   | 'ignore-sigterm'
   /** A process that it started goes on and holds its output open. */
   | 'leave-child';

@@ -1,7 +1,14 @@
 import { resolveCliCommand } from '../agent-tools';
+import { readEvents } from '../failure-reason';
 import { extractStderrTail } from '../output-tail';
 import type { AiPromptRequest } from '../types';
 import { explainFailure, getTimeoutMs, runTool, type ToolAnswer, type ToolRun } from './run-tool';
+
+/** With "verbose" in its own settings, Claude Code prints a list, whose last event is the envelope. */
+function readEnvelope(stdout: string): string {
+  const result = readEvents(stdout).findLast(({ type }) => type === 'result');
+  return result ? JSON.stringify(result) : stdout.trim();
+}
 
 /** Claude Code prints its answer as plain text, or in a JSON envelope if there is a schema. */
 export async function runClaude(request: AiPromptRequest): Promise<ToolAnswer> {
@@ -29,7 +36,7 @@ export async function runClaude(request: AiPromptRequest): Promise<ToolAnswer> {
     request,
   };
   const output = await runTool(run);
-  const text = output.stdout.trim();
+  const text = outputSchema ? readEnvelope(output.stdout) : output.stdout.trim();
   if (output.exitCode === 0 && !output.timedOut && text) {
     return { text, stderrTail: extractStderrTail(output.stderr), command: run.command };
   }
