@@ -30,6 +30,8 @@ FIRST_FIGURES_SECONDS = 1.0
 COMMISSIONS_SECONDS = 0.5
 FILLS_SECONDS = 3.0
 
+NOT_PLACED = "IB Gateway does not answer. The order was not placed."
+
 OnChanged = Callable[[str], None]
 
 
@@ -117,7 +119,7 @@ class TradingDesk:
             try:
                 await asyncio.wait_for(turn.enter_async_context(self._sending), MIN_WAIT_SECONDS)
             except asyncio.TimeoutError:
-                raise IbError("IB Gateway does not answer. The order was not placed.") from None
+                raise IbNotConnected(NOT_PLACED) from None
             first_id = client.next_id()
             client.next_id(), client.next_id()  # for the two exits
             group = order_group(payload, first_id, client.accounts[0], contract_id)
@@ -196,7 +198,7 @@ class TradingDesk:
             search = self._contracts.find_us_share(client, symbol)
             return await asyncio.wait_for(search, CONTRACT_SECONDS)
         except asyncio.TimeoutError:
-            raise IbError("IB Gateway does not answer. The order was not placed.") from None
+            raise IbNotConnected(NOT_PLACED) from None
 
     async def _client(self, client_id: int) -> IbClient:
         try:
