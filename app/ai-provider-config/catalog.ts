@@ -9,6 +9,7 @@ import type {
   AiProviderSelection,
 } from '../shared/ai-providers';
 import { AppError, errorMessage, InvalidInputError } from '../shared/errors';
+import { isRecent } from '../shared/recency';
 import { discoverClaude, getFallbackClaude } from './claude';
 import { discoverCodex, getFallbackCodex } from './codex';
 import { readCatalogLimits } from './config';
@@ -87,8 +88,8 @@ export function createAiProviderCatalog({
   }
 
   function isFresh({ version, catalog }: StoredConfig): boolean {
-    const age = now() - Date.parse(catalog?.updatedAt ?? '');
-    return version === CONFIG_VERSION && age < readCatalogLimits().lifetimeMs;
+    const updatedAt = Date.parse(catalog?.updatedAt ?? '');
+    return version === CONFIG_VERSION && isRecent(updatedAt, readCatalogLimits().lifetimeMs, now());
   }
 
   /** Runs the tools again if the catalog has expired or `force` is set. */

@@ -1,6 +1,7 @@
 import { readTextFileSync } from '../platform/files';
 import { createLogger, type Logger } from '../platform/logger';
 import { errorMessage } from '../shared/errors';
+import { isRecent } from '../shared/recency';
 import { readBetaSettings } from './config';
 import { extractEmails, normalizeEmail, parseEmailList } from './email-lists';
 import type { BetaAllowlist } from './types';
@@ -58,8 +59,7 @@ export function createBetaAllowlist(options: BetaAllowlistOptions = {}): BetaAll
   /** Starts a refresh if the last one, successful or not, started longer than the interval ago. */
   function ensureRemoteFresh(): void {
     if (!remoteUrl || !fetch || isRefreshing) return;
-    // The absolute difference, so that a clock that was set back can't delay a revocation.
-    if (lastRefreshAt !== null && Math.abs(now() - lastRefreshAt) < refreshIntervalMs) return;
+    if (lastRefreshAt !== null && isRecent(lastRefreshAt, refreshIntervalMs, now())) return;
     lastRefreshAt = now();
     isRefreshing = true;
     void refreshRemote(remoteUrl, fetch).finally(() => (isRefreshing = false));

@@ -10,6 +10,7 @@ import type {
 } from '../shared/broker-records';
 import { AppError, errorMessage } from '../shared/errors';
 import type { MarketBar } from '../shared/market-bars';
+import { isRecent } from '../shared/recency';
 import { readStrategyRunnerLimits } from './config';
 import type { BrokerRouter } from './router';
 
@@ -83,10 +84,11 @@ export function createStrategyRunnerFeeds({
   const { barsTimeoutMs, brokerTimeoutMs } = readStrategyRunnerLimits();
 
   function share<Answer>(read: () => Promise<Answer>): () => Promise<Answer> {
-    let latest: { answer: Promise<Answer>; endedAt: number } | null = null;
+    let latest: { answer: Promise<Answer>; endedAt: number | null } | null = null;
     return () => {
-      if (latest && now() - latest.endedAt < SHARED_MS) return latest.answer;
-      const question = { answer: read(), endedAt: Infinity };
+      if (latest && (latest.endedAt === null || isRecent(latest.endedAt, SHARED_MS, now())))
+        return latest.answer;
+      const question = { answer: read(), endedAt: null as number | null };
       const end = () => void (question.endedAt = now());
       question.answer.then(end, end);
       latest = question;

@@ -9,6 +9,7 @@ import { createIbPortFinder } from './port';
 import { createIbPreflight } from './preflight';
 import { createIbServiceLink, type IbServiceLinkOptions } from './service-link';
 import { createIbConnectionState, type IbConnectionState } from './state';
+import { isRecent } from '../shared/recency';
 
 const logger = createLogger('IB Service');
 
@@ -86,7 +87,7 @@ export function createIbConnection({
 
   /** The user may have switched from TWS to IB Gateway, which uses another port. */
   async function followPort(): Promise<void> {
-    if (now() - searchedAt < SEARCH_INTERVAL_MS) return;
+    if (isRecent(searchedAt, SEARCH_INTERVAL_MS, now())) return;
     searchedAt = now();
     const port = await ports.find();
     const oldPort = link.getPort();

@@ -12,6 +12,7 @@ import {
 import { detectIBPort, type IbDiscovery } from '../onboarding-probes';
 import { createLogger } from '../platform/logger';
 import { errorMessage } from '../shared/errors';
+import { isRecent } from '../shared/recency';
 
 const logger = createLogger('IB Service');
 
@@ -100,7 +101,7 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
   return {
     async find() {
       if (search) return search;
-      if (failedAt !== null && now() - failedAt < PAUSE_AFTER_FAILURE_MS) return null;
+      if (failedAt !== null && isRecent(failedAt, PAUSE_AFTER_FAILURE_MS, now())) return null;
       search = run()
         .catch((error: unknown) => {
           logger.warn('Port auto-detect failed:', errorMessage(error, 'unknown reason'));

@@ -1,6 +1,7 @@
 import type { SendIbServiceCommand } from './commands';
 import { isIbPortSet, readIbPreflightConfig } from './config';
 import { errorMessage } from '../shared/errors';
+import { isRecent } from '../shared/recency';
 import type { IbConnectionState } from './state';
 
 export interface IbPreflightOptions {
@@ -68,7 +69,7 @@ export function createIbPreflight({
   return {
     async check() {
       if (running) return running;
-      if (now() - last.at < readIbPreflightConfig().ttlMs) return last.isReachable;
+      if (isRecent(last.at, readIbPreflightConfig().ttlMs, now())) return last.isReachable;
       running = run();
       return running;
     },

@@ -11,6 +11,7 @@ import {
   type ScriptAnswer,
 } from '../python-runtime';
 import { AppError, errorMessage } from '../shared/errors';
+import { isRecent } from '../shared/recency';
 import type { TradeRecord, TradeSyncResult } from '../shared/trading-performance';
 import { readTradeStoreConfig } from './config';
 import { OrderFills } from './order-fills';
@@ -186,7 +187,7 @@ export function createLocalTradeStoreService({
   /** A call during a sync returns the result of that sync. */
   function syncLocalTradesFromIB({ force = false } = {}): Promise<TradeSyncResult> {
     if (syncUnderWay) return syncUnderWay;
-    if (!force && now() - lastSyncAt < syncStaleMs) return describeSkippedSync();
+    if (!force && isRecent(lastSyncAt, syncStaleMs, now())) return describeSkippedSync();
     lastSyncAt = now();
     syncUnderWay = sync(force ? FORCED_SYNC_TIMEOUT_MS : SYNC_TIMEOUT_MS).finally(() => {
       syncUnderWay = null;

@@ -40,7 +40,7 @@ export function createScanStore(file: string, defaultLimit: number) {
       if (isRateLimitedEmpty(document)) return null;
       const filters = readRecord(document['filters']);
       const key = readText(stored['cacheKey']) || keyOf(filters);
-      return { document, key, time: statSync(file).mtimeMs };
+      return { document, key, time: Math.floor(statSync(file).mtimeMs) };
     } catch (error) {
       logger.warn('Failed to read persisted scanner cache:', errorMessage(error, 'unknown'));
       return null;

@@ -88,6 +88,7 @@ describe('a scan', () => {
   test('is cached per set of filters, also across a restart, until it expires', async () => {
     prints({ data: [row('A')] });
     await start().invoke(filtersOf());
+    clock = Date.now();
     const scanner = start();
     expect((await scanner.invoke(filtersOf())).cache.fromCache).toBe(true);
     expect((await scanner.invoke(filtersOf({ symbols: 'A' }))).cache.fromCache).toBe(false);

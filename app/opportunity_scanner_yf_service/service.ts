@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { AppError, errorMessage } from '../shared/errors';
+import { isRecent } from '../shared/recency';
 import { isScannerAlert, type ScannerFilters, type ScannerRow } from '../shared/scanner';
 import { isRecord, readList } from '../shared/value-readers';
 import { readBreadthTrend, recordBreadthSample } from './breadth-trend';
@@ -30,7 +31,7 @@ export function createYfOpportunityScannerService(options: ScannerServiceOptions
   let overview: CacheEntry | null = null;
   let onNewAlerts: (alerts: ScannerRow[]) => void = () => undefined;
 
-  const isFresh = ({ time }: CacheEntry) => now() - time < cacheTtlMs;
+  const isFresh = ({ time }: CacheEntry) => isRecent(time, cacheTtlMs, now());
 
   function requireScript(): void {
     if (!existsSync(scriptPath)) {

@@ -4,6 +4,7 @@ import type { ManualOrderRequest } from './manual-orders';
 import type { StrategyExecutionRecord } from './strategy-executions';
 import { isCryptoPair } from './symbols';
 import { isRegularSession } from './trading-calendar';
+import { isRecent } from './recency';
 
 /**
  * How long a strategy waits after an order in the same symbol, because the position may not include
@@ -11,12 +12,9 @@ import { isRegularSession } from './trading-calendar';
  */
 export const ORDER_COOLDOWN_MS = 60_000;
 
-/**
- * Whether an order was sent less than the cooldown ago. Orders with a later time, as after the
- * clock was set back, are ignored.
- */
+/** Whether an order was sent less than the cooldown ago. */
 export function isCoolingDown(orderedAt: number, now: number): boolean {
-  return orderedAt <= now && now - orderedAt < ORDER_COOLDOWN_MS;
+  return isRecent(orderedAt, ORDER_COOLDOWN_MS, now);
 }
 
 type Exit = Partial<Pick<StrategyExecutionRecord, 'payload' | 'position'>>;

@@ -6,6 +6,7 @@ import { replaceFile } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import type { CompanyDescriptionRecord } from '../shared/company-descriptions';
 import { errorMessage } from '../shared/errors';
+import { isRecent } from '../shared/recency';
 import { readText } from '../shared/value-readers';
 import { writeOverview } from '../symbol-analysis';
 import { readStoredRecord } from './json-cache';
@@ -18,7 +19,7 @@ const companyDescCachePath = (symbol: string) =>
 
 async function loadCachedCompanyDescription(symbol: string, ttlMs: number) {
   const record = await readStoredRecord<CompanyDescriptionRecord>(companyDescCachePath(symbol));
-  return record && Date.now() - Date.parse(record.generatedAt) < ttlMs ? record : null;
+  return record && isRecent(Date.parse(record.generatedAt), ttlMs, Date.now()) ? record : null;
 }
 
 async function persistCompanyDescription(record: CompanyDescriptionRecord): Promise<void> {

@@ -13,6 +13,7 @@ import {
   type IbFundamentalsReply,
 } from '../shared/ib-fundamentals';
 import { parseJsonRecord } from '../shared/json';
+import { isRecent } from '../shared/recency';
 import { readText, toMilliseconds } from '../shared/value-readers';
 import type { ResearchConfig } from './config';
 import { readStoredRecord } from './json-cache';
@@ -32,8 +33,9 @@ async function readIbFundamentalsCache(
   const stored = await readStoredRecord<StoredRecord>(ibFundamentalsCachePath(symbol));
   if (!stored || !hasSupplementalFundamentalValues(stored)) return null;
   const { appVersion: writtenBy, ...record } = stored;
-  const age = Date.now() - (toMilliseconds(record.fetchedAt) ?? 0);
-  const isStale = age > fundamentals.cacheTtlMs || writtenBy !== appVersion;
+  const fetchedAt = toMilliseconds(record.fetchedAt) ?? 0;
+  const isFresh = isRecent(fetchedAt, fundamentals.cacheTtlMs, Date.now());
+  const isStale = !isFresh || writtenBy !== appVersion;
   return { ...record, cache: { fromCache: true, isStale } };
 }
 

@@ -5,6 +5,7 @@ import { readJsonFile, writeJsonFile } from '../platform/files';
 import type { ResearchCacheInfo } from '../shared/research-snapshots';
 import { isRecord } from '../shared/value-readers';
 import type { ResearchConfig } from './config';
+import { isRecent } from '../shared/recency';
 
 export type Cached<Value> = Value & { cache: ResearchCacheInfo };
 
@@ -20,13 +21,13 @@ export async function readStoredRecord<Value>(file: string): Promise<Value | nul
 
 /** Like `readStoredRecord`, but also null when the file is older than `ttlMs`. */
 export async function readJsonCache<Value>(file: string, ttlMs: number) {
-  const modified = (await stat(file).catch(() => null))?.mtime;
-  if (!modified || Date.now() - modified.getTime() > ttlMs) return null;
+  const modifiedAt = Math.floor((await stat(file).catch(() => null))?.mtimeMs ?? 0);
+  if (!isRecent(modifiedAt, ttlMs, Date.now())) return null;
   const value = await readStoredRecord<Value>(file);
   return (
     value && {
       value,
-      cache: { fromCache: true, isStale: false, updatedAt: modified.toISOString() },
+      cache: { fromCache: true, isStale: false, updatedAt: new Date(modifiedAt).toISOString() },
     }
   );
 }

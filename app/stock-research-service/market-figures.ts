@@ -2,6 +2,7 @@
 import type { ResearchDailyBar, ResearchMarketSnapshot } from '../shared/research-snapshots';
 import { isRecord, readText, toFiniteNumberOrNull } from '../shared/value-readers';
 import { pctChange, toDecimals } from './figures';
+import { isRecent } from '../shared/recency';
 
 const MAX_BARS = 260;
 const MIN_SCALE = 0.67;
@@ -87,7 +88,7 @@ export function mergeScannerRow(
   const rowPrice = toFiniteNumberOrNull(row['price']) ?? 0;
   const scale = barPrice > 0 && rowPrice > 0 ? barPrice / rowPrice : 1;
   if (scale >= MIN_SCALE && scale <= MAX_SCALE) return { snapshot, warnings: [] };
-  if (Date.now() - Date.parse(timestamp) <= rowTtlMs) {
+  if (isRecent(Date.parse(timestamp), rowTtlMs, Date.now())) {
     return {
       snapshot: {
         ...snapshot,

@@ -2,6 +2,7 @@
 import { readTextFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import { errorMessage } from '../shared/errors';
+import { isRecent } from '../shared/recency';
 import { isRecord, readList } from '../shared/value-readers';
 
 const logger = createLogger('Scanner');
@@ -13,7 +14,7 @@ export type ScannerResultsReader = () => Record<string, unknown>[];
 export function createScannerResultsReader(file: string): ScannerResultsReader {
   let last: { rows: ReturnType<ScannerResultsReader>; readAt: number } | null = null;
   return function readScannerResults() {
-    if (last && Date.now() - last.readAt < CACHE_TTL_MS) return last.rows;
+    if (last && isRecent(last.readAt, CACHE_TTL_MS, Date.now())) return last.rows;
     try {
       const text = readTextFileSync(file);
       if (text === null) {

@@ -4,6 +4,7 @@
  */
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
+import { isRecent } from '../../shared/recency';
 import { readAlpacaDocument, type PlainDocument } from './alpaca-credentials-document';
 import { readAlpacaDataConfig, type AlpacaDataConfig } from './config';
 
@@ -69,7 +70,7 @@ export function createAlpacaCredentials({
       if (apiKeyId && apiSecretKey) {
         return normalize({ apiKeyId, apiSecretKey, baseUrl, feed, adjustment, source: 'env' });
       }
-      if (cached && now() - cached.since < config.cacheMs) return cached.credentials;
+      if (cached && isRecent(cached.since, config.cacheMs, now())) return cached.credentials;
       return (pendingRead ??= readAndCache(config));
     },
   };

@@ -1,4 +1,5 @@
 import type { AiProviderId } from '../../../shared/ai-providers';
+import { isRecent } from '../../../shared/recency';
 import type { StockAnalysisStreamEvent } from '../../../shared/stock-analysis';
 import { requestErrorMessage } from '../../foundation/api';
 import type { Language, Translate } from '../../foundation/i18n';
@@ -86,7 +87,7 @@ export function createAnalysisRunner() {
     const key = stockAnalysisCacheKey(symbol, provider, language, contextSignature);
     const stored = readStockAnalysisCache(key);
     const saved = stored?.contextSignature === contextSignature ? stored : null;
-    if (saved && !request.force && Date.now() - saved.cachedAt <= FRESH_FOR_MS) {
+    if (saved && !request.force && isRecent(saved.cachedAt, FRESH_FOR_MS, Date.now())) {
       return settle({ brief: { ...saved, source: 'cache' } });
     }
 

@@ -9,6 +9,7 @@ import { fetchResearchFundamentals, requestErrorMessage, tradingApi } from '../.
 import type { Translate } from '../../foundation/i18n';
 import { createStore, type Store } from '../../foundation/store';
 import { streamStockAnalysis } from '../../foundation/streams';
+import { isRecent } from '../../../shared/recency';
 
 const FRESH_FOR_MS = 300_000;
 
@@ -39,7 +40,7 @@ export function snapshotStoreOf(symbol: string): Store<SnapshotState> {
 }
 
 export const isFresh = (entry: { cachedAt: number } | null, now = Date.now()) =>
-  entry !== null && now - entry.cachedAt <= FRESH_FOR_MS;
+  entry !== null && isRecent(entry.cachedAt, FRESH_FOR_MS, now);
 
 /** A failure keeps the previous data. If only the fundamentals fail, just the beta is missing. */
 export async function loadSnapshot(symbol: string, forceRefresh: boolean): Promise<void> {

@@ -1,5 +1,6 @@
 import type { TelemetryRuntimeConfig } from '../../../shared/desktop-bridge';
 import { mayReceiveToken } from '../../../shared/error-reports';
+import { isRecent } from '../../../shared/recency';
 import { createLogger } from '../logger';
 import type { Analytics } from './analytics';
 import { buildErrorReport, type ErrorReportOptions } from './error-report';
@@ -92,7 +93,7 @@ export function createTelemetry({
     const key = [source, name, message, JSON.stringify(context)].join('|');
     const previous = lastSeen.get(key) ?? -Infinity;
     lastSeen.set(key, about.now);
-    if (about.now - previous < QUIET_TIME_MS) return;
+    if (isRecent(previous, QUIET_TIME_MS, about.now)) return;
 
     trackEvent('app_error', {
       feature: 'reliability',

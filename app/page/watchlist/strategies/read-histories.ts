@@ -1,6 +1,7 @@
 import { errorMessage } from '../../../shared/errors';
 import type { LiveBarStatusEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
+import { isRecent } from '../../../shared/recency';
 import type { ApiSocket } from '../../foundation/api';
 import { listen } from '../../foundation/live';
 import { createLogger } from '../../foundation/logger';
@@ -53,7 +54,7 @@ const keyOf = ({ symbol, barSize }: Pick<LiveBarStatusEvent, 'symbol' | 'barSize
   `${symbol} ${barSize}`;
 
 function findReloadDelay(previous: HistoryRequest | undefined, now: number): number {
-  const isRepeated = previous?.state === 'outdated' && now - previous.startedAt < RETRY_MS;
+  const isRepeated = previous?.state === 'outdated' && isRecent(previous.startedAt, RETRY_MS, now);
   return isRepeated ? Math.min(previous.reloadAfterMs * 2, RETRY_MS) : MIN_RELOAD_MS;
 }
 
@@ -120,7 +121,7 @@ export function readHistories({
     // Without trades there is nothing to load.
     if (request.state === 'empty' && !getBars(pair)?.length) return false;
     const delay = request.state === 'outdated' ? request.reloadAfterMs : RETRY_MS;
-    return Date.now() - request.startedAt >= delay;
+    return !isRecent(request.startedAt, delay, Date.now());
   }
 
   function loadMissing(): void {
