@@ -5,14 +5,17 @@ import { runToCompletion } from './run-to-completion';
 
 const sleeper = ['-e', 'setTimeout(() => {}, 60000)'];
 
-test('child processes exit with the app, and independent ones keep running', async () => {
+/** On Windows, the system ends the processes of a killed one. */
+const ends = ['process.exit()', 'process.kill(process.pid, "SIGKILL")'];
+
+test.each(ends)('child processes end with the app by %s, independent ones go on', async (end) => {
   const module = JSON.stringify(new URL('child-process.ts', import.meta.url));
   const app = `
     import { startProcess } from ${module};
     const start = (options) =>
       startProcess(process.execPath, ${JSON.stringify(sleeper)}, { stdio: 'ignore', ...options });
     console.log(JSON.stringify([start().pid, start({ independent: true }).pid]));
-    process.exit();`;
+    ${end};`;
   const { stdout, stderr } = await runToCompletion(
     process.execPath,
     ['--import', 'tsx', '--input-type=module', '-e', app],

@@ -1,5 +1,6 @@
 /** Spawns and kills all child processes of the app. */
 import { spawn, spawnSync, type ChildProcess, type SpawnOptions } from 'node:child_process';
+import { guardProcess } from './orphan-guard';
 import { buildCmdArguments, runsThroughCmd, windowsProgram } from './windows-command-line';
 
 /** The grace period between asking a process to terminate and killing it. */
@@ -52,13 +53,18 @@ export function startProcess(
 
 function own(child: ChildProcess): void {
   owned.add(child);
+  guardProcess(child.pid!, true);
   child.once('exit', () => {
     if (!isWindows && signalTree(child, 0)) {
       setTimeout(() => endProcess(child), LEFTOVER_MS).unref();
     } else {
-      owned.delete(child);
+      disown(child);
     }
   });
+}
+
+function disown(child: ChildProcess): void {
+  if (owned.delete(child)) guardProcess(child.pid!, false);
 }
 
 /**
@@ -88,12 +94,12 @@ export function wasEnded(child: ChildProcess): boolean {
 export function endProcess(child: ChildProcess): void {
   ended.add(child);
   if (!signalTree(child, 'SIGTERM')) {
-    owned.delete(child);
+    disown(child);
     return;
   }
   setTimeout(() => {
     signalTree(child, 'SIGKILL');
-    if (child.exitCode !== null || child.signalCode !== null) owned.delete(child);
+    if (child.exitCode !== null || child.signalCode !== null) disown(child);
   }, FORCED_END_MS).unref();
 }
 
