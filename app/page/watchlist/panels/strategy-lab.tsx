@@ -15,32 +15,34 @@ export function StrategyMonitor() {
   );
 }
 
-/** The signal toasts, and the window, which loads when it first opens. */
+/**
+ * At the left of the middle column: elsewhere they would cover the copilot's input, the ticket's
+ * submit button, the newest bars or the monitor's buttons.
+ */
+export function SignalToasts() {
+  const desk = useDesk();
+  return (
+    <StrategySignalToasts
+      className="absolute! right-auto! left-3 max-w-[calc(100%-1.5rem)]!"
+      onApprove={(prefill) => suggestOrder(desk, prefill)}
+    />
+  );
+}
+
+/** The window, which loads when it first opens. */
 export function StrategyLab() {
   const desk = useDesk();
   const symbol = useStore(desk.list, (state) => state.selectedSymbol);
   const isOpen = useStore(desk.panels, (state) => state.isStrategyLabOpen);
-  const isTicketShown = useStore(
-    desk.panels,
-    ({ railTab, isRailCollapsed }) => railTab === 'orders' && !isRailCollapsed,
-  );
   const [wasOpened, setWasOpened] = useState(false);
   if (isOpen && !wasOpened) setWasOpened(true);
+  if (!wasOpened) return null;
   return (
-    <>
-      <StrategySignalToasts
-        // Moved beside the ticket, whose submit button they would cover.
-        className={symbol && isTicketShown ? 'mr-(--rail-width)' : undefined}
-        onApprove={(prefill) => suggestOrder(desk, prefill)}
-      />
-      {wasOpened && (
-        <StrategyLabModal
-          open={isOpen}
-          onClose={() => desk.panels.set({ isStrategyLabOpen: false })}
-          defaultSymbol={symbol ?? ''}
-          onEditWithCopilot={(prompt) => askCopilot(desk, prompt)}
-        />
-      )}
-    </>
+    <StrategyLabModal
+      open={isOpen}
+      onClose={() => desk.panels.set({ isStrategyLabOpen: false })}
+      defaultSymbol={symbol ?? ''}
+      onEditWithCopilot={(prompt) => askCopilot(desk, prompt)}
+    />
   );
 }

@@ -19,7 +19,7 @@ import { LeftColumn } from './left-column';
 import { MainColumn } from './main-column';
 import { Rail } from './rail';
 import { StockAnalysisDialog } from './stock-analysis-dialog';
-import { StrategyLab } from './strategy-lab';
+import { SignalToasts, StrategyLab } from './strategy-lab';
 
 export function WatchlistLayout() {
   const { t } = useI18n();
@@ -30,7 +30,10 @@ export function WatchlistLayout() {
       <div className="relative flex h-full overflow-clip">
         <h1 className="sr-only">{t('watchlist.tabs.watchList')}</h1>
         <LeftColumn />
-        <MainColumn />
+        <div className="relative flex min-w-0 flex-1">
+          <MainColumn />
+          <SignalToasts />
+        </div>
         {selectedSymbol && <Rail symbol={selectedSymbol} />}
         <div className="absolute bottom-4 left-4 z-30">
           <UpdateDownloadProgress />
