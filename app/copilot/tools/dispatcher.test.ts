@@ -187,6 +187,9 @@ test('proposes to start the draft of the same turn, and changes no deployment it
     },
   ]);
   expect(listDeployments().map(({ id }) => id)).toEqual(['dip']);
+  expect(dispatch([['undeploy_strategy', { id: 'dip-2' }]]).toolResults).toMatchObject([
+    { status: 'failed', error: '"Dip (2)" isn\'t running.' },
+  ]);
   expect(() => setDeployment('dip-2', {})).toThrow(
     '"Dip" is already running on SOXL. Stop it first.',
   );

@@ -108,6 +108,9 @@ export function proposeStop(args: ToolArguments): StrategyRunDraft {
   if (!id) throw new InvalidInputError('Strategy id is required to stop deployment.');
   const strategy = findStrategy(id);
   if (!strategy) throw new NotFoundError('Strategy was not found.');
+  if (!strategy.deployment?.active) {
+    throw new InvalidInputError(`"${strategy.name}" isn't running.`);
+  }
   return { action: 'stop', strategy, deployment: {}, runningBeside: [] };
 }
 
